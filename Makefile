@@ -1,0 +1,29 @@
+# For people: make, make run, make test [PRESET=asan], make bench. Each installs what is missing.
+PRESET ?= dev
+BUILD = build/$(PRESET)
+JOBS ?= $(shell nproc)
+SCRIPT ?= test/scripts/example/first_steps.xml
+
+.PHONY: all setup run test bench clean
+
+all: setup
+	@cmake --preset $(PRESET) >$(BUILD).log 2>&1 || { cat $(BUILD).log; exit 1; }
+	@cmake --build $(BUILD)
+
+setup:
+	@tools/install_packages.sh
+	@mkdir -p build
+
+run: all
+	$(BUILD)/module_test -out out.xml -in $(SCRIPT)
+	@echo "The report is in out.xml; a browser shows it as a log, or: xsltproc out.xml >out.html"
+
+test: all
+	cd $(BUILD) && ctest --output-on-failure --no-tests=error --parallel $(JOBS)
+
+bench: PRESET = release
+bench: all
+	build/release/benchmarks
+
+clean:
+	rm -rf build out.xml

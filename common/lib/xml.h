@@ -1,0 +1,152 @@
+// XML documents: built node by node and written as text, or read in place from a text buffer.
+#pragma once
+
+#include "common/lib/format.h"
+#include "common/lib/packet.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace tarv_os {
+
+// A table of nodes in document order. The text of a document that was read stays in the caller's
+// buffer, which is cut into names and values; names and plain values of one that is built stay with
+// their owner until it is written, formatted ones live in the document.
+//
+// Nodes are named by their index; `none` stands for no node and, as a parent, for the top level.
+// There is one top element, at index 0.
+class xml_io {
+public:
+    using index = uint16_t;
+    static constexpr index none = 0xffff;
+    static constexpr int max_nodes = 3072;
+
+    enum class node_type : uint8_t { element, attribute, value, content, packet, reference };
+    enum class result : uint8_t { complete = 0, text_ended = 1, syntax_error = 2 };
+
+    xml_io(); // to build a document
+    // To read the text in the buffer, which ends with a zero byte within its size.
+    explicit xml_io(char* buffer, bool keep_whitespace = false);
+    xml_io(const xml_io&) = delete;
+    xml_io& operator=(const xml_io&) = delete;
+    ~xml_io();
+
+    void reset();
+    int node_count() const;
+
+    // ---- Building. A new node must stand at the end of its parent's subtree; otherwise, or when
+    // the table is full, nothing is added and the result is 0.
+    index add(node_type type, index parent, const char* text, size_t length);
+    index add_tag(index parent, const char* name);
+    void add_content(index element, std::string_view content); // written as it is, not escaped
+    void add_content_escaped(index element, std::string_view content);
+    void add_packet(index element, packet content); // nothing for none; written once
+    void add_attrib(index element, const char* name, const char* value); // nothing for null
+    void add_attrib(index element, const char* name, std::string_view value);
+
+    void add_attrib_bool(index element, const char* name, bool value);
+    void add_attrib_int(index element, const char* name, int64_t value);
+    void add_attrib_unsigned(index element, const char* name, uint64_t value);
+    void add_attrib_hex(index element, const char* name, uint64_t value); // "0x1f"
+    void add_attrib_hexstring(index element, const char* name, std::span<const uint8_t> bytes);
+    void add_attrib_id8(index element, const char* name, const id8& value);
+    void add_attrib_ipv4(index element, const char* name, const uint8_t* address);
+    void add_attrib_ip(index element, const char* name, const ip_addr& address);
+    void add_attrib_ip_prefix(index element, const char* name, const ip_addr& address, int prefix);
+    void add_attrib_utf16(index element, const char* name, std::u16string_view value);
+    void add_attrib_url_decoded(index element, const char* name, const char* value);
+    template <class... Values>
+    void add_attrib_printf(index element, const char* name, const char* format,
+                           const Values&... values) {
+        add_attrib(element, name, keep(lib_string(format, values...)));
+    }
+    const char* keep(std::string_view text); // a copy that lives as long as the document
+
+    void set_text(index node, const char* text);
+    void remove_attrib(index element, const char* name);
+    void close(index element);
+    bool closed(index element) const;
+
+    // ---- Navigation; names are compared exactly. An element that refers to another has that one's
+    // children.
+    index parent(index node) const; // none for the top element
+    node_type type(index node) const;
+    const char* text(index node) const; // a name, a value or content; null for a packet
+    size_t text_length(index node) const;
+    index get_first(index parent) const; // of any type
+    index get_first(node_type type, index parent) const;
+    index get_next(index parent, index after) const;
+    index get_next(node_type type, index parent, index after) const;
+    // The first child element of that name (null: of any), in that namespace if one is given.
+    index get_tag(index parent, const char* name = nullptr, const char* prefix = nullptr) const;
+    index get_next_tag(index parent, const char* name, index after) const;
+    // "a/b@c": the child b of the child a, and the attribute name "c" or null. None when a step
+    // finds no child.
+    index find_path(index element, const char* path, const char*& attribute) const;
+
+    // ---- Attributes; `present` tells whether there was one.
+    const char* get_attrib(index element, const char* name) const; // null when absent
+    index get_attrib_index(index element, const char* name) const; // of the value
+    bool get_attrib_bool(index element, const char* name, bool* present = nullptr) const;
+    int32_t get_attrib_dec(index element, const char* name, bool* present = nullptr) const;
+    int32_t get_attrib_int(index element, const char* name, bool* present = nullptr) const;
+    uint32_t get_attrib_unsigned(index element, const char* name, bool* present = nullptr) const;
+    uint32_t get_attrib_hex(index element, const char* name, bool* present = nullptr) const;
+    ip_addr get_attrib_ip(index element, const char* name, bool* present = nullptr) const;
+    ip_addr get_attrib_ip6(index element, const char* name, bool* present = nullptr) const;
+
+    // ---- Writing. Packets in the document are used up.
+    void encode(packet& out); // appends the document
+    void encode_node(index node, packet& out);
+    packet encode() {
+        packet out;
+        encode(out);
+        return out;
+    }
+
+    // ---- Reading
+    // Goes on where it stopped: after text_ended, append to the text and call again. More than
+    // max_nodes end the run.
+    result read();
+    // A complete text in one pass; false for anything but one sound element. `references` resolves
+    // "id" and "href" attributes.
+    bool decode(bool references = false);
+    const char* encoding() const; // of the XML declaration, or null
+    const char* resume_position() const;
+    const char* end_position() const;
+
+    // ---- Copying between documents
+    // The element's ancestors and itself, as the target's current element.
+    void copy_path(index element, xml_io& target, index target_parent) const;
+    void copy_children(index element, xml_io& target, index target_parent) const;
+    // For endless streams: the target, a reader over a buffer of its own, gets the open path, the
+    // subtree of the element (none: only the path of the parent) and the text not yet read, and
+    // goes on reading where this one stopped.
+    void copy_subtree(index parent, index element, xml_io& target) const;
+
+    // The whole state of a reader as two packets, to go on over another buffer later.
+    void save_packets(packet& table, packet& text) const;
+    void load_packets(packet table, packet text);
+
+private:
+    struct state;
+    std::unique_ptr<state> state_;
+};
+
+// ---- Escaping
+
+size_t xml_escape(const char* text, size_t n, char* out); // up to six bytes for one; no zero byte
+std::string xml_escape(std::string_view text);            // with CR and LF as entities too
+std::string xml_escape_latin1(std::string_view text, bool is_utf8);
+std::string xml_escape_utf16(std::u16string_view units);
+void xml_escape_to_packet(packet& into, std::string_view text); // CR and LF stay
+packet xml_escape_packet(const packet& from);
+size_t xml_decode_entities(char* to, const char* from); // in place too; returns the length
+
+enum class entity_bytes : uint8_t { single, latin1 };
+size_t xml_decode_entities_ex(char* to, const char* from, entity_bytes mode);
+
+} // namespace tarv_os

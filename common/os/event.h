@@ -1,0 +1,277 @@
+// Events, the serials that exchange them, and the one queue that delivers them.
+//
+// An event class is a plain struct that owns what it carries:
+//
+//     struct sig_event_rel {
+//         static constexpr event_type type{0x510, "SIG_REL"};
+//         cause_ie cause;
+//         bool transfer = false;
+//         void trace(trace_text& out) const; // only where a trace shows more than the name
+//     };
+//
+// A member `packet data` is dumped behind the trace text.
+#pragma once
+
+#include "common/os/memory.h"
+
+#include <memory>
+#include <type_traits>
+#include <utility>
+
+namespace tarv_os {
+
+class event_watcher;
+class module_entity;
+class p_timer;
+class packet;
+class serial;
+class trace_text;
+
+// A value that an object hands out and gets back with a timer, a binding or an answer: a number
+// from a counter or the address of something that outlives it. As wide as a pointer.
+using context_t = uintptr_t;
+
+// Bits 8 to 15 of the number name the family, bits 0 to 7 the event within it.
+struct event_type {
+    uint32_t number;
+    const char* name = nullptr; // the trace text; none traces the number
+    bool query = false;
+};
+
+// The type of a question that its receiver answers at once, in the asker's own event.
+struct query_type : event_type {
+    constexpr query_type(uint32_t number, const char* name) : event_type{number, name, true} {}
+};
+
+// The interfaces that a serial may offer beside its own, by the numbers that configurations use.
+enum class interface_id {
+    signaling = 3,
+    ethernet_if = 4,
+    socket_provider = 6,
+    voip_provider = 7,
+    cmdx = 8,
+    ldapapi = 13,
+    flash = 14,
+    channel_ctrl = 15,
+    dns_provider = 17,
+    file_provider = 18,
+    dectusers_if = 20,
+    directory_replication = 23,
+    dhcp_client = 25,
+    remote_media_provider = 27,
+    certificate_manager = 28,
+};
+
+namespace detail {
+
+// One event with its way through the queue.
+struct event_record {
+    const event_type* type;
+    serial* sender = nullptr; // for comparing only: it may be gone
+    serial* receiver = nullptr;
+    context_t context = 0;
+    event_record* next = nullptr;             // in the queue
+    event_record* next_for_receiver = nullptr; // among those that wait for the same serial
+
+    explicit event_record(const event_type* type) : type(type) {}
+    virtual ~event_record();
+    virtual event_record* clone() const = 0;
+    virtual void trace(trace_text& out) const; // the name, or the number without one
+    virtual const packet* data() const { return nullptr; }
+};
+
+template <class E>
+struct event_of final : event_record {
+    E payload;
+
+    explicit event_of(E&& from) : event_record(&E::type), payload(std::move(from)) {}
+    event_record* clone() const override { return new event_of(E(payload)); }
+    void trace(trace_text& out) const override {
+        if constexpr (requires { payload.trace(out); })
+            payload.trace(out);
+        else
+            event_record::trace(out);
+    }
+    const packet* data() const override {
+        if constexpr (requires { requires std::is_same_v<decltype(E::data), packet>; })
+            return &payload.data;
+        else
+            return nullptr;
+    }
+};
+
+} // namespace detail
+
+template <class E>
+concept event_class = std::is_base_of_v<event_type, std::remove_const_t<decltype(E::type)>>;
+
+// Owns one event of any class, or none. Move it to pass it on or to keep it; a second receiver
+// gets a clone.
+class event {
+public:
+    event() = default;
+    template <event_class E>
+    event(E payload) : record_(new detail::event_of<E>(std::move(payload))) {}
+
+    explicit operator bool() const { return record_ != nullptr; }
+    event clone() const;
+
+    // The event as one of that class; null for any other.
+    template <event_class E>
+    E* as() {
+        return is<E>() ? &static_cast<detail::event_of<E>&>(*record_).payload : nullptr;
+    }
+    template <event_class E>
+    const E* as() const {
+        return const_cast<event*>(this)->as<E>();
+    }
+    template <event_class E>
+    bool is() const {
+        return record_ && record_->type == &E::type;
+    }
+
+    uint32_t number() const { return record_ ? record_->type->number : 0; }
+    const event_type* type() const { return record_ ? record_->type : nullptr; }
+    void trace(trace_text& out) const;
+    const packet* data() const { return record_ ? record_->data() : nullptr; }
+
+    // What the receiver gave when it was bound as the sender's user; 0 between others.
+    context_t context() const { return record_ ? record_->context : 0; }
+
+private:
+    friend class serial;
+    friend class event_queue;
+    explicit event(detail::event_record* record) : record_(record) {}
+
+    std::unique_ptr<detail::event_record> record_;
+};
+
+// An object has closed: sent by the object to its owner, or by a user to the provider of an
+// object. The receiver looks it up among its own and deletes it.
+struct serial_event_close {
+    static constexpr event_type type{0x100, "SERIAL_CLOSE"};
+    serial* closing = nullptr;
+};
+
+// Base of every object that receives events.
+class serial {
+public:
+    explicit serial(const char* name, uint16_t level = 0, bool traced = false,
+                    module_entity* owner = nullptr);
+    serial(const serial& parent, const char* name, uint16_t level); // of the parent's module
+    serial(const serial&) = delete;
+    serial& operator=(const serial&) = delete;
+
+    // Events that still wait for it are dropped; those that it sent still arrive.
+    virtual ~serial();
+
+    // The object's interface of that number or null, exactly as its class: use get_interface<I>().
+    virtual void* get_interface(interface_id) { return nullptr; }
+
+    // What the handler doesn't move out of the event dies with it. The sender may be gone.
+    virtual void serial_event(serial* sender, event& e);
+    virtual void serial_timeout(context_t context);
+    virtual void serial_timeoutx(p_timer& timer, context_t context);
+
+    // Hands an event to a serial by way of the queue: no handler runs before this returns. An
+    // event for a serial that is gone is dropped.
+    void send(serial& receiver, event e);
+    void send_bound(event e); // to the bound user; nothing without one
+
+    // Puts a question, which comes back answered: the receiver's handler runs at once.
+    template <event_class Q>
+    Q ask(serial& receiver, Q question) {
+        static_assert(std::is_same_v<decltype(Q::type), const query_type>);
+        event e(std::move(question));
+        ask(receiver, e);
+        return std::move(*e.as<Q>());
+    }
+    void ask(serial& receiver, event& question); // also passes another's question on
+
+    // Queues an event past the receiver's watcher.
+    void post(serial& receiver, event e);
+
+    // The user gets what this serial sends to it together with the context. False when there is a
+    // user already.
+    bool bind(serial& user, context_t context);
+    void unbind();
+
+    const char* name() const { return name_.c_str(); }
+    uint16_t level() const { return level_; }
+    module_entity* owner() const { return owner_; }
+    serial* user() const { return user_; }
+    context_t user_context() const { return user_context_; }
+
+    bool trace = false; // shows every event that it sends
+
+    event_watcher* watcher = nullptr;        // sees the events for this serial in its place
+    event_watcher* delete_watcher = nullptr; // hears when it is destroyed
+
+private:
+    friend class event_queue;
+    bool handled_at_once(serial& receiver, event& e);
+    void address(serial& receiver, event& e);
+
+    text name_;
+    uint16_t level_;
+    module_entity* owner_;
+    serial* user_ = nullptr;
+    context_t user_context_ = 0;
+
+    // Events in the queue for this serial, oldest first.
+    detail::event_record* waiting_ = nullptr;
+    detail::event_record* last_waiting_ = nullptr;
+};
+
+// Stands between the senders and a serial, and answers for it.
+class event_watcher {
+public:
+    // The sender's own event; it is not queued, and what the watcher leaves in it dies with it.
+    virtual void event_sent(serial& receiver, serial& sender, event& e) = 0;
+    virtual void serial_destroyed(serial& gone) = 0;
+
+protected:
+    ~event_watcher() = default;
+};
+
+// Whether the address is that of a living serial.
+bool serial_is_alive(const serial* candidate);
+
+// Delivers all waiting events, oldest first, those that the handlers send included.
+void serial_queue_run();
+
+// The serial that deletes modules and other objects without an owner of their own when they send
+// it SERIAL_CLOSE.
+serial& close_receiver();
+void set_close_receiver(serial* receiver); // null: the built-in one again
+
+// The interface of a serial, or null: get_interface<file_provider>(*serial).
+template <class I>
+I* get_interface(serial& of) {
+    return static_cast<I*>(of.get_interface(I::id));
+}
+
+namespace detail {
+
+template <class Object, class Result, class E, class... Rest>
+E event_of_handler(Result (Object::*)(E&, Rest...));
+
+template <auto Handler, class Object, class... Rest>
+bool dispatch_one(Object& object, event& e, Rest&... rest) {
+    using E = decltype(event_of_handler(Handler));
+    E* payload = e.as<E>();
+    if (payload)
+        (object.*Handler)(*payload, rest...);
+    return payload != nullptr;
+}
+
+} // namespace detail
+
+// Calls the handler whose first argument is of the event's class; false when there is none:
+//     dispatch<&relay::on_alert, &relay::on_rel>(*this, e, from, to)
+template <auto... Handlers, class Object, class... Rest>
+bool dispatch(Object& object, event& e, Rest&&... rest) {
+    return (detail::dispatch_one<Handlers>(object, e, rest...) || ...);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,229 @@
+// Module kinds, their started instances, the module manager, and the events between the
+// administration and an instance.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/lib/packet.h"
+#include "common/os/event.h"
+
+#include <span>
+
+namespace tarv_os {
+
+class config_context;
+class module_entity;
+
+// The words of a command line; they live as long as the call that gets them.
+using arguments = std::span<const char* const>;
+
+// A kind of module: a static object that registers itself under its name.
+class module {
+public:
+    explicit module(const char* name);
+    module(const module&) = delete;
+
+    // A new instance, or null. args[0] is its name, the rest is up to the kind. It lives until the
+    // close receiver deletes it.
+    virtual module_entity* create(arguments args) = 0;
+    // The instance when it takes the new arguments, else null.
+    virtual module_entity* update(arguments, module_entity&) { return nullptr; }
+    virtual uint8_t query(uint8_t value, module_entity&) { return value; }
+
+    const char* name() const { return name_; }
+
+protected:
+    ~module() = default;
+
+private:
+    friend class modman;
+    const char* name_;
+    module* next_; // the one registered before
+};
+
+// A started instance. It belongs to the module manager's list for as long as it lives.
+class module_entity {
+public:
+    explicit module_entity(const char* name);
+    module_entity(const module_entity&) = delete;
+    virtual ~module_entity();
+
+    virtual bool is_modular() const { return false; }
+    virtual serial* get_serial() = 0;
+    virtual bool cmd(arguments) { return false; }
+    virtual bool update(const packet&) { return false; }
+
+    const char* name() const { return name_.c_str(); }
+
+private:
+    text name_;
+};
+
+// Makes media channels of certain types.
+class resource_driver {
+public:
+    // A new channel that is bound to the owner, or null for another driver's type.
+    virtual serial* create_channel(int type, serial& owner, context_t context, const char* name,
+                                   serial* peer) = 0;
+    virtual serial& driver_serial() = 0; // hears SERIAL_CLOSE of the channels
+
+protected:
+    ~resource_driver() = default;
+};
+
+// The module manager. A started instance is known by its name, which matches exactly.
+class modman {
+public:
+    static void start(arguments args); // kind, instance, the kind's own; an instance starts once
+    static void start_cmdline(const char* line);
+    static bool cmd(arguments args); // instance, command words
+    static bool cmd_cmdline(const char* line);
+    static module_entity* find(const char* name);
+    static serial* find_serial(const char* name);
+
+    static void register_driver(resource_driver& driver);
+    static serial* create_channel(int type, serial& owner, context_t context, const char* name,
+                                  serial* peer);
+    static serial& manager(); // passes SERIAL_CLOSE on to every driver
+};
+
+// ---- Module events
+
+struct module_event_update {
+    static constexpr event_type type{0x203, "MODULE_UPDATE"};
+    packet data;
+};
+
+struct module_event_update_result {
+    static constexpr event_type type{0x204, "MODULE_UPDATE_RESULT"};
+    bool result = false;
+};
+
+struct module_event_login {
+    static constexpr event_type type{0x205, "MODULE_LOGIN"};
+    text user;
+    text password;
+    text module;
+    ip_addr addr;
+    bool admin = false;
+    uint8_t level = 0;
+    bool create_session = false;
+    text path;
+    bool secure_channel = false;
+    void trace(trace_text& out) const;
+};
+
+// A login by HTTP digest authentication (RFC 2617).
+struct module_event_login_digest {
+    static constexpr event_type type{0x206, "MODULE_LOGIN_DIGEST"};
+    bool admin = false;
+    uint8_t level = 0;
+    bool create_session = false;
+    text password;
+    text module;
+    text response;
+    text method;
+    text uri;
+    text user;
+    text realm;
+    text nonce;
+    text nc;
+    text cnonce;
+    text qop;
+    text opaque;
+    text path;
+    ip_addr addr;
+    bool secure_channel = false;
+    void trace(trace_text& out) const;
+};
+
+struct module_event_login_result {
+    static constexpr event_type type{0x207, "MODULE_LOGIN_RESULT"};
+    context_t context = 0; // the session, for later commands; 0 without one
+    text name;             // of the account
+    bool ok = true;
+    uint8_t level = 0; // 1: a plain user, without a session
+    text redirect;
+    bool https_required = false;
+    void trace(trace_text& out) const;
+};
+
+struct module_event_logout {
+    static constexpr event_type type{0x208, "MODULE_LOGOUT"};
+    context_t context = 0;
+};
+
+struct module_event_logout_result {
+    static constexpr event_type type{0x209, "MODULE_LOGOUT_RESULT"};
+};
+
+struct module_event_logout_request {
+    static constexpr event_type type{0x20a, "MODULE_LOGOUT_REQUEST"};
+};
+
+struct module_event_cmd {
+    static constexpr event_type type{0x20b, "MODULE_CMD"};
+    packet data;           // the command
+    context_t context = 0; // the session that takes it, or 0
+    bool line_mode = false;
+    ip_addr addr; // of the client
+};
+
+struct module_event_cmd_result {
+    static constexpr event_type type{0x20c, "MODULE_CMD_RESULT"};
+    packet data;
+    context_t context = 0;
+    bool more = false; // further data follows
+    uint32_t value = 0;
+};
+
+struct module_event_upload {
+    static constexpr event_type type{0x20d, "MODULE_UPLOAD"};
+    context_t context = 0; // the session that takes it
+    uint32_t kind = 0;
+    packet data;
+    bool first = false;
+    bool last = false;
+};
+
+struct module_event_upload_result {
+    static constexpr event_type type{0x20e, "MODULE_UPLOAD_RESULT"};
+    bool complete = false;
+    bool reset_required = false;
+    packet info;
+    void trace(trace_text& out) const;
+};
+
+struct module_event_config {
+    static constexpr event_type type{0x212, "MODULE_CONFIG"};
+    packet data; // one line for the configuration store
+    config_context* context = nullptr;
+};
+
+struct module_event_config_result {
+    static constexpr event_type type{0x213, "MODULE_CONFIG_RESULT"};
+    config_context* context = nullptr; // of the MODULE_CONFIG that it answers
+    uint16_t result = 0;
+};
+
+struct module_event_reset_required {
+    static constexpr event_type type{0x215, "MODULE_RESET_REQUIRED"};
+};
+
+struct module_event_leak_check {
+    static constexpr event_type type{0x216, "MODULE_LEAK_CHECK"};
+};
+
+struct module_event_leak_check_result {
+    static constexpr event_type type{0x217, "MODULE_LEAK_CHECK_RESULT"};
+    packet data;
+};
+
+struct module_event_message {
+    static constexpr event_type type{0x218, "MODULE_MESSAGE"};
+    packet data;
+    bool close = false;
+    context_t context = 0; // the session
+    void trace(trace_text& out) const;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,54 @@
+// Timers.
+#pragma once
+
+#include "common/os/event.h"
+
+#include <memory>
+
+namespace tarv_os {
+
+class script_timer;
+
+// Calls its owner's serial_timeout with the context when it expires, or serial_timeoutx when it was
+// made for that. Scripts see each operation: never stop or start one without need.
+class p_timer {
+public:
+    enum class calls : uint8_t { timeout, timeoutx };
+
+    // Starts at once with a timeout above 0.
+    explicit p_timer(serial& owner, context_t context = 0, uint32_t timeout = 0,
+                     calls kind = calls::timeout);
+    p_timer(const p_timer&) = delete;
+    p_timer& operator=(const p_timer&) = delete;
+    ~p_timer();
+
+    void init(serial& owner, context_t context);
+    void initx(serial& owner, context_t context);
+
+    void start(uint32_t ticks); // again, when it is running
+    void start_ctx(uint32_t ticks, context_t context);
+    uint32_t stop(); // the ticks since it was started
+    bool running();
+
+private:
+    std::unique_ptr<script_timer> timer_; // what the simulated system keeps of it
+};
+
+// A timer that also keeps, in seconds, its interval and the uptime at which it ends.
+class sys_timer {
+public:
+    explicit sys_timer(serial& owner, context_t context = 0) : timer_(owner, context) {}
+
+    void start(uint32_t ticks);
+    void stop() { timer_.stop(); }
+    bool running() { return timer_.running(); }
+    uint32_t interval() const { return interval_; }
+    uint32_t expiry() const { return expiry_; }
+
+private:
+    p_timer timer_;
+    uint32_t interval_ = 0;
+    uint32_t expiry_ = 0;
+};
+
+} // namespace tarv_os

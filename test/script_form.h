@@ -1,0 +1,138 @@
+// How scripts write an event and check it. The form of an event class names its fields once, in the
+// order in which they are compared:
+//
+//     static const script_form sig_rel("sig_rel", [](sig_event_rel& e, script_fields& f) {
+//         f("cause", e.cause);
+//         f("uui", e.user_user, as::demanded);
+//     });
+#pragma once
+
+#include "test/test.h"
+#include "test/values.h"
+
+namespace tarv_os {
+
+// How a field is read and compared; values combine.
+enum class as : unsigned {
+    plain = 0,        // an absent attribute matches anything
+    demanded = 1,     // an absent attribute stands for the empty value of the field
+    not_compared = 2, // scripts set it, checks ignore it
+    flags = 4,        // a list of named constants and numbers
+    unless_false = 8, // a truth value: everything but "false" is true
+};
+constexpr as operator|(as a, as b) {
+    return static_cast<as>(static_cast<unsigned>(a) | static_cast<unsigned>(b));
+}
+constexpr bool operator&(as a, as b) {
+    return static_cast<unsigned>(a) & static_cast<unsigned>(b);
+}
+
+// Reads an event's fields from its script element. For a check the event starts as a copy of the one
+// that was sent; each field that the element demands otherwise is a difference.
+class script_fields {
+public:
+    enum class purpose : uint8_t { make, check };
+    script_fields(const script_element& element, purpose purpose)
+        : element_(element), checking_(purpose == purpose::check) {}
+
+    // Attributes; a packet is read from the child element of that name. Contexts and serials know
+    // script variables, serials the names of test objects too.
+    template <class T>
+    void operator()(const char* name, T& field, as how = as::plain) {
+        T sent = field;
+        if (how & as::demanded)
+            field = T{};
+        read(name, field, how);
+        if (!(how & as::not_compared))
+            compare(name, same(sent, field));
+    }
+
+    const script_element& element() const { return element_; }
+    bool checking() const { return checking_; }
+    // For fields that need more than the above: notes a difference under that name.
+    void compare(const char* name, bool equal) {
+        if (checking_ && !equal && !difference_)
+            difference_ = name;
+    }
+    const char* difference() const { return difference_; } // the first one, or null
+
+private:
+    template <class T>
+    static bool same(const T& a, const T& b) {
+        return a == b;
+    }
+    static bool same(const packet& a, const packet& b) { return test_packet_equal(a, b); }
+
+    void read(const char* name, bool& field, as how);
+    void read(const char* name, uint8_t& field, as how);
+    void read(const char* name, uint16_t& field, as how);
+    void read(const char* name, uint32_t& field, as how);
+    void read(const char* name, int16_t& field, as how);
+    void read(const char* name, int32_t& field, as how);
+    void read(const char* name, context_t& field, as how);
+    void read(const char* name, serial*& field, as how);
+    void read(const char* name, text& field, as how);
+    void read(const char* name, ip_addr& field, as how);
+    void read(const char* name, id8& field, as how);
+    void read(const char* name, packet& field, as how);
+
+    const script_element& element_;
+    bool checking_;
+    const char* difference_ = nullptr;
+};
+
+// The form of one event class under the name that scripts use; static objects in test/events.
+class script_form_base {
+public:
+    const char* name() const { return name_; }
+    virtual event make() const = 0;                              // with all fields empty
+    virtual bool fits(const event& e) const = 0;                 // is of this class
+    virtual void run(event& e, script_fields& fields) const = 0; // e is of this class
+
+    static const script_form_base* find(const char* name);
+    static const script_form_base* first(); // of all, in no order
+    const script_form_base* next() const { return next_; }
+
+protected:
+    explicit script_form_base(const char* name);
+    ~script_form_base() = default;
+
+private:
+    const char* name_;
+    const script_form_base* next_;
+};
+
+template <event_class E>
+class script_form final : public script_form_base {
+public:
+    using fields_function = void (*)(E&, script_fields&);
+
+    explicit script_form(const char* name, fields_function fields = nullptr)
+        : script_form_base(name), fields_(fields) {}
+
+    event make() const override { return E{}; }
+    bool fits(const event& e) const override { return e.is<E>(); }
+    void run(event& e, script_fields& fields) const override {
+        if (fields_)
+            fields_(*e.as<E>(), fields);
+    }
+
+private:
+    fields_function fields_;
+};
+
+namespace detail {
+template <class E>
+E event_of_form(void (*)(E&, script_fields&));
+}
+template <class Fields>
+script_form(const char*, Fields) -> script_form<decltype(detail::event_of_form(+Fields{}))>;
+
+// A new event as the element describes it; an unknown name ends the run.
+event read_event(const script_element& element);
+
+// Sends the event in an "ev" element of an "exe" step: to its "dst", which names a module instance,
+// a variable or a test object, or else to the receiver. Ends the run when there is none.
+void test_send_event(serial& sender, serial* receiver, const script_element& ev);
+
+} // namespace tarv_os

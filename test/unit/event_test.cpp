@@ -1,0 +1,99 @@
+#include "common/os/event.h"
+
+#include "common/lib/packet.h"
+
+#include <gtest/gtest.h>
+
+using namespace tarv_os;
+
+namespace {
+
+struct told {
+    static constexpr event_type type{0x2101, "TOLD"};
+    std::string what;
+};
+
+struct question {
+    static constexpr query_type type{0x2102, "QUESTION"};
+    int asked = 0;
+    int answer = 0;
+};
+
+struct listener : serial {
+    std::vector<std::string> heard;
+    std::function<void(serial*, event&)> then;
+
+    explicit listener(const char* name) : serial(name) {}
+    void serial_event(serial* sender, event& e) override {
+        if (!dispatch<&listener::on_told, &listener::on_question>(*this, e))
+            heard.push_back("?");
+        if (then)
+            then(sender, e);
+    }
+    void on_told(told& e) { heard.push_back(e.what); }
+    void on_question(question& e) { e.answer = e.asked + 1; }
+};
+
+} // namespace
+
+TEST(event, arrives_in_the_order_of_sending_whoever_receives) {
+    listener a("a"), b("b");
+    std::string order;
+    a.then = [&](serial*, event& e) {
+        order += "a" + e.as<told>()->what;
+        if (order.size() < 6)
+            a.send(a, told{"3"});
+    };
+    b.then = [&](serial*, event& e) { order += "b" + e.as<told>()->what; };
+    a.send(a, told{"1"});
+    a.send(b, told{"2"});
+    EXPECT_EQ(order, "");
+    serial_queue_run();
+    EXPECT_EQ(order, "a1b2a3");
+}
+
+TEST(event, for_a_serial_that_is_gone_is_dropped_and_from_it_arrives) {
+    listener a("a");
+    auto b = std::make_unique<listener>("b");
+    serial* old = b.get();
+    serial* sender = nullptr;
+    a.then = [&](serial* from, event&) { sender = from; };
+    a.send(*b, told{"lost"});
+    b->send(a, told{"last words"});
+    b.reset();
+    a.send(*old, told{"too late"});
+    serial_queue_run();
+    EXPECT_EQ(a.heard, std::vector<std::string>{"last words"});
+    EXPECT_EQ(sender, old);
+}
+
+TEST(event, question_comes_back_answered_before_older_events) {
+    listener a("a"), b("b");
+    a.send(b, told{"waits"});
+    EXPECT_EQ(a.ask(b, question{.asked = 41}).answer, 42);
+    EXPECT_TRUE(b.heard.empty());
+    serial_queue_run();
+}
+
+TEST(event, carries_the_context_of_the_binding) {
+    listener user("user"), provider("provider"), other("other");
+    context_t context = 0;
+    user.then = other.then = [&](serial*, event& e) { context = e.context(); };
+    provider.send_bound(told{"nobody"});
+    EXPECT_TRUE(provider.bind(user, 7));
+    EXPECT_FALSE(provider.bind(other, 8));
+    provider.send_bound(told{});
+    serial_queue_run();
+    EXPECT_EQ(context, 7u);
+    provider.send(other, told{});
+    serial_queue_run();
+    EXPECT_EQ(context, 0u);
+}
+
+TEST(event, packet_holds_one_and_copies_it) {
+    packet p(told{"inside"});
+    packet copy = p;
+    p.held_event()->as<told>()->what = "changed";
+    EXPECT_EQ(copy.held_event()->as<told>()->what, "inside");
+    EXPECT_FALSE(copy.held_event()->is<question>());
+}

@@ -1,0 +1,66 @@
+// The one syntax of all values in scripts. An absent attribute leaves the output as it was, so callers
+// preset it with the default or with the value that the code under test gave.
+#pragma once
+
+#include "common/lib/format.h"
+#include "common/lib/packet.h"
+#include "common/os/event.h"
+
+namespace tarv_os {
+
+class script_element;
+
+// Numbers are C numbers: decimal, 0x hexadecimal, 0 octal.
+void test_read_attr_u8(uint8_t& out, const script_element& element, const char* name);
+void test_read_attr_u16(uint16_t& out, const script_element& element, const char* name);
+void test_read_attr_u32(uint32_t& out, const script_element& element, const char* name);
+void test_read_attr_i16(int16_t& out, const script_element& element, const char* name);
+void test_read_attr_i32(int32_t& out, const script_element& element, const char* name);
+
+// A number or a script variable: $name demands its value, $>name stores what the output holds.
+void test_read_attr_var(context_t& out, const script_element& element, const char* name);
+
+void test_read_attr_bool(bool& out, const script_element& element, const char* name); // only "true"
+void test_read_attr_unless_false(bool& out, const script_element& element, const char* name);
+
+void test_read_attr_text(text& out, const script_element& element, const char* name);
+void test_read_attr_id8(id8& out, const script_element& element, const char* name); // 7 characters
+void test_read_attr_ip6(ip_addr& out, const script_element& element, const char* name);
+void test_read_attr_addr(ip_addr& out, const script_element& element, const char* name);
+
+// Lists of named constants and numbers joined with "|", without blanks.
+void test_read_attr_flags(uint32_t& out, const script_element& element, const char* name);
+void test_read_attr_flags16(uint16_t& out, const script_element& element, const char* name);
+uint32_t test_read_flags(const char* list); // 0 for null
+uint64_t test_read_flags64(const char* list);
+
+// A living serial: a script variable that holds one, or the name of a test object that has one. Null
+// for anything else.
+serial* test_read_serial(const char* value);
+
+// The packet that the element describes; without an element, the default.
+packet test_read_packet(const script_element& element, packet otherwise = {});
+
+// An element's content with its inline encoders; `raw` reads text as hexadecimal digits.
+enum class content : uint8_t { characters, raw };
+std::string test_read_data(const script_element& element, content as);
+
+bool test_packet_equal(const packet& a, const packet& b); // sort keys count too
+
+// A named constant of flag lists; a static object.
+class test_constant_int {
+public:
+    test_constant_int(const char* name, uint64_t value);
+    static const test_constant_int* find(std::string_view name);
+    static const test_constant_int* first(); // of all, in no order
+    const test_constant_int* next() const { return next_; }
+    const char* name() const { return name_; }
+    uint64_t value() const { return value_; }
+
+private:
+    const char* name_;
+    uint64_t value_;
+    const test_constant_int* next_;
+};
+
+} // namespace tarv_os
