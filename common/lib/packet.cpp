@@ -61,9 +61,7 @@ struct packet::record {
             first = std::move(first->next);
     }
 
-    std::string title() const {
-        return lib_string("%s,%x len=%i", tag_text, tag_value, length);
-    }
+    std::string title() const { return lib_string("%s,%x len=%i", tag_text, tag_value, length); }
 
     // Neither changes the packet's length.
     buffer& append(std::unique_ptr<buffer> made) {
@@ -537,6 +535,23 @@ void packet::dump(packet& into, bool with_hex) const {
     uint8_t line[16];
     while (int n = with_hex ? read(at, line, sizeof line) : 0)
         into.put_tail(lib_string("\r\n    %.*#H", n, line));
+}
+
+// ---- Lists
+
+packet_list::packet_list() = default;
+packet_list::packet_list(std::vector<packet> packets) : packets_(std::move(packets)) {}
+packet_list::packet_list(const packet_list&) = default;
+packet_list::packet_list(packet_list&&) noexcept = default;
+packet_list::~packet_list() = default;
+
+packet_list& packet_list::operator=(packet_list other) noexcept {
+    packets_.swap(other.packets_);
+    return *this;
+}
+
+void packet_list::add(packet p) {
+    packets_.push_back(std::move(p));
 }
 
 // ---- Queues

@@ -6,6 +6,7 @@
 #include <list>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace tarv_os {
 
@@ -25,7 +26,7 @@ class packet_cursor {
 // further packets chained to it, which are copied and destroyed with it.
 class packet {
 public:
-    packet() = default; // none
+    packet() = default;                                   // none
     packet(const void* bytes, int n, context_t user = 0); // null: n bytes that are not set yet
     explicit packet(std::string_view text);
     explicit packet(event held);
@@ -66,7 +67,7 @@ public:
     std::string str() const;                 // all bytes
 
     // Walking; cursors start anywhere by reading over what comes before.
-    int read(packet_cursor& at, void* bytes, int n) const; // null: only advances
+    int read(packet_cursor& at, void* bytes, int n) const;  // null: only advances
     int write(packet_cursor& at, const void* bytes, int n); // in place, seen by all sharers
     packet copy_part(packet_cursor& at, int n) const;
     std::string_view next_buffer(packet_cursor& at) const; // null data at the end
@@ -115,13 +116,37 @@ private:
 // it is used up; none for an empty line.
 packet packet_get_line_packet(packet& from);
 
+// Packets in a row, as a value.
+class packet_list {
+public:
+    packet_list();
+    packet_list(std::vector<packet> packets);
+    packet_list(const packet_list&);
+    packet_list(packet_list&&) noexcept;
+    packet_list& operator=(packet_list) noexcept;
+    ~packet_list();
+
+    void add(packet p);
+    bool empty() const { return packets_.empty(); }
+    size_t size() const { return packets_.size(); }
+    packet& operator[](size_t i) { return packets_[i]; }
+    const packet& operator[](size_t i) const { return packets_[i]; }
+    auto begin() { return packets_.begin(); }
+    auto end() { return packets_.end(); }
+    auto begin() const { return packets_.begin(); }
+    auto end() const { return packets_.end(); }
+
+private:
+    std::vector<packet> packets_;
+};
+
 // First in, first out. A packet's chain is queued as packets of their own.
 class queue {
 public:
     using iterator = std::list<packet>::iterator;
 
     void put_tail(packet p);
-    void put_head(packet p); // a single packet
+    void put_head(packet p);   // a single packet
     void put_sorted(packet p); // by sort key, behind equal ones
     iterator insert(iterator before, packet p) { return packets_.insert(before, std::move(p)); }
 

@@ -1,0 +1,169 @@
+// The media channel descriptor: what media a side offers or has chosen, for every protocol alike.
+// It travels between components as a packet.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/lib/packet.h"
+#include "common/os/kernel.h"
+#include "common/voip/coder.h"
+#include "common/voip/party.h"
+#include "common/voip/srtp_key.h"
+
+#include <vector>
+
+namespace tarv_os {
+
+struct coder_config;
+
+enum class channels_type : uint16_t { none, local, remote, relay, h323, h323efc, skinny };
+
+// One coder of an offer, with where it takes media.
+struct coder_entry {
+    static constexpr uint16_t silence_compression = 1;
+    static constexpr uint16_t srtp = 2;
+    static constexpr uint16_t remote = 4; // the address is its own: set_media_addr leaves it
+    static constexpr uint16_t pt_changed = 8;
+    static constexpr uint16_t st_secure = 16;
+    static constexpr uint16_t off = 32;
+
+    uint16_t coder = 0;
+    uint16_t number = 0;
+    uint16_t xmit = 0; // packet sizes
+    uint16_t recv = 0;
+    uint32_t rate = 0;
+    ip_addr addr;
+    ip_addr multicast_addr;
+    uint16_t port = 0;
+    uint16_t multicast_port = 0;
+    uint16_t flags = 0;
+    uint16_t pt = 0; // RTP payload type
+};
+std::string coder_entry_text(const coder_entry& entry);
+
+enum class candidate_type : uint8_t { host, srflx, prflx, relay };
+
+// A way to reach a peer (ICE).
+struct candidate {
+    ip_addr addr;
+    ip_addr related_addr;
+    uint16_t rtp_port = 0;
+    uint16_t rtcp_port = 0;
+    uint16_t related_rtp_port = 0;
+    uint16_t related_rtcp_port = 0;
+    uint32_t rtp_priority = 0;
+    uint32_t rtcp_priority = 0;
+    candidate_type type = candidate_type::host;
+    bounded_text<33> foundation;
+};
+
+// What ICE and DTLS need to know of one kind of media.
+struct candidate_section {
+    static constexpr size_t max_candidates = 10;
+
+    bool lite = false;
+    element<64> fingerprint; // of the DTLS certificate
+    bounded_text<32> usr;
+    bounded_text<64> pwd;
+    std::vector<candidate> candidates; // at most max_candidates
+
+    bool empty() const {
+        return candidates.empty() && fingerprint.empty() && usr.empty() && pwd.empty();
+    }
+    void trace(trace_text& out, const char* name) const; // the password is not shown
+};
+
+// Where the own side takes media.
+struct media_address {
+    ip_addr addr;
+    uint16_t port = 0;
+    uint16_t t38_port = 0;
+    ip_addr multicast_addr;
+    uint16_t multicast_port = 0;
+};
+
+struct channels {
+    static constexpr size_t max_coders = 32;
+    static constexpr uint32_t no_ice = 2; // flags
+    static constexpr uint32_t no_dtls = 4;
+
+    channels_type type = channels_type::none;
+    uint32_t id = 0; // of the channel that built it
+    uint32_t flags = 1;
+    guid device{};
+    srtp_key key;
+    candidate_section audio;
+    candidate_section video;
+    candidate_section collab;
+    candidate_section t38;
+    std::vector<coder_entry> coders; // in order of preference, at most max_coders
+
+    // What a bad or short packet lacks stays empty.
+    static channels decode(const packet& from);
+    packet encode() const { return encode_as(type); }
+    packet encode_as(channels_type type) const;
+    packet encode_filtered(uint64_t coder_mask) const; // only coders whose bit is set
+
+    void add_coder(const coder_entry& entry);
+    void insert_coder(size_t index, const coder_entry& entry);
+    void remove_coder(size_t index);
+    coder_entry* coder_at(size_t index); // null past the end
+    coder_entry* find_coder(uint16_t coder);
+
+    void add_packet(const packet& other); // merges another descriptor into this one
+    void set_media_addr(const ip_addr& addr, uint16_t port, uint16_t t38_port);
+    // Turns the peer's offer into the own choice. `alternative` stands in for the own preferred
+    // coder when it names one.
+    void select(const coder_config& own, const coder_config* alternative,
+                const media_address& here);
+    // The index in `other` of its first coder that this one supports, which comes to the front
+    // here; none when there is no such coder.
+    std::optional<size_t> match_first(const channels& other);
+    void new_ice_credentials(); // for audio and T.38
+
+    void trace(trace_text& out) const;
+};
+
+// Helpers on channels packets.
+packet packet_from_type(channels_type type); // a descriptor of nothing but its type
+struct channels_head {
+    channels_type type = channels_type::none;
+    uint32_t id = 0;
+    uint32_t flags = 0;
+};
+channels_head channels_packet_peek(const packet& p);
+void channels_packet_set_type(packet& p, channels_type type);
+bool channels_packet_media_addr(const packet& p, ip_addr& addr, uint16_t& port);
+packet channels_to_relay(const packet& p);
+packet channels_packet_restrict(const packet& p, uint16_t coder);
+enum class usable : uint8_t { any, switch_only };
+bool channels_packet_has_coder(const packet& p, uint64_t coder_mask, usable which);
+void channels_trace(trace_text& out, const packet& p); // "CHANNELS:-" for none
+
+// An object that lists its coders and makes a descriptor of them.
+class channel_ctrl {
+public:
+    static constexpr interface_id id = interface_id::channel_ctrl;
+
+    struct coder_list {
+        std::vector<uint16_t> coders;
+        bool flag = false;
+    };
+    virtual coder_list get_coders() = 0;
+    enum class extras : uint8_t { none = 0, skip_special = 1, add_dtmf = 2, add_red = 4 };
+    virtual packet make_channels(extras which);
+
+protected:
+    channel_ctrl();
+    ~channel_ctrl() = default;
+
+private:
+    uint32_t identity_; // drawn from a counter
+};
+constexpr channel_ctrl::extras operator|(channel_ctrl::extras a, channel_ctrl::extras b) {
+    return static_cast<channel_ctrl::extras>(static_cast<int>(a) | static_cast<int>(b));
+}
+constexpr bool operator&(channel_ctrl::extras a, channel_ctrl::extras b) {
+    return static_cast<int>(a) & static_cast<int>(b);
+}
+
+} // namespace tarv_os

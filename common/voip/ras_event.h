@@ -1,0 +1,217 @@
+// The registration of endpoints, in the vocabulary of H.225.0 RAS, between a protocol stack or
+// gatekeeper and the call logic.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/lib/packet.h"
+#include "common/os/event.h"
+#include "common/voip/party.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+class signaling;
+
+using security_id = std::array<uint8_t, 16>;
+
+struct ras_event_start {
+    static constexpr event_type type{0x600, "RAS_START"};
+    octets data;
+};
+
+struct ras_event_stop {
+    static constexpr event_type type{0x601, "RAS_STOP"};
+};
+
+struct ras_event_stop_complete {
+    static constexpr event_type type{0x602, "RAS_STOP_COMPLETE"};
+};
+
+struct ras_event_set_gk_id {
+    static constexpr event_type type{0x603, "RAS_SET_GK_ID"};
+    std::string gk_id; // at most 32 characters
+};
+
+struct ras_event_discovery {
+    static constexpr event_type type{0x604, "RAS_DISCOVERY"};
+    context_t context = 0;
+    ip_addr addr;
+    uint16_t port = 0;
+    bool own_id = false; // the wanted gatekeeper id is the own one
+    bool second_id = false;
+    packet alias;
+    ucs2_text name; // the wanted gatekeeper id
+    void trace(trace_text& out) const;
+};
+
+struct ras_event_discovery_confirm {
+    static constexpr event_type type{0x605, "RAS_DISCOVERY_CONFIRM"};
+    context_t context = 0;
+    ip_addr addr;
+    uint16_t port = 0;
+    octets password;
+    context_t value = 0; // the signaling or connection
+    std::optional<security_id> id;
+};
+
+struct ras_event_discovery_reject {
+    static constexpr event_type type{0x606, "RAS_DISCOVERY_REJECT"};
+    context_t context = 0;
+    ip_addr addr;
+    ucs2_text name;
+    text info;
+    context_t reason = 0; // the connection
+};
+
+struct ras_event_registration {
+    static constexpr event_type type{0x607, "RAS_REGISTRATION"};
+    context_t context = 0;
+    ip_addr addr;
+    uint16_t port = 0;
+    packet alias;
+    bool gateway = false;
+    octets product;
+    bool verify = false; // refreshes a registration that stands
+    uint32_t authenticated = 0;
+    context_t value = 0; // the registration that is refreshed
+    octets version;
+    octets parameter; // vendor data
+    bool id_matched = false;
+    ucs2_text name;  // the wanted gatekeeper id
+    bool v6 = false; // the peer is of the own make
+    uint32_t flags = 0;
+    void trace(trace_text& out) const;
+};
+
+struct ras_event_registration_confirm {
+    static constexpr event_type type{0x608, "RAS_REGISTRATION_CONFIRM"};
+    context_t context = 0;
+    context_t reference = 0;
+    signaling* sig = nullptr; // the one that confirms
+    packet alias;
+    bool verify = false; // the alias has changed
+    octets data;
+    ucs2_text name; // the gatekeeper id
+    void trace(trace_text& out) const;
+};
+
+struct ras_event_registration_reject {
+    static constexpr event_type type{0x609, "RAS_REGISTRATION_REJECT"};
+    context_t context = 0;
+    ip_addr addr; // of an alternate gatekeeper
+    ucs2_text name;
+    bool verify = false; // unregisters
+    bool silent = false;
+    uint16_t reason = 0;
+    text info;
+    context_t value = 0; // the connection
+    void trace(trace_text& out) const;
+};
+
+struct ras_event_registration_verify {
+    static constexpr event_type type{0x60a, "RAS_REGISTRATION_VERIFY"};
+    ip_addr addr;
+    uint16_t port = 0;
+    bool unregister = false;
+    bool poll_now = false;
+    text info;
+};
+
+struct ras_event_unregistration {
+    static constexpr event_type type{0x60b, "RAS_UNREGISTRATION"};
+    ip_addr addr;
+    uint16_t port = 0;
+    uint32_t value = 0;
+    context_t reference = 0;
+    void trace(trace_text& out) const;
+};
+
+struct ras_event_update {
+    static constexpr event_type type{0x60c, "RAS_UPDATE"};
+    context_t context = 0;
+    octets data;
+};
+
+struct ras_event_security_denial {
+    static constexpr event_type type{0x60d, "RAS_SECURITY_DENIAL"};
+    security_id id{};
+};
+
+struct ras_event_update_key {
+    static constexpr event_type type{0x60e, "RAS_UPDATE_KEY"};
+    element<32> key;
+};
+
+struct ras_event_registration_up {
+    static constexpr event_type type{0x60f, "RAS_REGISTRATION_UP"};
+    ip_addr addr;
+    packet alias;
+    ucs2_text name; // the gatekeeper id or domain
+    bool own_peer = false;
+    bool v6 = false; // the peer is of the own make
+    bool standby = false;
+    octets data; // vendor data
+    bool keep_connection = false;
+    text diversion;
+    context_t value = 0; // hot-desk
+    ip_addr public_addr;
+    uint32_t kind = 0;
+    void trace(trace_text& out) const;
+};
+
+struct ras_event_registration_down {
+    static constexpr event_type type{0x610, "RAS_REGISTRATION_DOWN"};
+    uint16_t reason = 0;
+    packet info;
+    void trace(trace_text& out) const;
+};
+
+struct ras_event_unregister {
+    static constexpr event_type type{0x611, "RAS_UNREGISTER"};
+    text info;
+};
+
+struct ras_event_unregister_confirm {
+    static constexpr event_type type{0x612, "RAS_UNREGISTER_CONFIRM"};
+};
+
+struct ras_event_registration_update {
+    static constexpr event_type type{0x613, "RAS_REGISTRATION_UPDATE"};
+    text info;
+};
+
+struct ras_event_non_standard_info {
+    static constexpr event_type type{0x614, "RAS_NON_STANDARD_INFO"};
+    context_t context = 0;
+    octets data;
+};
+
+// One message of the control protocol between a DECT master and its radios.
+struct ras_event_tarvelonics_data {
+    static constexpr event_type type{0x615, "RAS_TARVELONICS_DATA"};
+    context_t reference = 0;
+    packet data;
+    uint8_t cmd = 0;
+};
+
+// ---- Alias lists: entries of a 16-bit type, a 16-bit length and the value. What claims more bytes
+// than the packet holds ends the list.
+
+enum class alias_type : uint16_t { e164, h323 };
+
+struct alias_entry {
+    uint16_t type = 0;
+    std::string value; // the bytes as they stand
+};
+
+std::optional<alias_entry> alias_list_take_first(packet& list);
+std::optional<alias_entry> alias_list_get(const packet& list, int n);
+// The text of the first entry of that type, which leaves the list; empty when there is none.
+std::string alias_list_take_h323(packet& list); // at most 127 characters
+std::string alias_list_take_e164(packet& list); // at most 30
+void alias_list_put(packet& list, uint16_t type, std::string_view value);
+void alias_list_put_h323(packet& list, const text& value);      // nothing for none
+void alias_list_put_e164(packet& list, std::string_view value); // nothing when empty
+
+} // namespace tarv_os

@@ -1,0 +1,333 @@
+// The messages between a protocol stack's signalings and calls and the call logic: offering,
+// answering, holding and clearing calls, and their media commands.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/lib/packet.h"
+#include "common/os/event.h"
+#include "common/voip/party.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+class call;
+
+using call_identifier = std::array<uint8_t, 16>;
+
+// What a channels packet asks of the other side.
+enum class channels_command : uint32_t { none, select, proposal, request, close };
+const char* channel_command_name(channels_command command);
+
+// The media of a call, as most messages carry them.
+struct call_media {
+    packet channels; // an encoded channels record, or none
+    channels_command command = channels_command::none;
+    uint16_t channel = 0;  // the media channel that the command is about
+    packet_list faststart; // proposals to start media at once
+};
+
+struct sig_event_listen {
+    static constexpr event_type type{0x500, "SIG_LISTEN"};
+};
+
+struct sig_event_listen_cancel {
+    static constexpr event_type type{0x501, "SIG_LISTEN_CANCEL"};
+};
+
+struct sig_event_listen_cancel_complete {
+    static constexpr event_type type{0x502, "SIG_LISTEN_CANCEL_COMPLETE"};
+};
+
+// The call logic's answer to a call that was offered to it.
+struct sig_event_accept {
+    static constexpr event_type type{0x503, "SIG_ACCEPT"};
+    call* taker = nullptr; // the call object that takes the call; null refuses it
+    cause_ie cause;
+    octets user_user;
+    packet_list facilities;
+    bool connect = false; // without a taker: the stack answers the call instead of releasing it
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_accept_complete {
+    static constexpr event_type type{0x504, "SIG_ACCEPT_COMPLETE"};
+    context_t reference = 0;
+    bool cancelled = false; // the offer was gone before it could be bound
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_channels {
+    static constexpr event_type type{0x505, "SIG_CHANNELS"};
+    call_media media;
+    bool ice_controlling = false; // the sender's role
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_bind {
+    static constexpr event_type type{0x506, "SIG_BIND"};
+};
+
+struct sig_event_setup {
+    static constexpr event_type type{0x507, "SIG_SETUP"};
+    element<15> bc; // bearer capability
+    party_number cgpn;
+    party_number cdpn;
+    party_number cgps; // subaddresses
+    party_number cdps;
+    bool sending_complete = false;
+    ucs2_text source_email; // names or aliases of both sides
+    ucs2_text dest_email;
+    ip_addr addr; // of the signalling connection, the receiving side's first
+    ip_addr addr2;
+    uint16_t port = 0;
+    uint16_t port2 = 0;
+    octets user_user;
+    octets llc;
+    octets hlc;
+    octets display;
+    element<1> extra_ie;
+    packet_list facilities;
+    packet extra_data;
+    packet progress; // pairs of octets
+    context_t reference = 0;
+    std::optional<call_identifier> conf_id;
+    std::optional<call_identifier> call_id;
+    call_media media{.command = channels_command::proposal};
+    element<1> signal; // the way of ringing
+    text src_url;
+    text dst_url;
+    uint8_t hops = 64;
+    party_number redirecting;
+
+    void set_called(party_number number); // without octet 3a
+    void free_media() {
+        media = {};
+        facilities = {};
+    }
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_setup_ack {
+    static constexpr event_type type{0x508, "SIG_SETUP_ACK"};
+    bool in_band_info = false;
+    element<1> signal;
+    call_media media;
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_info {
+    static constexpr event_type type{0x509, "SIG_INFO"};
+    party_number cdpn;
+    octets keypad;
+    element<1> signal;
+    octets display;
+    party_number cgpn;
+    bool sending_complete = false;
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_progress {
+    static constexpr event_type type{0x50a, "SIG_PROGRESS"};
+    packet_list facilities;
+    call_media media;
+    bool in_band_info = false;
+    cause_ie cause;
+    packet progress;
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_call_proc {
+    static constexpr event_type type{0x50b, "SIG_CALL_PROC"};
+    call_media media;
+    bool in_band_info = false;
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_alert {
+    static constexpr event_type type{0x50c, "SIG_ALERT"};
+    octets user_user;
+    element<1> extra_ie;
+    packet_list facilities;
+    call_media media;
+    bool in_band_info = false;
+    packet progress;
+    packet_list notify; // notification indicators
+    element<1> signal;
+    text url;
+    party_number number2; // of the party that rings
+    ucs2_text name;
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_conn {
+    static constexpr event_type type{0x50d, "SIG_CONN"};
+    element<6> datetime;
+    party_number cn; // connected number
+    octets user_user;
+    element<1> extra_ie;
+    packet_list facilities;
+    call_media media;
+    std::optional<call_identifier> conf_id;
+    octets display;
+    text url;
+    ucs2_text cn_name;
+    text extra_text2;
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_conn_ack {
+    static constexpr event_type type{0x50e, "SIG_CONN_ACK"};
+};
+
+struct sig_event_disc {
+    static constexpr event_type type{0x50f, "SIG_DISC"};
+    cause_ie cause;
+    bool in_band_info = false;
+    octets user_user; // protocol discriminator, then the data
+    packet_list facilities;
+    packet progress;
+    octets display;
+    element<1> signal;
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_rel {
+    static constexpr event_type type{0x510, "SIG_REL"};
+    cause_ie cause;
+    bool transfer = false; // the release ends a call transfer
+    octets user_user;
+    packet_list facilities;
+    octets display;
+    bool more = false; // further legs remain
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_hold {
+    static constexpr event_type type{0x511, "SIG_HOLD"};
+};
+
+struct sig_event_hold_ack {
+    static constexpr event_type type{0x512, "SIG_HOLD_ACK"};
+};
+
+struct sig_event_hold_rej {
+    static constexpr event_type type{0x513, "SIG_HOLD_REJ"};
+};
+
+struct sig_event_retrieve {
+    static constexpr event_type type{0x514, "SIG_RETRIEVE"};
+};
+
+struct sig_event_retrieve_ack {
+    static constexpr event_type type{0x515, "SIG_RETRIEVE_ACK"};
+};
+
+struct sig_event_retrieve_rej {
+    static constexpr event_type type{0x516, "SIG_RETRIEVE_REJ"};
+};
+
+struct sig_event_transfer {
+    static constexpr event_type type{0x517, "SIG_TRANSFER"};
+};
+
+struct sig_event_facility {
+    static constexpr event_type type{0x518, "SIG_FACILITY"};
+    packet_list facilities;
+    packet_list notify; // notification indicators
+    std::optional<call_identifier> conf_id;
+    party_number cgpn;
+    party_number cdpn;
+};
+
+struct sig_event_user_info {
+    static constexpr event_type type{0x519, "SIG_USER_INFO"};
+    octets user_user;
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_status_inq {
+    static constexpr event_type type{0x51a, "SIG_STATUS_INQ"};
+};
+
+struct sig_event_status {
+    static constexpr event_type type{0x51b, "SIG_STATUS"};
+    cause_ie cause;
+};
+
+struct sig_event_register {
+    static constexpr event_type type{0x51c, "SIG_REGISTER"};
+    packet_list facilities;
+};
+
+struct sig_event_cei_facility {
+    static constexpr event_type type{0x51d, "SIG_CEI_FACILITY"};
+    context_t reference = 0;
+    packet_list facilities;
+};
+
+struct sig_event_cei_disconnect {
+    static constexpr event_type type{0x51e, "SIG_CEI_DISCONNECT"};
+    context_t reference = 0;
+};
+
+struct sig_event_cei {
+    static constexpr event_type type{0x51f, "SIG_CEI"};
+    context_t reference = 0;
+    call_identifier id{};
+    uint16_t value = 0;
+};
+
+// How the media of a call fared.
+struct sig_event_media_info {
+    static constexpr event_type type{0x520, "SIG_MEDIA_INFO"};
+    struct direction {
+        uint16_t coder = 0;
+        uint16_t packet_time = 0;
+        bool silence_compression = false;
+        bool comfort_noise = false;
+        bool srtp = false;
+        uint32_t round_trip = 0;
+        uint32_t max_round_trip = 0;
+        uint32_t jitter = 0;
+        uint32_t max_jitter = 0;
+        uint32_t packet_loss = 0;
+        uint16_t video_coder = 0;
+    };
+    direction recv;
+    direction xmit;
+    std::array<const char*, 3> info{}; // constant texts
+    ip_addr local_addr;
+    ip_addr remote_addr;
+    uint16_t local_port = 0;
+    uint16_t remote_port = 0;
+    element<64> data;
+    element<64> data2;
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_link_info {
+    static constexpr event_type type{0x521, "SIG_LINK_INFO"};
+    uint16_t state = 0; // 0 to 3 a line's, 4 to 9 a radio's; 9 carries the text
+    bool flag = false;
+    text info;
+    void trace(trace_text& out) const;
+};
+
+struct sig_event_airsync_data {
+    static constexpr event_type type{0x522, "SIG_AIRSYNC_DATA"};
+    packet data;
+    text name;
+    ip_addr addr;
+    text text2;
+    text text3;
+    octets block;
+};
+
+struct sig_event_security_info {
+    static constexpr event_type type{0x523, "SIG_SECURITY_INFO"};
+    bool st_secure = false; // the signalling is secured all the way
+    void trace(trace_text& out) const;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,148 @@
+// How a protocol stack offers itself to the call logic: the stack as a provider, one configured
+// interface or registration of it as a signaling, and one call on a signaling.
+#pragma once
+
+#include "common/os/event.h"
+#include "common/os/module.h"
+#include "common/voip/sig_event.h"
+
+#include <memory>
+
+namespace tarv_os {
+
+class signaling;
+
+enum class voip_protocol : uint8_t {
+    h323 = 0,
+    sip = 1,
+    sips = 2,
+    sip_tcp = 3,
+    none = 7,
+    internal = 10
+};
+
+// What the call logic wants of a new signaling.
+struct signaling_config {
+    signaling* existing = nullptr; // taken again when it fits
+    ip_addr addr;
+    ip_addr mask;
+    uint16_t port = 0;
+    uint32_t voip_type = 0;
+    text gk_id;
+    ip_addr alt_gk;
+    packet alias; // an alias list
+    text authorization_name;
+    octets key;
+    uint64_t options = 0; // VOIP_OPTION_ bits
+    serial* user = nullptr;
+    context_t context = 0;
+    const char* name = "";
+    bool trace = false;
+};
+
+class voip_provider : public serial {
+public:
+    static constexpr interface_id id = interface_id::voip_provider;
+    using serial::serial;
+
+    virtual uint32_t get_protocol() = 0;
+    virtual signaling* create_voip_signaling(const signaling_config& config) = 0;
+    virtual serial* create_gatekeeper(const char* id, serial& user, context_t context,
+                                      const char* second_id) = 0;
+
+    virtual void set_proxy(signaling&, const char*, const char*, const char*, const char*) {}
+    virtual void set_stun_server(signaling&, const char*) {}
+    virtual void set_local_domain(signaling&, const char*) {}
+    virtual void set_signaling_address(signaling&, const ip_addr&) {}
+    virtual void set_fix(signaling&, bool) {}
+    virtual void set_vendor_info(signaling&, const char*) {}
+    virtual void set_user_agent(signaling&, const char*) {}
+    virtual void set_remote_port(signaling&, uint16_t) {}
+    virtual void set_reg_ttl(signaling&, uint32_t) {}
+    virtual void set_voip_options(signaling&, uint64_t) {}
+    virtual void set_connection_policy(signaling&, uint32_t) {}
+    virtual void allow_tls(signaling&, bool) {}
+    virtual void set_signaling_option(signaling&, uint32_t) {}
+    virtual void mark_relay_signaling(signaling&) {}
+    virtual void set_feature(signaling&, bool) {}
+    virtual void set_terminal_type(signaling&, uint32_t) {}
+    virtual void set_rtd_timer(signaling&, uint32_t) {}
+    virtual void set_password(signaling&, const char*) {}
+    virtual void set_registration_delay(signaling&, uint32_t) {}
+    virtual void set_tone_set(signaling&, int) {}
+    virtual void set_peer_name(signaling&, const char*) {}
+    // The form in which the stack keeps a password; empty when it keeps none.
+    virtual octets protect_password(const char*) { return {}; }
+    virtual bool check_private_addr(const ip_addr&) { return false; }
+    virtual bool check_local_addr(const ip_addr&) { return false; }
+
+    void* get_interface(interface_id wanted) override { return wanted == id ? this : nullptr; }
+};
+
+// One call. Its user hears the signalling events of the call.
+class call : public serial {
+public:
+    using serial::serial;
+
+    // A new media channel, bound to the user: a medialib object.
+    virtual serial* create_channel(int kind, serial& user, context_t context, const char* name,
+                                   uint32_t options) = 0;
+    virtual bool generates_tones() { return false; }
+    virtual ip_addr local_media_addr(const ip_addr&) { return {}; }
+
+    call_identifier call_id{}; // zero until the stack sets it
+    call_identifier conf_id{};
+};
+
+// Converts between facility events and the encoding of a stack.
+class facility_entity : public serial {
+public:
+    using serial::serial;
+
+    virtual bool accepts(int32_t) { return true; }    // packets of that sort key
+    virtual packet encode(const event& facility) = 0; // none when it has no encoding
+    virtual event decode(const packet& p) = 0;        // none when it holds no facility
+
+    packet_list encode_list(const std::vector<event>& facilities);
+    std::vector<event> decode_list(const packet_list& packets);
+};
+
+constexpr int32_t facility_event_key = 4; // the sort key of packets that hold a facility event
+
+// Keeps facility events as they are.
+class local_facility_entity final : public facility_entity {
+public:
+    MEM_CLASS(local_facility_entity, "local_facilities")
+    using facility_entity::facility_entity;
+
+    bool accepts(int32_t key) override { return key == facility_event_key; }
+    packet encode(const event& facility) override;
+    event decode(const packet& p) override;
+};
+
+class signaling : public serial {
+public:
+    static constexpr interface_id id = interface_id::signaling;
+    using serial::serial;
+
+    virtual voip_protocol get_prot() = 0;
+    // A new call that is bound to the user.
+    virtual call* create_call(serial& user, context_t context, uint32_t options, const char* name,
+                              bool trace) = 0;
+    virtual std::unique_ptr<facility_entity> create_facility_entity(serial& user, context_t context,
+                                                                    uint16_t level,
+                                                                    const char* name, bool trace);
+
+    void* get_interface(interface_id wanted) override { return wanted == id ? this : nullptr; }
+};
+
+// ---- Facility lists
+
+packet event_to_packet(event facility); // of sort key facility_event_key
+packet_list event_to_packet(std::vector<event> facilities);
+std::vector<event> fty_packets_to_events(const packet_list& packets); // others are passed over
+// From the encoding of one entity to that of another; what one of them doesn't know is dropped.
+packet_list fty_list_convert(const packet_list& packets, facility_entity& from,
+                             facility_entity& to);
+
+} // namespace tarv_os
