@@ -1,0 +1,34 @@
+// Stream ciphers and modes of block ciphers, each over one whole message.
+#pragma once
+
+#include "common/lib/bytes.h"
+
+#include <array>
+#include <vector>
+
+namespace tarv_os {
+
+using aes_block = std::array<uint8_t, 16>;
+using des_block = std::array<uint8_t, 8>;
+
+std::vector<uint8_t> rc4(byte_view message, byte_view key); // both ways
+
+// AES keys have 16, 24 or 32 bytes.
+
+// Counter mode, both ways. The last four bytes of the counter count the blocks.
+std::vector<uint8_t> aes_ctr_crypt(byte_view message, byte_view key, const aes_block& counter);
+
+// CBC with ciphertext stealing (RFC 3962): as long as the message, but at least one block.
+std::vector<uint8_t> aes_cts_encrypt(byte_view message, byte_view key, const aes_block& iv);
+std::vector<uint8_t> aes_cts_decrypt(byte_view message, byte_view key, const aes_block& iv);
+
+// The last block of the message, filled up with zeros, in CBC mode.
+des_block des_mac(byte_view message, const des_block& key, const des_block& iv = {});
+
+// Single DES, block by block with ciphertext stealing; up to 8 bytes stay as they are.
+enum class direction : uint8_t { decrypt, encrypt };
+std::vector<uint8_t> des_ecb_cts_crypt(byte_view message, const des_block& key, direction way);
+
+des_block des_key_from_password(std::string_view password);
+
+} // namespace tarv_os
