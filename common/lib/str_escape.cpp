@@ -1,0 +1,111 @@
+#include "common/lib/str.h"
+
+#include <algorithm>
+
+namespace tarv_os::str {
+
+// Puts pieces together until one doesn't fit.
+template <class Piece>
+static std::string join_pieces(std::string_view text, size_t limit, Piece piece_of) {
+    std::string joined;
+    for (const char& c : text) {
+        const std::string_view piece = piece_of(c);
+        if (piece.size() > limit - joined.size())
+            break;
+        joined += piece;
+    }
+    return joined;
+}
+
+std::string url_encode(view text, size_t limit) {
+    std::string encoded(std::min(limit, 3 * text.size()), 0);
+    encoded.resize(lib_url_encode(text.data(), text.size(), encoded.data(), encoded.size()));
+    return encoded;
+}
+
+std::string url_escape_light(view text, size_t limit) {
+    char escape[4];
+    return join_pieces(text, limit, [&](const char& c) -> std::string_view {
+        if (c == ' ')
+            return "+";
+        if (std::string_view("\r\n%+<>{}").find(c) == std::string_view::npos)
+            return {&c, 1};
+        return {escape, lib_snprintf(escape, sizeof escape, "%%%02X", static_cast<uint8_t>(c))};
+    });
+}
+
+std::string url_decode(view text, size_t limit) {
+    std::string decoded;
+    for (size_t i = 0; i < text.size() && decoded.size() < limit; ++i) {
+        const int high = i + 2 < text.size() ? hex_value(text[i + 1]) : -1;
+        const int low = high >= 0 ? hex_value(text[i + 2]) : -1;
+        if (text[i] == '%' && low >= 0) {
+            i += 2;
+            if (high || low)
+                decoded += static_cast<char>(high << 4 | low);
+            continue;
+        }
+        decoded += text[i] == '+' ? ' ' : text[i];
+    }
+    return decoded;
+}
+
+std::string xml_escape(view text, size_t limit) {
+    return join_pieces(text, limit, [](const char& c) -> std::string_view {
+        switch (c) {
+        case '"':
+            return "&quot;";
+        case '&':
+            return "&amp;";
+        case '\'':
+            return "&apos;";
+        case '<':
+            return "&lt;";
+        case '>':
+            return "&gt;";
+        default:
+            return {&c, 1};
+        }
+    });
+}
+
+std::string escape_quotes(view text, size_t limit) {
+    return join_pieces(text, limit, [](const char& c) -> std::string_view {
+        return c == '"' ? "\\\"" : c == '\'' ? "\\'" : c == '\\' ? "\\\\" : std::string_view(&c, 1);
+    });
+}
+
+size_t hex_to_bytes(view text, std::span<uint8_t> to, size_t* end) {
+    size_t count = 0;
+    for (; count < to.size() && 2 * count + 1 < text.size(); ++count) {
+        const int high = hex_value(text[2 * count]);
+        const int low = hex_value(text[2 * count + 1]);
+        if (high < 0 || low < 0)
+            break;
+        to[count] = static_cast<uint8_t>(high << 4 | low);
+    }
+    std::ranges::fill(to.subspan(count), 0);
+    if (end)
+        *end = 2 * count;
+    return count;
+}
+
+std::optional<mac_addr> parse_mac(view text, size_t* end) {
+    mac_addr mac;
+    size_t at = 0;
+    size_t pairs = 0;
+    while (pairs < mac.size() && hex_to_bytes(text.substr(at), std::span(mac).subspan(pairs, 1))) {
+        at += 2;
+        ++pairs;
+        if (pairs == mac.size() || !text.substr(at).starts_with('-'))
+            break;
+        ++at;
+    }
+    if (end)
+        *end = at;
+    if (pairs < mac.size() || text.substr(at).starts_with('-'))
+        return {};
+    return mac;
+}
+
+} // namespace tarv_os::str
