@@ -135,16 +135,16 @@ public:
     std::string_view view() const { return {c_str(), size()}; }
     operator std::string_view() const { return view(); }
 
+    // Two nones are equal; none equals no other text. In here they leave other comparisons alone.
+    friend bool operator==(const text& a, const text& b);
+    friend bool operator==(const text& a, std::string_view b) { return a && a.view() == b; }
+    friend bool operator==(const text& a, const char* b) {
+        return b ? a == std::string_view(b) : !a;
+    }
+
 private:
     uint8_t* block_ = nullptr; // ends with a zero byte
 };
-
-// Two nones are equal; none equals no other text.
-bool operator==(const text& a, const text& b);
-inline bool operator==(const text& a, std::string_view b) { return a && a.view() == b; }
-inline bool operator==(const text& a, const char* b) {
-    return b ? a == std::string_view(b) : !a;
-}
 
 // Bytes that its copies share until one of them changes. None differs from no bytes.
 class octets {
