@@ -16,6 +16,7 @@
 
 #include <memory>
 #include <type_traits>
+#include <typeinfo>
 #include <utility>
 
 namespace tarv_os {
@@ -134,6 +135,7 @@ public:
     const event_type* type() const { return record_ ? record_->type : nullptr; }
     void trace(trace_text& out) const;
     const packet* data() const { return record_ ? record_->data() : nullptr; }
+    const std::type_info& record_class() const { return typeid(*record_); } // detail::event_of<E>
 
     // What the receiver gave when it was bound as the sender's user; 0 between others.
     context_t context() const { return record_ ? record_->context : 0; }
