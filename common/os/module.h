@@ -2,19 +2,14 @@
 // administration and an instance.
 #pragma once
 
+#include "common/lib/command_line.h"
 #include "common/lib/ip_addr.h"
 #include "common/lib/packet.h"
 #include "common/os/event.h"
 
-#include <span>
-
 namespace tarv_os {
 
-class config_context;
 class module_entity;
-
-// The words of a command line; they live as long as the call that gets them.
-using arguments = std::span<const char* const>;
 
 // A kind of module: a static object that registers itself under its name.
 class module {
@@ -30,20 +25,36 @@ public:
     virtual uint8_t query(uint8_t value, module_entity&) { return value; }
 
     const char* name() const { return name_; }
+    static module* find(const char* name); // the one registered last
 
 protected:
     ~module() = default;
 
 private:
-    friend class modman;
     const char* name_;
     module* next_; // the one registered before
 };
 
-// A started instance. It belongs to the module manager's list for as long as it lives.
+// The kind of a class whose constructor takes the words of the start line:
+//     static module_of<tls_provider> tls_provider_kind("tls_provider");
+// A class with `bool configure(arguments)` also takes new words while it runs.
+template <class Instance>
+class module_of final : public module {
+public:
+    using module::module;
+    module_entity* create(arguments args) override { return new Instance(args); }
+    module_entity* update(arguments args, module_entity& running) override {
+        if constexpr (requires(Instance & instance) { instance.configure(args); })
+            return static_cast<Instance&>(running).configure(args) ? &running : nullptr;
+        else
+            return nullptr;
+    }
+};
+
+// A running instance. The module manager knows those that it started for as long as they live.
 class module_entity {
 public:
-    explicit module_entity(const char* name);
+    explicit module_entity(const char* instance_name) : instance_name_(instance_name) {}
     module_entity(const module_entity&) = delete;
     virtual ~module_entity();
 
@@ -52,10 +63,10 @@ public:
     virtual bool cmd(arguments) { return false; }
     virtual bool update(const packet&) { return false; }
 
-    const char* name() const { return name_.c_str(); }
+    const char* instance_name() const { return instance_name_.c_str(); }
 
 private:
-    text name_;
+    text instance_name_;
 };
 
 // Makes media channels of certain types.
@@ -67,18 +78,18 @@ public:
     virtual serial& driver_serial() = 0; // hears SERIAL_CLOSE of the channels
 
 protected:
-    ~resource_driver() = default;
+    ~resource_driver(); // the module manager forgets it
 };
 
 // The module manager. A started instance is known by its name, which matches exactly.
 class modman {
 public:
     static void start(arguments args); // kind, instance, the kind's own; an instance starts once
-    static void start_cmdline(const char* line);
-    static bool cmd(arguments args); // instance, command words
+    static void start_cmdline(const char* line); // the same, any number of times
+    static bool cmd(arguments args);             // instance, command words
     static bool cmd_cmdline(const char* line);
-    static module_entity* find(const char* name);
-    static serial* find_serial(const char* name);
+    static module_entity* find(const char* instance_name); // the one started first
+    static serial* find_serial(const char* instance_name); // null for null
 
     static void register_driver(resource_driver& driver);
     static serial* create_channel(int type, serial& owner, context_t context, const char* name,
@@ -195,14 +206,20 @@ struct module_event_upload_result {
 
 struct module_event_config {
     static constexpr event_type type{0x212, "MODULE_CONFIG"};
-    packet data; // one line for the configuration store
-    config_context* context = nullptr;
+    packet data;           // one line for the configuration store
+    context_t context = 0; // the sender's own; the answer has it too
 };
 
 struct module_event_config_result {
     static constexpr event_type type{0x213, "MODULE_CONFIG_RESULT"};
-    config_context* context = nullptr; // of the MODULE_CONFIG that it answers
+    context_t context = 0;
     uint16_t result = 0;
+};
+
+// Work ends before the device restarts; no answer.
+struct module_event_stop {
+    static constexpr event_type type{0x214};
+    uint16_t what = 0; // 0: PPP connections, 1: PPTP connections, 3: registrations
 };
 
 struct module_event_reset_required {

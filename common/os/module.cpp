@@ -1,0 +1,28 @@
+#include "common/os/module.h"
+
+#include "common/lib/format.h"
+
+namespace tarv_os {
+
+void module_event_login::trace(trace_text& out) const {
+    out.print("MODULE_LOGIN(admin=%x, level=%x)", admin, level);
+}
+
+void module_event_login_digest::trace(trace_text& out) const {
+    out.print("MODULE_LOGIN_DIGEST(admin=%x, level=%x)", admin, level);
+}
+
+void module_event_login_result::trace(trace_text& out) const {
+    out.print("MODULE_LOGIN_RESULT(ok=%x)", ok);
+}
+
+void module_event_upload_result::trace(trace_text& out) const {
+    out.print("MODULE_UPLOAD_RESULT complete=%u reset_required=%u info=%u", complete,
+              reset_required, info ? 1 : 0);
+}
+
+void module_event_message::trace(trace_text& out) const {
+    out.print("MODULE_MESSAGE%s", close ? " (close)" : "");
+}
+
+} // namespace tarv_os
