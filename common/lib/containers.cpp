@@ -1,0 +1,226 @@
+#include "common/lib/containers.h"
+
+#include "common/os/debug.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace tarv_os {
+
+// ---- Trees
+
+btree_node::~btree_node() {
+    if (parent_)
+        btree_base::take_out(*this);
+}
+
+void btree_base::duplicate_key() {
+    assertion_failed("btree-put");
+}
+
+void btree_base::hang(btree_node& parent, bool behind, btree_node* child) {
+    parent.child_[behind] = child;
+    if (child)
+        child->parent_ = &parent;
+    if (parent.count_) // not the head
+        parent.count_ = count_of(parent.child_[0]) + count_of(parent.child_[1]) + 1;
+}
+
+// The child on the heavy side rises above the node.
+btree_node* btree_base::rotate(btree_node& node, bool heavy) {
+    btree_node& risen = *node.child_[heavy];
+    hang(node, heavy, risen.child_[!heavy]);
+    hang(risen, !heavy, &node);
+    return &risen;
+}
+
+// Returns the new root of the node's subtree, in which no more than the node itself is out of
+// balance. Keys that arrive in their order make a full tree, since one rotation follows as soon as
+// the outer grandchild outweighs the light side.
+btree_node* btree_base::balance(btree_node& node) {
+    const bool heavy = count_of(node.child_[1]) > count_of(node.child_[0]);
+    const uint32_t light_weight = weight(node.child_[!heavy]);
+    btree_node* child = node.child_[heavy];
+    if (!child)
+        return &node;
+    const uint32_t outer = weight(child->child_[heavy]);
+    const uint32_t inner = weight(child->child_[!heavy]);
+    if (weight(child) > 3 * light_weight && inner >= 2 * outer)
+        hang(node, heavy, rotate(*child, !heavy));
+    else if (outer <= light_weight)
+        return &node;
+    return rotate(node, heavy);
+}
+
+// One tree of two balanced ones of any weight and a node between them.
+btree_node* btree_base::join(btree_node* before, btree_node& middle, btree_node* behind) {
+    btree_node* root = &middle;
+    if (weight(before) > 3 * weight(behind)) {
+        root = before;
+        hang(*root, true, join(root->child_[1], middle, behind));
+    } else if (weight(behind) > 3 * weight(before)) {
+        root = behind;
+        hang(*root, false, join(before, middle, root->child_[0]));
+    } else {
+        hang(middle, false, before);
+        hang(middle, true, behind);
+    }
+    return balance(*root);
+}
+
+// The heavier tree goes into the lighter one, at the end where they meet.
+btree_node* btree_base::merge(btree_node* before, btree_node* behind) {
+    if (!before || !behind)
+        return before ? before : behind;
+    if (count_of(behind) < count_of(before))
+        return join(merge(before, behind->child_[0]), *behind, behind->child_[1]);
+    return join(before->child_[0], *before, merge(before->child_[1], behind));
+}
+
+// Restores counts and balance from a node up to the root.
+void btree_base::settle(btree_node* from) {
+    while (from->count_) {
+        btree_node& parent = *from->parent_;
+        const bool behind = parent.child_[1] == from;
+        hang(parent, behind, balance(*from));
+        from = &parent;
+    }
+}
+
+void btree_base::put(btree_node& node, btree_node* parent, bool behind) {
+    if (node.parent_)
+        duplicate_key();
+    if (!parent) {
+        hang(head_, false, &node);
+        return;
+    }
+    hang(*parent, behind, &node);
+    settle(parent);
+}
+
+void btree_base::take_out(btree_node& node) {
+    btree_node& parent = *node.parent_;
+    hang(parent, parent.child_[1] == &node, merge(node.child_[0], node.child_[1]));
+    node.parent_ = node.child_[0] = node.child_[1] = nullptr;
+    node.count_ = 1;
+    settle(&parent);
+}
+
+void btree_base::get(btree_node& node) {
+    const btree_node* top = &node;
+    while (top->parent_)
+        top = top->parent_;
+    if (top != &head_)
+        assertion_failed("btree-get");
+    take_out(node);
+}
+
+btree_node* btree_base::outermost(bool last) const {
+    btree_node* at = root();
+    while (at && at->child_[last])
+        at = at->child_[last];
+    return at;
+}
+
+btree_node* btree_base::neighbour(const btree_node& node, bool behind) {
+    if (btree_node* at = node.child_[behind]) {
+        while (at->child_[!behind])
+            at = at->child_[!behind];
+        return at;
+    }
+    const btree_node* at = &node;
+    while (at->parent_ && at->parent_->child_[behind] == at)
+        at = at->parent_;
+    return at->parent_ && at->parent_->count_ ? at->parent_ : nullptr;
+}
+
+void btree_base::clear() {
+    forget(std::exchange(head_.child_[0], nullptr));
+}
+
+void btree_base::forget(btree_node* subtree) {
+    if (!subtree)
+        return;
+    for (btree_node*& child : subtree->child_)
+        forget(std::exchange(child, nullptr));
+    subtree->parent_ = nullptr;
+    subtree->count_ = 1;
+}
+
+// ---- Lists
+
+void list_element::remove() {
+    if (owner_)
+        owner_->take_out(*this);
+}
+
+bool list_base::put(list_element* behind, list_element& element) {
+    if (element.owner_ || (behind && behind->owner_ != this))
+        return false;
+    element.owner_ = this;
+    element.previous_ = behind;
+    element.next_ = behind ? behind->next_ : first_;
+    (element.next_ ? element.next_->previous_ : last_) = &element;
+    (behind ? behind->next_ : first_) = &element;
+    ++count_;
+    return true;
+}
+
+bool list_base::take_out(list_element& element) {
+    if (element.owner_ != this)
+        return false;
+    (element.next_ ? element.next_->previous_ : last_) = element.previous_;
+    (element.previous_ ? element.previous_->next_ : first_) = element.next_;
+    element.next_ = element.previous_ = nullptr;
+    element.owner_ = nullptr;
+    --count_;
+    return true;
+}
+
+void list_base::clear() {
+    while (first_)
+        take_out(*first_);
+}
+
+// ---- Arrays
+
+bool int_array::add_unique(value v) {
+    if (contains(v))
+        return false;
+    add(v);
+    return true;
+}
+
+bool int_array::add_head_unique(value v) {
+    if (contains(v))
+        return false;
+    add_head(v);
+    return true;
+}
+
+int int_array::find(value v) const {
+    const auto found = std::ranges::find(values_, v);
+    return found == values_.end() ? -1 : static_cast<int>(found - values_.begin());
+}
+
+void int_array::set(int index, value v) {
+    if (has(index))
+        values_[index] = v;
+}
+
+bool int_array::remove(value v) {
+    return remove_at(find(v));
+}
+
+bool int_array::remove_at(int index) {
+    if (!has(index))
+        return false;
+    values_.erase(values_.begin() + index);
+    return true;
+}
+
+void int_array::move_to(int_array& other) {
+    other.values_ = std::exchange(values_, {});
+}
+
+} // namespace tarv_os
