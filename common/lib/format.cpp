@@ -1,6 +1,7 @@
 #include "common/lib/format.h"
 
 #include "common/lib/oid.h"
+#include "common/lib/str.h"
 
 #include <algorithm>
 #include <cstring>
@@ -29,17 +30,11 @@ char* put_hex(char* out, uint8_t byte) {
     return out;
 }
 
-int hex_value(char c) {
-    if (c >= '0' && c <= '9')
-        return c - '0';
-    if ((c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F'))
-        return (c & 0x5f) - 'A' + 10;
-    return 0;
-}
-
 bool kept_in_url(char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-           c == '*' || c == '-' || c == '.' || c == '_';
+    constexpr unsigned kept = str::upper_letter | str::lower_letter | str::digit;
+    const auto byte = static_cast<uint8_t>(c);
+    return (byte < 0x80 && str::char_classes[byte] & kept) || c == '*' || c == '-' || c == '.' ||
+           c == '_';
 }
 
 template <class Unit>
@@ -63,50 +58,29 @@ size_t url_encode(const Unit* text, size_t count, char* out, size_t room) {
     return at - out;
 }
 
-// The eight groups; the first run of two or more zeros becomes "::".
-std::string ipv6_text(const ip_addr& address) {
+// The eight groups; the first run of two or more zeros becomes "::". Up to 39 characters.
+char* put_ipv6(char* out, const ip_addr& address) {
     std::array<unsigned, 8> groups;
     for (int i = 0; i < 8; ++i)
         groups[i] = address.bytes[2 * i] << 8 | address.bytes[2 * i + 1];
     int gap = 0;
     while (gap < 7 && (groups[gap] || groups[gap + 1]))
         ++gap;
-    std::string text;
+    bool separated = true; // the last character is a ':', or none is needed
     for (int i = 0; i < 8; ++i) {
         if (i == gap && gap < 7) {
             while (i < 7 && !groups[i + 1])
                 ++i;
-            text += "::";
+            out = std::copy_n("::", 2, out);
+            separated = true;
             continue;
         }
-        if (!text.empty() && text.back() != ':')
-            text += ':';
-        char digits[8];
-        text.append(digits, lib_snprintf(digits, sizeof digits, "%x", groups[i]));
+        if (!separated)
+            *out++ = ':';
+        out += lib_format(out, 4, "%x", groups[i]);
+        separated = false;
     }
-    return text;
-}
-
-size_t utf16_to_utf8(const char16_t* units, size_t count, char* out, size_t room) {
-    char* at = out;
-    for (size_t i = 0; i < count && units[i]; ++i) {
-        const unsigned c = units[i];
-        const size_t size = c < 0x80 ? 1 : c < 0x800 ? 2 : 3;
-        if (room - (at - out) < size)
-            break;
-        if (size == 1) {
-            *at++ = static_cast<char>(c);
-            continue;
-        }
-        if (size == 2)
-            *at++ = static_cast<char>(0xc0 | c >> 6);
-        if (size == 3) {
-            *at++ = static_cast<char>(0xe0 | c >> 12);
-            *at++ = static_cast<char>(0x80 | (c >> 6 & 0x3f));
-        }
-        *at++ = static_cast<char>(0x80 | (c & 0x3f));
-    }
-    return at - out;
+    return out;
 }
 
 } // namespace
@@ -130,7 +104,8 @@ size_t lib_url_decode(const char* text, size_t count, char* out, size_t room) {
             *at++ = '%';
             ++text;
         } else if (c == '%' && end - text >= 2) {
-            const int byte = hex_value(text[0]) << 4 | hex_value(text[1]);
+            const int byte =
+                std::max(str::hex_value(text[0]), 0) << 4 | std::max(str::hex_value(text[1]), 0);
             text += 2;
             if (byte)
                 *at++ = static_cast<char>(byte);
@@ -172,6 +147,7 @@ private:
     void print_number(const directive& d);
     void print_hex(const directive& d);
     void print_party_number(const directive& d);
+    void print_identifier();
     void print_padded(const directive& d, std::string_view prefix, int zeros,
                       std::string_view body);
     void print_text(const directive& d, std::string_view body, bool with_sign);
@@ -193,6 +169,10 @@ private:
     template <class T>
     static const T* pointer(const format_value* value) {
         return value ? static_cast<const T*>(value->pointer_) : nullptr;
+    }
+    const uint8_t* next_bytes(size_t n) {
+        const format_value* value = next_of(format_value::kind::bytes);
+        return value && value->size_ >= n ? pointer<uint8_t>(value) : nullptr;
     }
 
     char* out_ = nullptr;
@@ -382,23 +362,36 @@ void format_writer::print_hex(const directive& d) {
 void format_writer::print_party_number(const directive& d) {
     const format_value* value = next_of(format_value::kind::bytes);
     const auto* number = pointer<uint8_t>(value);
-    std::string body;
-    if (number && value->size_ && number[0] && value->size_ > 1) {
-        const size_t length = std::min<size_t>(number[0], value->size_ - 1);
+    const size_t length =
+        number && value->size_ ? std::min<size_t>(number[0], value->size_ - 1) : 0;
+    char marks[2];
+    size_t marks_size = 0;
+    std::string_view digits;
+    if (length) {
         static constexpr char types[] = {0, 'I', 'N', 'X', 'S', 0, 'A', 0};
         if (const char type = types[number[1] >> 4 & 7])
-            body += type;
-        size_t digits = 2;
-        if (!(number[1] & 0x80) && length > 1) {
-            if ((number[2] & 0x60) == 0x20)
-                body += 'R';
-            digits = 3;
-        }
-        if (length + 1 > digits)
-            body.append(reinterpret_cast<const char*>(number) + digits, length + 1 - digits);
+            marks[marks_size++] = type;
+        const bool has_presentation = !(number[1] & 0x80) && length > 1;
+        if (has_presentation && (number[2] & 0x60) == 0x20)
+            marks[marks_size++] = 'R';
+        const size_t header = has_presentation ? 2 : 1;
+        digits = {reinterpret_cast<const char*>(number) + 1 + header, length - header};
     }
-    put(body);
-    fill(' ', d.width - static_cast<int>(body.size()));
+    put({marks, marks_size});
+    put(digits);
+    fill(' ', d.width - static_cast<int>(marks_size + digits.size()));
+}
+
+void format_writer::print_identifier() {
+    const oid* identifier = pointer<oid>(next_of(format_value::kind::identifier));
+    if (!identifier)
+        return;
+    char area[32 * 11]; // one arc a byte and one more, each of up to ten digits
+    size_t used = 0;
+    identifier->each_arc([&](uint32_t arc) {
+        used += lib_format(area + used, sizeof area - used, used ? ".%u" : "%u", arc);
+    });
+    put({area, used});
 }
 
 void format_writer::print(const directive& d) {
@@ -422,8 +415,8 @@ void format_writer::print(const directive& d) {
         if (!source)
             return print_text(d, "(NULL)", false);
         const size_t limit = d.precision >= 0 ? d.precision : format_value::unbounded;
-        const size_t size = value->size_ == format_value::unbounded ? strnlen(source, limit)
-                                                                    : value->size_;
+        const size_t size =
+            value->size_ == format_value::unbounded ? strnlen(source, limit) : value->size_;
         return print_text(d, {source, size}, false);
     }
     case 'c': {
@@ -431,7 +424,7 @@ void format_writer::print(const directive& d) {
         return print_text(d, {&c, 1}, false);
     }
     case 'A': {
-        const auto* b = pointer<uint8_t>(next_of(kind::bytes));
+        const uint8_t* b = next_bytes(4);
         return print_text(d, b ? format_text("%i.%i.%i.%i", b[0], b[1], b[2], b[3]) : "NULL", true);
     }
     case 'a': {
@@ -441,16 +434,20 @@ void format_writer::print(const directive& d) {
         const uint8_t* b = address->v4_bytes();
         if (ip_addr_is_v4_mapped(*address))
             return print_text(d, format_text("%i.%i.%i.%i", b[0], b[1], b[2], b[3]), true);
-        const std::string body = ipv6_text(*address);
-        return print_text(d, d.alternate ? "[" + body + "]" : body, true);
+        area[0] = '[';
+        char* end = put_ipv6(area + 1, *address);
+        *end = ']';
+        return print_text(
+            d, d.alternate ? std::string_view(area, end + 1) : std::string_view(area + 1, end),
+            true);
     }
     case 'm': {
-        const auto* b = pointer<uint8_t>(next_of(kind::bytes));
-        return print_text(d,
-                          b ? format_text("%02x-%02x-%02x-%02x-%02x-%02x", b[0], b[1], b[2], b[3],
-                                          b[4], b[5])
-                            : "NULL",
-                          true);
+        const uint8_t* b = next_bytes(6);
+        return print_text(
+            d,
+            b ? format_text("%02x-%02x-%02x-%02x-%02x-%02x", b[0], b[1], b[2], b[3], b[4], b[5])
+              : "NULL",
+            true);
     }
     case 'd':
     case 'D': {
@@ -473,13 +470,8 @@ void format_writer::print(const directive& d) {
         const size_t size = id ? strnlen(id, std::min<size_t>(value->size_, 8)) : 0;
         return print_text(d, size ? std::string_view(id, size) : "*", true);
     }
-    case 'o': {
-        std::string body;
-        if (const oid* identifier = pointer<oid>(next_of(kind::identifier)))
-            for (uint32_t arc : identifier->decode())
-                body.append(body.empty() ? "" : ".").append(format_text("%u", arc));
-        return put(body);
-    }
+    case 'o':
+        return print_identifier();
     case 'n':
         return print_party_number(d);
     case 't':
@@ -493,7 +485,7 @@ void format_writer::print(const directive& d) {
         if (!units)
             return print_text(directive{}, "(NULL)", false);
         return put_converted(d, [&](char* at, size_t room) {
-            return utf16_to_utf8(units, std::min(count, value->size_), at, room);
+            return str::n_ucs2_to_utf8(units, std::min(count, value->size_), at, room);
         });
     }
     case 'E':
@@ -513,13 +505,14 @@ void format_writer::print(const directive& d) {
         const auto* units = pointer<char16_t>(value);
         if (!units)
             return;
-        const size_t limit = d.precision >= 0 ? d.precision : d.width >= 0 ? d.width : 0;
-        const size_t size = value->size_ == format_value::unbounded
-                                ? limit
-                                : std::min(limit ? limit : value->size_, value->size_);
-        return put_converted(d, [&](char* at, size_t room) {
-            return lib_url_encode_utf16(units, size, at, room);
-        });
+        const bool measured = value->size_ != format_value::unbounded;
+        const size_t limit = d.precision >= 0 ? d.precision
+                             : d.width >= 0   ? d.width
+                             : measured       ? value->size_
+                                              : 0;
+        const size_t size = std::min(limit, value->size_);
+        return put_converted(
+            d, [&](char* at, size_t room) { return lib_url_encode_utf16(units, size, at, room); });
     }
     default: // every other character stands for itself
         return print_text(d, {&d.conversion, 1}, false);

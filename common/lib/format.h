@@ -25,17 +25,18 @@ public:
     enum class kind : uint8_t { integer, text, utf16, bytes, address, time, identifier };
 
     template <class T>
-        requires std::is_integral_v<T> || std::is_enum_v<T>
-    format_value(T value)
+    requires std::is_integral_v<T> || std::is_enum_v<T> format_value(T value)
         : kind_(kind::integer), size_(sizeof(T)), integer_(static_cast<uint64_t>(value)) {}
 
     format_value(const char* s) : kind_(kind::text), pointer_(s) {}
-    format_value(std::string_view s) : kind_(kind::text), size_(s.size()), pointer_(s.data()) {}
+    // A view is a text even where it has no data.
+    format_value(std::string_view s)
+        : kind_(kind::text), size_(s.size()), pointer_(s.data() ? s.data() : "") {}
     format_value(const std::string& s) : format_value(std::string_view(s)) {}
-    format_value(const text& s)
-        : kind_(kind::text), size_(s.size()), pointer_(s.or_null()) {}
+    format_value(const text& s) : kind_(kind::text), size_(s.size()), pointer_(s.or_null()) {}
     format_value(const char16_t* s) : kind_(kind::utf16), pointer_(s) {}
-    format_value(std::u16string_view s) : kind_(kind::utf16), size_(s.size()), pointer_(s.data()) {}
+    format_value(std::u16string_view s)
+        : kind_(kind::utf16), size_(s.size()), pointer_(s.data() ? s.data() : u"") {}
 
     // Bytes for %H, %A, %m and %n. Only a span bounds what is read.
     format_value(const uint8_t* bytes) : kind_(kind::bytes), pointer_(bytes) {}
@@ -44,7 +45,8 @@ public:
     format_value(const octets& bytes)
         : kind_(kind::bytes), size_(bytes.size()), pointer_(bytes.data()) {}
 
-    format_value(const ip_addr& address) : kind_(kind::address), pointer_(&address) {}
+    format_value(const ip_addr& address) : format_value(&address) {}
+    format_value(const ip_addr* address) : kind_(kind::address), pointer_(address) {}
     format_value(const std::tm& time) : kind_(kind::time), pointer_(&time) {}
     format_value(const oid& identifier) : kind_(kind::identifier), pointer_(&identifier) {}
     format_value(const id8& id) : kind_(kind::text), size_(id.size()), pointer_(id.data()) {}

@@ -16,19 +16,6 @@ static bool put_number(oid& to, uint64_t value) {
     return true;
 }
 
-static std::vector<uint32_t> numbers(std::span<const uint8_t> from) {
-    std::vector<uint32_t> all;
-    uint32_t value = 0;
-    for (uint8_t byte : from) {
-        value = value << 7 | (byte & 0x7f);
-        if (byte & 0x80)
-            continue;
-        all.push_back(value);
-        value = 0;
-    }
-    return all;
-}
-
 bool oid::set(std::span<const uint32_t> arcs) {
     *this = {};
     if (arcs.size() < 2)
@@ -42,19 +29,17 @@ bool oid::set(std::span<const uint32_t> arcs) {
 }
 
 std::vector<uint32_t> oid::decode() const {
-    std::vector<uint32_t> arcs = numbers(view());
-    if (arcs.empty())
-        return arcs;
-    const uint32_t first = std::min(arcs[0] / 40, 2u);
-    arcs[0] -= 40 * first;
-    arcs.insert(arcs.begin(), first);
+    std::vector<uint32_t> arcs;
+    each_arc([&](uint32_t arc) { arcs.push_back(arc); });
     return arcs;
 }
 
 std::vector<uint32_t> oid::match_prefix(const oid& prefix) const {
-    if (length <= prefix.length || !std::ranges::equal(view().first(prefix.length), prefix.view()))
-        return {};
-    return numbers(view().subspan(prefix.length));
+    std::vector<uint32_t> arcs;
+    if (length > prefix.length && std::ranges::equal(view().first(prefix.length), prefix.view()))
+        each_number(view().subspan(prefix.length),
+                    [&](uint64_t number) { arcs.push_back(static_cast<uint32_t>(number)); });
+    return arcs;
 }
 
 bool oid::read(std::span<const uint8_t> encoded) {

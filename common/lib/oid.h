@@ -17,6 +17,8 @@ struct oid {
     // False, and the oid empty, when the arcs need more than 31 bytes.
     bool set(std::span<const uint32_t> arcs);
     std::vector<uint32_t> decode() const;
+    template <class Visit>
+    void each_arc(Visit visit) const; // the same without a list
     // The arcs behind the prefix; none when this doesn't begin with it or ends there.
     std::vector<uint32_t> match_prefix(const oid& prefix) const;
 
@@ -24,7 +26,37 @@ struct oid {
     std::span<const uint8_t> view() const { return {contents.data(), length}; }
 
     friend bool operator==(const oid& a, const oid& b);
+
+private:
+    template <class Visit>
+    static void each_number(std::span<const uint8_t> encoded, Visit visit);
 };
+
+template <class Visit>
+void oid::each_number(std::span<const uint8_t> encoded, Visit visit) {
+    uint64_t number = 0;
+    for (const uint8_t byte : encoded) {
+        number = number << 7 | (byte & 0x7f);
+        if (byte & 0x80)
+            continue;
+        visit(number);
+        number = 0;
+    }
+}
+
+template <class Visit>
+void oid::each_arc(Visit visit) const {
+    bool first = true;
+    each_number(view(), [&](uint64_t number) {
+        if (first) { // it holds two arcs
+            const auto arc = static_cast<uint32_t>(number < 80 ? number / 40 : 2);
+            visit(arc);
+            number -= 40 * arc;
+            first = false;
+        }
+        visit(static_cast<uint32_t>(number));
+    });
+}
 
 template <class... Arcs>
 oid oid_make(Arcs... arcs) {
