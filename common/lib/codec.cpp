@@ -1,9 +1,9 @@
 #include "common/lib/codec.h"
 
+#include "common/lib/crypto/sha.h"
 #include "common/lib/str.h"
 
 #include <algorithm>
-#include <openssl/sha.h>
 
 namespace tarv_os {
 
@@ -20,7 +20,7 @@ static constexpr auto base64_values = [] {
     return values;
 }();
 
-std::string base64_encode(std::span<const uint8_t> bytes) {
+std::string base64_encode(byte_view bytes) {
     std::string text;
     text.reserve((bytes.size() + 2) / 3 * 4);
     for (size_t i = 0; i < bytes.size(); i += 3) {
@@ -89,7 +89,7 @@ static constexpr auto crc32_table = [] {
     return table;
 }();
 
-uint32_t crc32(uint32_t crc, std::span<const uint8_t> bytes) {
+uint32_t crc32(uint32_t crc, byte_view bytes) {
     crc = ~crc;
     for (const uint8_t byte : bytes)
         crc = crc >> 8 ^ crc32_table[(crc ^ byte) & 0xff];
@@ -119,14 +119,18 @@ guid uuid_from_text(std::string_view text) {
 }
 
 std::string create_name_based_sha1_uuid(std::string_view namespace_text, std::string_view name) {
-    const guid space = uuid_from_text(namespace_text);
-    std::string input(space.begin(), space.end());
-    input += name;
-    std::array<uint8_t, SHA_DIGEST_LENGTH> h;
-    SHA1(bytes_of(input).data(), input.size(), h.data());
+    sha1 digest;
+    digest.update(uuid_from_text(namespace_text));
+    digest.update(name);
+    const std::array<uint8_t, sha1::size> h = digest.finish();
     return lib_string("%02X%02X%02X%02X-%02X%02X-%04X-%02X%02X-%.6H", h[3], h[2], h[1], h[0], h[5],
                       h[4], 0x5000 | (h[7] << 8 & 0xfff) | h[6], 0x80 | (h[8] & 0x3f), h[9],
                       &h[10]);
+}
+
+mac_addr ip6_multicast_mac(const ip_addr& address) {
+    const uint8_t* group = address.v4_bytes();
+    return {0x33, 0x33, group[0], group[1], group[2], group[3]};
 }
 
 } // namespace tarv_os

@@ -13,6 +13,7 @@ public:
 
     size_t count() const { return count_; }
     bool has_gap() const { return gap_ <= all; }
+    bool is_empty() const { return !count_ && !has_gap(); }
     void open_gap() { gap_ = count_; }
 
     bool add(uint32_t group) {
@@ -22,6 +23,14 @@ public:
         bytes_[2 * count_ + 1] = static_cast<uint8_t>(group);
         ++count_;
         return true;
+    }
+
+    bool add(const std::array<uint8_t, 4>& v4) {
+        return add(v4[0] << 8 | v4[1]) && add(v4[2] << 8 | v4[3]);
+    }
+    void add_mapped_prefix() { // of an IPv4 address
+        open_gap();
+        add(0xffff);
     }
 
     // False when groups are missing.
@@ -68,19 +77,16 @@ static size_t read_dotted(std::string_view text, std::array<uint8_t, 4>& address
     return end;
 }
 
-static bool add_dotted(ip6_groups& groups, const std::array<uint8_t, 4>& v4) {
-    return groups.add(v4[0] << 8 | v4[1]) && groups.add(v4[2] << 8 | v4[3]);
-}
-
-// The address alone, without brackets and prefix; 0, or where it ends.
-static size_t read_address(std::string_view text, size_t from, ip_addr& address) {
+// The address alone, without brackets and prefix, from found.end on, which moves as far as the text
+// can be read.
+static bool read_address(std::string_view text, size_t max_digits, ip_text& found) {
     ip6_groups groups;
-    size_t end = from;
+    size_t& end = found.end;
     while (groups.count() < ip6_groups::all) {
         size_t next = end;
         if (at(text, end) == ':' && at(text, end + 1) == ':') {
             if (groups.has_gap() || at(text, end + 2) == ':')
-                return 0;
+                return false;
             groups.open_gap();
             next = end += 2;
         } else if (groups.count()) {
@@ -88,108 +94,65 @@ static size_t read_address(std::string_view text, size_t from, ip_addr& address)
                 break;
             ++next;
         }
-        if (hex_value(at(text, next)) < 0)
-            break; // a ':' before it is not the address's
-        size_t digits;
-        const uint32_t group = to_unsigned(text.substr(next), 16, &digits);
-        if (at(text, next + digits) != '.') {
-            if (!groups.add(group))
-                return 0;
-            end = next + digits;
-            continue;
-        }
-        std::array<uint8_t, 4> v4;
-        digits = read_dotted(text.substr(next), v4);
+        size_t digits = 0;
+        while (hex_value(at(text, next + digits)) >= 0)
+            ++digits;
         if (!digits)
-            return 0;
-        end = next + digits;
-        if (!groups.count() && !groups.has_gap()) {
-            address = ip_addr::v4(v4.data());
-            return end;
+            break; // a ':' before it is not the address's
+        if (at(text, next + digits) == '.') {
+            std::array<uint8_t, 4> v4;
+            digits = read_dotted(text.substr(next), v4);
+            if (!digits)
+                return false;
+            if (groups.is_empty())
+                groups.add_mapped_prefix();
+            if (!groups.add(v4))
+                return false;
+            end = next + digits;
+            break;
         }
-        if (!add_dotted(groups, v4))
-            return 0;
-        break;
+        if (digits > max_digits || !groups.add(to_unsigned(text.substr(next, digits), 16)))
+            return false;
+        end = next + digits;
     }
-    return groups.finish(address) ? end : 0;
+    return groups.finish(found.address);
 }
 
 ip_text to_ip(view text, ip_prefix prefix) {
-    size_t start = 0;
-    while (at(text, start) == ' ')
-        ++start;
-    const bool bracketed = at(text, start) == '[';
     ip_text found;
-    size_t end = read_address(text, start + bracketed, found.address);
-    if (!end || (bracketed && at(text, end++) != ']'))
+    while (at(text, found.end) == ' ')
+        ++found.end;
+    const bool bracketed = at(text, found.end) == '[';
+    found.end += bracketed;
+    if (!read_address(text, no_limit, found) || (bracketed && at(text, found.end++) != ']'))
         return {};
-    if (prefix == ip_prefix::read && at(text, end) == '/') {
+    if (prefix == ip_prefix::read && at(text, found.end) == '/') {
         size_t digits;
-        found.prefix =
-            static_cast<int>(std::min(to_unsigned(text.substr(++end), 0, &digits), 128u));
-        end += digits;
+        const uint32_t bits = to_unsigned(text.substr(++found.end), 0, &digits);
+        found.prefix = static_cast<int>(std::min(bits, 128u));
+        found.end += digits;
     }
     found.valid = true;
-    found.end = end;
     return found;
 }
 
 ip_text to_ip6_prefix(view text) {
-    ip6_groups groups;
     ip_text found{.prefix = 0};
-    const auto at_end = [&] { return found.end == text.size() || text[found.end] == '/'; };
-    const auto fail = [&] { return ip_text{.prefix = 0, .end = found.end}; };
-
-    if (at(text, 0) == ':' && at(text, 1) != ':')
-        return fail();
-    bool dotted = false;
-    while (!dotted && (!at_end() || !found.end)) {
-        if (at(text, found.end) == ':' && at(text, found.end + 1) == ':') {
-            if (groups.has_gap())
-                return fail();
-            groups.open_gap();
-            found.end += 2;
-            if (at_end())
-                break;
-        } else if (groups.count() && at(text, found.end++) != ':') {
-            return fail();
-        }
-        size_t digits = 0;
-        while (digits < 5 && hex_value(at(text, found.end + digits)) >= 0)
-            ++digits;
-        if (!digits || digits > 4)
-            return fail();
-        dotted = at(text, found.end + digits) == '.';
-        if (!dotted) {
-            if (!groups.add(to_unsigned(text.substr(found.end, digits), 16)))
-                return fail();
-            found.end += digits;
-            continue;
-        }
-        std::array<uint8_t, 4> v4;
-        digits = read_dotted(text.substr(found.end), v4);
-        if (!digits)
-            return fail();
-        if (!groups.count() && !groups.has_gap()) {
-            groups.open_gap();
-            groups.add(0xffff);
-        }
-        if (!add_dotted(groups, v4))
-            return fail();
-        found.end += digits;
-        if (!at_end())
-            return fail();
-    }
-    if (!dotted && at(text, found.end) == '/') {
+    found.valid = read_address(text, 4, found);
+    const std::string_view rest = text.substr(found.end);
+    if (found && rest.empty())
+        return found;
+    if (found && rest[0] == '/') {
+        const bool dotted = text.substr(0, found.end).find('.') != text.npos;
+        if (dotted)
+            return found; // IPv4 has no prefix length here
         size_t digits;
-        found.prefix = static_cast<int>(to_unsigned(text.substr(++found.end), 10, &digits));
-        if (!is_digit(at(text, found.end)) || digits > 3 || found.prefix > 128 ||
-            found.end + digits != text.size())
-            return fail();
-        found.end += digits;
+        found.prefix = static_cast<int>(to_unsigned(rest.substr(1), 10, &digits));
+        if (is_digit(at(rest, 1)) && digits <= 3 && found.prefix <= 128 &&
+            digits + 1 == rest.size())
+            return found;
     }
-    found.valid = groups.finish(found.address);
-    return found.valid ? found : fail();
+    return {.prefix = 0, .end = found.end};
 }
 
 ipv4_text to_ipv4(view text) {

@@ -1,5 +1,8 @@
 #include "common/lib/codec.h"
 
+#include "common/lib/oid.h"
+#include "common/lib/str.h"
+
 #include <gtest/gtest.h>
 
 using namespace tarv_os;
@@ -28,4 +31,38 @@ TEST(codec, uuid) {
     EXPECT_EQ(create_name_based_sha1_uuid("6ba7b810-9dad-11d1-80b4-00c04fd430c8", "example.com"),
               "8DA348EC-0204-5DD0-AB19-d7631bd6ddc7");
     EXPECT_EQ(uuid_from_text("6ba7b810-9dad-1"), (guid{0x10, 0xb8, 0xa7, 0x6b, 0xad, 0x9d, 0x01}));
+}
+
+TEST(codec, object_identifiers) {
+    const struct {
+        oid made;
+        std::vector<uint8_t> contents;
+        std::vector<uint32_t> arcs;
+    } cases[] = {
+        {oid_make(1, 3, 6, 1), {0x2b, 6, 1}, {1, 3, 6, 1}},
+        {oid_make(1, 3, 6, 1, 4, 1, 66000),
+         {0x2b, 6, 1, 4, 1, 0x84, 0x83, 0x50},
+         {1, 3, 6, 1, 4, 1, 66000}},
+        {oid_make(2, 20, 300), {100, 0x82, 0x2c}, {2, 20, 300}},
+        {oid_make(2, UINT32_MAX), {0x90, 0x80, 0x80, 0x80, 0x4f}, {2, UINT32_MAX}},
+        {oid{}, {}, {}},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(std::vector(c.made.view().begin(), c.made.view().end()), c.contents);
+        EXPECT_EQ(c.made.decode(), c.arcs);
+    }
+    const oid mib = oid_make(1, 3, 6, 1, 2, 1);
+    EXPECT_EQ(oid_make(1, 3, 6, 1, 2, 1, 7, 300).match_prefix(mib),
+              (std::vector<uint32_t>{7, 300}));
+    EXPECT_TRUE(mib.match_prefix(mib).empty());
+
+    const std::vector<uint32_t> too_long(40, 1);
+    oid refused = mib;
+    EXPECT_FALSE(refused.set(too_long));
+    EXPECT_EQ(refused.length, 0);
+}
+
+TEST(codec, ip6_multicast_mac) {
+    EXPECT_EQ(ip6_multicast_mac(str::to_ip("ff02::1:ff00:1234").address),
+              (mac_addr{0x33, 0x33, 0xff, 0x00, 0x12, 0x34}));
 }

@@ -90,6 +90,118 @@ TEST(str, comparisons) {
     EXPECT_EQ(str::casecmp_null(nullptr, nullptr), 0);
 }
 
+TEST(str, case_tables) {
+    const struct {
+        char16_t lower, upper;
+    } pairs[] = {{'a', 'A'},     {0xe9, 0xc9},   {0xff, 0x178},  {0x101, 0x100}, {0x13a, 0x139},
+                 {0x14b, 0x14a}, {0x17e, 0x17d}, {0x44f, 0x42f}, {0x45f, 0x40f}};
+    for (const auto& p : pairs) {
+        EXPECT_EQ(str::upper_case[p.lower], p.upper);
+        EXPECT_EQ(str::lower_case[p.upper], p.lower);
+        EXPECT_EQ(str::upper_case[p.upper], p.upper);
+    }
+    for (const char16_t alone : {0xd7, 0xf7, 0xdf, 0x138, 0x149, 0x3b1, 0x7ff})
+        EXPECT_EQ(str::upper_case[alone], alone);
+    EXPECT_EQ(str::lower_case[0x130], 0x130);
+}
+
+TEST(str, utf8_comparison) {
+    const struct {
+        const char *a, *b;
+        int order;
+    } cases[] = {
+        {"M\xc3\xbcller", "m\xc3\x9cLLER", 0},
+        {"\xd0\xb6", "\xd0\x96", 0},
+        {"ab", "abc", -1},
+        {"z", "\xc3\xa4", -1},   // one byte comes before two
+        {"a\xfcx", "A\xfcX", 1}, // malformed: the bytes count
+        {"\xe2\x82\xac", "\xe2\x82\xad", -1},
+    };
+    for (const auto& c : cases) {
+        const int order = str::utf8_casecmp(c.a, c.b);
+        EXPECT_EQ((order > 0) - (order < 0), c.order) << c.a;
+    }
+    EXPECT_EQ(str::n_utf8_casecmp("\xc3\xbcx", "\xc3\x9cy", 2), 0);
+    EXPECT_EQ(str::ucs2_n_casecmp(u"\u00fcA", u"\u00dca"), 0);
+    EXPECT_LT(str::ucs2_n_casecmp(u"ab", u"ABC"), 0);
+}
+
+TEST(str, wildcards) {
+    const struct {
+        const char *pattern, *text;
+        bool matches;
+    } cases[] = {
+        {"a*c", "ABC", true},
+        {"a*c", "ac", true},
+        {"a*c", "ab", false},
+        {"*", "", true},
+        {"", "a", false},
+        {"a**b*", "axxbxx", true},
+        {"*ab", "aab", true},
+        {"*\\2A", "12*", true},
+        {"1\\2a", "12", false},
+        {"\xc3\xbc*",
+         "\xc3\x9c"
+         "ber",
+         true},
+        {"M\xfc*", "m\xfcller", true},
+        {"M\xfcller", "M\xf6ller", false},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(str::wildcard_match(c.pattern, c.text), c.matches) << c.pattern << " " << c.text;
+    std::string pattern;
+    for (int i = 0; i < 100; ++i)
+        pattern += "*a";
+    EXPECT_FALSE(str::wildcard_match(pattern + "b", std::string(10'000, 'a'))); // in no time
+}
+
+TEST(str, keywords) {
+    const char* rest;
+    EXPECT_TRUE(str::match_prefix("tel:", "tel:123", &rest));
+    EXPECT_STREQ(rest, "123");
+    EXPECT_FALSE(str::match_prefix("tel:", "tel:123"));
+    EXPECT_FALSE(str::match_prefix("tel:", "TEL:123", &rest));
+    EXPECT_TRUE(str::match_prefix_nocase("tel:", "TEL:"));
+    EXPECT_FALSE(str::match_prefix_nocase("tel:", nullptr));
+    EXPECT_TRUE(str::is_true("ON") && str::is_true("True"));
+    EXPECT_FALSE(str::is_true("1") || str::is_true(nullptr));
+    EXPECT_EQ(str::diff_pos("abc", "abd"), 2);
+    EXPECT_EQ(str::diff_pos("abc", "abc"), -1);
+    EXPECT_EQ(str::diff_pos("abc", "ab"), 2);
+}
+
+TEST(str, copies_within_a_limit) {
+    EXPECT_EQ(str::copy("0123456789", 3), "012");
+    EXPECT_EQ(str::copy_utf8("ab\xc3\xbc", 3), "ab");
+    EXPECT_EQ(str::copy_utf8("ab\xc3\xbc", 4), "ab\xc3\xbc");
+    EXPECT_EQ(str::copy_utf8_valid("a\xc3\xbc\xfcz", 9), "a\xc3\xbc");
+    EXPECT_EQ(str::xml_escape("<a b='\"&'>"), "&lt;a b=&apos;&quot;&amp;&apos;&gt;");
+    EXPECT_EQ(str::xml_escape("a<b", 4), "a");
+    EXPECT_EQ(str::escape_quotes("it's \\ \"x\""), "it\\'s \\\\ \\\"x\\\"");
+    EXPECT_EQ(str::escape_quotes("ab'", 3), "ab");
+    EXPECT_EQ(str::url_escape_light("a b\r\n{\xc3\xbc&"), "a+b%0D%0A%7B\xc3\xbc&");
+    EXPECT_EQ(str::collapse_blanks("  a   b c "), "a b c");
+    EXPECT_EQ(str::to_upper("abc", 2), "ABc");
+    EXPECT_EQ(str::to_id8("ETH0"), (id8{'E', 'T', 'H', '0'}));
+}
+
+TEST(str, hexadecimal_texts) {
+    std::array<uint8_t, 4> bytes;
+    bytes.fill(0xee);
+    size_t end;
+    EXPECT_EQ(str::hex_to_bytes("01aBf", bytes, &end), 2u);
+    EXPECT_EQ(end, 4u);
+    EXPECT_EQ(bytes, (std::array<uint8_t, 4>{0x01, 0xab}));
+    EXPECT_EQ(str::hex_to_bytes("0102030405", bytes), 4u);
+
+    EXPECT_EQ(str::parse_mac("00-90-33-01-02-fF:", &end),
+              (mac_addr{0x00, 0x90, 0x33, 0x01, 0x02, 0xff}));
+    EXPECT_EQ(end, 17u);
+    for (const char* bad :
+         {"", "00-90-33-01-02", "00-90-33-01-02-", "00-90-33-01-02-ff-", "009033"})
+        EXPECT_FALSE(str::parse_mac(bad)) << bad;
+}
+
 TEST(str, url_texts) {
     EXPECT_EQ(str::url_encode("a b&c/\xc3\xbc"), "a+b%26c%2F%C3%BC");
     EXPECT_EQ(str::url_encode("ab&c", 4), "ab");
@@ -104,4 +216,40 @@ TEST(str, utf8) {
         EXPECT_FALSE(str::is_utf8(bad));
     EXPECT_EQ(str::latin1_to_utf8("M\xfcller"), "M\xc3\xbcller");
     EXPECT_EQ(str::latin1_to_utf8("M\xfcller", 2), "M");
+    EXPECT_EQ(str::utf8_to_ucs2("a\xc3\xbc\xe2\x82\xac\xf0\x9f\x98\x80\xc3\xbc"
+                                "b\xfc"
+                                "c"),
+              u"a\u00fc\u20acbc");
+    EXPECT_EQ(str::utf8_to_ucs2("abc", 2), u"ab");
+    EXPECT_EQ(str::ucs2_to_utf8(u"a\u00fc\u20ac\0b"), "a\xc3\xbc\xe2\x82\xac");
+    EXPECT_EQ(str::ucs2_to_utf8(u"a\u20ac", 3), "a");
+    EXPECT_EQ(str::ucs2_to_latin1(u"a\u20ac\u00fc"), "a\xac\xfc");
+    EXPECT_EQ(str::latin1_to_ucs2("a\xfc"), u"a\u00fc");
+    EXPECT_EQ(str::to_latin1("a\xc3\xbc"
+                             "b"),
+              "a\xfc"
+              "b");
+    EXPECT_EQ(str::to_latin1("\xc3\xbc\xe2\x82\xac\xc3\xbc"), "\xfc\xe2\x82\xac\xc3\xbc");
+}
+
+TEST(str, punycode) {
+    const struct {
+        const char *label, *encoded;
+    } cases[] = {
+        {"m\xc3\xbcnchen", "mnchen-3ya"},
+        {"b\xc3\xbc"
+         "cher",
+         "bcher-kva"},
+        {"\xe4\xbb\x96\xe4\xbb\xac\xe4\xb8\xba\xe4\xbb\x80\xe4\xb9\x88\xe4\xb8\x8d\xe8\xaf\xb4\xe4"
+         "\xb8\xad\xe6\x96\x87",
+         "ihqwcrb4cv8a8dqg056pqjye"}, // RFC 3492, 7.1 (B)
+        {"\xf0\x9f\x98\x80", "e28h"},
+        {"ascii", ""},
+        {"m\xfcnchen", ""},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(str::punycode_encode_utf8(c.label), c.encoded) << c.label;
+    EXPECT_EQ(str::punycode_encode_utf8("m\xc3\xbcnchen", 9), "");
+    const bool capitals[] = {true, true, false};
+    EXPECT_EQ(str::punycode_encode(U"b\u00fcE", str::no_limit, capitals), "Be-xkA");
 }

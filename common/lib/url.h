@@ -1,0 +1,49 @@
+// The parts of a URL.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace tarv_os {
+
+// Views into the text that was parsed, which must outlive them. A part that is absent has null
+// data; an empty one doesn't.
+struct url {
+    std::string_view scheme;
+    std::string_view slashes; // behind the scheme's ':'
+    std::string_view user;
+    std::string_view password;
+    std::string_view host_number; // a host that begins with a digit
+    std::string_view host_name;   // any other
+    std::string_view port;
+    std::string_view directory;  // the path through its last '/'
+    std::string_view segment;    // and what follows
+    std::string_view fragment;   // behind '#'
+    std::string_view query;      // behind '?'
+    std::string_view parameters; // behind ';'
+
+    bool parse(std::string_view text); // false for an empty text or a scheme alone
+
+    // The parts in the order of a text. Separators are written between parts that are there.
+    enum part : unsigned {
+        with_scheme = 0x001,
+        with_slashes = 0x002,
+        with_user = 0x004,
+        with_password = 0x008,
+        with_host = 0x010,
+        with_port = 0x020,
+        with_directory = 0x040,
+        with_segment = 0x080,
+        with_fragment = 0x100,
+        with_query = 0x200,
+        with_parameters = 0x400,
+    };
+    std::string compose(unsigned parts) const;
+
+private:
+    void set_authority(std::string_view text);
+    void set_host(std::string_view text);
+    void set_path(std::string_view text);
+};
+
+} // namespace tarv_os
