@@ -1,11 +1,11 @@
 // XML documents: built node by node and written as text, or read in place from a text buffer.
 #pragma once
 
+#include "common/lib/document.h"
 #include "common/lib/format.h"
 #include "common/lib/packet.h"
 
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,11 +13,12 @@
 namespace tarv_os {
 
 // A table of nodes in document order. The text of a document that was read stays in the caller's
-// buffer, which is cut into names and values; names and plain values of one that is built stay with
-// their owner until it is written, formatted ones live in the document.
+// buffer, which is cut into names and values. Of one that is built, names and plain values stay
+// with their owner until it is written; formatted ones and temporaries live in the document.
 //
 // Nodes are named by their index; `none` stands for no node and, as a parent, for the top level.
-// There is one top element, at index 0.
+// There is one top element, at index 0. An attribute is a node with its name and, right behind it,
+// a node with its value.
 class xml_io {
 public:
     using index = uint16_t;
@@ -27,25 +28,23 @@ public:
     enum class node_type : uint8_t { element, attribute, value, content, packet, reference };
     enum class result : uint8_t { complete = 0, text_ended = 1, syntax_error = 2 };
 
-    xml_io(); // to build a document
+    xml_io() = default; // to build a document
     // To read the text in the buffer, which ends with a zero byte within its size.
     explicit xml_io(char* buffer, bool keep_whitespace = false);
     xml_io(const xml_io&) = delete;
     xml_io& operator=(const xml_io&) = delete;
-    ~xml_io();
 
-    void reset();
-    int node_count() const;
+    void reset(); // for the next document, in the same buffer
+    int node_count() const { return nodes_.size(); }
 
     // ---- Building. A new node must stand at the end of its parent's subtree; otherwise, or when
     // the table is full, nothing is added and the result is 0.
     index add(node_type type, index parent, const char* text, size_t length);
     index add_tag(index parent, const char* name);
-    void add_content(index element, std::string_view content); // written as it is, not escaped
+    void add_content(index element, document_text content); // written as it is, not escaped
     void add_content_escaped(index element, std::string_view content);
     void add_packet(index element, packet content); // nothing for none; written once
-    void add_attrib(index element, const char* name, const char* value); // nothing for null
-    void add_attrib(index element, const char* name, std::string_view value);
+    void add_attrib(index element, const char* name, document_text value); // nothing for none
 
     void add_attrib_bool(index element, const char* name, bool value);
     void add_attrib_int(index element, const char* name, int64_t value);
@@ -61,26 +60,29 @@ public:
     template <class... Values>
     void add_attrib_printf(index element, const char* name, const char* format,
                            const Values&... values) {
-        add_attrib(element, name, keep(lib_string(format, values...)));
+        add_attrib(element, name, lib_string(format, values...));
     }
-    const char* keep(std::string_view text); // a copy that lives as long as the document
+    const char* keep(std::string_view text) { // a copy that lives as long as the document
+        return texts_.keep(text);
+    }
 
     void set_text(index node, const char* text);
     void remove_attrib(index element, const char* name);
-    void close(index element);
-    bool closed(index element) const;
+    void close(index element) { nodes_[element].closed = true; }
+    bool closed(index element) const { return nodes_[element].closed; }
 
     // ---- Navigation; names are compared exactly. An element that refers to another has that one's
-    // children.
-    index parent(index node) const; // none for the top element
-    node_type type(index node) const;
-    const char* text(index node) const; // a name, a value or content; null for a packet
-    size_t text_length(index node) const;
+    // attributes and children.
+    index parent(index node) const { return nodes_[node].parent; } // none for the top element
+    node_type type(index node) const { return nodes_[node].type; }
+    const char* text(index node) const { return nodes_[node].text; } // null for a packet
+    size_t text_length(index node) const { return nodes_[node].length; }
     index get_first(index parent) const; // of any type
     index get_first(node_type type, index parent) const;
     index get_next(index parent, index after) const;
     index get_next(node_type type, index parent, index after) const;
-    // The first child element of that name (null: of any), in that namespace if one is given.
+    // The first child element of that name (null: of any). With a prefix, which may have a local
+    // name behind it, the child's name is a prefix that it begins with, a colon and the name.
     index get_tag(index parent, const char* name = nullptr, const char* prefix = nullptr) const;
     index get_next_tag(index parent, const char* name, index after) const;
     // "a/b@c": the child b of the child a, and the attribute name "c" or null. None when a step
@@ -114,26 +116,64 @@ public:
     // A complete text in one pass; false for anything but one sound element. `references` resolves
     // "id" and "href" attributes.
     bool decode(bool references = false);
-    const char* encoding() const; // of the XML declaration, or null
-    const char* resume_position() const;
-    const char* end_position() const;
+    const char* encoding() const { return encoding_; } // of the XML declaration, or null
+    const char* resume_position() const { return resume_; }
+    const char* end_position() const { return end_; } // where more text belongs after text_ended
 
     // ---- Copying between documents
-    // The element's ancestors and itself, as the target's current element.
+    // The element's ancestors and itself, without attributes. The copy of the element is the
+    // target's current element.
     void copy_path(index element, xml_io& target, index target_parent) const;
+    // The element with all that is in it.
     void copy_children(index element, xml_io& target, index target_parent) const;
-    // For endless streams: the target, a reader over a buffer of its own, gets the open path, the
-    // subtree of the element (none: only the path of the parent) and the text not yet read, and
-    // goes on reading where this one stopped.
+    // For endless streams: the target, a reader over another buffer of at least the same size, gets
+    // the path of the parent, the element with all that is in it (none: nothing) and the text not
+    // yet read, and goes on reading where this one stopped.
     void copy_subtree(index parent, index element, xml_io& target) const;
 
-    // The whole state of a reader as two packets, to go on over another buffer later.
+    // The whole state of a reader as two packets, to go on later over any buffer that has the room.
     void save_packets(packet& table, packet& text) const;
     void load_packets(packet table, packet text);
 
 private:
-    struct state;
-    std::unique_ptr<state> state_;
+    struct reader;  // the incremental one
+    struct decoder; // the one for complete texts
+    struct saved_reader;
+    enum class state : uint8_t;
+
+    struct node {
+        index parent; // both kept by the tree
+        index end;
+        node_type type;
+        bool closed;
+        bool removed;    // an attribute that counts no more
+        index refers_to; // the element whose children count in place of its own; 0: none
+        uint32_t length; // of the text; of a packet: its place in packets_
+        const char* text;
+    };
+
+    index append(node_type type, index parent, const char* text, size_t length); // or none
+    index referred(index parent) const;
+    index find(node_type type, index from, index parent) const;
+    index find_tag(std::string_view name, index from, index parent) const;
+    std::string_view view(index node) const { return {nodes_[node].text, nodes_[node].length}; }
+    bool write_start_tag(index element, packet_writer& out) const;
+
+    index copy_node(index from, xml_io& target, index under, char*& area) const;
+    void copy_path(index element, xml_io& target, index target_parent, char*& area) const;
+    void copy_nodes(index element, xml_io& target, index target_parent, char*& area) const;
+
+    document_tree<node> nodes_;
+    std::vector<packet> packets_;
+    text_arena texts_;
+
+    char* buffer_ = nullptr;
+    bool keep_whitespace_ = false;
+    state state_{};          // what the reader expects next
+    index current_ = none;   // the element that the reader adds to
+    char* resume_ = nullptr; // the first token that is not complete
+    char* end_ = nullptr;
+    const char* encoding_ = nullptr;
 };
 
 // ---- Escaping

@@ -1,0 +1,159 @@
+// What XML and JSON documents are made of: a table of nodes in document order, texts that live as
+// long as the document, and a writer of many small pieces.
+#pragma once
+
+#include "common/lib/packet.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+namespace tarv_os {
+
+// The subtree of a node stands right behind it. Nodes are named by their index and have the members
+// `parent` and `end`, which the tree keeps. Small documents need no storage beside the object.
+template <class Node>
+class document_tree {
+public:
+    using index = uint16_t;
+    static constexpr index none = 0xffff; // as a parent: the top level, which has one node
+    static constexpr index max_nodes = 3072;
+
+    document_tree() = default;
+    document_tree(const document_tree&) = delete;
+
+    index size() const { return size_; }
+    Node& operator[](index i) { return nodes_[i]; }
+    const Node& operator[](index i) const { return nodes_[i]; }
+    void clear() { size_ = 0; }
+
+    // None when the node can't stand at the end of the parent's subtree, or the table is full.
+    index add(index parent, const Node& node) {
+        const bool fits = parent < size_ ? !nodes_[parent].end : !size_;
+        if (!fits || size_ == max_nodes)
+            return none;
+        if (size_ == few_.size() && !many_)
+            grow();
+        // What the node doesn't belong to ends in front of it.
+        for (index i = size_ - 1; size_ && i != parent; i = nodes_[i].parent)
+            nodes_[i].end = size_;
+        nodes_[size_] = node;
+        nodes_[size_].parent = size_ ? parent : none;
+        nodes_[size_].end = 0;
+        return size_++;
+    }
+
+    index end(index i) const { // behind the subtree
+        return i < size_ && nodes_[i].end ? nodes_[i].end : size_;
+    }
+    index first_child(index parent) const {
+        const index first = parent == none ? 0 : parent + 1;
+        return first < end(parent) ? first : none;
+    }
+    index next_child(index parent, index after) const {
+        const index next = end(after);
+        return after != none && next < end(parent) ? next : none;
+    }
+
+private:
+    void grow() {
+        many_ = std::make_unique_for_overwrite<Node[]>(max_nodes);
+        std::copy_n(nodes_, size_, many_.get());
+        nodes_ = many_.get();
+    }
+
+    index size_ = 0;
+    Node* nodes_ = few_.data();
+    std::unique_ptr<Node[]> many_;
+    std::array<Node, 64> few_; // not cleared: each is set when it comes into use
+};
+
+// A text for a document, or none. The document refers to it and keeps a copy only of a temporary.
+class document_text {
+public:
+    document_text(const char* text) : none_(!text), text_(text ? text : "") {}
+    document_text(std::string_view text) : text_(text) {}
+    document_text(const std::string& text) : text_(text) {}
+    document_text(std::string&& text) : temporary_(true), text_(text) {}
+    document_text(const text& text) : none_(!text), text_(text) {}
+    document_text(text&& text) : none_(!text), temporary_(true), text_(text) {}
+
+    bool is_none() const { return none_; }
+    bool is_temporary() const { return temporary_; }
+    std::string_view view() const { return text_; }
+
+private:
+    bool none_ = false;
+    bool temporary_ = false;
+    std::string_view text_;
+};
+
+// Many small texts that share their storage.
+class text_arena {
+public:
+    text_arena() = default;
+    text_arena(const text_arena&) = delete;
+
+    char* take(size_t n) {
+        if (n > left_)
+            grow(n);
+        left_ -= n;
+        return std::exchange(free_, free_ + n);
+    }
+    const char* keep(std::string_view text) {
+        char* copy = take(text.size() + 1);
+        *std::copy(text.begin(), text.end(), copy) = 0;
+        return copy;
+    }
+    std::string_view lasting(const document_text& text) { // as long as the arena or its owner
+        const std::string_view view = text.view();
+        return text.is_temporary() ? std::string_view(keep(view), view.size()) : view;
+    }
+    void clear();
+
+private:
+    void grow(size_t n);
+
+    std::vector<std::unique_ptr<char[]>> blocks_;
+    char* free_ = few_.data();
+    size_t left_ = few_.size();
+    std::array<char, 256> few_{};
+};
+
+// What may stand between the tokens of a document.
+constexpr bool is_document_blank(char c) {
+    return c == ' ' || c == '\t' || c == '\r' || c == '\n';
+}
+inline char* skip_document_blanks(char* at) {
+    while (is_document_blank(*at))
+        ++at;
+    return at;
+}
+
+// Puts pieces at the end of a packet, where they have arrived once the writer is gone.
+class packet_writer {
+public:
+    explicit packet_writer(packet& to) : to_(to) {}
+    packet_writer(const packet_writer&) = delete;
+    ~packet_writer() { flush(); }
+
+    void put(std::string_view piece) {
+        if (piece.size() > area_.size() - used_)
+            return put_long(piece);
+        piece.copy(area_.data() + used_, piece.size());
+        used_ += piece.size();
+    }
+    void join(packet content);
+
+private:
+    void put_long(std::string_view piece);
+    void flush();
+
+    packet& to_;
+    size_t used_ = 0;
+    std::array<char, packet::piece> area_;
+};
+
+} // namespace tarv_os

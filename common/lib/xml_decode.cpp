@@ -1,0 +1,232 @@
+#include "common/lib/xml.h"
+
+#include <cstring>
+
+namespace tarv_os {
+
+// Reads a complete text. Nothing here calls itself: the elements that are open are the parents of
+// the current one.
+struct xml_io::decoder {
+    xml_io& doc;
+    const bool with_references;
+    char* at;
+
+    bool run();
+    bool skip_comment_or_instruction();
+    bool text(char* begin);
+    bool start_tag();
+    bool attribute();
+    bool end_tag();
+    bool close_element();
+
+    // ---- SOAP's references (SOAP 1.1, section 5): an empty element with href="#a" stands for the
+    // one with id="a", wherever that is. An element that holds nothing but a text is known by that
+    // text.
+
+    static constexpr size_t most_references = 32;
+    struct named_node {
+        std::string_view name;
+        index node = none;
+    };
+
+    std::vector<named_node> ids;
+    std::vector<named_node> waiting; // places whose id has not come yet
+    named_node pending_id;           // of an element without content so far
+    std::string_view href;           // of the current element while it is empty
+
+    void remember(index element, std::string_view name, std::string_view value);
+    void content_begins(index node);
+    bool refer(index element);
+    void identify(index node);
+    void resolve(index place, index node);
+};
+
+bool xml_io::decode(bool references) {
+    reset();
+    decoder run{*this, references, buffer_};
+    const bool sound = run.run();
+    resume_ = end_ = run.at;
+    return sound;
+}
+
+bool xml_io::decoder::run() {
+    do {
+        char* begin = at;
+        at = skip_document_blanks(at);
+        while (*at == '<' && (at[1] == '!' || at[1] == '?')) {
+            if (!skip_comment_or_instruction())
+                return false;
+            begin = at;
+            at = skip_document_blanks(at);
+        }
+        if (*at != '<') {
+            if (!text(doc.keep_whitespace_ ? begin : at))
+                return false;
+            continue;
+        }
+        *at++ = 0; // ends the text in front of it, too
+        if (*at == '/' ? !end_tag() : !start_tag())
+            return false;
+    } while (doc.current_ != none);
+    return true;
+}
+
+bool xml_io::decoder::skip_comment_or_instruction() {
+    const bool comment = !strncmp(at, "<!--", 4);
+    if (!comment && at[1] == '!')
+        return false;
+    char* end = comment ? strstr(at + 4, "-->") : strstr(at + 2, "?>");
+    if (end)
+        at = end + (comment ? 3 : 2);
+    return end;
+}
+
+bool xml_io::decoder::text(char* begin) {
+    if (doc.current_ == none || !*at)
+        return false;
+    at = strchrnul(at, '<');
+    const index node = doc.append(node_type::content, doc.current_, begin, at - begin);
+    content_begins(node);
+    return node != none;
+}
+
+bool xml_io::decoder::start_tag() {
+    char* const name = at;
+    while (*at && *at != '>' && !is_document_blank(*at) && !(*at == '/' && at[1] == '>'))
+        ++at;
+    if (at == name)
+        return false;
+    const index element = doc.append(node_type::element, doc.current_, name, at - name);
+    if (element == none)
+        return false;
+    content_begins(element);
+    doc.current_ = element;
+
+    for (;;) {
+        const bool ends_empty = *at == '/' && at[1] == '>';
+        if (*at == '>' || ends_empty) {
+            *at = 0;
+            at += ends_empty ? 2 : 1;
+            return !ends_empty || close_element();
+        }
+        if (!*at)
+            return false;
+        const bool between = is_document_blank(*at);
+        if (between)
+            *at = 0;
+        ++at; // what stands directly behind a closing quote is passed over
+        if (between) {
+            at = skip_document_blanks(at);
+            if (*at && *at != '>' && *at != '/' && !attribute())
+                return false;
+        }
+    }
+}
+
+bool xml_io::decoder::attribute() {
+    char* const name = at;
+    at = strchrnul(at, '=');
+    if (!*at)
+        return false;
+    char* name_end = at;
+    while (name_end > name && is_document_blank(name_end[-1]))
+        --name_end;
+    *name_end = 0;
+
+    const char quote = *++at;
+    if (quote != '"' && quote != '\'')
+        return false;
+    char* const value = ++at;
+    at = strchrnul(at, quote);
+    if (!*at)
+        return false;
+    *at++ = 0;
+    const size_t length = xml_decode_entities(value, value);
+    doc.append(node_type::attribute, doc.current_, name, name_end - name);
+    if (doc.append(node_type::value, doc.current_, value, length) == none)
+        return false;
+    if (with_references)
+        remember(doc.current_, {name, name_end}, {value, length});
+    return true;
+}
+
+bool xml_io::decoder::end_tag() {
+    if (doc.current_ == none)
+        return false;
+    char* const name = ++at;
+    at = strchrnul(at, '>');
+    if (!*at)
+        return false;
+    char* name_end = at++;
+    while (name_end > name && is_document_blank(name_end[-1]))
+        --name_end;
+    const std::string_view closed(name, name_end - name);
+    return (closed.empty() || closed == doc.view(doc.current_)) && close_element();
+}
+
+bool xml_io::decoder::close_element() {
+    const index element = doc.current_;
+    if (!href.empty() && !refer(element))
+        return false;
+    if (pending_id.node == element)
+        identify(element);
+    doc.current_ = doc.nodes_[element].parent;
+    return true;
+}
+
+// ---- References
+
+void xml_io::decoder::remember(index element, std::string_view name, std::string_view value) {
+    if (name == "id")
+        pending_id = {value, element};
+    else if (name == "href" && value.starts_with('#'))
+        href = value.substr(1);
+}
+
+// A text or an element follows.
+void xml_io::decoder::content_begins(index node) {
+    href = {};
+    if (pending_id.node == none)
+        return;
+    const bool is_text = node != none && doc.type(node) == node_type::content;
+    identify(is_text ? node : pending_id.node);
+}
+
+// Makes room in the element for what it refers to.
+bool xml_io::decoder::refer(index element) {
+    const index place = doc.append(node_type::content, element, "", 0);
+    if (place == none)
+        return false;
+    const std::string_view name = std::exchange(href, {});
+    const auto known = std::ranges::find(ids, name, &named_node::name);
+    if (known != ids.end())
+        resolve(place, known->node);
+    else if (waiting.size() < most_references)
+        waiting.push_back({name, place});
+    return true;
+}
+
+// The pending id is that of the node.
+void xml_io::decoder::identify(index node) {
+    const std::string_view name = std::exchange(pending_id, {}).name;
+    std::erase_if(waiting, [&](const named_node& place) {
+        if (place.name == name)
+            resolve(place.node, node);
+        return place.name == name;
+    });
+    if (ids.size() < most_references)
+        ids.push_back({name, node});
+}
+
+void xml_io::decoder::resolve(index place, index node) {
+    const xml_io::node& target = doc.nodes_[node];
+    if (target.type == node_type::content) {
+        doc.nodes_[place].text = target.text;
+        doc.nodes_[place].length = target.length;
+        return;
+    }
+    doc.nodes_[place].type = node_type::reference;
+    doc.nodes_[doc.parent(place)].refers_to = node;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,231 @@
+#include "common/lib/xml.h"
+
+#include "common/os/debug.h"
+
+#include <cstring>
+
+namespace tarv_os {
+
+// What the reader expects next.
+enum class xml_io::state : uint8_t {
+    start,     // the first '<', perhaps behind a byte order mark
+    markup,    // what follows a '<'
+    tag,       // an attribute, or the end of the start tag
+    value,     // of the attribute
+    empty_tag, // the '>' behind a '/'
+    text,
+    no_text, // the next '<' behind an instruction, or outside the top element
+    done,
+};
+
+// Takes one token after the other from the text. A token whose end is not there yet is left for the
+// next call, which looks for the end only in what is new.
+struct xml_io::reader {
+    xml_io& doc;
+
+    result token();
+    result markup();
+    result end_tag();
+    result instruction();
+    result declaration();
+    result tag();
+    result value();
+    result text();
+
+    result go_on(char* from, state next) {
+        doc.resume_ = from;
+        doc.state_ = next;
+        return result::complete;
+    }
+    result text_ended(char* end) {
+        doc.end_ = end;
+        return result::text_ended;
+    }
+    result syntax_error(char* at) {
+        doc.end_ = at;
+        return result::syntax_error;
+    }
+
+    index add(node_type type, const char* text, const char* end) {
+        const index added = doc.append(type, doc.current_, text, end - text);
+        if (added == none)
+            assertion_failed("XML read max index.");
+        return added;
+    }
+    result close_element(char* behind) {
+        doc.nodes_[doc.current_].closed = true;
+        doc.current_ = doc.nodes_[doc.current_].parent;
+        return go_on(behind, doc.current_ == none ? state::done : state::text);
+    }
+    state behind_markup() const { return doc.current_ == none ? state::no_text : state::text; }
+
+    // Where to go on looking for the end of the token.
+    char* unseen(char* token) const { return std::max(token, doc.end_); }
+    // Where the mark, which ends with '>', follows; the end of the text when it is not there.
+    char* find(char* from, std::string_view mark) const {
+        char* at = strchrnul(unseen(from), '>');
+        while (*at && (at < from + mark.size() - 1 ||
+                       std::string_view(at + 1 - mark.size(), mark.size()) != mark))
+            at = strchrnul(at + 1, '>');
+        return *at ? at + 1 - mark.size() : at;
+    }
+};
+
+xml_io::result xml_io::read() {
+    result r = result::complete;
+    while (state_ != state::done && r == result::complete)
+        r = reader{*this}.token();
+    if (r == result::complete)
+        end_ = resume_;
+    return r;
+}
+
+xml_io::result xml_io::reader::token() {
+    char* at = doc.resume_;
+    switch (doc.state_) {
+    case state::start:
+        if (!strncmp(at, "\xef\xbb\xbf", 3))
+            at += 3;
+        at = skip_document_blanks(at);
+        return *at == '<' ? go_on(at + 1, state::markup) : syntax_error(at);
+    case state::markup:
+        return markup();
+    case state::tag:
+        return tag();
+    case state::value:
+        return value();
+    case state::empty_tag:
+        if (!*at)
+            return text_ended(at);
+        return *at == '>' ? close_element(at + 1) : syntax_error(at);
+    case state::text:
+        return text();
+    case state::no_text:
+        at = doc.resume_ = skip_document_blanks(at);
+        if (!*at)
+            return text_ended(at);
+        return *at == '<' ? go_on(at + 1, state::markup) : syntax_error(at);
+    case state::done:
+        break;
+    }
+    return result::complete;
+}
+
+xml_io::result xml_io::reader::markup() {
+    char* const name = doc.resume_;
+    switch (*name) {
+    case '/':
+        return end_tag();
+    case '?':
+        return instruction();
+    case '!':
+        return declaration();
+    }
+    char* end = unseen(name);
+    while (*end && *end != '>' && *end != '/' && !is_document_blank(*end))
+        ++end;
+    if (!*end)
+        return text_ended(end);
+    if (end == name)
+        return syntax_error(end);
+    const char delimiter = std::exchange(*end, 0);
+    doc.current_ = add(node_type::element, name, end);
+    return go_on(end + 1, delimiter == '>'   ? state::text
+                          : delimiter == '/' ? state::empty_tag
+                                             : state::tag);
+}
+
+// The name is not compared with that of the element.
+xml_io::result xml_io::reader::end_tag() {
+    if (doc.current_ == none)
+        return syntax_error(doc.resume_);
+    char* end = strchrnul(unseen(doc.resume_), '>');
+    return *end ? close_element(end + 1) : text_ended(end);
+}
+
+xml_io::result xml_io::reader::instruction() {
+    char* const content = doc.resume_ + 1;
+    char* const end = find(content, "?>");
+    if (!*end)
+        return text_ended(end);
+    *end = 0;
+    if (!strncmp(content, "xml", 3) && is_document_blank(content[3])) {
+        char* value = strstr(content, "encoding");
+        value = value ? strchr(value, '"') : nullptr;
+        char* closing = value ? strchr(value + 1, '"') : nullptr;
+        if (closing) {
+            *closing = 0;
+            doc.encoding_ = value + 1;
+        }
+    }
+    return go_on(end + 2, state::no_text);
+}
+
+// A comment or character data.
+xml_io::result xml_io::reader::declaration() {
+    static constexpr std::string_view comment = "!--", data = "![CDATA[";
+    char* const at = doc.resume_;
+    const std::string_view begin(at, strnlen(at, data.size()));
+    if (begin.starts_with(comment)) {
+        char* end = find(at + comment.size(), "-->");
+        return *end ? go_on(end + 3, behind_markup()) : text_ended(end);
+    }
+    if (begin == data && doc.current_ != none) {
+        char* const text = at + data.size();
+        char* end = find(text, "]]>");
+        if (!*end)
+            return text_ended(end);
+        *end = 0;
+        add(node_type::content, text, end);
+        return go_on(end + 3, state::text);
+    }
+    const bool may_become_one = comment.starts_with(begin) || data.starts_with(begin);
+    return may_become_one ? text_ended(at + begin.size()) : syntax_error(at);
+}
+
+xml_io::result xml_io::reader::tag() {
+    char* const name = doc.resume_ = skip_document_blanks(doc.resume_);
+    if (*name == '>')
+        return go_on(name + 1, state::text);
+    if (*name == '/')
+        return go_on(name + 1, state::empty_tag);
+    char* end = unseen(name);
+    while (*end && *end != '=' && *end != '>' && !is_document_blank(*end))
+        ++end;
+    if (!*end)
+        return text_ended(end);
+    if (end == name || *end != '=')
+        return syntax_error(end);
+    *end = 0;
+    add(node_type::attribute, name, end);
+    return go_on(end + 1, state::value);
+}
+
+xml_io::result xml_io::reader::value() {
+    char* const quote = doc.resume_ = skip_document_blanks(doc.resume_);
+    if (!*quote)
+        return text_ended(quote);
+    if (*quote != '"' && *quote != '\'')
+        return syntax_error(quote);
+    char* end = strchrnul(unseen(quote + 1), *quote);
+    if (!*end)
+        return text_ended(end);
+    *end = 0;
+    char* const text = quote + 1;
+    add(node_type::value, text, text + xml_decode_entities(text, text));
+    return go_on(end + 1, state::tag);
+}
+
+// Between two tags, too, stands a text, be it empty.
+xml_io::result xml_io::reader::text() {
+    if (!doc.keep_whitespace_)
+        doc.resume_ = skip_document_blanks(doc.resume_);
+    char* end = strchrnul(unseen(doc.resume_), '<');
+    if (!*end)
+        return text_ended(end);
+    *end = 0;
+    add(node_type::content, doc.resume_, end);
+    return go_on(end + 1, state::markup);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,156 @@
+#include "common/lib/str.h"
+#include "common/lib/xml.h"
+
+namespace tarv_os {
+
+enum class line_ends : uint8_t { kept, escaped };
+
+// Gives the text to the function in pieces, with entities for what has a meaning of its own. XML
+// has no zero bytes: they are left out.
+template <class Put>
+static void escape_xml(std::string_view text, line_ends ends, Put put) {
+    size_t done = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+        std::string_view entity;
+        switch (text[i]) {
+        case '"':
+            entity = "&quot;";
+            break;
+        case '&':
+            entity = "&amp;";
+            break;
+        case '\'':
+            entity = "&apos;";
+            break;
+        case '<':
+            entity = "&lt;";
+            break;
+        case '>':
+            entity = "&gt;";
+            break;
+        case '\n':
+        case '\r':
+            if (ends == line_ends::kept)
+                continue;
+            entity = text[i] == '\n' ? "&#xA;" : "&#xD;";
+            break;
+        case 0:
+            break;
+        default:
+            continue;
+        }
+        put(text.substr(done, i - done));
+        put(entity);
+        done = i + 1;
+    }
+    put(text.substr(done));
+}
+
+static std::string_view up_to_zero(std::string_view text) {
+    return text.substr(0, text.find('\0'));
+}
+
+size_t xml_escape(const char* text, size_t n, char* out) {
+    char* const begin = out;
+    escape_xml({text, strnlen(text, n)}, line_ends::escaped,
+               [&](std::string_view piece) { out = std::copy(piece.begin(), piece.end(), out); });
+    return out - begin;
+}
+
+std::string xml_escape(std::string_view text) {
+    std::string escaped;
+    escape_xml(up_to_zero(text), line_ends::escaped,
+               [&](std::string_view piece) { escaped += piece; });
+    return escaped;
+}
+
+std::string xml_escape_latin1(std::string_view text, bool is_utf8) {
+    return is_utf8 ? xml_escape(text) : xml_escape(str::latin1_to_utf8(text));
+}
+
+std::string xml_escape_utf16(std::u16string_view units) {
+    return xml_escape(str::ucs2_to_utf8(units));
+}
+
+void xml_escape_to_packet(packet& into, std::string_view text) {
+    packet_writer writer(into);
+    escape_xml(up_to_zero(text), line_ends::kept,
+               [&](std::string_view piece) { writer.put(piece); });
+}
+
+packet xml_escape_packet(const packet& from) {
+    packet escaped;
+    {
+        packet_writer writer(escaped);
+        packet_cursor at;
+        for (auto part = from.next_buffer(at); !part.empty(); part = from.next_buffer(at))
+            escape_xml(part, line_ends::kept, [&](std::string_view piece) { writer.put(piece); });
+    }
+    return escaped;
+}
+
+// ---- Documents
+
+void xml_io::encode(packet& out) {
+    if (nodes_.size())
+        encode_node(0, out);
+}
+
+void xml_io::encode_node(index first, packet& out) {
+    packet_writer writer(out);
+    const index end = nodes_.end(first);
+    index open = none; // the innermost element whose end tag is to come
+    for (index i = first; i != end;) {
+        index next = i + 1;
+        switch (nodes_[i].type) {
+        case node_type::element:
+            if (write_start_tag(i, writer))
+                open = i;
+            else
+                next = nodes_.end(i);
+            break;
+        case node_type::content:
+            writer.put(view(i));
+            break;
+        case node_type::packet:
+            writer.join(std::exchange(packets_[nodes_[i].length], {}));
+            break;
+        case node_type::attribute:
+        case node_type::value:
+        case node_type::reference:
+            break;
+        }
+        for (i = next; open != none && nodes_.end(open) == i;) {
+            writer.put("</");
+            writer.put(view(open));
+            writer.put(">");
+            open = open == first ? none : parent(open);
+        }
+    }
+}
+
+// All attributes stand here, also those behind other nodes. False for an element without content,
+// which needs no end tag.
+bool xml_io::write_start_tag(index element, packet_writer& out) const {
+    bool has_content = false;
+    out.put("<");
+    out.put(view(element));
+    for (index i = nodes_.first_child(element); i != none; i = nodes_.next_child(element, i)) {
+        const node_type kind = type(i);
+        has_content |=
+            kind == node_type::element || kind == node_type::content || kind == node_type::packet;
+        if (kind != node_type::attribute || nodes_[i].removed)
+            continue;
+        out.put(" ");
+        out.put(view(i));
+        out.put("=\"");
+        if (i + 1 < nodes_.size())
+            escape_xml(view(i + 1), line_ends::escaped,
+                       [&](std::string_view piece) { out.put(piece); });
+        out.put("\"");
+    }
+    out.put(has_content ? ">" : "/>");
+    return has_content;
+}
+
+} // namespace tarv_os
