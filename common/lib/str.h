@@ -5,7 +5,6 @@
 #include "common/lib/format.h"
 #include "common/os/kernel.h"
 
-#include <concepts>
 #include <optional>
 
 namespace tarv_os {
@@ -18,10 +17,9 @@ class view : public std::string_view {
 public:
     constexpr view() = default;
     constexpr view(const char* text) : std::string_view(text ? text : "") {}
-    template <class Text>
-    requires(std::convertible_to<const Text&, std::string_view> &&
-             !std::convertible_to<const Text&, const char*>) constexpr view(const Text& text)
-        : std::string_view(text) {}
+    constexpr view(std::string_view text) : std::string_view(text) {}
+    view(const std::string& text) : std::string_view(text) {}
+    view(const text& text) : std::string_view(text) {}
 };
 
 // Functions with a limit write at most so many characters, never a part of one or of an escape.
@@ -169,8 +167,8 @@ struct ip_text {
 enum class ip_prefix : uint8_t { ignored, read };
 ip_text to_ip(view text, ip_prefix prefix = ip_prefix::ignored);
 
-ip_text
-to_ip6_prefix(view text); // strictly IPv6 and nothing behind it; prefix 0 when none is given
+// Strictly IPv6 with nothing but a prefix behind it; the prefix is 0 when none is given.
+ip_text to_ip6_prefix(view text);
 
 struct ipv4_text {
     std::array<uint8_t, 4> address{}; // zeros when the text is none
