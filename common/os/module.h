@@ -14,7 +14,7 @@ class module_entity;
 // A kind of module: a static object that registers itself under its name.
 class module {
 public:
-    explicit module(const char* name);
+    explicit module(const char* name) : name_(name), next_(std::exchange(newest_, this)) {}
     module(const module&) = delete;
 
     // A new instance, or null. args[0] is its name, the rest is up to the kind. It lives until the
@@ -31,6 +31,8 @@ protected:
     ~module() = default;
 
 private:
+    static inline constinit module* newest_ = nullptr;
+
     const char* name_;
     module* next_; // the one registered before
 };
@@ -58,7 +60,6 @@ public:
     module_entity(const module_entity&) = delete;
     virtual ~module_entity();
 
-    virtual bool is_modular() const { return false; }
     virtual serial* get_serial() = 0;
     virtual bool cmd(arguments) { return false; }
     virtual bool update(const packet&) { return false; }

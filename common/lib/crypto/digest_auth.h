@@ -1,0 +1,19 @@
+// Digest authentication with MD5, as HTTP and SIP use it (RFC 2617).
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace tarv_os {
+
+struct digest_credentials {
+    std::string_view user, realm, password, method, uri, nonce;
+    std::string_view nc, cnonce, qop; // not used without qop (RFC 2069)
+};
+
+std::string digest_response(const digest_credentials& credentials); // 32 lower-case digits
+
+// Takes no less time when an early character differs.
+bool secrets_equal(std::string_view a, std::string_view b);
+
+} // namespace tarv_os

@@ -1,0 +1,283 @@
+// The options of a module, declared as members and read like plain values:
+//
+//     class http : public module_entity, public serial, config_context {
+//         config_bool trace_{this, "trace"};
+//         config_unsigned port_{this, "port", 80};
+//         config_text home_{this, "home"};
+//         config_choice<tls_mode> tls_{this, "tls", {{"on", "TLS 1.2"}, {"off", "Disabled"}}};
+//     };
+//
+// The slash options of a command line set them, and the module's form shows and changes them.
+#pragma once
+
+#include "common/lib/command_line.h"
+#include "common/lib/ip_addr.h"
+#include "common/lib/packet.h"
+#include "common/lib/xml.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+class config_context;
+struct vars_notify;
+
+// What a submitted form changes in the stored command line of a module.
+struct config_lines {
+    std::string rem; // "rem SIP0 /port /trace": the options that it loses
+    std::string add; // "add SIP0 /port 5061": the options that it gets
+};
+
+// An option; one without a context is set from code only. Names, keys and words are constants.
+class config_var {
+public:
+    // The dynamic key names an attribute in the documents that DHCP brings: "config/@stun-server".
+    config_var(config_context* context, const char* name, const char* dynamic_key = nullptr);
+    config_var(const config_var&) = delete;
+    virtual ~config_var() = default;
+
+    const char* name() const { return name_; }
+    bool given() const { return given_; }     // by the last command line or from code
+    bool changed() const { return changed_; } // by the last operation on it
+    void set_given() { given_ = true; }
+    void clear_changed() { changed_ = false; }
+
+    virtual void reset() = 0;
+    virtual void parse(arguments group) = 0; // its word with the values behind it
+    virtual void xml(xml_io& form, xml_io::index element) const = 0;
+
+    // A form comes in: prepare, then print for each field of the option, then print_extra.
+    virtual void prepare() {}
+    virtual void print(arguments group, config_lines& lines) = 0;
+    virtual void print_extra(config_lines&) {}
+
+protected:
+    friend class config_context;
+    virtual bool read_dyn(const char*) { return false; } // false when the text is no value
+    virtual void clear_dyn() {}
+
+    bool given_ = false;
+    bool changed_ = false;
+
+private:
+    const char* name_;
+    const char* dynamic_key_;
+    int dynamic_source_ = -1;
+    config_var* next_ = nullptr; // the one declared before
+};
+
+template <class T>
+class config_value : public config_var {
+public:
+    const T& value() const { return value_; }
+    const T& in_force() const { return dynamic_ ? *dynamic_ : value_; } // what DHCP says goes first
+
+    void set(T value);
+    void reset() final;
+    void parse(arguments group) final;
+    void xml(xml_io& form, xml_io::index element) const override;
+
+protected:
+    config_value(config_context* context, const char* name, T value, const char* dynamic_key)
+        : config_var(context, name, dynamic_key), default_(value), value_(std::move(value)) {}
+
+    virtual std::optional<T> read(const char* word) const = 0; // none when it is no value
+    virtual T alone() const = 0; // what the option means without a value
+    virtual void write(xml_io& form, xml_io::index element, const char* attribute,
+                       const T& value) const = 0;
+    virtual std::optional<T> read_dynamic(const char* text) const { return read(text); }
+    void write_dynamic(xml_io& form, xml_io::index element) const;
+
+    const T default_;
+
+private:
+    void assign(T value);
+    bool read_dyn(const char* text) final;
+    void clear_dyn() final { dynamic_.reset(); }
+
+    T value_;
+    std::optional<T> dynamic_;
+};
+
+extern template class config_value<bool>;
+extern template class config_value<uint32_t>;
+extern template class config_value<ip_addr>;
+extern template class config_value<text>;
+
+// "/trace" alone means the opposite of the default.
+class config_bool final : public config_value<bool> {
+public:
+    config_bool(config_context* context, const char* name, bool value = false,
+                const char* dynamic_key = nullptr)
+        : config_value(context, name, value, dynamic_key) {}
+    operator bool() const { return value(); }
+
+    void prepare() override { in_form_ = false; }
+    void print(arguments group, config_lines& lines) override;
+    void print_extra(config_lines& lines) override;
+
+private:
+    std::optional<bool> read(const char* word) const override;
+    bool alone() const override { return !default_; }
+    void write(xml_io& form, xml_io::index element, const char* attribute,
+               const bool& value) const override;
+
+    bool in_form_ = false; // the form has a value for it
+};
+
+// A C number; "/port" alone means 0.
+class config_unsigned : public config_value<uint32_t> {
+public:
+    config_unsigned(config_context* context, const char* name, uint32_t value = 0,
+                    const char* dynamic_key = nullptr)
+        : config_value(context, name, value, dynamic_key) {}
+    operator uint32_t() const { return value(); }
+
+    void print(arguments group, config_lines& lines) final;
+
+private:
+    std::optional<uint32_t> read(const char* word) const override;
+    uint32_t alone() const final { return 0; }
+    void write(xml_io& form, xml_io::index element, const char* attribute,
+               const uint32_t& value) const override;
+};
+
+class config_hex final : public config_unsigned {
+public:
+    using config_unsigned::config_unsigned;
+
+private:
+    std::optional<uint32_t> read(const char* word) const override;
+    void write(xml_io& form, xml_io::index element, const char* attribute,
+               const uint32_t& value) const override;
+};
+
+class config_ip final : public config_value<ip_addr> {
+public:
+    config_ip(config_context* context, const char* name, const ip_addr& value = {},
+              const char* dynamic_key = nullptr)
+        : config_value(context, name, value, dynamic_key) {}
+    operator const ip_addr&() const { return value(); }
+
+    void print(arguments group, config_lines& lines) override;
+
+private:
+    std::optional<ip_addr> read(const char* word) const override;
+    ip_addr alone() const override { return {}; }
+    void write(xml_io& form, xml_io::index element, const char* attribute,
+               const ip_addr& value) const override;
+};
+
+// "/name" alone keeps the text.
+class config_text final : public config_value<text> {
+public:
+    config_text(config_context* context, const char* name, const char* value = "",
+                const char* dynamic_key = nullptr)
+        : config_value(context, name, value, dynamic_key) {}
+    operator const text&() const { return value(); }
+    const char* c_str() const { return value().c_str(); }
+    bool empty() const { return value().empty(); }
+
+    void set(text value) { config_value::set(value ? std::move(value) : default_); }
+
+    void print(arguments group, config_lines& lines) override;
+
+private:
+    std::optional<text> read(const char* word) const override;
+    std::optional<text> read_dynamic(const char* text) const override;
+    text alone() const override { return value(); }
+    void write(xml_io& form, xml_io::index element, const char* attribute,
+               const text& value) const override;
+};
+
+// One of several words.
+struct config_word {
+    const char* name;
+    const char* text = nullptr; // in the form; none: the name
+};
+
+class config_words : public config_value<uint32_t> {
+public:
+    void offer(std::vector<config_word> words) { words_ = std::move(words); }
+    void set_text(std::string_view name); // the default for a word that is none of them
+    const char* chosen() const { return words_.at(in_force()).name; }
+
+    void xml(xml_io& form, xml_io::index element) const final;
+    void print(arguments group, config_lines& lines) final;
+
+protected:
+    config_words(config_context* context, const char* name, std::vector<config_word> words,
+                 uint32_t value, const char* dynamic_key)
+        : config_value(context, name, value, dynamic_key), words_(std::move(words)) {}
+
+private:
+    std::optional<uint32_t> read(const char* word) const final;
+    uint32_t alone() const final { return default_; }
+    void write(xml_io& form, xml_io::index element, const char* attribute,
+               const uint32_t& value) const final;
+
+    std::vector<config_word> words_;
+};
+
+// E counts the words from 0.
+template <class E = uint32_t>
+class config_choice final : public config_words {
+public:
+    config_choice(config_context* context, const char* name, std::vector<config_word> words,
+                  E value = {}, const char* dynamic_key = nullptr)
+        : config_words(context, name, std::move(words), static_cast<uint32_t>(value), dynamic_key) {
+    }
+    E value() const { return static_cast<E>(config_words::value()); }
+    E in_force() const { return static_cast<E>(config_words::in_force()); }
+    operator E() const { return value(); }
+    void set(E value) { config_words::set(static_cast<uint32_t>(value)); }
+};
+
+// The options of one object.
+class config_context {
+public:
+    // The watcher, if any, gets vars_notify with the dynamic values and hands it to dyn_config.
+    explicit config_context(serial* watcher = nullptr);
+    config_context(const config_context&) = delete;
+    void declare(config_var& var);
+
+    void parse(arguments args); // options that the line doesn't name return to their defaults
+
+    // The attributes and children of all options, newest declaration first.
+    void xml_form(xml_io& form, xml_io::index element, arguments words) const;
+
+    // Takes a submitted form, whose words follow "form" in the command. What it changes goes, line
+    // by line, to the configuration store, or to the requester when there is none. The requester
+    // gets the new xml_info once config_result has counted all answers; until then other forms are
+    // refused. Options are stored under the instance's name, those of a sub-object under its full
+    // name.
+    bool mod_form(serial& from, serial& requester, const char* configuration_name, arguments words,
+                  serial* store = nullptr);
+    bool config_result(serial& from); // whether this was the last one
+
+    void dyn_config(const vars_notify& document);
+
+    bool reset_required = false; // the form says so
+    text error;                  // shown in the form
+
+protected:
+    ~config_context() = default;
+
+    virtual packet xml_info(arguments) { return {}; } // the answer to the form command
+    virtual void parse_option_unknown(arguments) {}   // with all words behind it
+    virtual void prepare_form() {}
+    virtual void form_option_unknown(arguments /*group*/, config_lines&) {}
+    virtual void print_extra(config_lines&) {}
+    virtual void dyn_config_changed() {} // also for modules to call when they have parsed
+
+private:
+    config_var* find(const char* name) const; // null for none
+    void take_form_field(arguments group, config_lines& lines);
+
+    config_var* newest_ = nullptr;
+    serial* watcher_;
+    serial* requester_ = nullptr; // of the form that is being stored
+    int pending_results_ = 0;
+};
+
+} // namespace tarv_os

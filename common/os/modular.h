@@ -1,0 +1,213 @@
+// The base of the larger modules: it answers the module events, makes sub-objects on command, and
+// keeps the sessions of the clients that logged in.
+#pragma once
+
+#include "common/os/module.h"
+
+#include <list>
+#include <map>
+#include <memory>
+
+namespace tarv_os {
+
+class modular;
+
+// A client that has logged in.
+class modular_session {
+public:
+    modular_session();
+    modular_session(const modular_session&) = delete;
+    virtual ~modular_session() = default;
+
+    // The answer goes back at once; with none the session sends it later.
+    virtual packet cmd(packet command) = 0;
+    virtual void cmd_end() {} // the client waits for more of the last answer
+
+    // A piece of an upload: the client hears that it was taken, or what came out in the end.
+    struct upload_answer {
+        packet info;
+        bool taken = true;
+    };
+    virtual upload_answer data(serial& requester, packet piece, bool last);
+    virtual void message(packet, bool /*close*/) {}
+    virtual void logout() { end(); } // with work still to do it may end later
+
+    context_t context() const { return context_; } // stands for it in module events
+    serial& client() const { return *client_; }    // for sending only: it may be gone
+
+protected:
+    void end(); // deletes it
+
+private:
+    friend class modular;
+    const context_t context_;
+    modular* owner_ = nullptr;
+    serial* client_ = nullptr;
+};
+
+// Who a login name stands for. Nobody gets in without a password, except to an open account, whose
+// sessions themselves ask who it is.
+struct modular_account {
+    text name; // none: nobody
+    text password;
+    bool admin = false;
+    bool open = false;
+};
+
+struct modular_login {
+    serial& client;
+    const char* user;
+    const char* account; // as looked up; null for an administrator of the device
+    bool admin;
+    uint8_t level;
+    ip_addr addr;
+    bool secure_channel;
+    text redirect; // to be set when the client shall go elsewhere
+};
+
+// What clients can ask of a module as well as of its sub-objects.
+class modular_target {
+public:
+    virtual modular_account lookup(const char* user, bool create_session, uint8_t level);
+    // A new session, by modular::add_session, or the one that this client has already. Null
+    // refuses.
+    virtual modular_session* login(modular_login&) { return nullptr; }
+    virtual packet cmd_text(serial& requester, packet text, const char* path);
+
+protected:
+    ~modular_target() = default;
+};
+
+// A sub-object of a module.
+class modular_entity : public modular_target {
+public:
+    modular_entity(modular& owner, arguments args); // type, name, and its own
+    modular_entity(const modular_entity&) = delete;
+    virtual ~modular_entity() = default;
+
+    virtual bool cmd(bool is_new, arguments args) = 0; // a command line, without type and name
+    // A client's command; with no answer it follows later.
+    virtual packet path_cmd(serial& requester, arguments words, const char* path);
+
+    modular& owner() const { return owner_; }
+    const char* name() const { return name_.c_str(); }
+    const char* full_name() const { return full_name_.c_str(); } // "PBX0 ADMIN": names its options
+
+private:
+    modular& owner_;
+    text name_;
+    text full_name_;
+};
+
+// A type of sub-objects: a static object that registers itself under its name.
+class modular_handler {
+public:
+    explicit modular_handler(const char* type);
+    modular_handler(const modular_handler&) = delete;
+    virtual std::unique_ptr<modular_entity> create(modular& owner, arguments args) = 0;
+
+    static modular_handler* find(const char* type);
+
+protected:
+    ~modular_handler() = default;
+
+private:
+    const char* type_;
+    modular_handler* next_; // the one registered before
+};
+
+// static modular_handler_of<relay_voip> relay_voip_handler("relay_voip");
+template <class Entity>
+class modular_handler_of final : public modular_handler {
+public:
+    using modular_handler::modular_handler;
+    std::unique_ptr<modular_entity> create(modular& owner, arguments args) override {
+        return std::make_unique<Entity>(owner, args);
+    }
+};
+
+// Owns its sub-objects and sessions. Commands for it begin with a path: "ADMIN/show /user" goes to
+// the sub-object ADMIN, " show /user" and "!/x show /user" to the module itself.
+class modular : public module_entity, public serial, public modular_target {
+public:
+    modular(const char* instance_name, const char* serial_name, uint16_t level = 0);
+    ~modular() override;
+
+    virtual bool configure(bool is_new, arguments args) = 0; // false: only a restart applies them
+    virtual uint8_t query(uint8_t value) { return value; }
+
+    serial* get_serial() override { return this; }
+    bool cmd(arguments args) override; // for sub-objects: type, name, and their own
+    void serial_event(serial* sender, event& e) override;
+
+    modular_entity* find_entity(std::string_view name) const; // in any case; null for none
+
+    template <class Session>
+    Session& add_session(std::unique_ptr<Session> session) {
+        Session& added = *session;
+        keep(std::move(session));
+        return added;
+    }
+
+    // Asks all clients to log out; then the close receiver deletes the module.
+    void close();
+
+protected:
+    virtual void module_event(serial*, event&) {} // all others
+    virtual packet xml_cmd(serial& requester, arguments words, const char* path,
+                           const ip_addr& client) = 0;
+    virtual void serial_close(const serial_event_close& e); // deletes what is closing
+
+    // For destructors of modules that their sessions and sub-objects use up to their own end.
+    void delete_objects();
+
+private:
+    friend class modular_session;
+    void keep(std::unique_ptr<modular_session> session);
+    void end(modular_session& session);
+    modular_session* find_session(context_t context) const;
+    void close_when_empty();
+
+    void on_close(serial_event_close& e, serial&);
+    void on_update(module_event_update& e, serial& sender);
+    void on_login(module_event_login& e, serial& client);
+    void on_login_digest(module_event_login_digest& e, serial& client);
+    void on_logout(module_event_logout& e, serial& client);
+    void on_cmd(module_event_cmd& e, serial& requester);
+    void on_upload(module_event_upload& e, serial& requester);
+    void on_message(module_event_message& e, serial&);
+    void on_leak_check(module_event_leak_check& e, serial& sender);
+
+    template <class Login>
+    void log_in(const Login& e, serial& client);
+    packet line_cmd(packet line, serial& requester);
+    packet word_cmd(const packet& command, serial& requester, const ip_addr& client);
+
+    std::list<std::unique_ptr<modular_entity>> entities_; // the newest first
+    std::map<context_t, std::unique_ptr<modular_session>> sessions_;
+    bool closing_ = false;
+    bool in_logout_ = false;
+};
+
+class module_modular : public module {
+public:
+    using module::module;
+    module_entity* create(arguments args) final; // args[1] is a number that nobody reads
+    module_entity* update(arguments args, module_entity& running) final;
+    uint8_t query(uint8_t value, module_entity& running) final;
+
+    virtual modular* create_modular(arguments args) = 0; // null: the line starts none
+
+protected:
+    ~module_modular() = default;
+};
+
+// static modular_of<relay> relay_kind("relay");
+template <class Instance>
+class modular_of final : public module_modular {
+public:
+    using module_modular::module_modular;
+    modular* create_modular(arguments args) override { return new Instance(args); }
+};
+
+} // namespace tarv_os
