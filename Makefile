@@ -15,8 +15,8 @@ setup:
 	@mkdir -p build
 
 run: all
-	$(BUILD)/module_test -out out.xml -in $(SCRIPT)
-	@echo "The report is in out.xml; a browser shows it as a log, or: xsltproc out.xml >out.html"
+	@$(BUILD)/module_test -out out.xml -in $(SCRIPT); status=$$?; xsltproc -o out.html out.xml; \
+	echo "The report is in out.xml; out.html shows it as a log."; exit $$status
 
 test: all
 	cd $(BUILD) && ctest --output-on-failure --no-tests=error --parallel $(JOBS)
@@ -26,4 +26,4 @@ bench: all
 	build/release/benchmarks
 
 clean:
-	rm -rf build out.xml
+	rm -rf build out.xml out.html

@@ -1,0 +1,121 @@
+#include "test/script_text.h"
+
+#include "common/os/debug.h"
+
+#include <cstring>
+
+namespace tarv_os {
+
+constexpr size_t stretch = 200000;
+constexpr char closing_tags[] = "</steps></test>";
+
+script_text::script_text(size_t size)
+    : size(size), buffer(std::make_unique_for_overwrite<char[]>(size + sizeof closing_tags)),
+      document(buffer.get()) {
+    buffer[0] = 0;
+}
+
+char* script_text::end() {
+    return buffer.get() + (document.end_position() - buffer.get());
+}
+
+// ---- Elements
+
+script_element::script_element(std::shared_ptr<script_text> text, xml_io::index index)
+    : text_(index == xml_io::none ? nullptr : std::move(text)), index_(index) {}
+
+const xml_io& script_element::document() const {
+    return text_->document;
+}
+
+const char* script_element::name() const {
+    return text_ ? document().text(index_) : "";
+}
+
+const char* script_element::attribute(const char* name) const {
+    return text_ ? document().get_attrib(index_, name) : nullptr;
+}
+
+script_element script_element::child(const char* name) const {
+    return text_ ? script_element(text_, document().get_tag(index_, name)) : script_element();
+}
+
+script_element script_element::first_child() const {
+    return child(nullptr);
+}
+
+script_element script_element::next_sibling(const char* name) const {
+    if (!text_)
+        return {};
+    return {text_, document().get_next_tag(document().parent(index_), name, index_)};
+}
+
+script_element script_element::next_sibling() const {
+    return next_sibling(nullptr);
+}
+
+// ---- Files
+
+[[noreturn]] static void broken(xml_io::result result) {
+    debug::printf("XML error %u", result);
+    fail("XML read error");
+}
+
+script_file::script_file(const std::string& name)
+    : name_(name), file_(fopen(name.c_str(), "rb")), text_(std::make_shared<script_text>(stretch)) {
+    if (!file_)
+        fail("file open failed");
+    read();
+}
+
+script_element script_file::next_step() {
+    for (size_t size = stretch;; size *= 2) { // until the step fits whole
+        xml_io& document = text_->document;
+        const xml_io::index step = last_ == xml_io::none
+                                       ? document.get_tag(steps_)
+                                       : document.get_next_tag(steps_, nullptr, last_);
+        if (step != xml_io::none && document.closed(step)) {
+            last_ = step;
+            return {text_, step};
+        }
+        if (document.closed(steps_))
+            return {};
+        if (at_end_) { // nothing but the closing tags may be missing
+            memcpy(text_->end(), closing_tags, sizeof closing_tags);
+            if (const auto result = document.read(); result != xml_io::result::complete)
+                broken(result);
+            return {};
+        }
+        go_on_from(step, size);
+    }
+}
+
+// Leaves everything before the step behind; none: everything that was parsed.
+void script_file::go_on_from(xml_io::index step, size_t size) {
+    const xml_io& old = text_->document;
+    const char* kept = step == xml_io::none ? old.resume_position() : old.text(step);
+    const size_t needed = sizeof "test" + sizeof "steps" + (old.end_position() - kept) + 1;
+    auto text = std::make_shared<script_text>(std::max(size, needed));
+    old.copy_subtree(steps_, step, text->document);
+    text_ = std::move(text);
+    last_ = xml_io::none;
+    read();
+}
+
+void script_file::read() {
+    char* end = text_->end();
+    const size_t room = text_->buffer.get() + text_->size - 1 - end;
+    end[fread(end, 1, room, file_.get())] = 0;
+    at_end_ = strlen(end) < room; // a zero byte in the file ends it, too
+    if (ferror(file_.get()))
+        broken(xml_io::result::text_ended);
+    if (const auto result = text_->document.read(); result == xml_io::result::syntax_error)
+        broken(result);
+
+    const script_element test(text_, text_->document.get_tag(xml_io::none, "test"));
+    steps_ = test.child("steps").index();
+    if (steps_ == xml_io::none)
+        fail("top level tag test missing");
+}
+
+} // namespace tarv_os

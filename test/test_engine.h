@@ -1,0 +1,43 @@
+// Runs scripts: tells test objects what to do, and answers the code under test from the steps that
+// follow.
+#pragma once
+
+#include "test/script_text.h"
+#include "test/test_report.h"
+
+#include <queue>
+
+namespace tarv_os {
+
+class test_engine final : public test {
+public:
+    explicit test_engine(const char* report_file); // the_test from now on
+
+    void add_script(const char* file_name) { scripts_.emplace(file_name); }
+    void run();                         // until all steps are used up; a failure ends the program
+    [[noreturn]] void exit(int status); // closes the report
+
+    script_element next_step_of(const char* object) override;
+    void put_back() override { put_back_ = true; }
+    [[noreturn]] void error(const char* text) override;
+    void announce(const char* object) override { report_.announce(object); }
+    void report_exe(const char* object, packet content) override;
+    void report_chk(const char* object, packet content) override;
+    void debug_text(std::string_view text) override { report_.debug_text(text); }
+
+private:
+    script_element advance();
+    void open(const char* file_name);
+    void include(const script_element& step);
+    void execute(const script_element& step);
+
+    test_report report_;
+    std::queue<std::string> scripts_; // still to be run
+    std::vector<script_file> files_;  // a script and the files that it includes, the innermost last
+    std::string file_name_;           // of the last one
+    script_element step_;             // the last one that was taken
+    bool put_back_ = false;
+    bool failed_ = false;
+};
+
+} // namespace tarv_os

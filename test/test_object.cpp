@@ -1,0 +1,130 @@
+#include "common/os/debug.h"
+#include "test/script_form.h"
+
+#include <cxxabi.h>
+#include <unordered_map>
+
+namespace tarv_os {
+
+// A script is refused a longer name, not led to another object by a part of it.
+constexpr size_t max_name_length = 31;
+
+// The keys point into the objects. Static objects register before anything else is there and are
+// never destroyed.
+static auto& registry() {
+    static auto& all = *new std::unordered_map<std::string_view, test_object*>;
+    return all;
+}
+
+test_object* find_test_object(const char* name) {
+    const auto found = registry().find(name);
+    return found == registry().end() ? nullptr : found->second;
+}
+
+test_object::test_object(const char* name) {
+    set_name(name);
+}
+
+test_object::~test_object() {
+    if (!name_.empty())
+        registry().erase(name_);
+}
+
+void test_object::set_name(const char* name) {
+    if (!name || !name_.empty())
+        return;
+    if (strlen(name) > max_name_length)
+        fail(lib_string("name of test object too long: %s", name).c_str());
+    name_ = name;
+    if (!registry().emplace(name_, this).second)
+        assertion_failed("btree-put");
+    if (the_test)
+        the_test->announce(name);
+}
+
+std::string script_attribute(const char* name, std::string_view value) {
+    return lib_string("%s=\"%s\"", name, xml_escape(value));
+}
+
+// ---- Calls of the code under test
+
+script_element test_object::expect_call(const char* call) {
+    const script_element found = the_test->next_step_of(this->name()).child(call);
+    if (!found) {
+        debug::printf("<chk obj=\"%s\"><%s/></chk>", name(), call);
+        fail("chk failed");
+    }
+    return found;
+}
+
+script_element test_object::optional_call(const char* call) {
+    const script_element found = the_test->next_step_of(name()).child(call);
+    if (!found)
+        the_test->put_back();
+    return found;
+}
+
+// ---- Events for watched serials
+
+// The name of the class in the code, without namespaces; of an event, that of what the record
+// holds.
+static std::string class_name(const std::type_info& type) {
+    const std::unique_ptr<char, decltype(&free)> whole(
+        abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr), &free);
+    std::string name = whole.get();
+    name.erase(0, name.rfind(':') + 1);
+    if (name.ends_with('>'))
+        name.pop_back();
+    return name;
+}
+
+void test_object::event_sent(serial& receiver, serial& sender, event& e) {
+    const auto wrong = [&](const char* finding, const char* error) {
+        debug::printf(finding, name(), class_name(e.record_class()), e.number());
+        debug::print_event(e);
+        debug::printf("%s is %s", name(), class_name(typeid(*this)));
+        fail(error);
+    };
+    const script_element step = the_test->next_step_of(name());
+    if (!step)
+        wrong("%s: check missed for event %s(%x):", "check missed");
+    const script_element ev = step.child("ev");
+    if (!ev)
+        wrong("%s: wrong check, check for event missed, received event %s(%x):", "wrong check");
+    const script_element element = ev.first_child();
+    const script_form_base* form = script_form_base::find(element.name());
+    if (!form)
+        fail("unkown event");
+    auto from = reinterpret_cast<context_t>(&sender);
+    test_read_attr_var(from, ev, "src"); // "$>name" keeps the sender
+    if (!form->fits(e))
+        wrong("%s: event type compare failed, received event %s(%x):", "wrong event");
+
+    event expected = e.clone();
+    script_fields fields(element, script_fields::purpose::check);
+    form->run(expected, fields);
+    if (fields.difference()) {
+        debug::printf("%s: event compare failed, received event and read event from test script:",
+                      name());
+        for (const event* shown : {&e, &expected}) {
+            debug::print_event(*shown);
+            if (const packet* data = shown->data())
+                debug::dump_packet(*data);
+        }
+        debug::printf("%s is %s", name(), class_name(typeid(*this)));
+        debug::printf("difference: %s", fields.difference());
+        fail("event compare failed");
+    }
+    matched_event(receiver, sender, e, element);
+}
+
+void test_object::matched_event(serial&, serial&, event&, const script_element&) {}
+
+void test_object::serial_destroyed(serial&) {
+    if (!the_test->next_step_of(name()).child("deleted")) {
+        debug::printf("%s: delete check failed", name());
+        fail("wrong delete");
+    }
+}
+
+} // namespace tarv_os

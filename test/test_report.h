@@ -1,0 +1,31 @@
+// The report of a run: an XML document of everything that happened, in its order, which test.xsl
+// turns into a readable log.
+#pragma once
+
+#include "test/test.h"
+
+#include <fstream>
+
+namespace tarv_os {
+
+class test_report {
+public:
+    bool open(const char* file_name); // false when it can't be created
+    void announce(const char* object);
+
+    void step(const script_element& step);
+    // What an object did by itself; the content is XML.
+    void record(const char* kind, const char* object, const packet& content);
+    void debug_text(std::string_view text);
+    void error(const char* cause, const std::string& script);
+    void close();
+
+private:
+    void write(std::string_view xml);
+
+    std::ofstream file_;
+    std::string objects_; // their list, which stands at the end
+    size_t object_count_ = 0;
+};
+
+} // namespace tarv_os

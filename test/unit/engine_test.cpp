@@ -1,0 +1,214 @@
+#include "common/os/debug.h"
+#include "test/script_form.h"
+#include "test/test_engine.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+
+using namespace tarv_os;
+using testing::ExitedWithCode;
+
+namespace {
+
+// Writes down what scripts tell it, and goes on as the test says.
+struct listener : test_object {
+    std::string heard;
+    std::function<void(const script_element&)> then;
+
+    explicit listener(const char* name) : test_object(name) {}
+    void exe(const script_element& step) override {
+        heard += step.child("say").attribute("what");
+        if (then)
+            then(step);
+    }
+};
+
+std::string say(std::string_view what) {
+    return "<exe obj='A'><say what='" + std::string(what) + "'/></exe>";
+}
+
+std::string script_of(const std::string& steps) {
+    return "<test><steps>" + steps + "</steps></test>";
+}
+
+class engine : public testing::Test {
+protected:
+    engine() { std::filesystem::create_directories(folder); }
+    ~engine() override {
+        the_test = nullptr;
+        std::filesystem::remove_all(folder);
+    }
+
+    std::string file(const char* name, std::string_view content) const {
+        std::ofstream(folder + name) << content;
+        return folder + name;
+    }
+    // What A hears from the script.
+    std::string run(std::string_view script) {
+        test_engine runner(report_file.c_str());
+        listener a("A");
+        runner.add_script(file("script.xml", script).c_str());
+        runner.run();
+        return a.heard;
+    }
+    std::string report() const {
+        std::ostringstream all;
+        all << std::ifstream(report_file).rdbuf();
+        return all.str();
+    }
+    // The error that ends the run of the script.
+    std::string error_of(std::string_view script) {
+        EXPECT_EXIT(run(script), ExitedWithCode(1), "");
+        return cause();
+    }
+    std::string cause() const {
+        const std::string text = report();
+        const size_t at = text.find("cause=\"") + 7;
+        return text.substr(at, text.find('"', at) - at);
+    }
+
+    const std::string folder = testing::TempDir() + "engine_test_" +
+                               testing::UnitTest::GetInstance()->current_test_info()->name() + "/";
+    const std::string report_file = folder + "out.xml";
+};
+
+} // namespace
+
+TEST_F(engine, runs_the_steps_of_all_scripts_and_includes_in_order) {
+    const std::string inner = file("inner.xml", script_of(say("3")));
+    const std::string outer =
+        file("outer.xml",
+             script_of(say("2") + "<!-- not a step --><inc file='" + inner + "'/>" + say("4")));
+    test_engine runner(report_file.c_str());
+    listener a("A");
+    runner.add_script(
+        file("1.xml", script_of(say("1") + "<inc file='" + outer + "'/>" + say("5"))).c_str());
+    runner.add_script(file("2.xml", script_of(say("6"))).c_str());
+    runner.run();
+    EXPECT_EQ(a.heard, "123456");
+}
+
+// The end of what the engine holds at a time falls anywhere inside a step and between two.
+TEST_F(engine, runs_long_scripts_step_by_step) {
+    std::string expected, steps;
+    for (int i = 0; i < 600; ++i) {
+        const std::string what = std::to_string(i) + std::string(700 + i % 3, '.');
+        expected += what;
+        steps += say(what) + std::string(20, ' ');
+    }
+    for (size_t shift = 0; shift < 760; shift += 17)
+        ASSERT_EQ(run(script_of(std::string(shift, ' ') + steps)), expected) << shift;
+}
+
+TEST_F(engine, gives_a_step_the_room_that_it_needs) {
+    const std::string comment = "<!--" + std::string(500'000, ' ') + "-->";
+    const std::string huge(1'000'000, 'x');
+    const std::string script = script_of(say("1") + comment + say(huge) + say("2"));
+    EXPECT_EQ(run(script), "1" + huge + "2");
+}
+
+TEST_F(engine, ends_the_run_with_the_error_of_the_script) {
+    struct {
+        std::string script;
+        const char* error; // none: it runs, and A hears "1"
+    } cases[] = {
+        {"", "XML read error"},
+        {"<test/>", "top level tag test missing"},
+        {"<steps>" + say("1") + "</steps>", "top level tag test missing"},
+        {script_of("<exe/>"), "obj missing"},
+        {script_of("<exe obj='a'/>"), "obj not found"}, // there is an "A"
+        {script_of("<chk obj='A'/>"), "exe expected"},
+        {script_of("<inc/>"), "file open failed"},
+        {script_of("<inc file='/nowhere.xml'/>"), "file open failed"},
+        {script_of("<inc file='/'/>"), "XML read error"},
+        {script_of(say("1") + "<exe obj=></exe>"), "XML read error"},
+        // Only the closing tags behind the last step may be missing.
+        {"<test><steps>" + say("1"), nullptr},
+        {"<test><steps>" + say("1") + "\n</ste", nullptr},
+        {"<test><steps>" + say("1") + "<", "XML read error"},
+        {"<test><steps>" + say("1") + "<exe obj='A", "XML read error"},
+        {"<test><steps>" + say("1") + "<exe obj='A'><say what='2'/>", "XML read error"},
+        {"<test><steps>" + say("1") + "<!-- " + say("2"), "XML read error"},
+        {"<test><steps>" + say("1") + std::string(1, '\0') + say("2"), nullptr},
+    };
+    for (const auto& c : cases)
+        if (c.error)
+            EXPECT_EQ(error_of(c.script), c.error) << c.script;
+        else
+            EXPECT_EQ(run(c.script), "1") << c.script;
+}
+
+// The code under test asks for steps while A does its own, which the engine has long left behind.
+TEST_F(engine, answers_from_the_steps_that_follow) {
+    std::string checks;
+    for (int i = 0; i < 500; ++i)
+        checks +=
+            lib_string("<chk obj='B'><call ret='%i' fill='%s'/></chk>", i, std::string(700, '.'));
+    const std::string more = file("more.xml", script_of("<chk obj='B'><call ret='500'/></chk>"));
+    test_engine runner(report_file.c_str());
+    runner.add_script(file("script.xml", script_of(say("first") + checks + "<inc file='" + more +
+                                                   "'/>" + say("last")))
+                          .c_str());
+    listener a("A"), b("B");
+    a.then = [&](const script_element& step) {
+        if (a.heard != "first")
+            return;
+        for (int i = 0; i <= 500; ++i) {
+            EXPECT_FALSE(b.optional_call("other"));
+            EXPECT_EQ(b.expect_call("call").attribute("ret"), std::to_string(i));
+        }
+        EXPECT_FALSE(b.optional_call("call"));
+        EXPECT_STREQ(step.child("say").attribute("what"), "first");
+    };
+    runner.run();
+    EXPECT_EQ(a.heard, "firstlast");
+}
+
+TEST_F(engine, reports_everything_once_and_well_formed) {
+    test_engine runner(report_file.c_str());
+    listener a("A"), b("<B>");
+    runner.add_script(file("script.xml", script_of("<exe obj='A'><say what='\"&lt;&#1;'>a &amp; b"
+                                                   "<t><![CDATA[<i>&]]></t></say></exe>"))
+                          .c_str());
+    a.then = [&](const script_element&) {
+        runner.put_back();
+        EXPECT_FALSE(runner.next_step_of("B"));
+        debug::printf("100%% ]]> %s", "\xff\xc3\xa9");
+        runner.report_chk("A", packet("<start ticks=\"1\"/>"));
+    };
+    runner.run();
+    EXPECT_EXIT(fail("it's \"over\""), ExitedWithCode(1), "");
+    EXPECT_EQ(report(), R"(<?xml version="1.0" encoding="utf-8"?>
+<?xml-stylesheet type="text/xsl" href="test.xsl"?>
+<test build="1">
+<steps>
+<exe obj="A"><say what="&quot;&lt;\x01">a &amp; b<t><![CDATA[<i>&]]></t></say></exe>
+<dbg><![CDATA[100% ]]]]><![CDATA[> \xffé
+]]></dbg>
+<chk obj="A"><start ticks="1"/></chk>
+<chk obj="test-engine"><error cause="it&apos;s &quot;over&quot;" file=")" +
+                            folder + R"(script.xml"/></chk>
+</steps>
+<objects>
+<obj name="test-engine" color="ff0000"/>
+<obj name="A" color="9090b0"/><obj name="&lt;B&gt;" color="9090f0"/></objects>
+</test>
+)");
+}
+
+// ---- Test objects
+
+TEST_F(engine, finds_objects_by_their_exact_names) {
+    listener a("a"), upper("A");
+    auto late = std::make_unique<listener>(nullptr);
+    EXPECT_EQ(find_test_object("b"), nullptr);
+    late->set_name("b");
+    late->set_name("c");
+    EXPECT_EQ(find_test_object("a"), &a);
+    EXPECT_EQ(find_test_object("A"), &upper);
+    EXPECT_EQ(find_test_object("b"), late.get());
+    EXPECT_EQ(find_test_object("c"), nullptr);
+    late.reset();
+    EXPECT_EQ(find_test_object("b"), nullptr);
+}
