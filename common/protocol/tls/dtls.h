@@ -1,0 +1,157 @@
+// The DTLS 1.0 engine of one UDP flow of a media channel (RFC 4347), which also agrees on the keys
+// of SRTP (RFC 5764).
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/protocol/tls/dtls_buffer.h"
+#include "common/protocol/tls/tls_context.h"
+#include "common/voip/srtp_key.h"
+
+namespace tarv_os {
+
+enum class dtls_error : uint8_t {
+    none,        // closed by either side
+    timeout,     // the peer doesn't answer
+    alert,       // the peer has sent a fatal one
+    handshake,   // a message that can't be read or verified
+    fingerprint, // the peer's certificate is not the one that was announced
+    use_srtp,    // the server has chosen what was not offered
+};
+
+namespace dtls_option {
+enum : uint32_t {
+    no_cookie = 1,             // a server believes in the first sender address
+    no_client_certificate = 2, // and asks for none
+    use_srtp = 4,
+};
+}
+
+// The owner of engines, which does for them what is not protocol. Each call but those about
+// sessions begins with the context that the engine was made with.
+class dtls_user {
+public:
+    // Set by the owner to keep its engines off, and by an engine that has no certificate.
+    bool dtls_disabled = false;
+
+    // The SHA-256 digest of the own certificate, for the peer to know; empty: there is no DTLS.
+    virtual void initialized(context_t context, byte_view fingerprint) = 0;
+    virtual void connected(context_t context) = 0;
+    virtual void connection_closed(context_t context, dtls_error error) = 0;
+    virtual void send(context_t context, packet datagram) = 0;
+    virtual void recv_application_data(context_t context, packet data) = 0;
+
+    // One timer, which calls dtls::timeout. Started again, it starts anew.
+    virtual void timer_start(context_t context, uint32_t ticks) = 0;
+    virtual void timer_stop(context_t context) = 0;
+
+    // The keys that this side and the peer send with; both null when there are none.
+    virtual void use_srtp_result(context_t context, const srtp_key* local,
+                                 const srtp_key* remote) = 0;
+
+    // Each request is answered once, later, by the engine's operation for the result.
+    virtual void rsa_encrypt(context_t context, packet message, rsa_public_key key) = 0;
+    virtual void rsa_decrypt(context_t context, packet ciphertext, rsa_private_key key) = 0;
+    virtual void rsa_sign(context_t context, packet hash, rsa_private_key key) = 0;
+    virtual void rsa_verify(context_t context, packet hash, packet signature,
+                            rsa_public_key key) = 0;
+
+    // The store of sessions that may be resumed.
+    virtual tls_saved_session get_session() = 0; // for a client to offer
+    virtual void save_session(const tls_saved_session& session) = 0;
+    virtual std::optional<tls_secret> resume_session(byte_view id) = 0; // none: unknown
+
+protected:
+    ~dtls_user() = default;
+};
+
+class dtls {
+public:
+    MEM_CLASS(dtls, "dtls")
+
+    // The owner outlives the engine and hears nothing yet.
+    dtls(dtls_user& user, context_t context, const char* name, uint16_t id, bool trace);
+    dtls(const dtls&) = delete;
+    ~dtls();
+
+    // Reports the own fingerprint. The certificates, if any, outlive the engine.
+    void initialize(certificate_manager* certificates);
+
+    // Drops the association that there may be and starts a new one. The peer's certificate must
+    // have the fingerprint, if one is given; its length tells the digest.
+    enum class start : uint8_t { at_once, paused };
+    void connect(tls_role role, uint32_t options, byte_view peer_fingerprint,
+                 start when = start::at_once);
+    void unpause();
+    void abort_connect(); // the owner is not told
+    void close();
+
+    // Whether the datagram belonged to the association; if not, it may be for another protocol.
+    bool recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port);
+    void send_application_data(packet data);
+    void timeout();
+
+    void rsa_encrypt_result(packet ciphertext);
+    void rsa_decrypt_result(packet message);
+    void rsa_sign_result(packet signature);
+    void rsa_verify_result(bool good);
+
+private:
+    enum class state : uint8_t {
+        idle,
+        client_hello_sent,
+        client_encrypting, // the pre-master secret
+        client_signing,    // the CertificateVerify
+        client_finishing,
+        client_resuming,
+        server_listening,
+        server_hello_sent,
+        server_decrypting, // the pre-master secret
+        server_verifying,  // the CertificateVerify
+        server_finishing,
+        server_resuming,
+        connected,
+    };
+
+    dtls_user& user_;
+    const context_t user_context_;
+    const text name_;
+    const uint16_t id_;
+    const bool trace_;
+    certificate_manager* certificates_ = nullptr;
+    certificate_chain own_certificates_;
+
+    // The association. It exists while there is a handshake context.
+    std::unique_ptr<tls_context> context_;
+    state state_ = state::idle;
+    uint32_t options_ = 0;
+    bool paused_ = false;
+    uint32_t cookie_secret_ = 0;
+    octets peer_fingerprint_;
+    bool peer_locked_ = false; // records come only from this address and port
+    ip_addr peer_addr_;
+    uint16_t peer_port_ = 0;
+
+    // Records
+    std::unique_ptr<tls_session> write_session_;
+    std::unique_ptr<tls_session> read_session_;
+    uint16_t write_epoch_ = 0;
+    uint16_t read_epoch_ = 0;
+    uint32_t write_sequence_ = 0;
+    bool change_cipher_spec_received_ = false;
+    packet next_epoch_records_; // of the handshake, until the ChangeCipherSpec is processed
+
+    // Handshake messages
+    uint16_t send_message_sequence_ = 0;
+    uint16_t recv_message_sequence_ = 0;
+    std::unique_ptr<dtls_buffers> buffers_;
+    queue flight_; // the datagrams sent last, for sending them again
+    uint32_t retransmissions_ = 0;
+    uint32_t retransmission_timeout_ = 0;
+
+    // SRTP
+    bool use_srtp_pending_ = false; // the owner waits for the result
+    srtp_key local_key_;            // this side sends with it
+    srtp_key remote_key_;           // the peer sends with it
+};
+
+} // namespace tarv_os

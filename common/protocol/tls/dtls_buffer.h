@@ -1,0 +1,52 @@
+// The reassembly of DTLS handshake messages from their fragments.
+#pragma once
+
+#include "common/protocol/tls/tls_message.h"
+
+#include <array>
+#include <memory>
+#include <optional>
+
+namespace tarv_os {
+
+// One message. Its fragments may come in any order, twice, and overlapping.
+class dtls_buffer {
+public:
+    MEM_CLASS(dtls_buffer, "dtls_buffer")
+
+    // The first fragment settles the type and the length of the message; those that differ, or
+    // reach beyond its end, are dropped.
+    void put_fragment(uint8_t message_type, uint32_t message_length, uint32_t offset,
+                      packet fragment);
+    bool is_complete() const;
+    packet get_message(uint8_t& type); // takes it out; none unless it is complete
+    void clear();
+    void dump() const;
+
+    uint8_t type() const { return type_; } // 0: empty
+
+private:
+    uint8_t type_ = 0;
+    uint32_t length_ = 0;
+    queue fragments_; // the sort key is the offset; they neither overlap nor touch
+};
+
+// The messages that the handshake expects next, by their sequence numbers.
+class dtls_buffers {
+public:
+    MEM_CLASS(dtls_buffers, "dtls_buffers")
+
+    static constexpr uint32_t count = 5;
+
+    dtls_buffers();
+    void reset(uint32_t next); // drops everything and starts with that number
+
+    uint32_t next() const { return next_; }
+    dtls_buffer& operator[](uint32_t slot) { return *buffers_[slot]; } // message next + slot
+
+private:
+    uint32_t next_ = 0;
+    std::array<std::unique_ptr<dtls_buffer>, count> buffers_;
+};
+
+} // namespace tarv_os

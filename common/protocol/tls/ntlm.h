@@ -1,0 +1,62 @@
+// NTLM messages and the NTLMv2 response (MS-NLMP).
+#pragma once
+
+#include "common/lib/bytes.h"
+
+#include <array>
+#include <vector>
+
+namespace tarv_os {
+
+using ntlm_nonce = std::array<uint8_t, 8>;
+
+// Where a part of a message lies in it.
+struct ntlm_payload {
+    uint16_t length = 0;
+    uint16_t space = 0;
+    uint32_t offset = 0;
+};
+
+// The CHALLENGE message of a server. What it doesn't hold is zero; the type is 2 only when it is
+// one.
+struct ntlm_challenge {
+    std::array<uint8_t, 8> signature{};
+    uint32_t type = 0;
+    ntlm_payload target_name;
+    uint32_t flags = 0;
+    ntlm_nonce server_challenge{};
+    std::array<uint8_t, 8> context{};
+    ntlm_payload target_info;
+    uint8_t major_version = 0;
+    uint8_t minor_version = 0;
+    uint16_t build = 0;
+};
+
+ntlm_challenge ntlm_decode_challenge(byte_view message);
+
+struct ntlm_account {
+    std::string_view user;
+    std::string_view password;
+    std::string_view domain;
+};
+
+// The date is in seconds since 1970. Empty for a target info of more than 1120 bytes.
+std::vector<uint8_t> ntlm_v2_response(const ntlm_account& account, uint32_t date,
+                                      const ntlm_nonce& client_challenge,
+                                      byte_view server_challenge, byte_view target_info);
+
+// The AUTHENTICATE message of a client. Texts are in UTF-16.
+struct ntlm_authenticate {
+    uint32_t flags = 0;
+    byte_view lm_response;
+    byte_view nt_response;
+    byte_view domain;
+    byte_view user;
+    byte_view workstation;
+    byte_view session_key;
+};
+
+// Empty when it would be longer than the limit.
+std::vector<uint8_t> ntlm_build_authenticate(const ntlm_authenticate& parts, size_t limit);
+
+} // namespace tarv_os

@@ -1,0 +1,64 @@
+// RSA keys and what is done with them (RFC 8017): encryption and signatures with the padding of
+// PKCS #1 v1.5.
+#pragma once
+
+#include "common/lib/bytes.h"
+#include "common/lib/packet.h"
+
+#include <memory>
+
+namespace tarv_os {
+
+// A public key that its copies share, or none.
+class rsa_public_key {
+public:
+    static rsa_public_key decode(byte_view der); // an RSAPublicKey; none for anything else
+
+    explicit operator bool() const { return numbers_ != nullptr; }
+    const packet& der() const;
+    int modulus_bits() const;
+    int modulus_length() const; // in bytes
+
+private:
+    friend class rsa_private_key;
+    friend packet rsa_encrypt_packet(const packet& message, const rsa_public_key& key);
+    friend bool rsa_verify(const packet& message, const packet& signature,
+                           const rsa_public_key& key);
+
+    struct numbers;
+    std::shared_ptr<const numbers> numbers_;
+};
+
+// A private key that its copies share, or none.
+class rsa_private_key {
+public:
+    static rsa_private_key decode(byte_view der); // an RSAPrivateKey of two primes
+
+    explicit operator bool() const { return numbers_ != nullptr; }
+    const packet& der() const;
+    int modulus_bits() const;
+    int modulus_length() const;
+    rsa_public_key public_key() const;
+
+private:
+    friend packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key);
+    friend packet rsa_sign(const packet& message, const rsa_private_key& key);
+
+    struct numbers;
+    std::shared_ptr<const numbers> numbers_;
+};
+
+// Longer messages take several blocks. None when there is nothing to return, no key, or one of less
+// than 12 bytes.
+
+packet rsa_encrypt_packet(const packet& message, const rsa_public_key& key);
+
+// Random bytes stand for a block that was not made by the above, so that nobody learns from the
+// answer whether a forged one was well padded.
+packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key);
+
+// Signs the bytes themselves, such as the two digests of TLS 1.0.
+packet rsa_sign(const packet& message, const rsa_private_key& key);
+bool rsa_verify(const packet& message, const packet& signature, const rsa_public_key& key);
+
+} // namespace tarv_os

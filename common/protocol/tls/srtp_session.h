@@ -1,0 +1,26 @@
+// The protection of media packets (SRTP and SRTCP, RFC 3711).
+#pragma once
+
+#include "common/lib/packet.h"
+#include "common/voip/srtp_key.h"
+
+#include <memory>
+
+namespace tarv_os {
+
+// Works for one direction of a media channel, on packets as they are sent and received. False: the
+// packet is forged or cut, and empty now.
+class srtp_session {
+public:
+    virtual ~srtp_session() = default;
+
+    virtual bool protect_rtp(packet& p) = 0;
+    virtual bool unprotect_rtp(packet& p) = 0;
+    virtual bool protect_rtcp(packet& p) = 0;
+    virtual bool unprotect_rtcp(packet& p) = 0;
+};
+
+// Keys without a suite give a session that lets everything pass.
+std::unique_ptr<srtp_session> srtp_session_create(const srtp_key& rtp, const srtp_key& rtcp);
+
+} // namespace tarv_os

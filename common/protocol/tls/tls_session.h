@@ -1,0 +1,75 @@
+// The protection of TLS and DTLS records (RFC 2246, 4346, 4347).
+#pragma once
+
+#include "common/lib/bytes.h"
+#include "common/lib/packet.h"
+
+#include <memory>
+
+namespace tarv_os {
+
+// With RSA key exchange, CBC mode and SHA-1; the numbers of the protocol.
+namespace tls_suite {
+enum : uint16_t {
+    null = 0,
+    rsa_3des = 0x0a,
+    rsa_aes128 = 0x2f,
+    rsa_aes256 = 0x35,
+};
+}
+
+namespace tls_version {
+enum : uint16_t {
+    ssl_3_0 = 0x300,
+    tls_1_0 = 0x301,
+    tls_1_1 = 0x302,
+    dtls_1_0 = 0xfeff,
+};
+}
+
+// Protects the records of one direction of a connection, from one ChangeCipherSpec to the next.
+// Records are whole, with their header of 5 bytes, or 13 in DTLS.
+class tls_session {
+public:
+    virtual ~tls_session() = default;
+
+    virtual void protect_record(packet& record) = 0;
+    virtual bool unprotect_record(packet& record) = 0; // false: forged, and of no further use
+};
+
+// Leaves records as they are.
+class tls_session_null final : public tls_session {
+public:
+    MEM_CLASS(tls_session_null, "tls_session_null")
+    void protect_record(packet&) override {}
+    bool unprotect_record(packet&) override { return true; }
+};
+
+struct tls_session_keys {
+    byte_view key;
+    byte_view mac_secret;
+    byte_view iv;
+};
+
+// Makes the record sessions of all connections. Of several providers the one that was constructed
+// last serves, for as long as it lives.
+class tls {
+public:
+    tls();
+    tls(const tls&) = delete;
+
+    static tls& provider();
+
+    // Of an unknown suite: one that protects nothing.
+    virtual std::unique_ptr<tls_session> create_session(uint16_t suite, uint16_t version,
+                                                        const tls_session_keys& keys = {}) = 0;
+
+protected:
+    ~tls();
+
+private:
+    static tls* newest_;
+    tls* older_; // the one that serves after this
+};
+
+} // namespace tarv_os

@@ -1,0 +1,56 @@
+// The TLS sessions that may be resumed.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/protocol/tls/tls_context.h"
+
+#include <list>
+
+namespace tarv_os {
+
+// The two ends of a connection, as the side with that role sees them.
+struct tls_endpoints {
+    tls_role role = tls_role::none;
+    ip_addr local_addr;
+    uint16_t local_port = 0;
+    ip_addr remote_addr;
+    uint16_t remote_port = 0;
+
+    friend bool operator==(const tls_endpoints&, const tls_endpoints&) = default;
+};
+
+struct tls_session_cache_item {
+    MEM_CLASS(tls_session_cache_item, "tls_session_cache_item")
+
+    uint32_t created = 0; // the date in seconds
+    tls_endpoints ends;
+    tls_saved_session session;
+    text peer_common_name;
+    packet peer_dns_names;
+    packet peer_ip_addresses;
+    bool peer_trusted = false;
+};
+
+// Holds the last 256 sessions, each for an hour.
+class tls_session_cache {
+public:
+    MEM_CLASS(tls_session_cache, "tls_session_cache")
+
+    static constexpr size_t max_items = 256;
+    static constexpr uint32_t lifetime = 3600; // seconds
+
+    // Unless there is one with the same id and ends.
+    void add(std::unique_ptr<tls_session_cache_item> item);
+
+    // The oldest that fits; without an id any will do. A server's client may come from another
+    // port, and so may a client itself. Null for none.
+    const tls_session_cache_item* find(const tls_endpoints& ends, byte_view id = {});
+    void remove(const tls_session_cache_item& item);
+    void clear() { items_.clear(); }
+    size_t size() const { return items_.size(); }
+
+private:
+    std::list<std::unique_ptr<tls_session_cache_item>> items_; // the oldest first
+};
+
+} // namespace tarv_os
