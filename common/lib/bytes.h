@@ -1,10 +1,11 @@
-// Bytes in memory as functions take them.
+// Bytes in memory as functions take them, and the cursors that read and write messages.
 #pragma once
 
 #include <concepts>
 #include <cstdint>
 #include <span>
 #include <string_view>
+#include <vector>
 
 namespace tarv_os {
 
@@ -20,6 +21,65 @@ public:
     template <std::convertible_to<std::string_view> Text>
     byte_view(const Text& text) : byte_view(std::string_view(text)) {}
     byte_view(std::string_view text) : byte_view(text.data(), text.size()) {}
+};
+
+// Reads a message from front to back. Numbers are in network byte order. What isn't there whole
+// gives false, and the cursor stays.
+class byte_reader {
+public:
+    explicit byte_reader(byte_view bytes) : left_(bytes) {}
+
+    bool u8(uint8_t& out) { return number(out); }
+    bool u16(uint16_t& out) { return number(out); }
+    bool u32(uint32_t& out) { return number(out); }
+    bool u64(uint64_t& out) { return number(out); }
+    bool bytes(size_t n, byte_view& out) {
+        if (n > left_.size())
+            return false;
+        out = left_.first(n);
+        left_ = left_.subspan(n);
+        return true;
+    }
+    byte_view left() const { return left_; }
+
+private:
+    template <class T>
+    bool number(T& out) {
+        byte_view digits;
+        if (!bytes(sizeof(T), digits))
+            return false;
+        out = 0;
+        for (const uint8_t digit : digits)
+            out = static_cast<T>(uint64_t{out} << 8 | digit);
+        return true;
+    }
+
+    std::span<const uint8_t> left_;
+};
+
+// Appends to a message, numbers in network byte order.
+class byte_writer {
+public:
+    explicit byte_writer(std::vector<uint8_t>& out) : out_(out) {}
+
+    byte_writer& u8(uint8_t value) { return number(value); }
+    byte_writer& u16(uint16_t value) { return number(value); }
+    byte_writer& u32(uint32_t value) { return number(value); }
+    byte_writer& u64(uint64_t value) { return number(value); }
+    byte_writer& bytes(byte_view value) {
+        out_.insert(out_.end(), value.begin(), value.end());
+        return *this;
+    }
+
+private:
+    template <class T>
+    byte_writer& number(T value) {
+        for (size_t shift = 8 * sizeof(T); shift > 0; shift -= 8)
+            out_.push_back(static_cast<uint8_t>(value >> (shift - 8)));
+        return *this;
+    }
+
+    std::vector<uint8_t>& out_;
 };
 
 } // namespace tarv_os

@@ -3,17 +3,13 @@
 #include "common/lib/crypto/digest.h"
 #include "common/lib/crypto/hmac.h"
 #include "common/lib/crypto/nfold.h"
-#include "common/lib/format.h"
+#include "test/unit/hex.h"
 
 #include <gtest/gtest.h>
 
 using namespace tarv_os;
 
 namespace {
-
-std::string hex(byte_view bytes) {
-    return lib_string("%.*H", bytes.size(), std::span<const uint8_t>(bytes));
-}
 
 template <size_t n>
 std::array<uint8_t, n> counting() {

@@ -2,6 +2,10 @@
 
 namespace tarv_os {
 
+bool same_secret(byte_view a, byte_view b) {
+    return a.size() == b.size() && CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
+}
+
 std::vector<uint8_t> pbkdf2_hmac_sha1(std::string_view password, std::string_view salt,
                                       uint32_t iterations, size_t length) {
     const hmac_key<sha1> key(password);

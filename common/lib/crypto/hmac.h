@@ -56,6 +56,9 @@ inline std::array<uint8_t, 20> hmac_sha1(byte_view message, byte_view key) {
     return hmac_key<sha1>(key).mac(message);
 }
 
+// Takes as long wherever they differ, so that nobody can feel his way to the right value.
+bool same_secret(byte_view a, byte_view b);
+
 std::vector<uint8_t> pbkdf2_hmac_sha1(std::string_view password, std::string_view salt,
                                       uint32_t iterations, size_t length);
 

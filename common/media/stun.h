@@ -1,0 +1,82 @@
+// STUN Binding messages (RFC 5389) as ICE exchanges them (RFC 5245).
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/lib/packet.h"
+
+#include <array>
+#include <optional>
+
+namespace tarv_os {
+
+using stun_transaction = std::array<uint8_t, 16>; // the magic cookie, then the id
+constexpr std::array<uint8_t, 4> stun_magic_cookie = {0x21, 0x12, 0xa4, 0x42};
+
+// Microsoft's ICE signs the message with padding. Who reads that flavour takes the standard one
+// too.
+enum class stun_flavour : uint8_t { standard, microsoft };
+
+// Error codes travel as class and number.
+constexpr uint16_t stun_bad_request = 0x400;
+constexpr uint16_t stun_unauthorized = 0x401;
+constexpr uint16_t stun_role_conflict = 0x457;
+const char* stun_error_name(uint16_t error); // "" for others
+
+// The user fragments of both sides, and the password of the one that gets the request.
+struct stun_credentials {
+    text local_fragment;
+    text remote_fragment;
+    text password;
+};
+
+// What a connectivity check tells.
+struct stun_check {
+    uint32_t priority = 0;
+    bool controlling = false; // the sender's role
+    uint64_t tie_breaker = 0;
+    bool use_candidate = false; // sent in place of the role
+    text candidate_identifier;  // of up to three characters, or none
+    uint32_t implementation_version = 0;
+};
+
+// The address from which a request came.
+struct stun_mapping {
+    ip_addr address;
+    uint16_t port = 0;
+    uint32_t implementation_version = 0;
+};
+
+// ---- Building
+
+packet stun_binding_request(const stun_transaction& transaction); // outside of ICE
+packet stun_check_request(const stun_transaction& transaction, const stun_credentials& credentials,
+                          const stun_check& check, stun_flavour flavour = stun_flavour::standard);
+// Signed if there is a password; names the user if there are both fragments.
+packet stun_success_response(const stun_transaction& transaction, const stun_mapping& mapping,
+                             const stun_credentials& credentials = {},
+                             stun_flavour flavour = stun_flavour::standard);
+packet stun_error_response(const stun_transaction& transaction, uint16_t error);
+
+// ---- Reading
+
+bool stun_is_message(const packet& datagram);
+const char* stun_message_kind_name(const packet& message); // for traces
+
+struct stun_request {
+    uint16_t error = 0; // to answer; the check is empty then
+    stun_transaction transaction{};
+    stun_check check;
+};
+stun_request stun_parse_request(const packet& message, const stun_credentials& credentials,
+                                stun_flavour flavour = stun_flavour::standard);
+
+// None for anything but an answer to that transaction. The signature of a response is checked if
+// there is a password; a response without one passes, as its transaction can't be guessed.
+std::optional<stun_mapping> stun_parse_success(const packet& message,
+                                               const stun_transaction& transaction,
+                                               const text& password = {},
+                                               stun_flavour flavour = stun_flavour::standard);
+std::optional<uint16_t> stun_parse_error(const packet& message,
+                                         const stun_transaction& transaction);
+
+} // namespace tarv_os

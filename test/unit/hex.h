@@ -1,0 +1,21 @@
+// Bytes as hexadecimal digits, for tests.
+#pragma once
+
+#include "common/lib/bytes.h"
+#include "common/lib/format.h"
+#include "common/lib/str.h"
+
+namespace tarv_os {
+
+inline std::string hex(byte_view bytes) {
+    return lib_string("%.*H", bytes.size(), bytes);
+}
+
+inline std::string bytes(std::string digits) { // blanks are for the reader
+    std::erase(digits, ' ');
+    std::string made(digits.size() / 2, '\0');
+    str::hex_to_bytes(digits, {reinterpret_cast<uint8_t*>(made.data()), made.size()});
+    return made;
+}
+
+} // namespace tarv_os
