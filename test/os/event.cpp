@@ -26,7 +26,7 @@ public:
         slots_[slot_of(s)] = s;
     }
 
-    bool contains(const serial* s) const { return !slots_.empty() && slots_[slot_of(s)] == s; }
+    bool contains(const serial* s) const { return s && !slots_.empty() && slots_[slot_of(s)] == s; }
 
     void erase(const serial* s) {
         size_t hole = slot_of(s);

@@ -65,6 +65,8 @@ TEST(event, for_a_serial_that_is_gone_is_dropped_and_from_it_arrives) {
     serial_queue_run();
     EXPECT_EQ(a.heard, std::vector<std::string>{"last words"});
     EXPECT_EQ(sender, old);
+    EXPECT_FALSE(serial_is_alive(old));
+    EXPECT_FALSE(serial_is_alive(nullptr));
 }
 
 TEST(event, question_comes_back_answered_before_older_events) {
