@@ -27,8 +27,8 @@ constexpr bool operator&(as a, as b) {
     return static_cast<unsigned>(a) & static_cast<unsigned>(b);
 }
 
-// Reads an event's fields from its script element. For a check the event starts as a copy of the one
-// that was sent; each field that the element demands otherwise is a difference.
+// Reads an event's fields from its script element. For a check the event starts as a copy of the
+// one that was sent; each field that the element demands otherwise is a difference.
 class script_fields {
 public:
     enum class purpose : uint8_t { make, check };
@@ -63,6 +63,17 @@ private:
     }
     static bool same(const packet& a, const packet& b) { return test_packet_equal(a, b); }
 
+    // Types of a family have a function test_read_attr(field, element, name) beside their forms.
+    template <class T>
+    void read(const char* name, T& field, as how) {
+        if constexpr (std::is_enum_v<T>) {
+            auto number = static_cast<std::underlying_type_t<T>>(field);
+            read(name, number, how);
+            field = static_cast<T>(number);
+        } else {
+            test_read_attr(field, element_, name);
+        }
+    }
     void read(const char* name, bool& field, as how);
     void read(const char* name, uint8_t& field, as how);
     void read(const char* name, uint16_t& field, as how);

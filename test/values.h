@@ -1,5 +1,5 @@
-// The one syntax of all values in scripts. An absent attribute leaves the output as it was, so callers
-// preset it with the default or with the value that the code under test gave.
+// The one syntax of all values in scripts. An absent attribute leaves the output as it was, so
+// callers preset it with the default or with the value that the code under test gave.
 #pragma once
 
 #include "common/lib/format.h"
@@ -20,6 +20,9 @@ void test_read_attr_i32(int32_t& out, const script_element& element, const char*
 // A number or a script variable: $name demands its value, $>name stores what the output holds.
 void test_read_attr_var(context_t& out, const script_element& element, const char* name);
 
+// The same, or the name of a test object that has a serial. Gives living serials only.
+void test_read_attr_serial(serial*& out, const script_element& element, const char* name);
+
 void test_read_attr_bool(bool& out, const script_element& element, const char* name); // only "true"
 void test_read_attr_unless_false(bool& out, const script_element& element, const char* name);
 
@@ -34,16 +37,18 @@ void test_read_attr_flags16(uint16_t& out, const script_element& element, const 
 uint32_t test_read_flags(const char* list); // 0 for null
 uint64_t test_read_flags64(const char* list);
 
-// A living serial: a script variable that holds one, or the name of a test object that has one. Null
-// for anything else.
+// A living serial: a script variable that holds one, or the name of a test object that has one.
+// Null for anything else.
 serial* test_read_serial(const char* value);
+
+// Of what scripts repeat or fill up: the attributes "len" and "padding" stay below.
+constexpr uint32_t test_max_length = 200000;
 
 // The packet that the element describes; without an element, the default.
 packet test_read_packet(const script_element& element, packet otherwise = {});
 
-// An element's content with its inline encoders; `raw` reads text as hexadecimal digits.
-enum class content : uint8_t { characters, raw };
-std::string test_read_data(const script_element& element, content as);
+// An element's content with its inline encoders. The type "hex" reads text as hexadecimal digits.
+std::string test_read_data(const script_element& element);
 
 bool test_packet_equal(const packet& a, const packet& b); // sort keys count too
 

@@ -1,0 +1,138 @@
+// The content of script elements: text or hexadecimal digits, with elements in between that encode
+// what they hold.
+
+#include "common/lib/codec.h"
+#include "common/lib/crypto/cipher.h"
+#include "common/lib/crypto/digest.h"
+#include "common/lib/crypto/md5.h"
+#include "common/lib/crypto/sha.h"
+#include "common/lib/str.h"
+#include "test/test.h"
+#include "test/values.h"
+
+#include <charconv>
+
+namespace tarv_os {
+
+// ---- Text between the elements
+
+// Whatever stands between pairs of digits is skipped, a single digit too.
+static std::string bytes_of_digits(std::string_view text) {
+    std::string bytes;
+    const char* const end = text.data() + text.size();
+    for (const char* at = text.data(); at < end;) {
+        uint8_t byte = 0;
+        const char* behind = std::from_chars(at, std::min(at + 2, end), byte, 16).ptr;
+        if (behind == at + 2)
+            bytes += static_cast<char>(byte);
+        at = std::max(behind, at + 1);
+    }
+    return bytes;
+}
+
+// The line end of a text that stands on lines of its own isn't part of it, nor is the indentation
+// behind it.
+static std::string plain_characters(const char* text) {
+    std::string decoded(text);
+    decoded.resize(xml_decode_entities(decoded.data(), text));
+    const size_t last = decoded.find_last_not_of(' ');
+    if (last == std::string::npos || decoded[last] != '\n')
+        return decoded;
+    decoded.resize(last);
+    if (decoded.ends_with('\r'))
+        decoded.pop_back();
+    return decoded;
+}
+
+// ---- Encoders
+
+template <class Digest>
+static std::string digest_of_content(const script_element& element) {
+    const auto digest = digest_of<Digest>(test_read_data(element));
+    return {digest.begin(), digest.end()};
+}
+
+// Filled up with zero bytes to the length in the attribute.
+static std::string filled_up(std::string bytes, const script_element& element, const char* name) {
+    uint32_t length = 0;
+    test_read_attr_u32(length, element, name);
+    bytes.resize(std::max<size_t>(bytes.size(), std::min(length, test_max_length)));
+    return bytes;
+}
+
+static std::string rc4_key_of(const script_element& element) {
+    if (const char* password = element.attribute("pwd"))
+        return filled_up(password, element, "pwd-padding");
+    std::array<uint8_t, 128> key;
+    const size_t length = str::hex_to_bytes(element.attribute("key"), key);
+    return {key.begin(), key.begin() + length};
+}
+
+static std::string rc4_of_content(const script_element& element) {
+    const std::string plain = filled_up(test_read_data(element), element, "padding");
+    const auto encrypted = rc4(plain, rc4_key_of(element));
+    return {encrypted.begin(), encrypted.end()};
+}
+
+struct content_encoder {
+    std::string_view element;
+    std::string (*encode)(const script_element& element);
+    bool gives_bytes; // which become digits between characters
+};
+
+static constexpr content_encoder encoders[] = {
+    {"sha1", digest_of_content<sha1>, true},
+    {"sha256", digest_of_content<sha256>, true},
+    {"md5", digest_of_content<md5>, true},
+    {"rc4", rc4_of_content, true},
+    {"urlencode", [](const script_element& e) { return str::url_encode(test_read_data(e)); },
+     false},
+    {"base64encode", [](const script_element& e) { return base64_encode(test_read_data(e)); },
+     false},
+    {"s", [](const script_element&) { return std::string(" "); }, false},
+    {"z", [](const script_element&) { return std::string(1, '\0'); }, false},
+    {"crlf", [](const script_element&) { return std::string("\r\n"); }, false},
+    {"cr", [](const script_element&) { return std::string("\r"); }, false},
+    {"lf", [](const script_element&) { return std::string("\n"); }, false},
+};
+
+static std::string encoded(const script_element& element, bool between_digits) {
+    const auto encoder = std::ranges::find(encoders, element.name(), &content_encoder::element);
+    if (encoder == std::end(encoders))
+        return {};
+    const std::string bytes = encoder->encode(element);
+    return encoder->gives_bytes && !between_digits
+               ? lib_string("%.*H", bytes.size(), byte_view(bytes))
+               : bytes;
+}
+
+std::string test_read_data(const script_element& element) {
+    std::string data;
+    if (!element)
+        return data;
+    const char* type = element.attribute("type");
+    const bool digits = type && !strcmp(type, "hex");
+    const xml_io& document = element.document();
+    script_element child = element.first_child();
+    for (auto at = document.get_first(element.index()); at != xml_io::none;
+         at = document.get_next(element.index(), at)) {
+        switch (document.type(at)) {
+        case xml_io::node_type::element:
+            data += encoded(child, digits);
+            child = child.next_sibling();
+            break;
+        case xml_io::node_type::content:
+            data +=
+                digits ? bytes_of_digits(document.text(at)) : plain_characters(document.text(at));
+            break;
+        case xml_io::node_type::attribute:
+        case xml_io::node_type::value:
+        case xml_io::node_type::packet:
+        case xml_io::node_type::reference:
+            break;
+        }
+    }
+    return data;
+}
+
+} // namespace tarv_os

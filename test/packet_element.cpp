@@ -1,0 +1,121 @@
+// Packets as scripts describe them.
+
+#include "common/lib/str.h"
+#include "common/media/stun.h"
+#include "test/test.h"
+#include "test/values.h"
+
+namespace tarv_os {
+
+// A short text repeated up to a length makes a packet of any size.
+static packet packet_of_data(const script_element& element) {
+    const char* data = element.attribute("data");
+    if (!data || !*data)
+        return {};
+    const std::string_view text = data;
+    uint32_t length = 0;
+    test_read_attr_u32(length, element, "len");
+    if (length == 0 || length >= test_max_length)
+        return packet(text);
+    std::string repeated;
+    while (repeated.size() < length)
+        repeated += text.substr(0, length - repeated.size());
+    return packet(repeated);
+}
+
+// The lines without their indentation, one behind the other.
+static std::string joined_lines(std::string_view text) {
+    std::string joined;
+    while (!text.empty()) {
+        text.remove_prefix(std::min(text.size(), text.find_first_not_of(" \t\r\n")));
+        const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
+        joined += line;
+        text.remove_prefix(line.size());
+    }
+    return joined;
+}
+
+static stun_transaction transaction_of(const char* digits) {
+    stun_transaction made{};
+    str::hex_to_bytes(digits, made);
+    std::ranges::copy(stun_magic_cookie, made.begin());
+    return made;
+}
+
+static packet stun_request_of(const script_element& element, const stun_transaction& transaction) {
+    stun_credentials user;
+    test_read_attr_text(user.local_fragment, element, "lfrag");
+    test_read_attr_text(user.remote_fragment, element, "rfrag");
+    test_read_attr_text(user.password, element, "password");
+    if (!user.local_fragment || !user.remote_fragment || !user.password)
+        return stun_binding_request(transaction);
+    stun_check check;
+    uint32_t tie_breaker = 0;
+    test_read_attr_u32(check.priority, element, "priority");
+    test_read_attr_unless_false(check.controlling, element, "controlling");
+    test_read_attr_u32(tie_breaker, element, "tiebreaker");
+    test_read_attr_unless_false(check.use_candidate, element, "nominated");
+    check.tie_breaker = tie_breaker;
+    return stun_check_request(transaction, user, check);
+}
+
+static packet stun_response_of(const script_element& element, const stun_transaction& transaction) {
+    stun_mapping mapping;
+    text password;
+    test_read_attr_addr(mapping.address, element, "addr");
+    test_read_attr_u16(mapping.port, element, "port");
+    test_read_attr_text(password, element, "password");
+    return stun_success_response(transaction, mapping, {.password = password});
+}
+
+static packet stun_error_of(const script_element& element, const stun_transaction& transaction) {
+    uint16_t error = 0;
+    test_read_attr_u16(error, element, "error");
+    return stun_error_response(transaction, error);
+}
+
+// None without a message of a known kind.
+static packet stun_of(const script_element& element) {
+    const char* id = element.attribute("id");
+    const char* message = element.attribute("message");
+    if (!id || !message)
+        return {};
+    const std::string_view kind = message;
+    const stun_transaction transaction = transaction_of(id);
+    if (kind == "REQUEST")
+        return stun_request_of(element, transaction);
+    if (kind == "RESPONSE")
+        return stun_response_of(element, transaction);
+    if (kind == "ERROR")
+        return stun_error_of(element, transaction);
+    return {};
+}
+
+packet test_read_packet(const script_element& element, packet otherwise) {
+    if (!element)
+        return otherwise;
+    packet made = packet_of_data(element);
+    const char* type_attribute = element.attribute("type");
+    const std::string_view type = type_attribute ? type_attribute : "";
+    if (type == "hex" || type == "text") {
+        made.put_tail(test_read_data(element));
+    } else if (type == "nobreak") {
+        made.put_tail(joined_lines(test_read_data(element)));
+    } else if (type == "stun") {
+        if (packet message = stun_of(element))
+            made = std::move(message);
+    }
+    uint32_t code = 0;
+    test_read_attr_flags(code, element, "code");
+    if (made)
+        made.set_sort_key(static_cast<int32_t>(code));
+    return made;
+}
+
+bool test_packet_equal(const packet& a, const packet& b) {
+    if (!a || !b)
+        return !a && !b;
+    return a.equal(b) && a.sort_key() == b.sort_key();
+}
+
+} // namespace tarv_os

@@ -1,0 +1,21 @@
+// Finds what static objects have registered in a list before the program started.
+#pragma once
+
+#include <string_view>
+#include <unordered_map>
+
+namespace tarv_os {
+
+template <class T>
+const T* find_registered(std::string_view name) {
+    static const auto by_name = [] {
+        std::unordered_map<std::string_view, const T*> all;
+        for (const T* at = T::first(); at; at = at->next())
+            all.emplace(at->name(), at);
+        return all;
+    }();
+    const auto found = by_name.find(name);
+    return found == by_name.end() ? nullptr : found->second;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,111 @@
+#include "test/script_form.h"
+
+#include "common/os/debug.h"
+#include "common/os/module.h"
+#include "test/registry.h"
+
+namespace tarv_os {
+
+// ---- Fields
+
+void script_fields::read(const char* name, bool& field, as how) {
+    if (how & as::unless_false)
+        test_read_attr_unless_false(field, element_, name);
+    else
+        test_read_attr_bool(field, element_, name);
+}
+
+void script_fields::read(const char* name, uint8_t& field, as how) {
+    if (how & as::flags) {
+        uint16_t flags = field;
+        test_read_attr_flags16(flags, element_, name);
+        field = static_cast<uint8_t>(flags);
+    } else {
+        test_read_attr_u8(field, element_, name);
+    }
+}
+
+void script_fields::read(const char* name, uint16_t& field, as how) {
+    if (how & as::flags)
+        test_read_attr_flags16(field, element_, name);
+    else
+        test_read_attr_u16(field, element_, name);
+}
+
+void script_fields::read(const char* name, uint32_t& field, as how) {
+    if (how & as::flags)
+        test_read_attr_flags(field, element_, name);
+    else
+        test_read_attr_u32(field, element_, name);
+}
+
+void script_fields::read(const char* name, int16_t& field, as) {
+    test_read_attr_i16(field, element_, name);
+}
+
+void script_fields::read(const char* name, int32_t& field, as) {
+    test_read_attr_i32(field, element_, name);
+}
+
+void script_fields::read(const char* name, context_t& field, as) {
+    test_read_attr_var(field, element_, name);
+}
+
+void script_fields::read(const char* name, serial*& field, as) {
+    test_read_attr_serial(field, element_, name);
+}
+
+void script_fields::read(const char* name, text& field, as) {
+    test_read_attr_text(field, element_, name);
+}
+
+void script_fields::read(const char* name, ip_addr& field, as) {
+    test_read_attr_addr(field, element_, name);
+}
+
+void script_fields::read(const char* name, id8& field, as) {
+    test_read_attr_id8(field, element_, name);
+}
+
+void script_fields::read(const char* name, packet& field, as) {
+    field = test_read_packet(element_.child(name), std::move(field));
+}
+
+// ---- Forms
+
+static constinit const script_form_base* last_form = nullptr;
+
+script_form_base::script_form_base(const char* name)
+    : name_(name), next_(std::exchange(last_form, this)) {}
+
+const script_form_base* script_form_base::first() {
+    return last_form;
+}
+
+const script_form_base* script_form_base::find(const char* name) {
+    return find_registered<script_form_base>(name);
+}
+
+event read_event(const script_element& element) {
+    const script_form_base* form = element ? script_form_base::find(element.name()) : nullptr;
+    if (!form)
+        fail("unkown event");
+    event made = form->make();
+    script_fields fields(element, script_fields::purpose::make);
+    form->run(made, fields);
+    return made;
+}
+
+void test_send_event(serial& sender, serial* receiver, const script_element& ev) {
+    if (const char* name = ev.attribute("dst")) {
+        receiver = modman::find_serial(name);
+        if (!receiver)
+            receiver = test_read_serial(name);
+    }
+    event made = read_event(ev.first_child());
+    if (!serial_is_alive(receiver))
+        fail("serial not found");
+    sender.post(*receiver, std::move(made));
+}
+
+} // namespace tarv_os
