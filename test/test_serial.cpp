@@ -1,0 +1,62 @@
+#include "test/test_serial.h"
+
+#include "common/os/debug.h"
+#include "test/script_form.h"
+
+namespace tarv_os {
+
+static module_of<test_serial> test_serial_kind("test_serial");
+
+// The instance whose user the serial becomes, or null.
+static const char* instance_to_bind(arguments words) {
+    if (const char* named = str::args_value(words, "/bind"))
+        return named;
+    const bool has_options =
+        str::args_value(words, "/autobind") || str::args_value(words, "/irql-serial");
+    return has_options || words.empty() || words[0][0] == '/' ? nullptr : words[0];
+}
+
+test_serial::test_serial(arguments start_line)
+    : serial(start_line[0], 0, false, this), module_entity(start_line[0]),
+      test_object(start_line[0]) {
+    watcher = this;
+    const arguments words = start_line.subspan(1);
+    trace = str::args_value(words, "/trace");
+    autobind_ = str::args_value(words, "/autobind");
+    if (const char* instance = instance_to_bind(words)) {
+        serial* provider = modman::find_serial(instance);
+        if (!provider)
+            fail("bind");
+        provider->bind(*this, 0);
+    }
+    deletes_closed_ = str::args_value(words, "/irql-serial");
+    if (deletes_closed_)
+        set_close_receiver(this);
+}
+
+test_serial::~test_serial() {
+    if (&close_receiver() == this)
+        set_close_receiver(nullptr);
+}
+
+void test_serial::exe(const script_element& step) {
+    if (const script_element ev = step.child("ev"))
+        test_send_event(*this, user(), ev);
+    serial_queue_run();
+}
+
+void test_serial::matched_event(serial&, serial& sender, event& e, const script_element&) {
+    if (autobind_) {
+        unbind();
+        bind(sender, 0);
+    }
+    const auto* close = e.as<serial_event_close>();
+    if (deletes_closed_ && close && serial_is_alive(close->closing))
+        delete close->closing;
+}
+
+void test_serial::describe(const void* object, packet& into) {
+    into.put_tail(static_cast<const test_serial*>(object)->name());
+}
+
+} // namespace tarv_os

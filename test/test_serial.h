@@ -1,0 +1,34 @@
+// The scripted serial: stands for whatever the code under test talks to.
+#pragma once
+
+#include "common/os/module.h"
+#include "test/test.h"
+
+namespace tarv_os {
+
+// Every event sent to it must match the script, and the script makes it send events: to "dst", or
+// else to its user. Doubles make one for each object that they hand out; it lives until somebody
+// deletes it. Scripts start one as a module:
+//     test_serial NAME [INSTANCE] [/bind INSTANCE] [/autobind] [/irql-serial] [/trace]
+class test_serial final : public serial, public module_entity, public test_object {
+public:
+    MEM_CLASS_DESCRIBED(test_serial, "test_serial", describe)
+
+    explicit test_serial(const char* name) : test_serial(arguments(&name, 1)) {}
+    explicit test_serial(arguments start_line);
+    ~test_serial() override;
+
+    using test_object::name;
+    serial* get_serial() override { return this; }
+
+private:
+    void exe(const script_element& step) override;
+    void matched_event(serial& receiver, serial& sender, event& e,
+                       const script_element& element) override;
+    static void describe(const void* object, packet& into);
+
+    bool autobind_ = false;       // its user is whoever sent to it last
+    bool deletes_closed_ = false; // it is the close receiver
+};
+
+} // namespace tarv_os
