@@ -4,16 +4,20 @@
 
 #include "common/lib/packet.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace tarv_os {
 
 // The subtree of a node stands right behind it. Nodes are named by their index and have the members
-// `parent` and `end`, which the tree keeps. Small documents need no storage beside the object.
+// `type` and, kept by the tree, `parent` and `end`. Small documents need no storage beside the
+// object.
 template <class Node>
 class document_tree {
 public:
@@ -30,7 +34,7 @@ public:
     void clear() { size_ = 0; }
 
     // None when the node can't stand at the end of the parent's subtree, or the table is full.
-    index add(index parent, const Node& node) {
+    index add(index parent, Node node) {
         const bool fits = parent < size_ ? !nodes_[parent].end : !size_;
         if (!fits || size_ == max_nodes)
             return none;
@@ -39,9 +43,9 @@ public:
         // What the node doesn't belong to ends in front of it.
         for (index i = size_ - 1; size_ && i != parent; i = nodes_[i].parent)
             nodes_[i].end = size_;
+        node.parent = size_ ? parent : none;
+        node.end = 0;
         nodes_[size_] = node;
-        nodes_[size_].parent = size_ ? parent : none;
-        nodes_[size_].end = 0;
         return size_++;
     }
 
@@ -56,8 +60,22 @@ public:
         const index next = end(after);
         return after != none && next < end(parent) ? next : none;
     }
+    template <class Type>
+    index first_child(index parent, Type type) const {
+        return find(type, first_child(parent), parent);
+    }
+    template <class Type>
+    index next_child(index parent, index after, Type type) const {
+        return find(type, next_child(parent, after), parent);
+    }
 
 private:
+    template <class Type>
+    index find(Type type, index from, index parent) const {
+        while (from != none && nodes_[from].type != type)
+            from = next_child(parent, from);
+        return from;
+    }
     void grow() {
         many_ = std::make_unique_for_overwrite<Node[]>(max_nodes);
         std::copy_n(nodes_, size_, many_.get());

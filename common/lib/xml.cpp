@@ -127,20 +127,12 @@ xml_io::index xml_io::referred(index parent) const {
     return parent < nodes_.size() && nodes_[parent].refers_to ? nodes_[parent].refers_to : parent;
 }
 
-// The first child of that type from the given one on.
-xml_io::index xml_io::find(node_type type, index from, index parent) const {
-    while (from != none && nodes_[from].type != type)
-        from = nodes_.next_child(parent, from);
-    return from;
-}
-
 xml_io::index xml_io::get_first(index parent) const {
     return nodes_.first_child(referred(parent));
 }
 
 xml_io::index xml_io::get_first(node_type type, index parent) const {
-    parent = referred(parent);
-    return find(type, nodes_.first_child(parent), parent);
+    return nodes_.first_child(referred(parent), type);
 }
 
 xml_io::index xml_io::get_next(index parent, index after) const {
@@ -148,8 +140,7 @@ xml_io::index xml_io::get_next(index parent, index after) const {
 }
 
 xml_io::index xml_io::get_next(node_type type, index parent, index after) const {
-    parent = referred(parent);
-    return find(type, nodes_.next_child(parent, after), parent);
+    return nodes_.next_child(referred(parent), after, type);
 }
 
 // The first element of that name from the given one on; without a name the given one.

@@ -154,7 +154,6 @@ private:
 
     index append(node_type type, index parent, const char* text, size_t length); // or none
     index referred(index parent) const;
-    index find(node_type type, index from, index parent) const;
     index find_tag(std::string_view name, index from, index parent) const;
     std::string_view view(index node) const { return {nodes_[node].text, nodes_[node].length}; }
     bool write_start_tag(index element, packet_writer& out) const;

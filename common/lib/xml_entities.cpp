@@ -48,7 +48,7 @@ static size_t decode_entities(char* const to, const char* from, character_set ou
     for (;;) {
         const char* entity = strchrnul(from, '&');
         const char* end = *entity ? strchr(entity, ';') : nullptr;
-        if (!end) // the rest holds none
+        if (*entity && !end) // the rest holds none
             entity += strlen(entity);
         at = copy_plain(at, from, entity, output);
         if (!end)

@@ -1,6 +1,8 @@
 #include "common/lib/str.h"
 #include "common/lib/xml.h"
 
+#include <cstring>
+
 namespace tarv_os {
 
 enum class line_ends : uint8_t { kept, escaped };

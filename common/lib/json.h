@@ -1,0 +1,116 @@
+// JSON documents: built item by item and written as text, or read in place from a text buffer.
+#pragma once
+
+#include "common/lib/document.h"
+#include "common/lib/format.h"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace tarv_os {
+
+// A table of items in document order: objects, arrays and values. The text of a document that was
+// read stays in the caller's buffer, which is cut into names and values. Of one that is built,
+// names and plain texts stay with their owner until it is written; formatted ones and temporaries
+// live in the document.
+//
+// Items are named by their index; `none` stands for no item and, as a parent, for the top level.
+// There is one top item, at index 0.
+class json_io {
+public:
+    using index = uint16_t;
+    static constexpr index none = 0xffff;
+    static constexpr int max_items = 3072;
+
+    enum class item_type : uint8_t { object, array, value };
+
+    json_io() = default;                          // to build a document
+    explicit json_io(char* text) : text_(text) {} // to read this one, which ends with a zero byte
+    json_io(const json_io&) = delete;
+    json_io& operator=(const json_io&) = delete;
+
+    int item_count() const { return items_.size(); }
+
+    // ---- Building. A member of an object needs a name, an element of an array has none (null). A
+    // new item must stand at the end of its parent's subtree; otherwise, or when the table is full,
+    // nothing is added and the result is 0.
+    index add_object(index parent, const char* name);
+    index add_array(index parent, const char* name);
+    void add_string(index parent, const char* name, document_text value); // nothing for none
+    void add_bool(index parent, const char* name, bool value);
+    void add_int(index parent, const char* name, int64_t value);
+    void add_unsigned(index parent, const char* name, uint64_t value);
+    void add_ip(index parent, const char* name, const ip_addr& address);
+    void add_hexstring(index parent, const char* name, std::span<const uint8_t> bytes);
+    template <class... Values>
+    void add_printf(index parent, const char* name, const char* format, const Values&... values) {
+        add("json_io::add_printf", parent, name, item_type::value, true,
+            lib_string(format, values...));
+    }
+
+    void encode(packet& out) const; // appends the document
+    packet encode() const {
+        packet out;
+        encode(out);
+        return out;
+    }
+
+    // ---- Reading. An empty text is a document without items; false for one that is not sound or
+    // has more than max_items.
+    bool decode();
+
+    // ---- Navigation; names are compared exactly.
+    index parent(index item) const { return items_[item].parent; }
+    item_type type(index item) const { return items_[item].type; }
+    const char* name(index item) const { return items_[item].name; } // null for an element
+    const char* value(index item) const { return items_[item].value; }
+    index first_child(index parent) const; // of any type
+    index first_child(item_type type, index parent) const;
+    index next_child(index parent, index after) const;
+    index next_child(item_type type, index parent, index after) const;
+    index get_object(index parent, const char* name) const;
+    index get_array(index parent, const char* name) const;
+
+    // The first such child for an iterator of 0, then one after the other; none at the end.
+    index next_object(index parent, index& iterator) const;
+    index next_array(index parent, index& iterator) const;
+
+    // ---- Values; `present` tells whether there was one.
+    const char* get_value(index parent, bool quoted, const char* name) const; // null when absent
+    const char* get_string(index parent, const char* name) const {
+        return get_value(parent, true, name);
+    }
+    int32_t get_int(index parent, const char* name, bool* present = nullptr) const;
+    uint32_t get_unsigned(index parent, const char* name, bool* present = nullptr) const;
+    bool get_bool(index parent, const char* name, bool* present = nullptr) const;
+    ip_addr get_ip(index parent, const char* name, bool* present = nullptr) const;
+
+    void dump() const; // the first 256 items as debug output
+
+private:
+    struct item {
+        index parent; // both kept by the tree
+        index end;
+        item_type type;
+        bool quoted; // a text, not a number or a word
+        uint32_t length;
+        const char* name;
+        const char* value;
+    };
+
+    index add(const char* operation, index parent, const char* name, item_type type,
+              bool quoted = false, document_text value = nullptr);
+    index find(index parent, item_type type, bool quoted, const char* name) const;
+    index next(item_type type, index parent, index& iterator) const;
+    index read_item(char*& at, index parent, const char* name);
+
+    document_tree<item> items_;
+    text_arena texts_;
+    char* text_ = nullptr;
+};
+
+std::string json_escape(std::string_view text);   // up to a zero byte
+size_t json_unescape(char* to, const char* from); // in place too; returns the length
+
+} // namespace tarv_os

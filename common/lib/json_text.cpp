@@ -1,0 +1,228 @@
+#include "common/lib/json.h"
+#include "common/lib/str.h"
+
+#include <cstring>
+
+namespace tarv_os {
+
+// ---- Escaping
+
+// The characters with an escape of one letter, and these letters.
+static constexpr std::string_view escaped_characters = "\b\t\n\f\r\"/\\";
+static constexpr std::string_view escape_letters = "btnfr\"/\\";
+
+// Gives the text, which ends at a zero byte, to the function in pieces, with escapes for what can't
+// stand in a string.
+template <class Put>
+static void escape_json(std::string_view text, Put put) {
+    size_t done = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const auto c = static_cast<uint8_t>(text[i]);
+        if (c >= 0x20 && c != '"' && c != '/' && c != '\\')
+            continue;
+        put(text.substr(done, i - done));
+        done = i + 1;
+        if (!c)
+            return;
+        const size_t known = escaped_characters.find(text[i]);
+        if (known == text.npos) {
+            char code[7];
+            put({code, lib_snprintf(code, sizeof code, "\\u%04x", c)});
+        } else {
+            put("\\");
+            put(escape_letters.substr(known, 1));
+        }
+    }
+    put(text.substr(done));
+}
+
+std::string json_escape(std::string_view text) {
+    std::string escaped;
+    escape_json(text, [&](std::string_view piece) { escaped += piece; });
+    return escaped;
+}
+
+// Four hexadecimal digits; -1 for anything else.
+static int utf16_unit(const char* digits) {
+    int unit = 0;
+    for (int i = 0; i < 4; ++i) {
+        const int digit = str::hex_value(digits[i]);
+        if (digit < 0)
+            return -1;
+        unit = unit << 4 | digit;
+    }
+    return unit;
+}
+
+// Something that is no escape ends the text.
+size_t json_unescape(char* const to, const char* from) {
+    char* at = to;
+    for (;;) {
+        const char* escape = strchrnul(from, '\\');
+        if (at != from)
+            memmove(at, from, escape - from);
+        at += escape - from;
+        if (!*escape)
+            break;
+        from = escape + 2;
+        const size_t known = escape_letters.find(escape[1]);
+        if (known != escape_letters.npos) {
+            *at++ = escaped_characters[known];
+            continue;
+        }
+        const int unit = escape[1] == 'u' ? utf16_unit(from) : -1;
+        if (unit < 0)
+            break;
+        from += 4;
+        char32_t character = unit;
+        if ((unit & 0xfc00) == 0xd800 && from[0] == '\\' && from[1] == 'u') {
+            const int second = utf16_unit(from + 2);
+            if ((second & 0xfc00) == 0xdc00) {
+                character = 0x10000 + ((unit & 0x3ff) << 10 | (second & 0x3ff));
+                from += 6;
+            }
+        }
+        if (character >= 0xd800 && character < 0xe000)
+            character = 0xfffd; // half of a pair
+        if (character)
+            at += str::put_utf8(at, character);
+    }
+    *at = 0;
+    return at - to;
+}
+
+// ---- Writing
+
+void json_io::encode(packet& out) const {
+    packet_writer writer(out);
+    index open = none; // the innermost container whose end is to come
+    for (index i = 0; i < items_.size();) {
+        const item& it = items_[i];
+        if (open != none && i != open + 1)
+            writer.put(",");
+        if (open != none && items_[open].type == item_type::object) {
+            writer.put("\"");
+            writer.put(it.name);
+            writer.put("\":");
+        }
+        const std::string_view value(it.value, it.length);
+        switch (it.type) {
+        case item_type::object:
+        case item_type::array:
+            writer.put(it.type == item_type::object ? "{" : "[");
+            open = i;
+            break;
+        case item_type::value:
+            if (!it.quoted) {
+                writer.put(value);
+                break;
+            }
+            writer.put("\"");
+            escape_json(value, [&](std::string_view piece) { writer.put(piece); });
+            writer.put("\"");
+            break;
+        }
+        for (++i; open != none && items_.end(open) == i; open = items_[open].parent)
+            writer.put(items_[open].type == item_type::object ? "}" : "]");
+    }
+}
+
+// ---- Reading
+
+static bool in_bare_value(char c) {
+    return c == '-' || (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+
+// Behind the closing quotation mark, which becomes a zero byte; null when there is none.
+static char* end_string(char* at) {
+    for (; *at != '"'; ++at) {
+        if (*at == '\\')
+            ++at;
+        if (!*at)
+            return nullptr;
+    }
+    *at = 0;
+    return at + 1;
+}
+
+// Takes the name and the colon of a member; null when they aren't there. Names have no escapes.
+static const char* read_name(char*& at) {
+    if (*at != '"')
+        return nullptr;
+    const char* name = at + 1;
+    at = strchrnul(at + 1, '"');
+    if (!*at)
+        return nullptr;
+    *at = 0;
+    at = skip_document_blanks(at + 1);
+    if (*at != ':')
+        return nullptr;
+    at = skip_document_blanks(at + 1);
+    return name;
+}
+
+// A value, or the beginning of an object or array.
+json_io::index json_io::read_item(char*& at, index parent, const char* name) {
+    char* const begin = at;
+    item read{.type = item_type::value, .name = name};
+    if (*at == '{' || *at == '[') {
+        read.type = *at++ == '{' ? item_type::object : item_type::array;
+    } else if (*at == '"') {
+        at = end_string(begin + 1);
+        if (!at)
+            return none;
+        read.quoted = true;
+        read.value = begin + 1;
+        read.length = static_cast<uint32_t>(json_unescape(begin + 1, begin + 1));
+    } else {
+        while (in_bare_value(*at))
+            ++at;
+        if (at == begin)
+            return none;
+        read.value = begin;
+        read.length = static_cast<uint32_t>(at - begin);
+    }
+    return items_.add(parent, read);
+}
+
+// Nothing here calls itself: the containers that are open are the parents of the innermost one.
+bool json_io::decode() {
+    items_.clear();
+    if (!text_)
+        return false;
+    char* at = skip_document_blanks(text_);
+    if (!*at)
+        return true;
+    index open = none;
+    do {
+        const bool is_member = open != none && items_[open].type == item_type::object;
+        const char* name = is_member ? read_name(at) : nullptr;
+        if (is_member && !name)
+            return false;
+        const index read = read_item(at, open, name);
+        if (read == none)
+            return false;
+        if (items_[read].type != item_type::value)
+            open = read;
+        at = skip_document_blanks(at);
+        while (open != none && *at == (items_[open].type == item_type::object ? '}' : ']')) {
+            open = items_[open].parent;
+            at = skip_document_blanks(at + 1);
+        }
+        if (open != none && open != read) {
+            if (*at != ',')
+                return false;
+            at = skip_document_blanks(at + 1);
+        }
+    } while (open != none);
+    if (*at)
+        return false;
+
+    // What follows a number or a word is no longer needed.
+    for (index i = 0; i < items_.size(); ++i)
+        if (items_[i].type == item_type::value && !items_[i].quoted)
+            text_[items_[i].value - text_ + items_[i].length] = 0;
+    return true;
+}
+
+} // namespace tarv_os
