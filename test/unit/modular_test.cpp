@@ -2,7 +2,9 @@
 
 #include "common/lib/crypto/digest_auth.h"
 #include "common/lib/format.h"
+#include "test/test_engine.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
 
 using namespace tarv_os;
@@ -21,12 +23,11 @@ struct session : modular_session {
         command.put_head("session ");
         return command;
     }
-    void logout() override {
-        if (!busy)
-            end();
+    void message(packet data, bool close) override {
+        owner.send(client(), module_event_message{.data = data, .close = close});
     }
-    void done() { end(); }
-    bool busy = false;
+    explicit session(serial& owner) : owner(owner) {}
+    serial& owner;
 };
 
 struct admin : modular_entity {
@@ -68,7 +69,7 @@ struct sample final : modular {
     }
     modular_session* login(modular_login& login) override {
         account = login.account ? login.account : "";
-        return &add_session(std::make_unique<session>());
+        return &add_session(std::make_unique<session>(*this));
     }
     std::string lines;
     std::string account;
@@ -237,4 +238,39 @@ TEST_F(modular_module, closes_when_the_last_session_has_ended) {
         user.request<module_event_logout_result>(*module, module_event_logout{second});
     EXPECT_EQ(receiver.events, "SERIAL_CLOSE;");
     set_close_receiver(nullptr);
+}
+
+// The events as scripts write and check them.
+TEST(modular_script, logs_in_talks_and_logs_out) {
+    const std::string script = testing::TempDir() + "modular_script.xml";
+    std::ofstream(script) << R"(<test><steps>
+<exe obj="modman">
+  <start cmdline="test_sample S 3"/>
+  <cmd cmdline="S test_admin ADMIN"/>
+</exe>
+<exe obj="modman"><start cmdline="test_serial USER"/></exe>
+
+<exe obj="USER"><ev dst="S"><module_login user="guest" create-session="true"/></ev></exe>
+<chk obj="USER"><ev><module_login_result ok="true" context="$>session"/></ev></chk>
+<exe obj="USER"><ev dst="S"><module_cmd context="$session"><data data="hi"/></module_cmd></ev></exe>
+<chk obj="USER"><ev><module_cmd_result><data data="session hi"/></module_cmd_result></ev></chk>
+<exe obj="USER">
+  <ev dst="S"><module_message context="$session" close="true"><data data="m"/></module_message></ev>
+</exe>
+<chk obj="USER"><ev><module_message close="true"><data data="m"/></module_message></ev></chk>
+<exe obj="USER"><ev dst="S"><module_logout context="$session"/></ev></exe>
+<chk obj="USER"><ev><module_logout_result/></ev></chk>
+
+<exe obj="USER"><ev dst="S"><module_cmd><data data="ADMIN/a b"/></module_cmd></ev></exe>
+<chk obj="USER"><ev><module_cmd_result><data data="S ADMIN [a] b"/></module_cmd_result></ev></chk>
+<exe obj="USER"><ev dst="S"><module_login_digest user="guest" module="ADMIN"/></ev></exe>
+<chk obj="USER"><ev><module_login_result ok="false"/></ev></chk>
+</steps></test>)";
+    const auto run = [&] {
+        test_engine engine((script + ".out").c_str());
+        engine.add_script(script.c_str());
+        engine.run();
+        engine.exit(0);
+    };
+    EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
