@@ -1,5 +1,6 @@
 // Packets as scripts describe them.
 
+#include "common/lib/json.h"
 #include "common/lib/str.h"
 #include "common/media/stun.h"
 #include "test/test.h"
@@ -101,6 +102,11 @@ packet test_read_packet(const script_element& element, packet otherwise) {
         made.put_tail(test_read_data(element));
     } else if (type == "nobreak") {
         made.put_tail(joined_lines(test_read_data(element)));
+    } else if (type == "json") {
+        std::string text = test_read_data(element);
+        json_io document(text.data());
+        if (document.decode())
+            document.encode(made);
     } else if (type == "stun") {
         if (packet message = stun_of(element))
             made = std::move(message);
