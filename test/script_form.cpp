@@ -47,8 +47,11 @@ void script_fields::read(const char* name, int32_t& field, as) {
     test_read_attr_i32(field, element_, name);
 }
 
-void script_fields::read(const char* name, context_t& field, as) {
-    test_read_attr_var(field, element_, name);
+void script_fields::read(const char* name, context_t& field, as how) {
+    if (!(how & as::flags))
+        test_read_attr_var(field, element_, name);
+    else if (const char* list = element_.attribute(name))
+        field = test_read_flags64(list);
 }
 
 void script_fields::read(const char* name, serial*& field, as) {

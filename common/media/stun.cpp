@@ -60,7 +60,7 @@ std::array<uint8_t, 20> microsoft_integrity_of(byte_view front, const text& pass
     return hmac_sha1(message, password);
 }
 
-constexpr size_t longest_microsoft_front = 256; // longer ones are never padded
+constexpr size_t longest_microsoft_front = 256; // longer messages can't be signed that way
 
 // Hides an address from routers that would translate it, and shows it again.
 void apply_cookie(std::span<uint8_t> address_value, const stun_transaction& transaction) {
@@ -335,15 +335,15 @@ std::optional<stun_mapping> if_complete(const stun_mapping& mapping) {
 } // namespace
 
 bool stun_is_message(const packet& datagram) {
-    std::array<uint8_t, 4> head{};
-    datagram.look_head(head.data(), head.size());
-    const size_t length = header_size + (head[2] << 8 | head[3]);
     const uint16_t type = message_type(datagram);
     if (type != binding_request && type != binding_response && type != binding_error)
         return false;
-    if (static_cast<size_t>(datagram.length()) != length)
+    std::array<uint8_t, 4> head{};
+    datagram.look_head(head.data(), head.size());
+    const int length = static_cast<int>(header_size) + (head[2] << 8 | head[3]);
+    if (datagram.length() != length)
         return false;
-    if (length < header_size + fingerprint_size)
+    if (length < static_cast<int>(header_size + fingerprint_size))
         return true;
     std::array<uint8_t, fingerprint_size> last{};
     datagram.look_tail(last.data(), last.size());

@@ -170,10 +170,13 @@ TEST(stun, messages_without_a_signature) {
     EXPECT_EQ(request.length(), 28);
     EXPECT_TRUE(stun_is_message(request));
     EXPECT_STREQ(stun_message_kind_name(request), "Request");
+    std::string other = request.str();
+    other[23] = 5; // the length of the fingerprint
+    EXPECT_FALSE(stun_is_message(packet(other)));
 
     const packet error = stun_error_response(transaction, stun_role_conflict);
-    EXPECT_EQ(hex(error.str()), "01110018" + sample_transaction +
-                                    "0009001100000457526f6c6520436f6e666c696374000000");
+    EXPECT_EQ(hex(error.str()),
+              "01110018" + sample_transaction + "0009001100000457526f6c6520436f6e666c696374000000");
     EXPECT_TRUE(stun_is_message(error));
     EXPECT_EQ(stun_parse_error(error, transaction), stun_role_conflict);
     EXPECT_EQ(stun_parse_error(error, {}), std::nullopt);
