@@ -236,7 +236,8 @@ public:
 // The options of one object.
 class config_context {
 public:
-    // The watcher, if any, gets vars_notify with the dynamic values and hands it to dyn_config.
+    // The watcher, if any, gets the dynamic values by vars_notify with context 0, and hands that to
+    // dyn_config.
     explicit config_context(serial* watcher = nullptr);
     config_context(const config_context&) = delete;
     void declare(config_var& var);
