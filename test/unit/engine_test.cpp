@@ -11,6 +11,18 @@ using testing::ExitedWithCode;
 
 namespace {
 
+struct letter {
+    static constexpr event_type type{0x21fc, "LETTER"};
+    text to;
+    uint32_t pages = 0;
+    packet data;
+};
+const script_form letter_form("test_letter", [](letter& e, script_fields& f) {
+    f("to", e.to);
+    f("pages", e.pages);
+    f("data", e.data);
+});
+
 // Writes down what scripts tell it, and goes on as the test says.
 struct listener : test_object {
     std::string heard;
@@ -21,6 +33,9 @@ struct listener : test_object {
         heard += step.child("say").attribute("what");
         if (then)
             then(step);
+    }
+    void matched_event(serial&, serial& sender, event& e, const script_element& element) override {
+        heard += lib_string("%s: %s %i", sender.name(), element.name(), e.as<letter>()->pages);
     }
 };
 
@@ -211,4 +226,94 @@ TEST_F(engine, finds_objects_by_their_exact_names) {
     EXPECT_EQ(find_test_object("c"), nullptr);
     late.reset();
     EXPECT_EQ(find_test_object("b"), nullptr);
+}
+
+TEST_F(engine, compares_events_for_watched_serials_with_the_next_step) {
+    const auto deliver = [&](const std::string& next_step) {
+        test_engine runner(report_file.c_str());
+        runner.add_script(file("script.xml", script_of(say("") + next_step)).c_str());
+        listener a("A");
+        serial sender("S"), watched("W");
+        watched.watcher = &a;
+        a.then = [&](const script_element&) {
+            sender.send(watched, letter{.to = "Ann", .pages = 2, .data = packet("hi")});
+        };
+        runner.run();
+        return a.heard;
+    };
+    for (const char* fields : {"", " to='Ann' pages='2'"})
+        EXPECT_EQ(deliver(lib_string("<chk obj='A'><ev><test_letter%s/></ev></chk>", fields)),
+                  "S: test_letter 2");
+
+    struct {
+        const char* next_step;
+        const char* error;
+        std::vector<const char*> said;
+    } cases[] = {
+        {"",
+         "check missed",
+         {"A: check missed for event letter(21fc):", "LETTER", "A is listener"}},
+        {"<chk obj='B'/>", "check missed", {}},
+        {"<chk obj='A'><letter/></chk>",
+         "wrong check",
+         {"A: wrong check, check for event missed, received event letter(21fc):", "LETTER",
+          "A is listener"}},
+        {"<chk obj='A'><ev><test_leter/></ev></chk>", "unkown event", {}},
+        {"<chk obj='A'><ev><serial_close/></ev></chk>",
+         "wrong event",
+         {"A: event type compare failed, received event letter(21fc):", "LETTER", "A is listener"}},
+        {"<chk obj='A'><ev><test_letter to='Ann' pages='3'/></ev></chk>",
+         "event compare failed",
+         {"A: event compare failed, received event and read event from test script:", "LETTER",
+          "  data(2)", "    68 69", "LETTER", "  data(2)", "A is listener", "difference: pages"}},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EXIT(deliver(c.next_step), ExitedWithCode(1), "") << c.next_step;
+        EXPECT_EQ(cause(), c.error);
+        const std::string all = report();
+        size_t at = 0;
+        for (const char* text : c.said) {
+            at = all.find(std::string("<dbg><![CDATA[") + text, at + 1);
+            EXPECT_NE(at, all.npos) << c.error << ": " << text;
+        }
+    }
+}
+
+TEST_F(engine, expects_the_end_of_what_it_gave_out) {
+    const auto destroy = [&](const std::string& next_step) {
+        test_engine runner(report_file.c_str());
+        runner.add_script(file("script.xml", script_of(say("") + next_step)).c_str());
+        listener a("A");
+        auto given = std::make_unique<serial>("G");
+        given->delete_watcher = &a;
+        a.then = [&](const script_element&) { given.reset(); };
+        runner.run();
+    };
+    destroy("<chk obj='A'><deleted/></chk>");
+    EXPECT_EXIT(destroy("<chk obj='A'><ev/></chk>"), ExitedWithCode(1), "");
+    EXPECT_EQ(cause(), "wrong delete");
+}
+
+TEST_F(engine, program_takes_reports_and_scripts_from_its_command_line) {
+    const std::string program =
+        std::filesystem::read_symlink("/proc/self/exe").replace_filename("module_test");
+    const auto call = [&](const char* arguments) {
+        return std::system(
+            ("cd " + folder + " && " + program + " " + arguments + " >console").c_str());
+    };
+    for (const char* name : {"1", "2", "3"})
+        file(name, script_of(lib_string("<exe obj='test_watch' n='%s'/>", name)));
+    EXPECT_EQ(call("-out first.xml -out out.xml -in 1 2 -more 3 -in 3 -out"), 0);
+    EXPECT_FALSE(std::filesystem::exists(folder + "first.xml"));
+    const std::string begin = "<test build=\"1\">\n<steps>\n";
+    const std::string end = "</steps>\n<objects>\n<obj name=\"test-engine\" color=\"ff0000\"/>\n"
+                            "</objects>\n</test>\n";
+    const auto behind_head = [&] { return report().substr(report().find("<test ")); };
+    EXPECT_EQ(behind_head(), begin +
+                                 "<exe obj=\"test_watch\" n=\"1\"/>\n"
+                                 "<exe obj=\"test_watch\" n=\"2\"/>\n" +
+                                 end);
+    EXPECT_EQ(call(""), 0); // writes out.xml
+    EXPECT_EQ(behind_head(), begin + end);
+    EXPECT_NE(call("-out /nowhere/out.xml"), 0);
 }
