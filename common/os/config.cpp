@@ -148,7 +148,7 @@ void config_context::take_form_field(arguments group, config_lines& lines) {
 bool config_context::config_result(serial& from) {
     if (!pending_results_ || --pending_results_)
         return false;
-    from.send(*requester_, module_event_cmd_result{.data = xml_info({})});
+    from.send(requester_, module_event_cmd_result{.data = xml_info({})});
     return true;
 }
 

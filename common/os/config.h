@@ -277,7 +277,7 @@ private:
 
     config_var* newest_ = nullptr;
     serial* watcher_;
-    serial* requester_ = nullptr; // of the form that is being stored
+    serial_ref requester_; // of the form that is being stored
     int pending_results_ = 0;
 };
 

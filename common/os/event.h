@@ -71,7 +71,7 @@ struct event_record {
     serial* sender = nullptr; // for comparing only: it may be gone
     serial* receiver = nullptr;
     context_t context = 0;
-    event_record* next = nullptr;             // in the queue
+    event_record* next = nullptr;              // in the queue
     event_record* next_for_receiver = nullptr; // among those that wait for the same serial
 
     explicit event_record(const event_type* type) : type(type) {}
@@ -155,6 +155,18 @@ struct serial_event_close {
     serial* closing = nullptr;
 };
 
+// A serial that may be gone by the time it is wanted, as for an answer that comes late.
+class serial_ref {
+public:
+    serial_ref() = default;
+    serial_ref(serial* to); // a serial that is gone already counts as null
+    serial* get() const;    // null when it is gone
+
+private:
+    serial* serial_ = nullptr;
+    uint64_t number_ = 0;
+};
+
 // Base of every object that receives events.
 class serial {
 public:
@@ -178,7 +190,8 @@ public:
     // Hands an event to a serial by way of the queue: no handler runs before this returns. An
     // event for a serial that is gone is dropped.
     void send(serial& receiver, event e);
-    void send_bound(event e); // to the bound user; nothing without one
+    void send(const serial_ref& receiver, event e); // nothing when it is gone
+    void send_bound(event e);                       // to the bound user; nothing without one
 
     // Puts a question, which comes back answered: the receiver's handler runs at once.
     template <event_class Q>
@@ -194,14 +207,14 @@ public:
     void post(serial& receiver, event e);
 
     // The user gets what this serial sends to it together with the context. False when there is a
-    // user already.
+    // living user already.
     bool bind(serial& user, context_t context);
     void unbind();
 
     const char* name() const { return name_.c_str(); }
     uint16_t level() const { return level_; }
     module_entity* owner() const { return owner_; }
-    serial* user() const { return user_; }
+    serial* user() const { return user_.get(); }
     context_t user_context() const { return user_context_; }
 
     bool trace = false; // shows every event that it sends
@@ -211,14 +224,16 @@ public:
 
 private:
     friend class event_queue;
+    friend class serial_ref;
     bool handled_at_once(serial& receiver, event& e);
     void address(serial& receiver, event& e);
 
     text name_;
     uint16_t level_;
     module_entity* owner_;
-    serial* user_ = nullptr;
+    serial_ref user_;
     context_t user_context_ = 0;
+    uint64_t number_; // no other serial ever has it
 
     // Events in the queue for this serial, oldest first.
     detail::event_record* waiting_ = nullptr;

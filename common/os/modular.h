@@ -33,7 +33,7 @@ public:
     virtual void logout() { end(); } // with work still to do it may end later
 
     context_t context() const { return context_; } // stands for it in module events
-    serial& client() const { return *client_; }    // for sending only: it may be gone
+    const serial_ref& client() const { return client_; }
 
 protected:
     void end(); // deletes it
@@ -42,7 +42,7 @@ private:
     friend class modular;
     const context_t context_;
     modular* owner_ = nullptr;
-    serial* client_ = nullptr;
+    serial_ref client_;
 };
 
 // Who a login name stands for. Nobody gets in without a password, except to an open account, whose

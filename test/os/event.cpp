@@ -169,8 +169,17 @@ void event::trace(trace_text& out) const {
 
 // ---- Serials
 
+static uint64_t serials_made = 0;
+
+serial_ref::serial_ref(serial* to)
+    : serial_(serial_is_alive(to) ? to : nullptr), number_(serial_ ? serial_->number_ : 0) {}
+
+serial* serial_ref::get() const {
+    return serial_is_alive(serial_) && serial_->number_ == number_ ? serial_ : nullptr;
+}
+
 serial::serial(const char* name, uint16_t level, bool traced, module_entity* owner)
-    : trace(traced), name_(name), level_(level), owner_(owner) {
+    : trace(traced), name_(name), level_(level), owner_(owner), number_(++serials_made) {
     living().insert(this);
 }
 
@@ -193,7 +202,7 @@ void serial::serial_timeout(context_t) {}
 void serial::serial_timeoutx(p_timer&, context_t) {}
 
 bool serial::bind(serial& user, context_t context) {
-    if (user_)
+    if (user_.get())
         return false;
     user_ = &user;
     user_context_ = context;
@@ -201,7 +210,7 @@ bool serial::bind(serial& user, context_t context) {
 }
 
 void serial::unbind() {
-    user_ = nullptr;
+    user_ = {};
 }
 
 // Traces the event and lets whoever answers at once have it. False: it goes into the queue.
@@ -222,7 +231,7 @@ bool serial::handled_at_once(serial& receiver, event& e) {
 
 void serial::address(serial& receiver, event& e) {
     e.record_->sender = this;
-    e.record_->context = &receiver == user_ ? user_context_ : 0;
+    e.record_->context = &receiver == user_.get() ? user_context_ : 0;
 }
 
 void serial::send(serial& receiver, event e) {
@@ -230,13 +239,17 @@ void serial::send(serial& receiver, event e) {
         event_queue::instance.put(receiver, std::move(e));
 }
 
+void serial::send(const serial_ref& receiver, event e) {
+    if (serial* living = receiver.get())
+        send(*living, std::move(e));
+}
+
 void serial::ask(serial& receiver, event& question) {
     handled_at_once(receiver, question);
 }
 
 void serial::send_bound(event e) {
-    if (user_)
-        send(*user_, std::move(e));
+    send(user_, std::move(e));
 }
 
 void serial::post(serial& receiver, event e) {

@@ -69,6 +69,16 @@ TEST(event, for_a_serial_that_is_gone_is_dropped_and_from_it_arrives) {
     EXPECT_FALSE(serial_is_alive(nullptr));
 }
 
+TEST(event, late_answer_reaches_nobody_in_place_of_who_asked) {
+    std::optional<listener> asker("asker");
+    const serial_ref remembered(&*asker);
+    EXPECT_EQ(remembered.get(), &*asker);
+    serial* old = &*asker;
+    asker.emplace("another");
+    EXPECT_EQ(&*asker, old);
+    EXPECT_EQ(remembered.get(), nullptr);
+}
+
 TEST(event, question_comes_back_answered_before_older_events) {
     listener a("a"), b("b");
     a.send(b, told{"waits"});
