@@ -3,6 +3,7 @@
 #include "common/os/debug.h"
 
 #include <cstring>
+#include <fstream>
 
 namespace tarv_os {
 
@@ -55,11 +56,6 @@ script_element script_element::next_sibling() const {
 }
 
 // ---- Files
-
-[[noreturn]] static void broken(xml_io::result result) {
-    debug::printf("XML error %u", result);
-    fail("XML read error");
-}
 
 script_file::script_file(const std::string& name)
     : name_(name), file_(fopen(name.c_str(), "rb")), text_(std::make_shared<script_text>(stretch)) {
@@ -116,6 +112,22 @@ void script_file::read() {
     steps_ = test.child("steps").index();
     if (steps_ == xml_io::none)
         fail("top level tag test missing");
+}
+
+// Shows the author the line where the reader stopped.
+void script_file::broken(xml_io::result result) {
+    debug::printf("XML error %u", result);
+    const size_t unread = strlen(text_->document.end_position());
+    const size_t position = ftell(file_.get()) - unread;
+    std::ifstream again(name_);
+    std::string line;
+    unsigned number = 0;
+    for (size_t seen = 0; !number || (seen < position && again); seen += line.size() + 1) {
+        std::getline(again, line);
+        ++number;
+    }
+    debug::print(lib_string("line %u: %s", number, line));
+    fail("XML read error");
 }
 
 } // namespace tarv_os

@@ -37,6 +37,7 @@ private:
 
     void read();
     void go_on_from(xml_io::index step, size_t size);
+    [[noreturn]] void broken(xml_io::result result);
 
     std::string name_;
     std::unique_ptr<FILE, closer> file_;

@@ -42,8 +42,8 @@ private:
 // The engine. Steps are taken strictly in script order, and taking one uses it up.
 class test {
 public:
-    // The next step when it is a "chk" step for that object; none otherwise, and the step is used up
-    // all the same unless put_back gives it another chance.
+    // The next step when it is a "chk" step for that object; none otherwise, and the step is used
+    // up all the same unless put_back gives it another chance.
     virtual script_element next_step_of(const char* object) = 0;
     virtual void put_back() = 0;
 
@@ -76,8 +76,8 @@ public:
     virtual void exe(const script_element& step) = 0;
     virtual serial* get_serial() { return nullptr; }
 
-    // The code under test calls this object: the next step must be a "chk" step for it that holds an
-    // element named like the call, whose attributes are the answer. Ends the run without it.
+    // The code under test calls this object: the next step must be a "chk" step for it that holds
+    // an element named like the call, whose attributes are the answer. Ends the run without it.
     script_element expect_call(const char* call);
     // The same where a script may leave the step out.
     script_element optional_call(const char* call);

@@ -49,6 +49,11 @@ script_element test_engine::advance() {
         step_ = files_.back().next_step();
         if (step_) {
             report_.step(step_);
+            // Any end tag closes an element: where one is missing, the next steps lie in this one.
+            if (step_.child("exe") || step_.child("chk")) {
+                debug::printf("an end tag is missing before the step in this step");
+                fail("XML read error");
+            }
             return step_;
         }
         files_.pop_back();

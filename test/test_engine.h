@@ -11,7 +11,8 @@ namespace tarv_os {
 
 class test_engine final : public test {
 public:
-    explicit test_engine(const char* report_file); // the_test from now on
+    explicit test_engine(const char* report_file); // the_test as long as it lives
+    ~test_engine() { the_test = nullptr; }
 
     void add_script(const char* file_name) { scripts_.emplace(file_name); }
     void run();                         // until all steps are used up; a failure ends the program

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// A script is refused a longer name, not led to another object by a part of it.
+// A longer name is a mistake in the script.
 constexpr size_t max_name_length = 31;
 
 // The keys point into the objects. Static objects register before anything else is there and are
@@ -49,7 +49,7 @@ std::string script_attribute(const char* name, std::string_view value) {
 // ---- Calls of the code under test
 
 script_element test_object::expect_call(const char* call) {
-    const script_element found = the_test->next_step_of(this->name()).child(call);
+    const script_element found = the_test->next_step_of(name()).child(call);
     if (!found) {
         debug::printf("<chk obj=\"%s\"><%s/></chk>", name(), call);
         fail("chk failed");

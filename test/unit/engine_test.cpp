@@ -50,10 +50,7 @@ std::string script_of(const std::string& steps) {
 class engine : public testing::Test {
 protected:
     engine() { std::filesystem::create_directories(folder); }
-    ~engine() override {
-        the_test = nullptr;
-        std::filesystem::remove_all(folder);
-    }
+    ~engine() override { std::filesystem::remove_all(folder); }
 
     std::string file(const char* name, std::string_view content) const {
         std::ofstream(folder + name) << content;
@@ -138,6 +135,7 @@ TEST_F(engine, ends_the_run_with_the_error_of_the_script) {
         {script_of("<inc file='/nowhere.xml'/>"), "file open failed"},
         {script_of("<inc file='/'/>"), "XML read error"},
         {script_of(say("1") + "<exe obj=></exe>"), "XML read error"},
+        {script_of("<exe obj='A'><say what='1'></exe>" + say("2")), "XML read error"},
         // Only the closing tags behind the last step may be missing.
         {"<test><steps>" + say("1"), nullptr},
         {"<test><steps>" + say("1") + "\n</ste", nullptr},
