@@ -1,0 +1,44 @@
+// The Basic Encoding Rules (X.690) for LDAP controls, RSA keys and digests. Writes definite
+// lengths.
+#pragma once
+
+#include "common/lib/asn1/codec.h"
+
+namespace tarv_os {
+
+class asn1_context_ber : public asn1_codec {
+public:
+    // Room for so many values, and for so many octets of strings, each of which takes 16 more.
+    asn1_context_ber(int slots, int data_size, bool trace = false)
+        : asn1_codec(slots, data_size, trace) {}
+
+    void read(const asn1& type, packet_asn1_in& in);    // malformed: `in` has failed
+    void write(const asn1& type, packet_asn1_out& out); // nothing after an overflow
+
+private:
+    // A tag has its class in bits 14-15, the constructed flag in bit 13 and its number below.
+    struct header {
+        uint16_t tag;
+        int length; // -1: up to an empty element with tag 0
+    };
+    static header read_header(packet_asn1_in& in);
+    static void skip(int length, packet_asn1_in& in);
+    template <class Element>
+    static void for_each_element(int length, packet_asn1_in& in, Element do_element);
+
+    void read_element(const asn1& type, header h, packet_asn1_in& in);
+    void read_value(const asn1& type, header h, packet_asn1_in& in);
+    void read_number(const asn1& type, int length, packet_asn1_in& in);
+    void read_octets(const asn1& type, int length, packet_asn1_in& in);
+    void read_bits(const asn1& type, int length, packet_asn1_in& in);
+    void read_fragments(const asn1& type, int length, packet_asn1_in& in);
+    void read_sequence(const asn1_sequence& type, int length, packet_asn1_in& in);
+    void read_choice(const asn1_choice& type, header h, packet_asn1_in& in);
+    void read_list(const asn1_sequence_of& type, int length, packet_asn1_in& in);
+
+    void write_element(const asn1& type, uint16_t tag, packet_asn1_out& out);
+    void write_choice(const asn1_choice& type, const slot& s, packet_asn1_out& out);
+    void write_value(const asn1& type, const slot& s, packet_asn1_out& out);
+};
+
+} // namespace tarv_os

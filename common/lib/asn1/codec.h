@@ -1,0 +1,68 @@
+// What the codecs have in common: taking in what was read, and the trace.
+#pragma once
+
+#include "common/lib/asn1/descriptors.h"
+#include "common/lib/asn1/streams.h"
+#include "common/os/debug.h"
+
+namespace tarv_os {
+
+class asn1_codec : public asn1_context {
+protected:
+    asn1_codec(int slots, int data_size, bool trace)
+        : asn1_context(slots, data_size), trace_(trace) {}
+    ~asn1_codec() = default;
+
+    template <class Type>
+    static const Type& as(const asn1& type) {
+        return static_cast<const Type&>(type);
+    }
+
+    // Traces what was read into this slot. Without a slot, for lack of room, the input has failed.
+    slot* take(const asn1& type, slot* made, packet_asn1_in& in);
+    void take_number(const asn1& type, int32_t value, packet_asn1_in& in);
+    void take_octets(const asn1& type, slot* made, packet_asn1_in& in); // as many as its length
+    template <class Read>
+    void take_elements(const asn1_sequence_of& type, uint32_t count, packet_asn1_in& in,
+                       Read read_element);
+
+    // The trace begins with its direction, and shows what is in an element indented below it.
+    void begin_trace(const char* direction) { direction_ = direction; }
+    void trace(const asn1& type, const slot& s);
+    template <class... Values>
+    void trace_line(const char* format, const Values&... values) {
+        if (trace_)
+            debug::printf(format, indent_, values...);
+    }
+    template <class... Values>
+    void trace_outer(const char* format, const Values&... values) {
+        if (trace_ && !indent_)
+            debug::printf(direction_);
+        trace_line(format, values...);
+    }
+    struct indentation {
+        explicit indentation(int& indent) : indent(indent) { indent += 4; }
+        ~indentation() { indent -= 4; }
+        int& indent;
+    };
+    int indent_ = 0;
+    const bool trace_;
+
+private:
+    const char* direction_ = "";
+};
+
+template <class Read>
+void asn1_codec::take_elements(const asn1_sequence_of& type, uint32_t count, packet_asn1_in& in,
+                               Read read_element) {
+    const int bits = std::bit_width(count);
+    if (!take(type, add_sequence_of(type.index(), count, bits), in))
+        return;
+    const indentation inside(indent_);
+    type.for_each(*this, [&](int) {
+        if (!in.failed())
+            read_element();
+    });
+}
+
+} // namespace tarv_os
