@@ -1,0 +1,87 @@
+// The messages between a DNS resolver and whoever looks up a name.
+#pragma once
+
+#include "common/lib/str.h"
+#include "common/protocol/inet/dns_record.h"
+
+namespace tarv_os {
+
+// Servers may answer with further codes below 16.
+enum class dns_result : uint32_t {
+    success = 0,
+    format_error = 1,
+    server_failure = 2,
+    nxdomain = 3, // there is no such name
+    not_implemented = 4,
+    refused = 5,
+    local_timeout = 16, // no server has answered
+    local_error = 17,   // nobody could be asked
+};
+const char* dns_result_name(dns_result result); // "" for others
+
+// What is the IPv4 address of a host?
+struct dns_event_gethostbyname {
+    static constexpr event_type type{0x2300, "DNS_GETHOSTBYNAME"};
+    text name;
+    context_t context = 0;
+    bool recursion = true; // the server asks others in turn
+    uint32_t timeout = 0;  // in milliseconds; 0: five seconds
+    void trace(trace_text& out) const;
+};
+
+struct dns_event_gethostbyname_result {
+    static constexpr event_type type{0x2301, "DNS_GETHOSTBYNAME_RESULT"};
+    ip_addr addr; // "::" when none was found
+    dns_result result = dns_result::success;
+    context_t context = 0; // of the question
+    void trace(trace_text& out) const;
+};
+
+// Which records of a type does a name have?
+struct dns_event_query {
+    static constexpr event_type type{0x2302, "DNS_QUERY"};
+
+    dns_event_query() = default;
+    // Also asks for the name that belongs to an address (PTR) or to a telephone number (NAPTR).
+    dns_event_query(str::view name, context_t context, dns_type qtype, bool recursion = true);
+
+    text name = "";
+    context_t context = 0;
+    dns_type qtype = dns_type::any;
+    bool recursion = true;
+    void trace(trace_text& out) const;
+};
+
+struct dns_event_query_result {
+    static constexpr event_type type{0x2303, "DNS_QUERY_RESULT"};
+    packet_list answer_rrs; // resource records, as dns_record.h tells
+    packet_list ns_rrs;     // of the authority section
+    packet_list ar_rrs;     // of the additional section: addresses of the answer's names
+    text name;              // as it was asked for
+    context_t context = 0;
+    dns_result result = dns_result::success;
+    void trace(trace_text& out) const;
+};
+
+// Answers both questions above with their results, later.
+class dns_provider : public serial {
+public:
+    static constexpr interface_id id = interface_id::dns_provider;
+    using serial::serial;
+
+    void* get_interface(interface_id wanted) override { return wanted == id ? this : nullptr; }
+};
+
+// ---- Names
+
+// The address that stands in place of a host name, with or without a port behind it.
+std::optional<ip_addr> dns_ip_literal(str::view name);
+
+// The name whose PTR record leads back from the address.
+std::string dns_reverse_name(const ip_addr& address);
+
+// The name whose NAPTR records tell where a telephone number can be reached (RFC 6116). None for a
+// number of fewer than two characters.
+std::optional<std::string> dns_enum_domain(str::view number, str::view suffix = "e164.arpa");
+
+} // namespace tarv_os

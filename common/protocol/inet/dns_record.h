@@ -1,0 +1,118 @@
+// DNS resource records, as the resolver hands them to whoever asked.
+//
+// A record is a packet, whose sort key is the record's type: the length of the owner's name in 16
+// bits, that name, the time to live in 32 bits, and the data of the type. Numbers are in the
+// machine's byte order, texts stand behind their length in 8 bits.
+#pragma once
+
+#include "common/lib/bytes.h"
+#include "common/lib/ip_addr.h"
+#include "common/lib/packet.h"
+
+#include <optional>
+#include <variant>
+
+namespace tarv_os {
+
+// The types known by name; others can be asked for too.
+enum class dns_type : uint32_t {
+    any = 0,
+    a = 1,
+    ns = 2,
+    cname = 5,
+    soa = 6,
+    ptr = 12,
+    mx = 15,
+    txt = 16,
+    aaaa = 28,
+    srv = 33,
+    naptr = 35,
+};
+const char* dns_type_name(dns_type type); // "" for others
+
+// ---- The data of a record, by its type
+
+struct dns_a {
+    static constexpr dns_type type = dns_type::a;
+    ip_addr addr = ip_addr::v4(0, 0, 0, 0);
+};
+
+struct dns_aaaa {
+    static constexpr dns_type type = dns_type::aaaa;
+    ip_addr addr;
+};
+
+struct dns_dname {
+    dns_type type = dns_type::cname; // or NS or PTR
+    std::string name;
+};
+
+struct dns_mx {
+    static constexpr dns_type type = dns_type::mx;
+    uint16_t preference = 0;
+    std::optional<std::string> exchange; // none when the server's answer had no readable name
+};
+
+struct dns_soa {
+    static constexpr dns_type type = dns_type::soa;
+    std::string mname; // the primary name server
+    std::string rname; // the mailbox of who is responsible
+    uint32_t serial = 0;
+    uint32_t refresh = 0;
+    uint32_t retry = 0;
+    uint32_t expire = 0;
+};
+
+struct dns_txt {
+    static constexpr dns_type type = dns_type::txt;
+    std::string strings; // as received: each behind its length in 8 bits
+};
+
+struct dns_srv {
+    static constexpr dns_type type = dns_type::srv;
+    uint16_t priority = 0;
+    uint16_t weight = 0;
+    uint16_t port = 0;
+    std::string target;
+};
+
+struct dns_naptr { // RFC 3403
+    static constexpr dns_type type = dns_type::naptr;
+    uint16_t order = 0;
+    uint16_t preference = 0;
+    std::string flags;
+    std::string services;
+    std::string regexp;
+    std::string replacement;
+};
+
+using dns_data =
+    std::variant<dns_a, dns_aaaa, dns_dname, dns_mx, dns_soa, dns_txt, dns_srv, dns_naptr>;
+
+// ---- Building
+
+constexpr uint32_t dns_ttl_forever = 0xffffffff; // of a static record
+
+packet dns_rr_make(std::string_view owner, uint32_t ttl, const dns_data& data);
+packet dns_rr_make(std::string_view owner, uint32_t ttl, dns_type type, byte_view data);
+
+// ---- Reading: none for a record of another type, for a damaged one and for none. Names compare
+// without regard to case, as servers answer in any.
+
+dns_type dns_rr_get_type(const packet& record);
+std::string dns_rr_get_name(const packet& record); // of the owner; the root's is empty
+uint32_t dns_rr_get_ttl(const packet& record);     // in seconds
+ip_addr dns_rr_get_a(const packet& record);        // "::" for none
+ip_addr dns_rr_get_aaaa(const packet& record);     // the same
+std::optional<std::string> dns_rr_get_dname(const packet& record); // of NS, CNAME and PTR
+std::optional<dns_mx> dns_rr_get_mx(const packet& record);
+std::optional<dns_soa> dns_rr_get_soa(const packet& record);
+std::optional<std::string> dns_rr_get_txt(const packet& record); // its strings joined
+std::optional<dns_srv> dns_rr_get_srv(const packet& record);
+std::optional<dns_naptr> dns_rr_get_naptr(const packet& record);
+
+// An element "rr" for each record, in lines; none when one of them is damaged or is an MX record
+// without exchange.
+std::optional<std::string> dns_rr_to_xml(const packet_list& records);
+
+} // namespace tarv_os
