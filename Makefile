@@ -1,5 +1,6 @@
 # For people: make, make run, make test [PRESET=asan], make bench. Each installs what is missing.
 PRESET ?= dev
+TARGET = all
 BUILD = build/$(PRESET)
 JOBS ?= $(shell nproc)
 SCRIPT ?= test/scripts/example/first_steps.xml
@@ -8,7 +9,7 @@ SCRIPT ?= test/scripts/example/first_steps.xml
 
 all: setup
 	@cmake --preset $(PRESET) >$(BUILD).log 2>&1 || { cat $(BUILD).log; exit 1; }
-	@cmake --build $(BUILD)
+	@cmake --build $(BUILD) --target $(TARGET)
 
 setup:
 	@tools/install_packages.sh
@@ -22,6 +23,7 @@ test: all
 	cd $(BUILD) && ctest --output-on-failure --no-tests=error --parallel $(JOBS)
 
 bench: PRESET = release
+bench: TARGET = benchmarks
 bench: all
 	build/release/benchmarks
 

@@ -55,7 +55,7 @@ TEST(event, arrives_in_the_order_of_sending_whoever_receives) {
 TEST(event, for_a_serial_that_is_gone_is_dropped_and_from_it_arrives) {
     listener a("a");
     auto b = std::make_unique<listener>("b");
-    serial* old = b.get();
+    serial* volatile old = b.get(); // or g++ sees that it will be gone
     serial* sender = nullptr;
     a.then = [&](serial* from, event&) { sender = from; };
     a.send(*b, told{"lost"});
