@@ -2,7 +2,6 @@
 
 #include "common/lib/crypto/digest.h"
 #include "common/lib/crypto/md5.h"
-#include "common/lib/crypto/openssl.h"
 #include "common/os/debug.h"
 
 #include <algorithm>
@@ -41,19 +40,24 @@ size_t whole_aes_blocks(size_t length) {
 
 } // namespace
 
-std::vector<uint8_t> aes_ctr_crypt(byte_view message, byte_view key, const aes_block& counter) {
-    const AES_KEY schedule = aes_key(key, AES_set_encrypt_key);
-    std::vector<uint8_t> out(message.begin(), message.end());
-    aes_block next = counter;
+aes_ctr_key::aes_ctr_key(byte_view key) : schedule_(aes_key(key, AES_set_encrypt_key)) {}
+
+void aes_ctr_key::crypt(std::span<uint8_t> message, aes_block counter) const {
     aes_block stream;
-    for (size_t i = 0; i < out.size(); ++i) {
-        if (i % aes_size == 0) {
-            AES_encrypt(next.data(), stream.data(), &schedule);
-            for (size_t digit = aes_size; digit-- > aes_size - 4 && ++next[digit] == 0;)
-                ;
-        }
-        out[i] ^= stream[i % aes_size];
+    while (!message.empty()) {
+        AES_encrypt(counter.data(), stream.data(), &schedule_);
+        for (size_t digit = aes_size; digit-- > aes_size - 4 && ++counter[digit] == 0;)
+            ;
+        const size_t n = std::min(message.size(), aes_size);
+        for (size_t i = 0; i < n; ++i)
+            message[i] ^= stream[i];
+        message = message.subspan(n);
     }
+}
+
+std::vector<uint8_t> aes_ctr_crypt(byte_view message, byte_view key, const aes_block& counter) {
+    std::vector<uint8_t> out(message.begin(), message.end());
+    aes_ctr_key(key).crypt(out, counter);
     return out;
 }
 

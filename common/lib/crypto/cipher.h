@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/lib/bytes.h"
+#include "common/lib/crypto/openssl.h"
 
 #include <array>
 #include <vector>
@@ -17,6 +18,16 @@ std::vector<uint8_t> rc4(byte_view message, byte_view key); // both ways
 
 // Counter mode, both ways. The last four bytes of the counter count the blocks.
 std::vector<uint8_t> aes_ctr_crypt(byte_view message, byte_view key, const aes_block& counter);
+
+// A key for counter mode, prepared once for any number of messages.
+class aes_ctr_key {
+public:
+    explicit aes_ctr_key(byte_view key);
+    void crypt(std::span<uint8_t> message, aes_block counter) const; // in place
+
+private:
+    AES_KEY schedule_;
+};
 
 // CBC with ciphertext stealing (RFC 3962): as long as the message, but at least one block.
 std::vector<uint8_t> aes_cts_encrypt(byte_view message, byte_view key, const aes_block& iv);
