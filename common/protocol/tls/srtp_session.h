@@ -20,7 +20,11 @@ public:
     virtual bool unprotect_rtcp(packet& p) = 0;
 };
 
-// Keys without a suite give a session that lets everything pass.
+// Without a suite for RTCP the session lets everything pass.
 std::unique_ptr<srtp_session> srtp_session_create(const srtp_key& rtp, const srtp_key& rtcp);
+
+// A platform's engine that makes all sessions; null: there is none.
+using srtp_engine = std::unique_ptr<srtp_session>(const srtp_key& rtp, const srtp_key& rtcp);
+extern srtp_engine* srtp_hardware;
 
 } // namespace tarv_os

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/lib/bytes.h"
+#include "common/lib/crypto/cipher.h"
 #include "common/lib/packet.h"
 
 #include <memory>
@@ -50,6 +51,11 @@ struct tls_session_keys {
     byte_view mac_secret;
     byte_view iv;
 };
+
+// A platform's engine for triple DES in CBC mode, which works like those of the software: on whole
+// blocks in place, with three keys of 8 bytes, and leaves the last block of ciphertext as the IV.
+using tls_3des_engine = void(std::span<uint8_t> blocks, byte_view keys, uint8_t* iv, direction way);
+extern tls_3des_engine* tls_3des_hardware; // null: there is none
 
 // Makes the record sessions of all connections. Of several providers the one that was constructed
 // last serves, for as long as it lives.

@@ -1,0 +1,227 @@
+#include "common/protocol/tls/srtp_session.h"
+
+#include "common/lib/crypto/cipher.h"
+#include "common/lib/crypto/cipher_suite.h"
+#include "common/lib/crypto/hmac.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+constinit srtp_engine* srtp_hardware = nullptr;
+
+namespace {
+
+class rtp_session final : public srtp_session {
+public:
+    MEM_CLASS(rtp_session, "rtp_session")
+    bool protect_rtp(packet&) override { return true; }
+    bool unprotect_rtp(packet&) override { return true; }
+    bool protect_rtcp(packet&) override { return true; }
+    bool unprotect_rtcp(packet&) override { return true; }
+};
+
+using word = std::array<uint8_t, 4>;
+
+constexpr word to_word(uint32_t number) {
+    return {uint8_t(number >> 24), uint8_t(number >> 16), uint8_t(number >> 8), uint8_t(number)};
+}
+
+uint32_t from_word(const uint8_t* bytes) {
+    return uint32_t{bytes[0]} << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
+}
+
+// The keys of one kind of stream, derived from its master key (RFC 3711, section 4.3).
+class srtp_stream {
+public:
+    // The first of the three labels that the kind of stream has.
+    enum class kind : uint8_t { rtp = 0, rtcp = 3 };
+    srtp_stream(const srtp_key& key, kind labels);
+
+    // The index is that of the packet, of which the lowest 16 bits stand before the block counter.
+    void crypt(std::span<uint8_t> payload, const uint8_t* ssrc, uint64_t index) const;
+
+    size_t tag_length() const { return tag_length_; }
+    template <class... Parts>
+    void put_tag(uint8_t* tag, const Parts&... parts) const {
+        const auto mac = mac_key_.mac(parts...);
+        std::copy_n(mac.begin(), tag_length_, tag);
+    }
+    template <class... Parts>
+    bool is_authentic(std::span<const uint8_t> tag, const Parts&... parts) const {
+        const auto mac = mac_key_.mac(parts...);
+        return same_secret(tag, std::span(mac).first(tag_length_));
+    }
+
+private:
+    static std::vector<uint8_t> derive(const srtp_key& key, int label, size_t length);
+
+    const size_t tag_length_;
+    const aes_ctr_key key_;
+    const hmac_key<sha1> mac_key_;
+    aes_block salt_{};
+};
+
+srtp_stream::srtp_stream(const srtp_key& key, kind labels)
+    : tag_length_(cipher_tag_length(key.suite)),
+      key_(derive(key, static_cast<int>(labels), cipher_key_length(key.suite, key_part::key))),
+      mac_key_(derive(key, static_cast<int>(labels) + 1, sha1::size)) {
+    const auto salt =
+        derive(key, static_cast<int>(labels) + 2, cipher_key_length(key.suite, key_part::salt));
+    std::copy(salt.begin(), salt.end(), salt_.begin());
+}
+
+std::vector<uint8_t> srtp_stream::derive(const srtp_key& key, int label, size_t length) {
+    const size_t key_length = cipher_key_length(key.suite, key_part::key);
+    const size_t salt_length = cipher_key_length(key.suite, key_part::salt);
+    aes_block counter{};
+    std::copy_n(key.material.begin() + key_length, salt_length, counter.begin());
+    counter[7] ^= static_cast<uint8_t>(label);
+    return aes_ctr_crypt(std::vector<uint8_t>(length), {key.material.data(), key_length}, counter);
+}
+
+void srtp_stream::crypt(std::span<uint8_t> payload, const uint8_t* ssrc, uint64_t index) const {
+    aes_block counter = salt_;
+    for (size_t i = 0; i < 4; ++i)
+        counter[4 + i] ^= ssrc[i];
+    for (size_t i = 0; i < 6; ++i)
+        counter[8 + i] ^= static_cast<uint8_t>(index >> (40 - 8 * i));
+    key_.crypt(payload, counter);
+}
+
+constexpr size_t rtp_header = 12;
+constexpr size_t rtcp_header = 8;
+
+// With the contributing sources and the extension; longer than the packet when that is cut.
+size_t rtp_header_length(std::span<const uint8_t> rtp) {
+    const size_t length = rtp_header + 4 * (rtp[0] & 0x0f);
+    if (!(rtp[0] & 0x10))
+        return length;
+    const size_t extension = length + 4;
+    return extension > rtp.size()
+               ? extension
+               : extension + 4 * (rtp[extension - 2] * 256u + rtp[extension - 1]);
+}
+
+bool has_rtp_header(std::span<const uint8_t> rtp) {
+    return rtp.size() >= rtp_header && rtp_header_length(rtp) <= rtp.size();
+}
+
+class srtp_session_aes_software final : public srtp_session {
+public:
+    MEM_CLASS(srtp_session_aes_software, "srtp_session_aes_software")
+
+    srtp_session_aes_software(const srtp_key& rtp, const srtp_key& rtcp)
+        : rtp_(rtp, srtp_stream::kind::rtp), rtcp_(rtcp, srtp_stream::kind::rtcp) {}
+
+    bool protect_rtp(packet& p) override;
+    bool unprotect_rtp(packet& p) override;
+    bool protect_rtcp(packet& p) override;
+    bool unprotect_rtcp(packet& p) override;
+
+private:
+    uint64_t index_of(std::span<const uint8_t> rtp) const;
+
+    const srtp_stream rtp_;
+    const srtp_stream rtcp_;
+    // The highest index of an RTP packet: how often the sequence numbers have started anew, and the
+    // sequence number.
+    uint64_t highest_ = 0;
+    uint32_t next_rtcp_ = 0;
+};
+
+// The sequence number tells which of the indices nearest to the highest one it is (RFC
+// 3711, 3.3.1).
+uint64_t srtp_session_aes_software::index_of(std::span<const uint8_t> rtp) const {
+    constexpr uint64_t round = 0x10000;
+    const uint64_t index = highest_ / round * round + rtp[2] * 256u + rtp[3];
+    if (index + round / 2 < highest_)
+        return index + round;
+    return index > highest_ + round / 2 && index >= round ? index - round : index;
+}
+
+// All bytes of the packet, which is empty then, with room for more behind them.
+std::vector<uint8_t> take(packet& p, size_t room = 0) {
+    const int length = p.length();
+    std::vector<uint8_t> taken(length + room);
+    p.get_head(taken.data(), length);
+    return taken;
+}
+
+void put(packet& p, std::span<const uint8_t> bytes) {
+    p.put_tail(bytes.data(), static_cast<int>(bytes.size()));
+}
+
+bool srtp_session_aes_software::protect_rtp(packet& p) {
+    std::vector<uint8_t> out = take(p, rtp_.tag_length());
+    const std::span rtp = std::span(out).first(out.size() - rtp_.tag_length());
+    if (!has_rtp_header(rtp))
+        return false;
+    const uint64_t index = index_of(rtp);
+    highest_ = std::max(highest_, index);
+    rtp_.crypt(rtp.subspan(rtp_header_length(rtp)), &rtp[8], index);
+    rtp_.put_tag(&out[rtp.size()], rtp, to_word(index >> 16));
+    put(p, out);
+    return true;
+}
+
+bool srtp_session_aes_software::unprotect_rtp(packet& p) {
+    std::vector<uint8_t> in = take(p);
+    if (in.size() < rtp_.tag_length())
+        return false;
+    const std::span rtp = std::span(in).first(in.size() - rtp_.tag_length());
+    if (!has_rtp_header(rtp))
+        return false;
+    const uint64_t index = index_of(rtp);
+    if (!rtp_.is_authentic(std::span(in).last(rtp_.tag_length()), rtp, to_word(index >> 16)))
+        return false;
+    highest_ = std::max(highest_, index);
+    rtp_.crypt(rtp.subspan(rtp_header_length(rtp)), &rtp[8], index);
+    put(p, rtp);
+    return true;
+}
+
+// An RTCP packet is followed by its index, whose top bit says that it is encrypted.
+constexpr uint32_t encrypted = 0x80000000;
+constexpr size_t index_length = 4;
+
+bool srtp_session_aes_software::protect_rtcp(packet& p) {
+    std::vector<uint8_t> out = take(p, index_length + rtcp_.tag_length());
+    const std::span signed_part = std::span(out).first(out.size() - rtcp_.tag_length());
+    const std::span rtcp = signed_part.first(signed_part.size() - index_length);
+    if (rtcp.size() < rtcp_header)
+        return false;
+    const uint32_t index = next_rtcp_++ & ~encrypted;
+    std::ranges::copy(to_word(index | encrypted), signed_part.last(index_length).begin());
+    rtcp_.crypt(rtcp.subspan(rtcp_header), &rtcp[4], index);
+    rtcp_.put_tag(&out[signed_part.size()], signed_part);
+    put(p, out);
+    return true;
+}
+
+bool srtp_session_aes_software::unprotect_rtcp(packet& p) {
+    std::vector<uint8_t> in = take(p);
+    if (in.size() < rtcp_header + index_length + rtcp_.tag_length())
+        return false;
+    const std::span signed_part = std::span(in).first(in.size() - rtcp_.tag_length());
+    if (!rtcp_.is_authentic(std::span(in).last(rtcp_.tag_length()), signed_part))
+        return false;
+    const std::span rtcp = signed_part.first(signed_part.size() - index_length);
+    const uint32_t index = from_word(signed_part.last(index_length).data());
+    if (index & encrypted)
+        rtcp_.crypt(rtcp.subspan(rtcp_header), &rtcp[4], index & ~encrypted);
+    put(p, rtcp);
+    return true;
+}
+
+} // namespace
+
+std::unique_ptr<srtp_session> srtp_session_create(const srtp_key& rtp, const srtp_key& rtcp) {
+    if (srtp_hardware)
+        return srtp_hardware(rtp, rtcp);
+    if (!rtcp.suite)
+        return std::make_unique<rtp_session>();
+    return std::make_unique<srtp_session_aes_software>(rtp, rtcp);
+}
+
+} // namespace tarv_os
