@@ -1,0 +1,289 @@
+// The bodies of the handshake messages (RFC 2246, section 7.4; RFC 4347, section 4.3.2).
+#include "common/protocol/tls/tls_context.h"
+
+#include "common/lib/crypto/hmac.h"
+#include "common/lib/crypto/random.h"
+#include "common/os/kernel.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+static constexpr uint16_t own_suites[] = {tls_suite::rsa_aes256, tls_suite::rsa_aes128,
+                                          tls_suite::rsa_3des}; // the best first
+static constexpr uint16_t renegotiation_info_scsv = 0xff;
+
+// ---- Parts of the hellos
+
+static packet to_packet(byte_view bytes) {
+    return {bytes.data(), static_cast<int>(bytes.size())};
+}
+
+static tls_random make_random() {
+    tls_random made;
+    const auto date = static_cast<uint32_t>(kernel::get_date());
+    for (size_t i = 0; i < 4; ++i)
+        made[i] = static_cast<uint8_t>(date >> (24 - 8 * i));
+    random_bytes(std::span(made).subspan(4));
+    return made;
+}
+
+static octets make_session_id() {
+    static uint32_t counter = 0;
+    std::vector<uint8_t> id(16);
+    random_bytes(id, zero_bytes::excluded);
+    byte_writer(id).u32(kernel::get_timestamp()).u32(counter++);
+    return {id.data(), id.size()};
+}
+
+// Values behind their length of one byte.
+static void write_short(byte_writer& out, const octets& value) {
+    out.u8(static_cast<uint8_t>(value.size())).bytes(value);
+}
+
+static bool read_short(byte_reader& in, octets& value) {
+    uint8_t length;
+    byte_view bytes;
+    if (!in.u8(length) || !in.bytes(length, bytes))
+        return false;
+    value = octets(bytes.data(), bytes.size());
+    return true;
+}
+
+static void write_extensions(byte_writer& out, const tls_extensions& list) {
+    if (list.empty())
+        return;
+    std::vector<uint8_t> all;
+    byte_writer to(all);
+    for (const tls_extension& e : list)
+        to.u16(e.type).u16(static_cast<uint16_t>(e.data.length())).bytes(e.data.str());
+    out.u16(static_cast<uint16_t>(all.size())).bytes(all);
+}
+
+// Fewer bytes than `least` behind the last one are not looked at.
+static bool read_extensions(byte_reader& in, tls_extensions& list, size_t least) {
+    list.clear();
+    if (in.left().size() < 3)
+        return true;
+    uint16_t total, type, length;
+    byte_view data;
+    if (!in.u16(total) || total != in.left().size())
+        return false;
+    while (in.left().size() >= least) {
+        if (!in.u16(type) || !in.u16(length) || !in.bytes(length, data))
+            return false;
+        list.push_back({type, to_packet(data)});
+    }
+    return true;
+}
+
+const packet* tls_extension_find(const tls_extensions& list, uint16_t type) {
+    const auto found = std::ranges::find(list, type, &tls_extension::type);
+    return found == list.end() ? nullptr : &found->data;
+}
+
+static bool contains(byte_view suites, uint16_t wanted) {
+    uint16_t suite;
+    for (byte_reader in(suites); in.u16(suite);)
+        if (suite == wanted)
+            return true;
+    return false;
+}
+
+// ---- Hellos
+
+packet tls_context::write_client_hello() {
+    client_version = dtls ? tls_version::dtls_1_0 : tls_version::tls_1_1;
+    if (!dtls || !cookie) // the second hello of DTLS differs only in the cookie
+        client_random = make_random();
+    std::vector<uint8_t> body;
+    byte_writer out(body);
+    out.u16(client_version).bytes(client_random);
+    write_short(out, session_id);
+    if (dtls)
+        write_short(out, cookie);
+    out.u16(static_cast<uint16_t>(2 * (std::size(own_suites) + renegotiation_scsv)));
+    for (const uint16_t own : own_suites)
+        out.u16(own);
+    if (renegotiation_scsv)
+        out.u16(renegotiation_info_scsv);
+    out.u8(1).u8(0); // no compression
+    write_extensions(out, client_hello_extensions);
+    return to_packet(body);
+}
+
+tls_alert tls_context::read_client_hello(const packet& body) {
+    const std::string bytes = body.str();
+    byte_reader in(bytes);
+    if (bytes.size() < (dtls ? 39 : 38))
+        return tls_alert::decode_error;
+    byte_view random;
+    in.u16(client_version);
+    if (dtls ? client_version != tls_version::dtls_1_0 : client_version < tls_version::tls_1_0)
+        return tls_alert::protocol_version;
+    in.bytes(client_random.size(), random);
+    std::ranges::copy(random, client_random.begin());
+    if (!read_short(in, peer_session_id) || (dtls && !read_short(in, cookie)))
+        return tls_alert::decode_error;
+
+    uint16_t suites_length;
+    byte_view suites;
+    if (!in.u16(suites_length) || !in.bytes(suites_length, suites))
+        return tls_alert::decode_error;
+    renegotiation_scsv = contains(suites, renegotiation_info_scsv);
+    const auto chosen =
+        std::ranges::find_if(own_suites, [&](uint16_t own) { return contains(suites, own); });
+    if (chosen == std::end(own_suites))
+        return tls_alert::handshake_failure;
+
+    octets compressions;
+    if (!read_short(in, compressions) || !read_extensions(in, client_hello_extensions, 5))
+        return tls_alert::decode_error;
+    suite = *chosen;
+    version = dtls ? client_version : std::min<uint16_t>(client_version, tls_version::tls_1_1);
+    hello_seen = true;
+    return tls_alert::none;
+}
+
+bool tls_context::read_hello_verify_request(const packet& body) {
+    const std::string bytes = body.str();
+    byte_reader in(bytes);
+    uint16_t server_version;
+    return in.u16(server_version) && server_version == tls_version::dtls_1_0 &&
+           read_short(in, cookie) && in.left().empty();
+}
+
+packet tls_context::write_server_hello() {
+    server_random = make_random();
+    if (mode != tls_mode::resumed)
+        session_id = make_session_id();
+    std::vector<uint8_t> body;
+    byte_writer out(body);
+    out.u16(version).bytes(server_random);
+    write_short(out, session_id);
+    out.u16(suite).u8(0);
+    write_extensions(out, server_hello_extensions);
+    return to_packet(body);
+}
+
+bool tls_context::read_server_hello(const packet& body) {
+    const std::string bytes = body.str();
+    byte_reader in(bytes);
+    uint16_t chosen_version, chosen_suite;
+    uint8_t compression;
+    byte_view random;
+    if (!in.u16(chosen_version) || !in.bytes(server_random.size(), random) ||
+        !read_short(in, peer_session_id) || !in.u16(chosen_suite) || !in.u8(compression))
+        return false;
+    std::ranges::copy(random, server_random.begin());
+    const bool known_version =
+        dtls ? chosen_version == tls_version::dtls_1_0
+             : chosen_version == tls_version::tls_1_0 || chosen_version == tls_version::tls_1_1;
+    if (!known_version || std::ranges::count(own_suites, chosen_suite) == 0 || compression)
+        return false;
+    version = chosen_version;
+    suite = chosen_suite;
+    hello_seen = true;
+    return read_extensions(in, server_hello_extensions, 3);
+}
+
+// ---- Certificates
+
+static void write_u24(byte_writer& out, size_t value) {
+    out.u8(static_cast<uint8_t>(value >> 16)).u16(static_cast<uint16_t>(value));
+}
+
+static bool read_u24(byte_reader& in, size_t& value) {
+    uint8_t high;
+    uint16_t low;
+    if (!in.u8(high) || !in.u16(low))
+        return false;
+    value = size_t{high} << 16 | low;
+    return true;
+}
+
+packet tls_context::write_certificate(const certificate_chain& chain) const {
+    std::vector<uint8_t> all, body;
+    byte_writer to(all), out(body);
+    for (const packet& certificate : chain) {
+        write_u24(to, certificate.length());
+        to.bytes(certificate.str());
+    }
+    write_u24(out, all.size());
+    out.bytes(all);
+    return to_packet(body);
+}
+
+bool tls_context::read_certificate(const packet& body) {
+    const std::string bytes = body.str();
+    byte_reader in(bytes);
+    size_t length;
+    if (!read_u24(in, length) || length != in.left().size())
+        return false;
+    peer_certificates = {};
+    peer = {};
+    while (in.left().size() > 3) {
+        byte_view certificate;
+        if (!read_u24(in, length) || !in.bytes(length, certificate))
+            return false;
+        peer_certificates.add(to_packet(certificate));
+    }
+    return true;
+}
+
+packet tls_context::write_certificate_request() const {
+    constexpr uint8_t body[] = {1, 1, 0, 0}; // one type, signatures by RSA, and any authority
+    return to_packet(body);
+}
+
+void tls_context::read_certificate_request() {
+    client_certificate_requested = true;
+}
+
+// ---- Keys
+
+packet tls_context::write_client_key_exchange() {
+    if (!peer.key)
+        return {};
+    create_pre_master_secret();
+    packet ciphertext = rsa_encrypt_packet(to_packet(pre_master_secret), peer.key);
+    return ciphertext ? tls_write_value(std::move(ciphertext)) : packet();
+}
+
+bool tls_context::read_client_key_exchange(packet body, const rsa_private_key& key) {
+    if (!key || !tls_read_value(body) || body.length() > packet::max_buffer)
+        return false;
+    substitute_pre_master_secret(body, key);
+    take_pre_master_secret(rsa_decrypt_packet(body, key));
+    return true;
+}
+
+packet tls_context::write_certificate_verify(const rsa_private_key& key) {
+    packet signature = rsa_sign(to_packet(handshake_hash()), key);
+    if (!signature)
+        return {};
+    certificate_verified = true;
+    return tls_write_value(std::move(signature));
+}
+
+bool tls_context::read_certificate_verify(packet body) const {
+    return tls_read_value(body) && rsa_verify(to_packet(stored_hash), body, peer.key);
+}
+
+// ---- Finished
+
+packet tls_context::write_finished() {
+    const bool server = role == tls_role::server;
+    compute_verify_data(server ? "server finished" : "client finished");
+    (server ? server_verify_data : client_verify_data) = verify_data;
+    return to_packet(verify_data);
+}
+
+bool tls_context::read_finished(const packet& body) {
+    if (!same_secret(body.str(), verify_data))
+        return false;
+    (role == tls_role::server ? client_verify_data : server_verify_data) = verify_data;
+    return true;
+}
+
+} // namespace tarv_os
