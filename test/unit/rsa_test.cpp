@@ -52,11 +52,9 @@ constexpr char encrypted_short_padding[] =
 TEST(rsa, keys_are_read_from_der) {
     const rsa_private_key key = test_rsa_key();
     ASSERT_TRUE(key);
-    EXPECT_EQ(key.modulus_bits(), 1024); // with a zero byte in front
-    EXPECT_EQ(key.modulus_length(), 128);
     EXPECT_EQ(key.der().str(), rsa_key_der);
     const rsa_public_key half = key.public_key();
-    EXPECT_EQ(half.modulus_length(), 128);
+    EXPECT_EQ(half.modulus_length(), 128); // without the zero byte in front
     EXPECT_EQ(hex(half.der()).substr(0, 24), "30818902818100d56e5b37ad");
     EXPECT_EQ(hex(half.der()).substr(268), "850203010001");
 

@@ -166,21 +166,13 @@ rsa_public_key rsa_private_key::public_key() const {
 const packet& rsa_public_key::der() const {
     return numbers_->der;
 }
-int rsa_public_key::modulus_bits() const {
-    return numbers_->modulus.bits();
-}
+
 int rsa_public_key::modulus_length() const {
     return static_cast<int>(numbers_->length());
 }
 
 const packet& rsa_private_key::der() const {
     return numbers_->der;
-}
-int rsa_private_key::modulus_bits() const {
-    return numbers_->modulus.bits();
-}
-int rsa_private_key::modulus_length() const {
-    return static_cast<int>(numbers_->length());
 }
 
 // ---- Arithmetic

@@ -16,7 +16,6 @@ public:
 
     explicit operator bool() const { return numbers_ != nullptr; }
     const packet& der() const;
-    int modulus_bits() const;
     int modulus_length() const; // in bytes
 
 private:
@@ -36,8 +35,6 @@ public:
 
     explicit operator bool() const { return numbers_ != nullptr; }
     const packet& der() const;
-    int modulus_bits() const;
-    int modulus_length() const;
     rsa_public_key public_key() const;
 
 private:
