@@ -30,7 +30,10 @@ public:
 
     index size() const { return size_; }
     Node& operator[](index i) { return nodes_[i]; }
-    const Node& operator[](index i) const { return nodes_[i]; }
+    const Node& operator[](index i) const { // an empty one for none
+        static constexpr Node nothing{.parent = none};
+        return i < size_ ? nodes_[i] : nothing;
+    }
     void clear() { size_ = 0; }
 
     // None when the node can't stand at the end of the parent's subtree, or the table is full.
@@ -139,6 +142,13 @@ private:
     size_t left_ = few_.size();
     std::array<char, 256> few_{};
 };
+
+// Passes a value on that may be null, and tells whether it is there.
+inline const char* found(const char* value, bool* present) {
+    if (present)
+        *present = value;
+    return value;
+}
 
 // What may stand between the tokens of a document.
 constexpr bool is_document_blank(char c) {

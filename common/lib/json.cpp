@@ -121,17 +121,11 @@ const char* json_io::get_value(index parent, bool quoted, const char* name) cons
 }
 
 int32_t json_io::get_int(index parent, const char* name, bool* present) const {
-    const char* value = get_value(parent, false, name);
-    if (present)
-        *present = value;
-    return str::to_int(value);
+    return str::to_int(found(get_value(parent, false, name), present));
 }
 
 uint32_t json_io::get_unsigned(index parent, const char* name, bool* present) const {
-    const char* value = get_value(parent, false, name);
-    if (present)
-        *present = value;
-    return str::to_unsigned(value);
+    return str::to_unsigned(found(get_value(parent, false, name), present));
 }
 
 bool json_io::get_bool(index parent, const char* name, bool* present) const {
@@ -142,10 +136,7 @@ bool json_io::get_bool(index parent, const char* name, bool* present) const {
 }
 
 ip_addr json_io::get_ip(index parent, const char* name, bool* present) const {
-    const char* value = get_string(parent, name);
-    if (present)
-        *present = value;
-    return str::to_ip(value).address;
+    return str::to_ip(found(get_string(parent, name), present)).address;
 }
 
 // ---- Debug output

@@ -204,46 +204,33 @@ const char* xml_io::get_attrib(index element, const char* name) const {
     return value == none ? nullptr : text(value);
 }
 
-// What the function makes of an attribute's value; nothing, or 0, when there is none.
-template <class Convert>
-static auto converted(const char* value, bool* present, Convert convert) {
-    if (present)
-        *present = value;
-    return value ? convert(value) : decltype(convert(value)){};
-}
-
 bool xml_io::get_attrib_bool(index element, const char* name, bool* present) const {
-    return converted(get_attrib(element, name), present,
-                     [](std::string_view value) { return value != "false"; });
+    const char* value = found(get_attrib(element, name), present);
+    return value && strcmp(value, "false");
 }
 
 int32_t xml_io::get_attrib_dec(index element, const char* name, bool* present) const {
-    return converted(get_attrib(element, name), present,
-                     [](const char* value) { return str::to_int(value, 10); });
+    return str::to_int(found(get_attrib(element, name), present), 10);
 }
 
 int32_t xml_io::get_attrib_int(index element, const char* name, bool* present) const {
-    return converted(get_attrib(element, name), present,
-                     [](const char* value) { return str::to_int(value); });
+    return str::to_int(found(get_attrib(element, name), present));
 }
 
 uint32_t xml_io::get_attrib_unsigned(index element, const char* name, bool* present) const {
-    return converted(get_attrib(element, name), present,
-                     [](const char* value) { return str::to_unsigned(value); });
+    return str::to_unsigned(found(get_attrib(element, name), present));
 }
 
 uint32_t xml_io::get_attrib_hex(index element, const char* name, bool* present) const {
-    return converted(get_attrib(element, name), present,
-                     [](const char* value) { return str::to_unsigned(value, 16); });
+    return str::to_unsigned(found(get_attrib(element, name), present), 16);
 }
 
 ip_addr xml_io::get_attrib_ip(index element, const char* name, bool* present) const {
-    return converted(get_attrib(element, name), present,
-                     [](const char* value) { return str::to_ip(value).address; });
+    return str::to_ip(found(get_attrib(element, name), present)).address;
 }
 
 ip_addr xml_io::get_attrib_ip6(index element, const char* name, bool* present) const {
-    const auto parsed = converted(get_attrib(element, name), present, str::to_ip6_prefix);
+    const auto parsed = str::to_ip6_prefix(get_attrib(element, name));
     if (present)
         *present = parsed.valid;
     return parsed.address;

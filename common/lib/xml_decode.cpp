@@ -72,10 +72,11 @@ bool xml_io::decoder::run() {
 }
 
 bool xml_io::decoder::skip_comment_or_instruction() {
-    const bool comment = !strncmp(at, "<!--", 4);
-    if (!comment && at[1] == '!')
+    *at++ = 0; // ends the text in front of it
+    const bool comment = !strncmp(at, "!--", 3);
+    if (!comment && *at == '!')
         return false;
-    char* end = comment ? strstr(at + 4, "-->") : strstr(at + 2, "?>");
+    char* end = comment ? strstr(at + 3, "-->") : strstr(at + 1, "?>");
     if (end)
         at = end + (comment ? 3 : 2);
     return end;
@@ -125,8 +126,9 @@ bool xml_io::decoder::start_tag() {
 
 bool xml_io::decoder::attribute() {
     char* const name = at;
-    at = strchrnul(at, '=');
-    if (!*at)
+    while (*at && *at != '=' && *at != '<' && *at != '>')
+        ++at;
+    if (*at != '=')
         return false;
     char* name_end = at;
     while (name_end > name && is_document_blank(name_end[-1]))

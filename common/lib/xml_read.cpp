@@ -170,7 +170,9 @@ xml_io::result xml_io::reader::declaration() {
         char* end = find(at + comment.size(), "-->");
         return *end ? go_on(end + 3, behind_markup()) : text_ended(end);
     }
-    if (begin == data && doc.current_ != none) {
+    if (begin == data) {
+        if (doc.current_ == none)
+            return syntax_error(at);
         char* const text = at + data.size();
         char* end = find(text, "]]>");
         if (!*end)

@@ -14,6 +14,7 @@ static std::string nodes(const xml_io& doc) {
         all += all.empty() ? "" : " ";
         all += std::array{"<", "=", "", "-", "packet", "->"}[static_cast<int>(doc.type(i))];
         all += std::string_view(doc.text(i) ? doc.text(i) : "", doc.text_length(i));
+        EXPECT_TRUE(!doc.text(i) || strlen(doc.text(i)) == doc.text_length(i)) << all;
     }
     return all;
 }
@@ -109,7 +110,7 @@ TEST(xml, finds_its_way) {
     EXPECT_STREQ(doc.get_attrib(doc.get_next_tag(0, "b", b), "n"), "3");
     EXPECT_STREQ(doc.get_attrib(doc.get_next_tag(0, nullptr, b), "n"), "2");
     EXPECT_STREQ(doc.get_attrib(doc.get_tag(0, "b", doc.text(0)), "n"), "2");
-    EXPECT_EQ(doc.get_tag(0, "c"), xml_io::none);
+    EXPECT_EQ(doc.text(doc.get_tag(0, "c")), nullptr); // there is none
     EXPECT_STREQ(doc.text(doc.get_first(type::content, 0)), "end");
     EXPECT_EQ(doc.get_next(0, doc.get_first(type::content, 0)), xml_io::none);
 
@@ -146,6 +147,7 @@ static const struct {
     {"<a/ >", xml_io::result::syntax_error, "<a"},
     {"<a x>y='1'</a>", xml_io::result::syntax_error, "<a"},
     {"<a><!DOCTYPE b></a>", xml_io::result::syntax_error, "<a -"},
+    {"<![CDATA[x]]>", xml_io::result::syntax_error, ""},
     {"<!-- --> a <a/>", xml_io::result::syntax_error, ""},
 };
 
@@ -190,12 +192,13 @@ TEST(xml, decodes_complete_texts) {
         {"<?xml version='1.0'?> <!----> <a x =\"'\"\ny='' >\n <b></b > </a> rest", true,
          "<a =x ' =y  <b"},
         {"<a x='1'y='2' / z='3'><b/c></></a>", true, "<a =x 1 =z 3 <b/c"},
+        {"<a>b<!-- c -->d</a>", true, "<a -b -d"},
         {"<a></b>", false, "<a"},
         {"<a><b></a></b>", false, "<a <b"},
         {"<a>text", false, "<a -text"},
         {"<a x='1", false, "<a"},
         {"<a x= '1'/>", false, "<a"},
-        {"<a x", false, "<a"},
+        {"<a x><b y='1'/></a>", false, "<a"},
         {"<a", false, "<a"},
         {"<a><![CDATA[x]]></a>", false, "<a"},
         {"<!-- <a/>", false, ""},
