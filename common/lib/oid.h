@@ -9,6 +9,9 @@
 
 namespace tarv_os {
 
+// The maker's arc below 1.3.6.1.4.1.
+constexpr uint32_t maker_enterprise_number = 9999;
+
 // A length and up to 31 bytes: the first two arcs as 40 x first + second, each number in base 128.
 struct oid {
     uint8_t length = 0;

@@ -1,0 +1,66 @@
+// What modules report to the system's log.
+#pragma once
+
+#include "common/lib/format.h"
+#include "common/lib/packet.h"
+#include "common/os/event.h"
+
+namespace tarv_os {
+
+enum class log_kind : uint32_t { line = 0, call_record = 1, soap = 2 };
+
+struct log_event_packet {
+    static constexpr event_type type{0xc01, "LOG_PACKET"};
+    packet data;
+    log_kind kind = log_kind::line;
+};
+
+// A log line "SOURCE NUMBER TEXT" of at most 999 characters, which the debug output shows too. The
+// number is taken modulo 65536.
+log_event_packet log_event_packet_vprintf(const char* source, uint32_t number, const char* format,
+                                          format_values values);
+template <class... Values>
+log_event_packet log_event_packet_printf(const char* source, uint32_t number, const char* format,
+                                         const Values&... values) {
+    const std::array<format_value, sizeof...(values)> packed{format_value(values)...};
+    return log_event_packet_vprintf(source, number, format, packed);
+}
+
+// The same without debug output.
+log_event_packet log_event_packet_va(const char* source, uint32_t number, const char* format,
+                                     format_values values);
+
+// The same around a text of any length, of which the debug output shows the beginning.
+log_event_packet log_event_packet_prefix(const char* source, uint32_t number, packet line);
+
+// A fault that lasts until it is cleared under the same code and source.
+struct log_event_alarm {
+    static constexpr event_type type{0xc02, "LOG_ALARM"};
+    uint32_t code = 0;
+    text message;
+    text source;
+    uint32_t number = 0;
+    packet details;   // XML
+    text style_sheet; // that shows the details
+    void trace(trace_text& out) const { out.print("LOG_ALARM 0x%x", code); }
+};
+
+struct log_event_clear_alarm {
+    static constexpr event_type type{0xc03, "LOG_ALARM_CLEAR"};
+    uint32_t code = 0;
+    text source;
+    void trace(trace_text& out) const { out.print("LOG_ALARM_CLEAR 0x%x", code); }
+};
+
+struct log_event_error {
+    static constexpr event_type type{0xc04, "LOG_ERROR"};
+    uint32_t code = 0;
+    text message;
+    text source;
+    uint32_t number = 0;
+    packet details;   // XML
+    text style_sheet; // that shows the details
+    void trace(trace_text& out) const { out.print("LOG_ERROR 0x%x", code); }
+};
+
+} // namespace tarv_os
