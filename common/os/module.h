@@ -91,6 +91,11 @@ public:
     static bool cmd_cmdline(const char* line);
     static module_entity* find(const char* instance_name); // the one started first
     static serial* find_serial(const char* instance_name); // null for null
+    template <class I>
+    static I* find_interface(const char* instance_name) { // which that one's serial offers, or null
+        serial* found = find_serial(instance_name);
+        return found ? get_interface<I>(*found) : nullptr;
+    }
 
     static void register_driver(resource_driver& driver);
     static serial* create_channel(int type, serial& owner, context_t context, const char* name,
