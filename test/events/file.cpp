@@ -1,0 +1,122 @@
+#include "common/os/file_events.h"
+
+#include "common/lib/str.h"
+#include "test/script_form.h"
+
+#include <cstring>
+
+namespace tarv_os {
+
+// Unlike those of other events these attributes count when they are absent: no name, no flags, and
+// success.
+
+static void name(script_fields& f, const char* attribute, text& field) {
+    const text sent = std::exchange(field, f.element().attribute(attribute));
+    f.compare(attribute, bool(sent) == bool(field) && str::casecmp(sent, field) == 0);
+}
+
+static void flags(script_fields& f, uint32_t& field) {
+    static constexpr struct {
+        char letter;
+        uint32_t flag;
+    } known[] = {
+        {'R', file_flag::read},   {'W', file_flag::write},    {'C', file_flag::create},
+        {'A', file_flag::append}, {'T', file_flag::truncate}, {'O', file_flag::overwrite},
+    };
+    const char* letters = f.element().attribute("flags");
+    const uint32_t sent = std::exchange(field, 0);
+    for (const auto& [letter, flag] : known)
+        if (letters && std::strchr(letters, letter))
+            field |= flag;
+    f.compare("flags", sent == field);
+}
+
+static void result(script_fields& f, file_result& field) {
+    static constexpr const char* words[] = {
+        "success",       "busy",         "not_found",     "not_mounted",      "not_allowed",
+        "auth_required", "out_of_space", "already_exist", "invalid_argument", "is_directory",
+        "not_supported", // any other word means file_result::error
+    };
+    const char* word = f.element().attribute("result");
+    const auto* found = std::find_if(std::begin(words), std::end(words), [word](const char* known) {
+        return !word || str::casecmp(word, known) == 0;
+    });
+    const auto sent = std::exchange(field, static_cast<file_result>(found - words));
+    f.compare("result", sent == field);
+}
+
+// Pairs of hexadecimal digits, with or without blanks between them. Without any the data stay.
+static void hex(script_fields& f, packet& data) {
+    std::string digits = f.element().has("hex") ? f.element().attribute("hex") : "";
+    std::erase(digits, ' ');
+    if (digits.empty())
+        return;
+    std::vector<uint8_t> bytes(digits.size() / 2);
+    str::hex_to_bytes(digits, bytes);
+    const packet sent = std::exchange(data, packet(bytes.data(), static_cast<int>(bytes.size())));
+    f.compare("hex", sent && sent.equal(data));
+}
+
+template <class E>
+static void only_name(E& e, script_fields& f) {
+    name(f, "name", e.name);
+}
+
+template <class E>
+static void two_names(E& e, script_fields& f) {
+    name(f, "old_name", e.from);
+    name(f, "new_name", e.to);
+}
+
+template <class E>
+static void only_result(E& e, script_fields& f) {
+    result(f, e.result);
+}
+
+static const script_form file_open("file_open", [](file_event_open& e, script_fields& f) {
+    flags(f, e.flags);
+    name(f, "name", e.name);
+});
+static const script_form<file_event_open_result> file_open_result("file_open_result", only_result);
+static const script_form<file_event_close> file_close("file_close");
+static const script_form<file_event_read> file_read("file_read");
+static const script_form file_read_result("file_read_result",
+                                          [](file_event_read_result& e, script_fields& f) {
+                                              f("eof", e.eof, as::demanded | as::unless_false);
+                                              hex(f, e.data);
+                                          });
+static const script_form file_write("file_write",
+                                    [](file_event_write& e, script_fields& f) { hex(f, e.data); });
+static const script_form<file_event_write_result> file_write_result("file_write_result");
+static const script_form<file_event_seek> file_seek("file_seek");
+static const script_form<file_event_seek_result> file_seek_result("file_seek_result", only_result);
+static const script_form<file_event_fstat> file_fstat("file_fstat");
+static const script_form<file_event_fstat_result> file_fstat_result("file_fstat_result",
+                                                                    only_result);
+
+static const script_form<file_event_opendir> file_opendir("file_opendir", only_name);
+static const script_form<file_event_opendir_result> file_opendir_result("file_opendir_result",
+                                                                        only_result);
+static const script_form<file_event_readdir> file_readdir("file_readdir");
+static const script_form<file_event_readdir_result> file_readdir_result("file_readdir_result",
+                                                                        only_name);
+static const script_form<file_event_closedir> file_closedir("file_closedir");
+
+static const script_form<file_event_stat> file_stat("file_stat", only_name);
+static const script_form<file_event_stat_result> file_stat_result("file_stat_result", only_result);
+static const script_form<file_event_delete> file_delete("file_delete", only_name);
+static const script_form<file_event_delete_result> file_delete_result("file_delete_result",
+                                                                      only_result);
+static const script_form<file_event_rename> file_rename("file_rename", two_names);
+static const script_form<file_event_rename_result> file_rename_result("file_rename_result",
+                                                                      only_result);
+static const script_form<file_event_copy> file_copy("file_copy", two_names);
+static const script_form<file_event_copy_result> file_copy_result("file_copy_result", only_result);
+static const script_form<file_event_mkdir> file_mkdir("file_mkdir", only_name);
+static const script_form<file_event_mkdir_result> file_mkdir_result("file_mkdir_result",
+                                                                    only_result);
+static const script_form<file_event_rmdir> file_rmdir("file_rmdir", only_name);
+static const script_form<file_event_rmdir_result> file_rmdir_result("file_rmdir_result",
+                                                                    only_result);
+
+} // namespace tarv_os

@@ -1,0 +1,22 @@
+#include "common/os/flash_events.h"
+
+#include "test/script_form.h"
+
+namespace tarv_os {
+
+static const script_form<flash_event_collect_records> collect("flash_event_collect_records");
+static const script_form<flash_event_collect_records_result>
+    collected("flash_event_collect_records_result");
+static const script_form create("flash_event_create_record",
+                                [](flash_event_create_record& e, script_fields& f) {
+                                    f("data", e.data);
+                                    f("context", e.context, as::not_compared);
+                                });
+static const script_form created("flash_event_create_record_result",
+                                 [](flash_event_create_record_result& e, script_fields& f) {
+                                     f("data", e.data, as::not_compared);
+                                     f("rec_id", e.record, as::not_compared);
+                                     f("context", e.context, as::not_compared);
+                                 });
+
+} // namespace tarv_os
