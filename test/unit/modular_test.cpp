@@ -2,10 +2,7 @@
 
 #include "common/lib/crypto/digest_auth.h"
 #include "common/lib/format.h"
-#include "test/test_engine.h"
-
-#include <fstream>
-#include <gtest/gtest.h>
+#include "test/unit/script_run.h"
 
 using namespace tarv_os;
 
@@ -242,8 +239,7 @@ TEST_F(modular_module, closes_when_the_last_session_has_ended) {
 
 // The events as scripts write and check them.
 TEST(modular_script, logs_in_talks_and_logs_out) {
-    const std::string script = testing::TempDir() + "modular_script.xml";
-    std::ofstream(script) << R"(<test><steps>
+    EXPECT_EQ("", error_of(R"(
 <exe obj="modman">
   <start cmdline="test_sample S 3"/>
   <cmd cmdline="S test_admin ADMIN"/>
@@ -265,12 +261,5 @@ TEST(modular_script, logs_in_talks_and_logs_out) {
 <chk obj="USER"><ev><module_cmd_result><data data="S ADMIN [a] b"/></module_cmd_result></ev></chk>
 <exe obj="USER"><ev dst="S"><module_login_digest user="guest" module="ADMIN"/></ev></exe>
 <chk obj="USER"><ev><module_login_result ok="false"/></ev></chk>
-</steps></test>)";
-    const auto run = [&] {
-        test_engine engine((script + ".out").c_str());
-        engine.add_script(script.c_str());
-        engine.run();
-        engine.exit(0);
-    };
-    EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+)"));
 }

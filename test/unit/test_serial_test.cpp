@@ -1,10 +1,7 @@
 #include "test/test_serial.h"
 
 #include "test/script_form.h"
-#include "test/test_engine.h"
-
-#include <fstream>
-#include <gtest/gtest.h>
+#include "test/unit/script_run.h"
 
 using namespace tarv_os;
 
@@ -35,21 +32,10 @@ public:
 };
 module_of<parrot> parrot_kind("test_parrot");
 
-// A failure ends the program, and so the test.
-void run(const std::string& steps) {
-    const std::string file = testing::TempDir() + "test_serial_test.xml";
-    std::ofstream(file) << "<test><steps>" << steps << "</steps></test>";
-    test_engine engine("/dev/null");
-    engine.add_script(file.c_str());
-    engine.run();
-    the_test = nullptr;
-    std::remove(file.c_str());
-}
-
 } // namespace
 
 TEST(test_serial, talks_to_modules_as_their_user_or_not) {
-    run(R"(
+    EXPECT_EQ("", error_of(R"(
         <exe obj="modman"><start cmdline="test_parrot P"/></exe>
         <exe obj="modman"><start cmdline="test_serial USER P"/></exe>
         <exe obj="modman"><start cmdline="test_serial OTHER /autobind"/></exe>
@@ -63,15 +49,14 @@ TEST(test_serial, talks_to_modules_as_their_user_or_not) {
         <exe obj="OTHER"><ev dst="Q"><test_told what="4"/></ev></exe>
         <chk obj="OTHER"><ev><test_told what="4"/></ev></chk>
         <exe obj="OTHER"><ev><test_told what="5"/></ev></exe>
-        <chk obj="OTHER"><ev><test_told/></ev></chk>)");
+        <chk obj="OTHER"><ev><test_told/></ev></chk>)"));
 }
 
 TEST(test_serial, deletes_modules_that_close) {
-    run(R"(
+    EXPECT_EQ("serial not found", error_of(R"(
         <exe obj="modman"><start cmdline="test_parrot R"/></exe>
         <exe obj="modman"><start cmdline="test_serial CLOSER /irql-serial"/></exe>
         <exe obj="CLOSER"><ev dst="R"><test_told what="0"/></ev></exe>
-        <chk obj="CLOSER"><ev src="$>r"><serial_close/></ev></chk>)");
-    EXPECT_EQ(modman::find("R"), nullptr);
-    EXPECT_EQ(test_read_serial("$r"), nullptr);
+        <chk obj="CLOSER"><ev src="$>r"><serial_close/></ev></chk>
+        <exe obj="CLOSER"><ev dst="$r"><test_told what="1"/></ev></exe>)"));
 }
