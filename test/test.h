@@ -81,6 +81,8 @@ public:
     script_element expect_call(const char* call);
     // The same where a script may leave the step out.
     script_element optional_call(const char* call);
+    // Ends the run over a call that the next step doesn't answer, and shows the step that would.
+    [[noreturn]] void unexpected_call(const char* call, const std::string& attributes = {});
 
     // The event was sent to a serial that this object watches and matched the step; `element` names
     // it there. Doubles read further values from the element, and answer questions in the event.

@@ -50,11 +50,15 @@ std::string script_attribute(const char* name, std::string_view value) {
 
 script_element test_object::expect_call(const char* call) {
     const script_element found = the_test->next_step_of(name()).child(call);
-    if (!found) {
-        debug::printf("<chk obj=\"%s\"><%s/></chk>", name(), call);
-        fail("chk failed");
-    }
+    if (!found)
+        unexpected_call(call);
     return found;
+}
+
+void test_object::unexpected_call(const char* call, const std::string& attributes) {
+    debug::printf("<chk obj=\"%s\"><%s%s%s/></chk>", name(), call, attributes.empty() ? "" : " ",
+                  attributes);
+    fail("chk failed");
 }
 
 script_element test_object::optional_call(const char* call) {
