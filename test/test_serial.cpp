@@ -1,8 +1,5 @@
 #include "test/test_serial.h"
 
-#include "common/os/debug.h"
-#include "test/script_form.h"
-
 namespace tarv_os {
 
 static module_of<test_serial> test_serial_kind("test_serial");
@@ -16,10 +13,7 @@ static const char* instance_to_bind(arguments words) {
     return has_options || words.empty() || words[0][0] == '/' ? nullptr : words[0];
 }
 
-test_serial::test_serial(arguments start_line)
-    : serial(start_line[0], 0, false, this), module_entity(start_line[0]),
-      test_object(start_line[0]) {
-    watcher = this;
+test_serial::test_serial(arguments start_line) : module_double(start_line, start_line[0]) {
     const arguments words = start_line.subspan(1);
     trace = str::args_value(words, "/trace");
     autobind_ = str::args_value(words, "/autobind");
@@ -37,12 +31,6 @@ test_serial::test_serial(arguments start_line)
 test_serial::~test_serial() {
     if (&close_receiver() == this)
         set_close_receiver(nullptr);
-}
-
-void test_serial::exe(const script_element& step) {
-    if (const script_element ev = step.child("ev"))
-        test_send_event(*this, user(), ev);
-    serial_queue_run();
 }
 
 void test_serial::matched_event(serial&, serial& sender, event& e, const script_element&) {

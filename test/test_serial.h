@@ -1,8 +1,7 @@
 // The scripted serial: stands for whatever the code under test talks to.
 #pragma once
 
-#include "common/os/module.h"
-#include "test/test.h"
+#include "test/double.h"
 
 namespace tarv_os {
 
@@ -10,7 +9,7 @@ namespace tarv_os {
 // else to its user. Doubles make one for each object that they hand out; it lives until somebody
 // deletes it. Scripts start one as a module:
 //     test_serial NAME [INSTANCE] [/bind INSTANCE] [/autobind] [/irql-serial] [/trace]
-class test_serial final : public serial, public module_entity, public test_object {
+class test_serial final : public module_double<> {
 public:
     MEM_CLASS_DESCRIBED(test_serial, "test_serial", describe)
 
@@ -18,11 +17,7 @@ public:
     explicit test_serial(arguments start_line);
     ~test_serial() override;
 
-    using test_object::name;
-    serial* get_serial() override { return this; }
-
 private:
-    void exe(const script_element& step) override;
     void matched_event(serial& receiver, serial& sender, event& e,
                        const script_element& element) override;
     static void describe(const void* object, packet& into);

@@ -1,0 +1,78 @@
+// The shape of all doubles: objects that the code under test takes for real ones. What it asks of
+// them and sends to them must stand in the script, which also says what they answer and send.
+//
+//     class test_clock : public module_double<clock> { // a service; scripts start it
+//     public:
+//         explicit test_clock(arguments args) : module_double(args, "CLOCK") {}
+//         serial* create_alarm(serial& user, context_t context) override {
+//             return create<test_alarm>("create_alarm", user, context); // <create_alarm ret="a1"/>
+//         }
+//     };
+//     static module_of<test_clock> test_clock_kind("test_clock");
+#pragma once
+
+#include "common/os/debug.h"
+#include "common/os/module.h"
+#include "test/script_form.h"
+
+namespace tarv_os {
+
+// A serial, or an interface that is one, under the name by which scripts know it.
+template <std::derived_from<serial> Interface = serial>
+class test_double : public Interface, public test_object {
+public:
+    explicit test_double(const char* name) : test_double(name, name, nullptr) {}
+
+    using test_object::name;
+    serial* get_serial() override { return this; }
+
+    // "ev" makes it send an event: to "dst", or else to its user.
+    void exe(const script_element& step) override {
+        if (const script_element ev = step.child("ev"))
+            test_send_event(*this, this->user(), ev);
+        serial_queue_run();
+    }
+
+    // Plays the user of an object of the code under test: that gets its events, and must not be
+    // destroyed before the script says "deleted".
+    void play_user_of(serial& object) {
+        this->bind(object, 0);
+        object.delete_watcher = this;
+    }
+
+protected:
+    test_double(const char* name, const char* serial_name, module_entity* owner)
+        : Interface(serial_name, 0, false, owner), test_object(name) {
+        this->watcher = this;
+    }
+
+    // Answers a call that asks for a new object: the step names it by "ret". It lives until
+    // somebody deletes it. An author who forgot the step is shown it with the attributes.
+    template <class Object>
+    Object* create(const char* call, const std::string& attributes = {}) {
+        const script_element step = this->optional_call(call);
+        if (!step || !step.has("ret"))
+            this->unexpected_call(call, attributes);
+        return new Object(step.attribute("ret"));
+    }
+    template <class Object>
+    Object* create(const char* call, serial& user, context_t context,
+                   const std::string& attributes = {}) {
+        Object* made = create<Object>(call, attributes);
+        made->bind(user, context);
+        return made;
+    }
+};
+
+// A service that runs as a module instance; the first word of the start line names it.
+template <class Interface = serial>
+class module_double : public module_entity, public test_double<Interface> {
+public:
+    serial* get_serial() override { return this; }
+
+protected:
+    module_double(arguments args, const char* serial_name)
+        : module_entity(args[0]), test_double<Interface>(args[0], serial_name, this) {}
+};
+
+} // namespace tarv_os
