@@ -102,11 +102,11 @@ void mib_group::register_mib(serial* agent, serial* sender, context_t context, u
         return;
     mib_event_register registration{.context = context, .prefix = prefix_, .from = from, .to = to};
     std::vector<uint32_t> arcs = prefix_.decode();
-    const uint32_t device = kernel::get_enterprise_number();
-    if (arcs.size() > 6 && arcs[6] == maker_enterprise_number && device) {
-        arcs[6] = device;
-        registration.prefix.set(arcs);
-    }
+    if (arcs.size() > 6 && arcs[6] == maker_enterprise_number)
+        if (const uint32_t device = kernel::get_enterprise_number()) {
+            arcs[6] = device;
+            registration.prefix.set(arcs);
+        }
     sender->send(*agent, std::move(registration));
 }
 

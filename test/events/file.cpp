@@ -52,7 +52,7 @@ static void hex(script_fields& f, packet& data) {
     if (digits.empty())
         return;
     std::vector<uint8_t> bytes(digits.size() / 2);
-    str::hex_to_bytes(digits, bytes);
+    bytes.resize(str::hex_to_bytes(digits, bytes));
     const packet sent = std::exchange(data, packet(bytes.data(), static_cast<int>(bytes.size())));
     f.compare("hex", sent && sent.equal(data));
 }

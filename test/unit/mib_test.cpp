@@ -118,3 +118,22 @@ TEST(mib, table_cells_are_found_by_column_and_row) {
     EXPECT_FALSE(table.get_var(2, uint32_t{1}));
     EXPECT_FALSE(table.get_by_id(2));
 }
+
+TEST(mib, group_registers_with_the_agent_if_there_is_one) {
+    struct : serial {
+        using serial::serial;
+        std::vector<mib_event_register> registrations;
+        void serial_event(serial*, event& e) override {
+            registrations.push_back(*e.as<mib_event_register>());
+        }
+    } agent("SNMP0");
+    serial module("IP");
+    published p;
+    p.group.register_mib(nullptr, &module, 1);
+    p.group.register_mib(&agent, &module, 0x40001, 1, 19);
+    serial_queue_run();
+    ASSERT_EQ(agent.registrations.size(), 1u);
+    EXPECT_EQ(agent.registrations[0].context, 0x40001u);
+    EXPECT_EQ(agent.registrations[0].prefix, below());
+    EXPECT_EQ(agent.registrations[0].to, 19u);
+}
