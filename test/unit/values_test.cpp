@@ -1,22 +1,13 @@
 #include "test/values.h"
 
-#include "test/script_form.h"
-#include "test/script_text.h"
+#include "test/unit/event_check.h"
 #include "test/unit/hex.h"
 
-#include <gtest/gtest.h>
 #include <set>
 
 using namespace tarv_os;
 
 namespace {
-
-script_element element_of(std::string_view xml) {
-    const auto text = std::make_shared<script_text>(xml.size() + 1);
-    text->buffer[xml.copy(text->buffer.get(), xml.size())] = 0;
-    EXPECT_EQ(text->document.read(), xml_io::result::complete);
-    return {text, 0};
-}
 
 struct named : test_object {
     serial* own = nullptr;
@@ -256,19 +247,21 @@ TEST(script_form, writes_an_event) {
 }
 
 TEST(script_form, names_the_first_field_that_differs) {
-    const auto difference = [](const char* xml) {
-        event received = sample{.number = 7, .name = "n", .data = packet("x")};
-        const script_element element = element_of(xml);
-        script_fields fields(element, script_fields::purpose::check);
-        sample_form.run(received, fields);
-        return std::string(fields.difference() ? fields.difference() : "");
+    const event sent = sample{.number = 7, .name = "n", .data = packet("x")};
+    const struct {
+        const char *element, *difference;
+    } cases[] = {
+        {"<test_sample name='n'/>", ""},
+        {"<test_sample name='n' number='7' flags='3' on='false'><data data='x'/></test_sample>",
+         ""},
+        {"<test_sample/>", "name"},
+        {"<test_sample number='8'/>", "number"},
+        {"<test_sample name='n' on='true'/>", "on"},
+        {"<test_sample name='n'><data data='y'/></test_sample>", "data"},
+        {"<serial_close/>", "type"},
     };
-    EXPECT_EQ(difference("<e name='n'/>"), "");
-    EXPECT_EQ(difference("<e name='n' number='7' flags='3' on='false'><data data='x'/></e>"), "");
-    EXPECT_EQ(difference("<e/>"), "name");
-    EXPECT_EQ(difference("<e number='8'/>"), "number");
-    EXPECT_EQ(difference("<e name='n' on='true'/>"), "on");
-    EXPECT_EQ(difference("<e name='n'><data data='y'/></e>"), "data");
+    for (const auto& c : cases)
+        EXPECT_EQ(difference(sent, c.element), c.difference) << c.element;
 }
 
 // ---- What static objects registered
