@@ -1,7 +1,8 @@
+#include "common/os/debug.h"
+#include "common/os/module.h"
 #include "common/protocol/inet/dns_event.h"
 #include "test/unit/hex.h"
-
-#include <gtest/gtest.h>
+#include "test/unit/script_run.h"
 
 using namespace tarv_os;
 
@@ -136,4 +137,92 @@ TEST(dns_event, traces_show_context_and_result) {
     }
     EXPECT_STREQ(dns_result_name(dns_result::nxdomain), "NXDOMAIN/NAME ERROR");
     EXPECT_STREQ(dns_result_name(static_cast<dns_result>(6)), "");
+}
+
+namespace {
+
+// The code under test: looks up the names that it is told, and says what it found.
+class directory final : public serial, public module_entity {
+public:
+    explicit directory(arguments start_line)
+        : serial(start_line[0], 0, false, this), module_entity(start_line[0]) {}
+    serial* get_serial() override { return this; }
+
+    bool cmd(arguments words) override {
+        serial& resolver = *modman::find_interface<dns_provider>("DNS");
+        for (const char* name : words.subspan(1))
+            if (words[0] == std::string_view("host"))
+                send(resolver, dns_event_gethostbyname{.name = name});
+            else
+                send(resolver, dns_event_query(name, ++queries_, dns_type::srv));
+        return true;
+    }
+    void serial_event(serial*, event& e) override {
+        if (const auto* found = e.as<dns_event_query_result>())
+            for (const packet& record : found->answer_rrs)
+                debug::printf("%s: query %u: %s is %a for %u seconds", name(), found->context,
+                              dns_rr_get_name(record), dns_rr_get_a(record),
+                              dns_rr_get_ttl(record));
+        if (const auto* found = e.as<dns_event_gethostbyname_result>())
+            debug::printf("%s: host %a, %s", name(), found->addr, dns_result_name(found->result));
+    }
+
+private:
+    context_t queries_ = 0;
+};
+module_of<directory> directory_kind("test_directory");
+
+} // namespace
+
+TEST(dns_double, answers_whoever_asked_last_with_the_context_of_the_query) {
+    const script_run run(R"(
+        <exe obj="modman"><start cmdline="test_dns DNS"/></exe>
+        <exe obj="modman"><start cmdline="test_directory A"/></exe>
+        <exe obj="modman"><start cmdline="test_directory B"/></exe>
+
+        <exe obj="modman"><cmd cmdline="A find one two"/></exe>
+        <chk obj="DNS"><ev><dns_query name="one" qtype="QTYPE_SRV"/></ev></chk>
+        <chk obj="DNS"><ev><dns_query/></ev></chk>
+        <exe obj="DNS"><ev><dns_query_result name="two"><answer_rrs code="QTYPE_A" ttl="60" addr="10.0.0.2"/></dns_query_result></ev></exe>
+        <exe obj="DNS"><ev><dns_query_result name="none"><answer_rrs code="QTYPE_A"/></dns_query_result></ev></exe>
+
+        <exe obj="modman"><cmd cmdline="B find three"/></exe>
+        <chk obj="DNS"><ev src="$>b"><dns_query name="three"/></ev></chk>
+        <exe obj="DNS"><ev><dns_query_result><answer_rrs code="QTYPE_A" addr="10.0.0.3"/></dns_query_result></ev></exe>
+
+        <exe obj="modman"><cmd cmdline="A host four"/></exe>
+        <chk obj="DNS"><ev><dns_gethostbyname name="four" recursion="true"/></ev></chk>
+        <exe obj="DNS"><ev dst="A"><dns_gethostbyname_result addr="10.0.0.4"/></ev></exe>
+        <exe obj="DNS"><ev dst="$b"><dns_gethostbyname_result result="DNS_RES_NXDOMAIN"/></ev></exe>)");
+    EXPECT_EQ(run.error, "");
+    for (const char* line :
+         {"A: query 2: two is 10.0.0.2 for 60 seconds", "A: query 0: none is 0.0.0.0 for 0 seconds",
+          "B: query 1:  is 10.0.0.3 for 0 seconds", "A: host 10.0.0.4, SUCCESS",
+          "B: host ::, NXDOMAIN/NAME ERROR"})
+        EXPECT_NE(run.report.find(line), run.report.npos) << line;
+}
+
+TEST(dns_double, shows_what_differs) {
+    const std::string asked = R"(
+        <exe obj="modman"><start cmdline="test_dns DNS"/></exe>
+        <exe obj="modman"><start cmdline="test_directory A"/></exe>)";
+    const struct {
+        const char *steps, *error, *shown;
+    } cases[] = {
+        {"<exe obj='modman'><cmd cmdline='A find a'/></exe>"
+         "<chk obj='DNS'><ev><dns_query name='A'/></ev></chk>",
+         "event compare failed", "difference: name"},
+        {"<exe obj='modman'><cmd cmdline='A find a'/></exe>"
+         "<chk obj='DNS'><ev><dns_query name='a' qtype='QTYPE_A'/></ev></chk>",
+         "event compare failed", "DNS_QUERY ctx=0x1 type=33 rd=1"},
+        {"<exe obj='modman'><cmd cmdline='A host a'/></exe>"
+         "<chk obj='DNS'><ev><dns_gethostbyname recursion='false'/></ev></chk>",
+         "event compare failed", "difference: recursion"},
+        {"<exe obj='DNS'><ev><dns_query_result/></ev></exe>", "serial not found", ""},
+    };
+    for (const auto& c : cases) {
+        const script_run run(asked + c.steps);
+        EXPECT_EQ(run.error, c.error) << c.steps;
+        EXPECT_NE(run.report.find(c.shown), run.report.npos) << run.report;
+    }
 }
