@@ -5,158 +5,23 @@
 
 namespace tarv_os {
 
-static constexpr uint16_t constructed = 0x2000;
-static constexpr int indefinite = -1;
-
-// 0 for types that don't occur in BER.
-static uint16_t default_tag(asn1_type type) {
-    switch (type) {
-    case asn1_type::boolean:
-        return 1;
-    case asn1_type::integer:
-    case asn1_type::int16:
-        return 2;
-    case asn1_type::bit_string:
-        return 3;
-    case asn1_type::octet_string:
-    case asn1_type::raw:
-        return 4;
-    case asn1_type::null:
-        return 5;
-    case asn1_type::object_identifier:
-        return 6;
-    case asn1_type::enumerated:
-        return 10;
-    case asn1_type::sequence:
-    case asn1_type::sequence_of:
-        return 16 | constructed;
-    case asn1_type::set_of:
-        return 17 | constructed;
-    case asn1_type::numeric_string:
-        return 18;
-    case asn1_type::ia5_string:
-        return 22;
-    case asn1_type::signed_integer:
-    case asn1_type::extensible_integer:
-    case asn1_type::int8:
-    case asn1_type::octet_array:
-    case asn1_type::word_string:
-    case asn1_type::choice:
-    case asn1_type::any:
-    case asn1_type::shared:
-    case asn1_type::unknown:
-        return 0;
-    }
-    return 0;
-}
-
-static uint16_t tag_of(const asn1& type) {
-    return type.tag() ? type.tag() : default_tag(type.type());
-}
-
-static bool same_tag(uint16_t a, uint16_t b) {
-    return ((a ^ b) & ~constructed) == 0;
-}
-
-// ---- Headers and lengths
-
-static uint16_t ber_read_tag(packet_asn1_in& in) {
-    const uint32_t first = in.get_byte();
-    uint32_t number = first & 0x1f;
-    if (number == 0x1f) {
-        number = 0;
-        for (uint32_t octet = 0x80; octet & 0x80 && !in.failed();) {
-            octet = in.get_byte();
-            number = number << 7 | (octet & 0x7f);
-            if (number > 0x1fff) // wider than any tag that we know
-                in.fail();
-        }
-    }
-    return static_cast<uint16_t>((first & 0xe0) << 8 | number);
-}
-
-static int ber_read_length(packet_asn1_in& in) {
-    const int first = in.get_byte();
-    if (first == 0x80)
-        return indefinite;
-    int64_t length = first < 0x80 ? first : 0;
-    for (int n = first - 0x80; n > 0 && length <= in.remaining(); --n)
-        length = length << 8 | in.get_byte();
-    if (length <= in.remaining())
-        return static_cast<int>(length);
-    in.fail();
-    return 0;
-}
-
-asn1_context_ber::header asn1_context_ber::read_header(packet_asn1_in& in) {
-    const uint16_t tag = ber_read_tag(in);
-    return {tag, ber_read_length(in)};
-}
-
-// In front of what was written since `begin`.
-static void insert_header(packet_asn1_out& out, int begin, uint16_t tag) {
-    std::array<uint8_t, 8> octets;
-    uint8_t* at = octets.data();
-    const auto put = [&](uint32_t octet) { *at++ = static_cast<uint8_t>(octet); };
-    const uint32_t leading = tag >> 8 & 0xe0;
-    const uint32_t number = tag & 0x1fff;
-    put(leading | std::min(number, 31u));
-    if (number >= 128)
-        put(number >> 7 | 0x80);
-    if (number >= 31)
-        put(number & 0x7f);
-    const uint32_t length = out.length() - begin;
-    const int n = out.octets_in(length);
-    if (length >= 0x80)
-        put(0x80 | n);
-    for (int i = n; i > 0; --i)
-        put(length >> 8 * (i - 1));
-    out.insert(begin, {octets.data(), static_cast<size_t>(at - octets.data())});
-}
-
-// Calls do_element(header) for each element of constructed contents.
-template <class Element>
-void asn1_context_ber::for_each_element(int length, packet_asn1_in& in, Element do_element) {
-    const int end = in.position() + length;
-    while (!in.failed() && (length == indefinite || in.position() < end)) {
-        const header h = read_header(in);
-        if (length == indefinite && !h.tag && !h.length)
-            return;
-        do_element(h);
-    }
-}
-
-void asn1_context_ber::skip(int length, packet_asn1_in& in) {
-    if (length != indefinite)
-        return in.skip(length);
-    for (int open = 1; open && !in.failed();) { // a peer may nest deeper than the stack is
-        const header h = read_header(in);
-        if (h.length == indefinite)
-            ++open;
-        else if (!h.tag && !h.length)
-            --open;
-        else
-            in.skip(h.length);
-    }
-}
-
 // ---- Reading
 
 void asn1_context_ber::read(const asn1& type, packet_asn1_in& in) {
     begin_trace("asn1-read");
-    read_element(type, read_header(in), in);
+    read_element(type, ber_read_header(in), in);
 }
 
-void asn1_context_ber::read_element(const asn1& type, header h, packet_asn1_in& in) {
+void asn1_context_ber::read_element(const asn1& type, ber_header h, packet_asn1_in& in) {
     if (in.failed())
         return;
     const int end = in.position() + h.length;
     read_value(type, h, in);
-    if (h.length != indefinite)
+    if (h.length != ber_indefinite)
         in.seek(end);
 }
 
-void asn1_context_ber::read_value(const asn1& type, header h, packet_asn1_in& in) {
+void asn1_context_ber::read_value(const asn1& type, ber_header h, packet_asn1_in& in) {
     switch (type.type()) {
     case asn1_type::sequence:
         return read_sequence(as<asn1_sequence>(type), h.length, in);
@@ -169,12 +34,12 @@ void asn1_context_ber::read_value(const asn1& type, header h, packet_asn1_in& in
         if (const asn1* known = as<asn1_any>(type).get_type(*this))
             return read_element(*known, h, in);
         trace_line("%tany:unknown op, len=%i", h.length);
-        return skip(h.length, in);
+        return ber_skip(h.length, in);
     case asn1_type::null:
         trace_line("%tnull: %s", type.name());
-        return skip(h.length, in);
+        return ber_skip(h.length, in);
     case asn1_type::octet_string:
-        if (h.tag & constructed)
+        if (h.tag & ber_constructed)
             return read_fragments(type, h.length, in);
         return read_octets(type, h.length, in);
     case asn1_type::boolean:
@@ -183,15 +48,15 @@ void asn1_context_ber::read_value(const asn1& type, header h, packet_asn1_in& in
     case asn1_type::enumerated:
         return read_number(type, h.length, in);
     case asn1_type::bit_string:
-        if (h.tag & constructed)
+        if (h.tag & ber_constructed)
             trace_line("%twarn: constructed bitstringstring");
         return read_bits(type, h.length, in);
     case asn1_type::ia5_string:
-        if (h.tag & constructed)
+        if (h.tag & ber_constructed)
             trace_line("%twarn: constructed ia5-string");
         return read_octets(type, h.length, in);
     case asn1_type::numeric_string:
-        if (h.tag & constructed)
+        if (h.tag & ber_constructed)
             trace_line("%twarn: constructed numeric-string");
         return read_octets(type, h.length, in);
     case asn1_type::raw:
@@ -204,7 +69,7 @@ void asn1_context_ber::read_value(const asn1& type, header h, packet_asn1_in& in
     case asn1_type::word_string:
     case asn1_type::shared:
     case asn1_type::unknown:
-        return skip(h.length, in); // not in BER
+        return ber_skip(h.length, in); // not in BER
     }
 }
 
@@ -220,28 +85,25 @@ void asn1_context_ber::read_number(const asn1& type, int length, packet_asn1_in&
 }
 
 void asn1_context_ber::read_octets(const asn1& type, int length, packet_asn1_in& in) {
-    if (length == indefinite)
+    if (length == ber_indefinite)
         return in.fail();
-    const bool identifier = type.type() == asn1_type::object_identifier;
-    slot* made = identifier ? add_octets(type.index(), length, length + 1)
-                            : add_string(type.index(), length, length);
-    take_octets(type, made, in);
+    take_octets(type, length, in);
 }
 
 void asn1_context_ber::read_bits(const asn1& type, int length, packet_asn1_in& in) {
     const int unused = in.get_byte();
     if (length < 2 || unused > 7)
         return in.fail();
-    if (slot* bits =
-            take(type, add_string(type.index(), 8 * (length - 1) - unused, length - 1), in))
-        in.get_bytes(octets(*bits), length - 1);
+    const int size = length - 1;
+    if (slot* bits = take(type, add_string(type.index(), 8 * size - unused, size), in))
+        in.get_bytes(octets(*bits), size);
 }
 
 // A string in pieces, each of which is an OCTET STRING with a definite length.
 void asn1_context_ber::read_fragments(const asn1& type, int length, packet_asn1_in& in) {
     std::array<uint8_t, 8191> whole;
     int size = 0;
-    for_each_element(length, in, [&](header h) {
+    ber_for_each(length, in, [&](ber_header h) {
         if (h.tag != 4 || h.length < 0 || h.length > static_cast<int>(whole.size()) - size) {
             trace_line("%tinvalid constructed octet_string fragment: %s(0x%04x,%i)", type.name(),
                        h.tag, h.length);
@@ -260,8 +122,7 @@ void asn1_context_ber::read_fragments(const asn1& type, int length, packet_asn1_
         in.fail();
 }
 
-// Components are told apart by the tags that the type gives them; one without a tag takes what
-// comes.
+// The tags that the type gives tell its components apart. One without a tag takes what comes.
 void asn1_context_ber::read_sequence(const asn1_sequence& type, int length, packet_asn1_in& in) {
     if (!take(type, add_slot(type.index()), in))
         return;
@@ -274,21 +135,24 @@ void asn1_context_ber::read_sequence(const asn1_sequence& type, int length, pack
         }
         next = next->next();
     };
-    for_each_element(length, in, [&](header h) {
-        while (next && next->tag() && !same_tag(next->tag(), h.tag) && !in.failed())
+    ber_for_each(length, in, [&](ber_header h) {
+        while (next && next->tag() && !ber_same_tag(next->tag(), h.tag) && !in.failed())
             pass_over();
         const asn1* known = next ? next->known() : nullptr;
         next = next ? next->next() : nullptr;
-        known ? read_element(*known, h, in) : skip(h.length, in);
+        if (known)
+            read_element(*known, h, in);
+        else
+            ber_skip(h.length, in);
     });
     while (next && !in.failed())
         pass_over();
 }
 
-void asn1_context_ber::read_choice(const asn1_choice& type, header h, packet_asn1_in& in) {
+void asn1_context_ber::read_choice(const asn1_choice& type, ber_header h, packet_asn1_in& in) {
     const asn1* chosen = type.first();
     while (chosen != type.first_addition() &&
-           !(chosen->known() && same_tag(tag_of(*chosen), h.tag)))
+           !(chosen->known() && ber_same_tag(ber_tag_of(*chosen), h.tag)))
         chosen = chosen->next();
     if (chosen != type.first_addition()) {
         if (!take(type, add_slot(type.index(), chosen->position()), in))
@@ -297,9 +161,9 @@ void asn1_context_ber::read_choice(const asn1_choice& type, header h, packet_asn
         return read_element(*chosen->known(), h, in);
     }
     if (type.is_extensible())
-        return skip(h.length, in);
+        return ber_skip(h.length, in);
     if (trace_)
-        debug::printf("choice(0x%x) %s not found", h.tag & ~constructed, type.name());
+        debug::printf("choice(0x%x) %s not found", h.tag & ~ber_constructed, type.name());
     in.fail();
 }
 
@@ -307,14 +171,14 @@ void asn1_context_ber::read_choice(const asn1_choice& type, header h, packet_asn
 void asn1_context_ber::read_list(const asn1_sequence_of& type, int length, packet_asn1_in& in) {
     packet_asn1_in behind = in;
     uint32_t count = 0;
-    for_each_element(length, behind, [&](header h) {
-        skip(h.length, behind);
+    ber_for_each(length, behind, [&](ber_header h) {
+        ber_skip(h.length, behind);
         ++count;
     });
     if (behind.failed())
         return in.fail();
     take_elements(type, count, in, [&] {
-        const header h = read_header(in);
+        const ber_header h = ber_read_header(in);
         read_element(type.element(*this), h, in);
     });
     if (!in.failed())
@@ -336,11 +200,11 @@ void asn1_context_ber::write_element(const asn1& type, uint16_t tag, packet_asn1
         const asn1* known = as<asn1_any>(type).get_type(*this);
         return known ? write_element(*known, tag, out) : trace_line("%tany:unknown op");
     }
-    const uint16_t own_tag = default_tag(type.type());
-    const uint16_t written_tag = (tag ? tag : tag_of(type)) | (own_tag & constructed);
+    const uint16_t own_tag = ber_default_tag(type.type());
+    const uint16_t written_tag = (tag ? tag : ber_tag_of(type)) | (own_tag & ber_constructed);
     if (type.type() == asn1_type::null) { // needs no value
         trace_line("%tnull: %s", type.name());
-        return insert_header(out, out.length(), written_tag);
+        return ber_insert_header(out, out.length(), written_tag);
     }
     const slot* s = find_slot(type.index());
     if (!s)
@@ -351,7 +215,7 @@ void asn1_context_ber::write_element(const asn1& type, uint16_t tag, packet_asn1
         return;
     const int begin = out.length();
     write_value(type, *s, out);
-    insert_header(out, begin, written_tag);
+    ber_insert_header(out, begin, written_tag);
 }
 
 void asn1_context_ber::write_choice(const asn1_choice& type, const slot& s, packet_asn1_out& out) {

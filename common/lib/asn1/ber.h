@@ -2,6 +2,7 @@
 // lengths.
 #pragma once
 
+#include "common/lib/asn1/ber_header.h"
 #include "common/lib/asn1/codec.h"
 
 namespace tarv_os {
@@ -16,24 +17,14 @@ public:
     void write(const asn1& type, packet_asn1_out& out); // nothing after an overflow
 
 private:
-    // A tag has its class in bits 14-15, the constructed flag in bit 13 and its number below.
-    struct header {
-        uint16_t tag;
-        int length; // -1: up to an empty element with tag 0
-    };
-    static header read_header(packet_asn1_in& in);
-    static void skip(int length, packet_asn1_in& in);
-    template <class Element>
-    static void for_each_element(int length, packet_asn1_in& in, Element do_element);
-
-    void read_element(const asn1& type, header h, packet_asn1_in& in);
-    void read_value(const asn1& type, header h, packet_asn1_in& in);
+    void read_element(const asn1& type, ber_header h, packet_asn1_in& in);
+    void read_value(const asn1& type, ber_header h, packet_asn1_in& in);
     void read_number(const asn1& type, int length, packet_asn1_in& in);
     void read_octets(const asn1& type, int length, packet_asn1_in& in);
     void read_bits(const asn1& type, int length, packet_asn1_in& in);
     void read_fragments(const asn1& type, int length, packet_asn1_in& in);
     void read_sequence(const asn1_sequence& type, int length, packet_asn1_in& in);
-    void read_choice(const asn1_choice& type, header h, packet_asn1_in& in);
+    void read_choice(const asn1_choice& type, ber_header h, packet_asn1_in& in);
     void read_list(const asn1_sequence_of& type, int length, packet_asn1_in& in);
 
     void write_element(const asn1& type, uint16_t tag, packet_asn1_out& out);

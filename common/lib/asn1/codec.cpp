@@ -14,9 +14,16 @@ void asn1_codec::take_number(const asn1& type, int32_t value, packet_asn1_in& in
     take(type, add_slot(type.index(), static_cast<uint32_t>(value)), in);
 }
 
-void asn1_codec::take_octets(const asn1& type, slot* made, packet_asn1_in& in) {
+void asn1_codec::take_octets(const asn1& type, int size, packet_asn1_in& in) {
+    slot* made = nullptr;
+    if (type.type() == asn1_type::octet_array)
+        made = add_octets(type.index(), size, size);
+    else if (type.type() == asn1_type::object_identifier)
+        made = add_octets(type.index(), size, size + 1);
+    else
+        made = add_string(type.index(), size, size);
     if (take(type, made, in))
-        in.get_bytes(octets(*made), made->length);
+        in.get_bytes(octets(*made), size);
 }
 
 void asn1_codec::trace(const asn1& type, const slot& s) {

@@ -21,7 +21,7 @@ protected:
     // Traces what was read into this slot. Without a slot, for lack of room, the input has failed.
     slot* take(const asn1& type, slot* made, packet_asn1_in& in);
     void take_number(const asn1& type, int32_t value, packet_asn1_in& in);
-    void take_octets(const asn1& type, slot* made, packet_asn1_in& in); // as many as its length
+    void take_octets(const asn1& type, int size, packet_asn1_in& in);
     template <class Read>
     void take_elements(const asn1_sequence_of& type, uint32_t count, packet_asn1_in& in,
                        Read read_element);

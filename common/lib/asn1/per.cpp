@@ -219,18 +219,12 @@ void asn1_context_per::read_element(const asn1& type, packet_asn1_in& in) {
         return number(in.get_number(2));
     case asn1_type::enumerated:
         return read_enumerated(as<asn1_enumerated>(type), in);
-    case asn1_type::octet_array: {
-        const int size = as<asn1_octet_array>(type).size;
-        return take_octets(type, add_octets(type.index(), size, size), in);
-    }
-    case asn1_type::object_identifier: {
-        const int size = static_cast<int>(in.get_number(1));
-        return take_octets(type, add_octets(type.index(), size, size + 1), in);
-    }
-    case asn1_type::octet_string: {
-        const int size = per_get_length(as<asn1_string>(type), in);
-        return take_octets(type, add_string(type.index(), size, size), in);
-    }
+    case asn1_type::octet_array:
+        return take_octets(type, as<asn1_octet_array>(type).size, in);
+    case asn1_type::object_identifier:
+        return take_octets(type, static_cast<int>(in.get_number(1)), in);
+    case asn1_type::octet_string:
+        return take_octets(type, per_get_length(as<asn1_string>(type), in), in);
     case asn1_type::bit_string:
         return read_bits(as<asn1_bitstring>(type), in);
     case asn1_type::ia5_string:

@@ -1,0 +1,37 @@
+// Tags and lengths in the Basic Encoding Rules.
+#pragma once
+
+#include "common/lib/asn1/descriptors.h"
+#include "common/lib/asn1/streams.h"
+
+namespace tarv_os {
+
+constexpr uint16_t ber_constructed = 0x2000; // in a tag
+constexpr int ber_indefinite = -1;           // a length: up to an element without tag and length
+
+uint16_t ber_default_tag(asn1_type type); // 0 for types that don't occur in BER
+uint16_t ber_tag_of(const asn1& type);
+bool ber_same_tag(uint16_t a, uint16_t b); // constructed or not
+
+struct ber_header {
+    uint16_t tag;
+    int length;
+};
+ber_header ber_read_header(packet_asn1_in& in);
+void ber_insert_header(packet_asn1_out& out, int begin, uint16_t tag); // before all since `begin`
+
+void ber_skip(int length, packet_asn1_in& in);
+
+// Calls do_element(header) for each element of constructed contents.
+template <class Element>
+void ber_for_each(int length, packet_asn1_in& in, Element do_element) {
+    const int end = in.position() + length;
+    while (!in.failed() && (length == ber_indefinite || in.position() < end)) {
+        const ber_header h = ber_read_header(in);
+        if (length == ber_indefinite && !h.tag && !h.length)
+            return;
+        do_element(h);
+    }
+}
+
+} // namespace tarv_os
