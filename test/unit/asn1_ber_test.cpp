@@ -1,6 +1,7 @@
 #include "common/lib/asn1/ber.h"
 
 #include "test/unit/asn1_codec.h"
+#include "test/unit/debug_recorder.h"
 
 using namespace tarv_os;
 
@@ -95,7 +96,7 @@ TEST(asn1_ber, messages) {
              the_names.for_each(c, [&](int) { the_names.name.put(c, "x"); });
          },
          "3109040178040178040178"},
-        {the_text, [&](ber& c) { the_text.put(c, text); }, "0482012c" + hex(packet(text))},
+        {the_text, [&](ber& c) { the_text.put(c, text); }, "0482012c" + hex(text)},
     });
 }
 
@@ -110,7 +111,7 @@ TEST(asn1_ber, reads_what_others_write) {
         {the_text, "248004036162630000", "0403616263"},
         {the_text, "24800403616263", ""}, // has no end
         {the_text, "24050c03616263", ""},
-        {the_text, "048400000100" + hex(packet(text)), "04820100" + hex(packet(text))},
+        {the_text, "048400000100" + hex(text), "04820100" + hex(text)},
         {the_text, "04840000010000", ""},
         {the_text, "0480610000", ""},
         // The empty text ends nothing.
@@ -125,14 +126,14 @@ TEST(asn1_ber, reads_what_others_write) {
     };
     for (const auto& c : cases) {
         ber reading(20, 500);
-        const bool read = decode(reading, c.type, from_hex(c.octets));
-        EXPECT_EQ(read ? hex(encode(reading, c.type)) : "", c.ours) << c.octets;
+        const bool read = decode(reading, c.type, packet(bytes(c.octets)));
+        EXPECT_EQ(read ? hex(encode(reading, c.type).str()) : "", c.ours) << c.octets;
     }
 }
 
 TEST(asn1_ber, unknown_elements_may_nest_without_end) {
     constexpr int depth = 100000;
-    std::string octets = from_hex("3080020105800030800201010000").str();
+    std::string octets = bytes("3080020105800030800201010000");
     for (int i = 0; i < depth; ++i)
         octets += "\x30\x80";
     octets.append(2 * depth + 2, 0);
@@ -143,7 +144,30 @@ TEST(asn1_ber, unknown_elements_may_nest_without_end) {
 }
 
 TEST(asn1_ber, broken_messages) {
-    expect_robust<ber>(the_control, from_hex("30110202ff7f800261623007020101020200c8"));
-    expect_robust<ber>(the_record, from_hex("30108101030500810178030205a006022b06"));
-    expect_robust<ber>(the_control, from_hex("30800201058000308002010100000000"));
+    expect_robust<ber>(the_control, packet(bytes("30110202ff7f800261623007020101020200c8")));
+    expect_robust<ber>(the_record, packet(bytes("30108101030500810178030205a006022b06")));
+    expect_robust<ber>(the_control, packet(bytes("30800201058000308002010100000000")));
+}
+
+TEST(asn1_ber, trace) {
+    debug_recorder debug;
+    ber good(10, 100, true), bad(10, 100, true);
+    EXPECT_TRUE(decode(good, the_record, packet(bytes("300c 810103 0500 0101ff 030205a0"))));
+    EXPECT_EQ(debug.said, (std::vector<std::string>{
+                              "asn1-read",
+                              "sequence: record",
+                              "    enumerated: b = 3",
+                              "    null: nothing",
+                              "    choice: to = 0",
+                              "        boolean: all = true",
+                              "    bitstring: bits(3)",
+                          }));
+    debug.said.clear();
+    EXPECT_FALSE(decode(bad, the_record, packet(bytes("3003 800105"))));
+    EXPECT_EQ(debug.said, (std::vector<std::string>{
+                              "asn1-read",
+                              "sequence: record",
+                              "    int16: a = 5",
+                              "    sequence(record): b not found!",
+                          }));
 }

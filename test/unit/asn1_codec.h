@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/lib/asn1/codec.h"
+#include "test/unit/hex.h"
 
 #include <functional>
 #include <gtest/gtest.h>
@@ -24,18 +25,6 @@ bool decode(Context& context, const asn1& type, const packet& message) {
     return !in.failed();
 }
 
-inline std::string hex(const packet& message) {
-    const std::string octets = message.str();
-    return lib_string("%H", std::span<const uint8_t>(byte_view(octets)));
-}
-
-inline packet from_hex(std::string_view digits) {
-    std::string octets;
-    for (; digits.size() >= 2; digits.remove_prefix(2))
-        octets += static_cast<char>(std::stoi(std::string(digits.substr(0, 2)), nullptr, 16));
-    return packet(octets);
-}
-
 // The octets that come from putting the values; what is read from them is written as the same.
 template <class Context>
 struct message_case {
@@ -49,9 +38,9 @@ void expect_messages(std::initializer_list<message_case<Context>> cases) {
     for (const auto& c : cases) {
         Context writing(20, 500), reading(20, 500);
         c.put(writing);
-        EXPECT_EQ(hex(encode(writing, c.type)), c.octets);
-        EXPECT_TRUE(decode(reading, c.type, from_hex(c.octets))) << c.octets;
-        EXPECT_EQ(hex(encode(reading, c.type)), c.octets);
+        EXPECT_EQ(hex(encode(writing, c.type).str()), c.octets);
+        EXPECT_TRUE(decode(reading, c.type, packet(bytes(c.octets)))) << c.octets;
+        EXPECT_EQ(hex(encode(reading, c.type).str()), c.octets);
     }
 }
 
@@ -66,8 +55,8 @@ void expect_numbers(std::initializer_list<number_case> cases) {
     for (const auto& c : cases) {
         Context writing(1, 0), reading(1, 0);
         c.type.put_int(writing, c.value);
-        EXPECT_EQ(hex(encode(writing, c.type)), c.octets) << c.value;
-        EXPECT_TRUE(decode(reading, c.type, from_hex(c.octets))) << c.octets;
+        EXPECT_EQ(hex(encode(writing, c.type).str()), c.octets) << c.value;
+        EXPECT_TRUE(decode(reading, c.type, packet(bytes(c.octets)))) << c.octets;
         EXPECT_EQ(c.type.get_int(reading), c.value) << c.octets;
     }
 }
@@ -87,7 +76,7 @@ void expect_robust(const asn1& type, const packet& message) {
         const packet other = decode(first, type, packet(octets)) ? encode(first, type) : packet();
         if (!other || !decode(second, type, other))
             continue;
-        EXPECT_EQ(hex(encode(second, type)), hex(other)) << "bit " << bit;
+        EXPECT_TRUE(encode(second, type).equal(other)) << "bit " << bit;
     }
 }
 

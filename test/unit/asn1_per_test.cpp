@@ -1,6 +1,7 @@
 #include "common/lib/asn1/per.h"
 
 #include "test/unit/asn1_codec.h"
+#include "test/unit/debug_recorder.h"
 
 using namespace tarv_os;
 
@@ -47,6 +48,8 @@ struct address : asn1_choice {
     asn1_octet_array ip{this, "ip", 4};
     asn1_unknown unused{this};
     asn1_null nowhere{this, "nowhere"};
+    asn1_shared also_nowhere{this, nowhere};
+    asn1_octet_string id{this, "id", 2, 2};
 };
 const address the_address{asn1_root, "address"};
 
@@ -175,6 +178,18 @@ TEST(asn1_per, messages) {
              the_address.nowhere.put(c);
          },
          "8200"},
+        {the_address,
+         [](per& c) {
+             the_address.put_int(c, 5);
+             the_address.nowhere.put(c);
+         },
+         "8300"},
+        {the_address, // a fixed size needs no length
+         [](per& c) {
+             the_address.put_int(c, 6);
+             the_address.id.put(c, "ab");
+         },
+         "84026162"},
         {the_numbers,
          [](per& c) {
              the_numbers.put(c, 2);
@@ -201,7 +216,7 @@ TEST(asn1_per, open_type_has_the_contents_that_earlier_values_tell) {
          "000200"},
     });
     per context(10, 100);
-    EXPECT_TRUE(decode(context, the_operation, from_hex("000203ffffff")));
+    EXPECT_TRUE(decode(context, the_operation, packet(bytes("000203ffffff"))));
     EXPECT_FALSE(the_address.is_present(context));
 }
 
@@ -217,7 +232,7 @@ TEST(asn1_per, elements_have_the_form_that_the_user_chooses) {
             list.for_each(writing, [&](int) { list.number.put_int(writing, 7); });
         });
         const packet message = encode(writing, the_forms);
-        EXPECT_EQ(hex(message), user ? "018000000007" : "01000007");
+        EXPECT_EQ(hex(message.str()), user ? "018000000007" : "01000007");
         EXPECT_TRUE(decode(reading, the_forms, message));
         the_forms.for_each(reading, [&](int) { EXPECT_EQ(list.get_count(reading), 1); });
     }
@@ -277,6 +292,11 @@ TEST(asn1_per, nothing_is_written_of_what_does_not_fit) {
     EXPECT_EQ(text_of(16383, 17000), 16387);
     EXPECT_EQ(text_of(16384, 17000), 0); // no such length in these protocols
 
+    per too_long(2, 200);
+    the_address.put_int(too_long, 0);
+    the_address.digits.put(too_long, std::string(129, '1'));
+    EXPECT_TRUE(encode(too_long, the_address).empty());
+
     per context(4, 0);
     for (int i = 1; i <= 4; ++i)
         the_optionals.second.put_int(context, i);
@@ -295,5 +315,41 @@ TEST(asn1_per, nothing_is_written_of_what_does_not_fit) {
     EXPECT_TRUE(deep.overflowed());
 
     per small(1, 0);
-    EXPECT_FALSE(decode(small, the_optionals, from_hex("4007")));
+    EXPECT_FALSE(decode(small, the_optionals, packet(bytes("4007"))));
+}
+
+TEST(asn1_per, trace) {
+    debug_recorder debug;
+    per writing(10, 100, true), reading(10, 100, true);
+    the_newer.put(writing);
+    the_newer.number.put_int(writing, 5);
+    the_newer.text.put(writing, "ab");
+    the_newer.flag.put(writing, true);
+    the_newer.nothing.put(writing);
+    const packet message = encode(writing, the_newer);
+    EXPECT_EQ(debug.said, (std::vector<std::string>{
+                              "asn1-write",
+                              "sequence: newer",
+                              "    int: number = 5",
+                              "    octet_string: text(2)",
+                              "    ext",
+                              "    bool: flag = 1",
+                              "    null: nothing",
+                          }));
+    debug.said.clear();
+    EXPECT_TRUE(decode(reading, the_original, message));
+    EXPECT_EQ(debug.said, (std::vector<std::string>{
+                              "asn1-read",
+                              "sequence: original",
+                              "    int: number = 5",
+                              "    octet_string: text(2)",
+                              "ext",
+                              "    bool: flag = 1",
+                              "    unknown ext=1, len=1",
+                          }));
+    debug.said.clear();
+    static const asn1_choice three{asn1_root, "three", 3};
+    per quiet(10, 100);
+    EXPECT_FALSE(decode(quiet, three, packet(bytes("c0"))));
+    EXPECT_EQ(debug.said, std::vector<std::string>{"three:choice-error 3>=3"});
 }
