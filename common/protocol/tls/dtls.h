@@ -2,7 +2,8 @@
 // of SRTP (RFC 5764).
 #pragma once
 
-#include "common/lib/ip_addr.h"
+#include "common/lib/format.h"
+#include "common/os/kernel.h"
 #include "common/protocol/tls/dtls_buffer.h"
 #include "common/protocol/tls/tls_context.h"
 #include "common/voip/srtp_key.h"
@@ -27,7 +28,8 @@ enum : uint32_t {
 }
 
 // The owner of engines, which does for them what is not protocol. Each call but those about
-// sessions begins with the context that the engine was made with.
+// sessions begins with the context that the engine was made with. While it hears of a connection, a
+// result or data the owner may use the engine, but not destroy it.
 class dtls_user {
 public:
     // Set by the owner to keep its engines off, and by an engine that has no certificate.
@@ -111,6 +113,71 @@ private:
         server_resuming,
         connected,
     };
+    struct sender {
+        ip_addr addr;
+        uint16_t port = 0;
+        friend bool operator==(const sender&, const sender&) = default;
+    };
+
+    template <class... Values>
+    void trace(const char* format, const Values&... values) const {
+        if (trace_)
+            vtrace(format, std::array<format_value, sizeof...(values)>{format_value(values)...});
+    }
+    void vtrace(const char* format, format_values values) const;
+    void begin();
+    void reset();
+    void close(dtls_error error);
+    void refuse(const char* why); // the handshake has failed
+
+    // ---- Records (dtls_record.cpp)
+    bool take_record(packet& datagram, const sender& from);
+    void recv_change_cipher_spec(const packet& body);
+    void recv_alert(const packet& body);
+    void recv_application_data(packet data);
+    void recv_fragment(packet fragment, const sender& from);
+    packet write_record(tls_content type, packet body);
+    packet write_fragment(tls_message type, const packet& message, int offset);
+    void write_message(tls_message type, const packet& message);
+    void write_change_cipher_spec();
+    void add_to_flight(packet record);
+    void send_flight();
+
+    // ---- The handshake, as both sides do it (dtls_handshake.cpp)
+    bool has(uint32_t slot, tls_message type) const;
+    packet take(uint32_t slot); // and hashes it
+    void hash_message(tls_message type, uint32_t sequence, const packet& message);
+    void advance(uint32_t messages) { buffers_->reset(buffers_->next() + messages); }
+    void continue_handshake(const sender& from);
+    bool expects_finished() const;
+    void process_change_cipher_spec();
+    bool read_certificate(uint32_t slot); // false: the association is closed
+    void write_finished();
+    void read_finished();
+    bool fingerprint_matches() const;
+    rsa_private_key own_key() const;
+
+    // ---- The client (dtls_client.cpp)
+    void start_client();
+    void write_client_hello();
+    void read_server_flight(const sender& from);
+    bool read_server_hello(); // false: the association is closed
+    void resume_as_client();
+
+    // ---- The server (dtls_server.cpp)
+    void read_client_hello(const sender& from);
+    std::array<uint8_t, sha256::size> cookie_for(const sender& client) const;
+    void write_hello_verify_request(packet cookie);
+    void resume_as_server(const tls_secret& master_secret);
+    void write_server_flight();
+    void read_client_flight();
+    void expect_client_finished();
+
+    // ---- SRTP (dtls_srtp.cpp)
+    void offer_use_srtp();
+    void select_use_srtp();
+    bool read_use_srtp_answer(); // false: the association is closed
+    void report_use_srtp();
 
     dtls_user& user_;
     const context_t user_context_;
@@ -127,28 +194,28 @@ private:
     bool paused_ = false;
     uint32_t cookie_secret_ = 0;
     octets peer_fingerprint_;
-    bool peer_locked_ = false; // records come only from this address and port
-    ip_addr peer_addr_;
-    uint16_t peer_port_ = 0;
+    std::optional<sender> peer_; // once it is known, records come only from there
 
-    // Records
-    std::unique_ptr<tls_session> write_session_;
-    std::unique_ptr<tls_session> read_session_;
-    uint16_t write_epoch_ = 0;
-    uint16_t read_epoch_ = 0;
-    uint32_t write_sequence_ = 0;
-    bool change_cipher_spec_received_ = false;
-    packet next_epoch_records_; // of the handshake, until the ChangeCipherSpec is processed
-
-    // Handshake messages
-    uint16_t send_message_sequence_ = 0;
-    uint16_t recv_message_sequence_ = 0;
+    struct {
+        std::unique_ptr<tls_session> session;
+        uint16_t epoch = 0;
+        uint32_t sequence = 0; // of the next record
+        uint16_t message_sequence = 0;
+    } write_;
+    struct {
+        std::unique_ptr<tls_session> session;
+        uint16_t epoch = 0;
+        bool change_cipher_spec = false; // received, but the handshake is not there yet
+        packet next_epoch;               // handshake records that wait for it
+    } read_;
     std::unique_ptr<dtls_buffers> buffers_;
-    queue flight_; // the datagrams sent last, for sending them again
-    uint32_t retransmissions_ = 0;
-    uint32_t retransmission_timeout_ = 0;
 
-    // SRTP
+    struct {
+        queue datagrams; // what was sent last, for sending it again
+        uint32_t repetitions = 0;
+        uint32_t timeout = ticks_per_second;
+    } flight_;
+
     bool use_srtp_pending_ = false; // the owner waits for the result
     srtp_key local_key_;            // this side sends with it
     srtp_key remote_key_;           // the peer sends with it

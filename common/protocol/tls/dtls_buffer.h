@@ -5,7 +5,7 @@
 
 #include <array>
 #include <memory>
-#include <optional>
+#include <vector>
 
 namespace tarv_os {
 
@@ -28,7 +28,8 @@ public:
 private:
     uint8_t type_ = 0;
     uint32_t length_ = 0;
-    queue fragments_; // the sort key is the offset; they neither overlap nor touch
+    // In order of their offsets, which are the sort keys. They neither overlap nor touch.
+    std::vector<packet> fragments_;
 };
 
 // The messages that the handshake expects next, by their sequence numbers.

@@ -1,0 +1,158 @@
+#include "common/protocol/tls/dtls.h"
+
+#include "common/lib/crypto/digest.h"
+#include "common/os/debug.h"
+
+namespace tarv_os {
+
+constexpr uint32_t client_hello_ticks = 5 * ticks_per_second; // for which a server waits
+
+dtls::dtls(dtls_user& user, context_t context, const char* name, uint16_t id, bool trace)
+    : user_(user), user_context_(context), name_(name), id_(id), trace_(trace) {
+    user.dtls_disabled = false;
+}
+
+dtls::~dtls() = default;
+
+void dtls::vtrace(const char* format, format_values values) const {
+    debug::print(lib_string("DTLS.%s.%u: ", name_, id_) + lib_vstring(format, values));
+}
+
+void dtls::initialize(certificate_manager* certificates) {
+    trace("Initialize");
+    reset();
+    certificates_ = certificates;
+    own_certificates_ = {};
+    if (certificates && !user_.dtls_disabled)
+        own_certificates_ = certificates->get_device_cert();
+    if (own_certificates_.empty()) {
+        trace("Initialized DISABLED");
+        user_.dtls_disabled = true;
+        user_.initialized(user_context_, {});
+        return;
+    }
+    const auto fingerprint = digest_of<sha256>(own_certificates_[0]);
+    trace("Initialized fingerprint=%.*H", fingerprint.size(), fingerprint);
+    user_.initialized(user_context_, fingerprint);
+}
+
+// ---- Associations
+
+void dtls::connect(tls_role role, uint32_t options, byte_view peer_fingerprint, start when) {
+    const bool server = role == tls_role::server;
+    trace("Connect %s options=%x fingerprint=%.*H", server ? "SERVER" : "CLIENT", options,
+          peer_fingerprint.size(), peer_fingerprint);
+    reset();
+    options_ = options;
+    paused_ = when == start::paused;
+    peer_fingerprint_ = octets(peer_fingerprint.data(), peer_fingerprint.size());
+    use_srtp_pending_ = options & dtls_option::use_srtp;
+    context_ =
+        std::make_unique<tls_context>(tls_context::transport::datagram,
+                                      server && !(options & dtls_option::no_client_certificate));
+    context_->role = role;
+    if (server && !(options & dtls_option::no_cookie))
+        cookie_secret_ = kernel::get_random();
+    write_.session = context_->create_session(tls_direction::write);
+    read_.session = context_->create_session(tls_direction::read);
+    buffers_ = std::make_unique<dtls_buffers>();
+    if (server)
+        state_ = state::server_listening;
+    if (!paused_)
+        begin();
+}
+
+void dtls::unpause() {
+    if (!std::exchange(paused_, false))
+        return;
+    trace("Unpause");
+    begin();
+}
+
+void dtls::begin() {
+    if (context_->role == tls_role::client)
+        start_client();
+    else if (state_ == state::server_listening) // a client may have come in the meantime
+        user_.timer_start(user_context_, client_hello_ticks);
+}
+
+void dtls::abort_connect() {
+    if (!context_)
+        return;
+    trace("Abort connect");
+    reset();
+}
+
+void dtls::close() {
+    close(dtls_error::none);
+}
+
+void dtls::close(dtls_error error) {
+    if (!context_)
+        return;
+    trace("Close error=%i", error);
+    const state before = std::exchange(state_, state::idle); // the owner may close it once more
+    if (before == state::connected &&
+        (error == dtls_error::none || error == dtls_error::fingerprint)) {
+        trace("Write Alert %s", tls_alert_text(tls_alert::close_notify));
+        user_.send(user_context_,
+                   write_record(tls_content::alert, tls_write_alert(tls_alert::close_notify)));
+    }
+    if (std::exchange(use_srtp_pending_, false))
+        user_.use_srtp_result(user_context_, nullptr, nullptr);
+    reset();
+    if (before != state::idle)
+        user_.connection_closed(user_context_, error);
+}
+
+void dtls::refuse(const char* why) {
+    trace("%s", why);
+    close(dtls_error::handshake);
+}
+
+void dtls::reset() {
+    context_.reset();
+    state_ = state::idle;
+    options_ = 0;
+    paused_ = false;
+    cookie_secret_ = 0;
+    peer_fingerprint_ = {};
+    peer_.reset();
+    write_ = {};
+    read_ = {};
+    buffers_.reset();
+    flight_ = {};
+    use_srtp_pending_ = false;
+    local_key_ = {};
+    remote_key_ = {};
+    user_.timer_stop(user_context_);
+}
+
+// ---- What the owner asks for
+
+void dtls::send_application_data(packet data) {
+    if (state_ != state::connected)
+        return trace("Write ApplicationData FAILED (wrong state)");
+    trace("Write ApplicationData");
+    user_.send(user_context_, write_record(tls_content::application_data, std::move(data)));
+}
+
+void dtls::timeout() {
+    if (state_ == state::idle)
+        return;
+    trace("Timeout");
+    uint32_t limit = 4;
+    if (state_ == state::connected)
+        limit = 2;
+    else if (state_ == state::server_listening) // nothing was sent
+        limit = 0;
+    if (flight_.repetitions < limit) {
+        ++flight_.repetitions;
+        flight_.timeout *= 2;
+        send_flight();
+    } else if (state_ != state::connected) {
+        close(dtls_error::timeout);
+    }
+}
+
+} // namespace tarv_os

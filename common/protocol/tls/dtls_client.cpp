@@ -1,0 +1,124 @@
+// The client's side of the DTLS handshake.
+#include "common/protocol/tls/dtls.h"
+
+namespace tarv_os {
+
+void dtls::start_client() {
+    offer_use_srtp();
+    state_ = state::client_hello_sent;
+    tls_saved_session saved = user_.get_session();
+    if (!saved.id.empty())
+        trace("Try resume session %.*H", saved.id.size(), saved.id);
+    context_->session_id = std::move(saved.id);
+    context_->master_secret = saved.master_secret;
+    write_client_hello();
+}
+
+void dtls::write_client_hello() {
+    trace("Write ClientHello");
+    write_message(tls_message::client_hello, context_->write_client_hello());
+    send_flight();
+}
+
+void dtls::read_server_flight(const sender& from) {
+    if (has(0, tls_message::hello_verify_request)) {
+        trace("Read HelloVerifyRequest");
+        if (!context_->read_hello_verify_request(take(0)))
+            return refuse("Read HelloVerifyRequest FAILED");
+        context_->reset_handshake_hash(); // neither it nor the hello that it answers counts
+        advance(1);
+        flight_ = {};
+        return write_client_hello();
+    }
+    const bool certificate_requested = has(2, tls_message::certificate_request);
+    const uint32_t last = certificate_requested ? 3 : 2;
+    if (!has(0, tls_message::server_hello) || !has(1, tls_message::certificate) ||
+        !has(last, tls_message::server_hello_done))
+        return;
+
+    if (!read_server_hello())
+        return;
+    context_->session_id = context_->peer_session_id;
+    if (!read_use_srtp_answer() || !read_certificate(1))
+        return;
+    if (certificate_requested) {
+        trace("Read CertificateRequest");
+        take(2);
+        context_->read_certificate_request();
+    }
+    trace("Read ServerHelloDone");
+    if (!tls_read_server_hello_done(take(last)))
+        return refuse("Read ServerHelloDone FAILED");
+
+    state_ = state::client_encrypting;
+    peer_ = from;
+    advance(last + 1);
+    flight_ = {};
+    if (certificate_requested) {
+        context_->mode = tls_mode::full_with_client_certificate;
+        trace("Write Certificate");
+        write_message(tls_message::certificate, context_->write_certificate(own_certificates_));
+    }
+    trace("Calculate ClientKeyExchange");
+    context_->create_pre_master_secret();
+    const tls_secret& secret = context_->pre_master_secret;
+    user_.rsa_encrypt(user_context_, packet(secret.data(), secret.size()), context_->peer.key);
+}
+
+bool dtls::read_server_hello() {
+    trace("Read ServerHello");
+    const bool good = context_->read_server_hello(take(0));
+    if (!good)
+        refuse("Read ServerHello FAILED");
+    return good;
+}
+
+// The server has gone on to its ChangeCipherSpec after its hello.
+void dtls::resume_as_client() {
+    if (!read_server_hello())
+        return;
+    const octets& id = context_->session_id;
+    if (id.empty() || id != context_->peer_session_id)
+        return refuse("Read ServerHello FAILED (resuming session failed)");
+    if (!read_use_srtp_answer())
+        return;
+    context_->mode = tls_mode::resumed;
+    state_ = state::client_resuming;
+    trace("Resume session %.*H", id.size(), id);
+    context_->derive_keys();
+    advance(1);
+}
+
+// ---- The owner's answers
+
+void dtls::rsa_encrypt_result(packet ciphertext) {
+    if (state_ != state::client_encrypting)
+        return trace("Unexpected RSA encrypt result");
+    if (!ciphertext)
+        return refuse("Write ClientKeyExchange FAILED");
+    trace("Write ClientKeyExchange");
+    write_message(tls_message::client_key_exchange, tls_write_value(std::move(ciphertext)));
+    context_->derive_keys();
+    if (context_->mode == tls_mode::full) {
+        state_ = state::client_finishing;
+        return write_finished();
+    }
+    state_ = state::client_signing;
+    trace("Sign CertificateVerify");
+    const tls_handshake_hash hash = context_->handshake_hash();
+    user_.rsa_sign(user_context_, packet(hash.data(), hash.size()), own_key());
+}
+
+void dtls::rsa_sign_result(packet signature) {
+    if (state_ != state::client_signing)
+        return;
+    if (!signature)
+        return refuse("Write CertificateVerify FAILED");
+    state_ = state::client_finishing;
+    context_->certificate_verified = true;
+    trace("Write CertificateVerify");
+    write_message(tls_message::certificate_verify, tls_write_value(std::move(signature)));
+    write_finished();
+}
+
+} // namespace tarv_os

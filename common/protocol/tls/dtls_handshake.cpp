@@ -1,0 +1,142 @@
+// What both sides of the DTLS handshake do alike.
+#include "common/protocol/tls/dtls.h"
+
+#include "common/lib/crypto/digest.h"
+#include "common/lib/crypto/hmac.h"
+
+namespace tarv_os {
+
+bool dtls::has(uint32_t slot, tls_message type) const {
+    const dtls_buffer& buffer = (*buffers_)[slot];
+    return buffer.type() == static_cast<uint8_t>(type) && buffer.is_complete();
+}
+
+packet dtls::take(uint32_t slot) {
+    uint8_t type = 0;
+    packet message = (*buffers_)[slot].get_message(type);
+    hash_message(static_cast<tls_message>(type), buffers_->next() + slot, message);
+    return message;
+}
+
+// In all other states it is the owner's turn, or nothing more comes.
+void dtls::continue_handshake(const sender& from) {
+    if (state_ == state::client_hello_sent)
+        read_server_flight(from);
+    else if (state_ == state::server_listening)
+        read_client_hello(from);
+    else if (state_ == state::server_hello_sent)
+        read_client_flight();
+    else if (expects_finished())
+        read_finished();
+}
+
+bool dtls::expects_finished() const {
+    return state_ == state::client_finishing || state_ == state::client_resuming ||
+           state_ == state::server_finishing || state_ == state::server_resuming;
+}
+
+// The peer's Finished may be there before the handshake has come to the keys that protect it.
+void dtls::process_change_cipher_spec() {
+    if (read_.epoch || !read_.change_cipher_spec || !read_.next_epoch)
+        return;
+    if (state_ == state::client_hello_sent && has(0, tls_message::server_hello))
+        resume_as_client();
+    if (!expects_finished())
+        return;
+    trace("Read ChangeCipherSpec");
+    read_.session = context_->create_session(tls_direction::read);
+    ++read_.epoch;
+    advance(0); // drops what has come unprotected
+    const packet waiting = std::exchange(read_.next_epoch, {});
+    const sender from = peer_.value_or(sender{});
+    recv(waiting, from.addr, from.port);
+}
+
+bool dtls::read_certificate(uint32_t slot) {
+    trace("Read Certificate");
+    const bool usable =
+        context_->read_certificate(take(slot)) && !context_->peer_certificates.empty() &&
+        certificates_ &&
+        certificates_->get_certificate_info(context_->peer_certificates, context_->peer) &&
+        context_->peer.key;
+    if (!usable)
+        refuse("Read Certificate FAILED");
+    return usable;
+}
+
+rsa_private_key dtls::own_key() const {
+    return certificates_ ? certificates_->get_device_key() : rsa_private_key();
+}
+
+// ---- The end
+
+void dtls::write_finished() {
+    write_change_cipher_spec();
+    trace("Write Finished");
+    write_message(tls_message::finished, context_->write_finished());
+    send_flight();
+}
+
+void dtls::read_finished() {
+    if (!read_.epoch || !has(0, tls_message::finished))
+        return;
+    trace("Read Finished");
+    const bool server = context_->role == tls_role::server;
+    context_->compute_verify_data(server ? "client finished" : "server finished");
+    if (!context_->read_finished(take(0)))
+        return refuse("Read Finished FAILED");
+    advance(1);
+    flight_ = {};
+    const bool answer = state_ == state::server_finishing || state_ == state::client_resuming;
+    state_ = state::connected;
+    if (answer)
+        write_finished();
+    else
+        user_.timer_stop(user_context_);
+
+    if (context_->mode != tls_mode::resumed) {
+        if (!fingerprint_matches()) {
+            trace("Disconnect (fingerprint mismatch)");
+            return close(dtls_error::fingerprint);
+        }
+        const octets& id = context_->session_id;
+        trace("Store session %.*H", id.size(), id);
+        user_.save_session({id, context_->master_secret});
+    }
+    trace("Connected");
+    user_.connected(user_context_);
+    if (state_ == state::connected)
+        report_use_srtp();
+}
+
+template <class Digest>
+static bool is_digest(byte_view fingerprint, const packet& certificate) {
+    return same_secret(fingerprint, digest_of<Digest>(certificate));
+}
+
+// The length of the fingerprint tells the digest.
+bool dtls::fingerprint_matches() const {
+    const octets& expected = peer_fingerprint_;
+    if (expected.empty())
+        return true;
+    if (context_->peer_certificates.empty())
+        return false;
+    const packet& certificate = context_->peer_certificates[0];
+    switch (expected.size()) {
+    case md5::size:
+        return is_digest<md5>(expected, certificate);
+    case sha1::size:
+        return is_digest<sha1>(expected, certificate);
+    case sha224::size:
+        return is_digest<sha224>(expected, certificate);
+    case sha256::size:
+        return is_digest<sha256>(expected, certificate);
+    case sha384::size:
+        return is_digest<sha384>(expected, certificate);
+    case sha512::size:
+        return is_digest<sha512>(expected, certificate);
+    }
+    return false;
+}
+
+} // namespace tarv_os

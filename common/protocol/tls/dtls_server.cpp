@@ -1,0 +1,146 @@
+// The server's side of the DTLS handshake.
+#include "common/protocol/tls/dtls.h"
+
+#include "common/lib/crypto/digest.h"
+#include "common/lib/crypto/hmac.h"
+
+namespace tarv_os {
+
+void dtls::read_client_hello(const sender& from) {
+    // Who repeats it with the cookie may go on counting his messages.
+    const uint32_t slot = has(0, tls_message::client_hello) ? 0 : 1;
+    if (!has(slot, tls_message::client_hello))
+        return;
+    context_->reset_handshake_hash();
+    trace("Read ClientHello");
+    const tls_alert alert = context_->read_client_hello(take(slot));
+    if (alert != tls_alert::none) {
+        trace("Read ClientHello FAILED %s", tls_alert_text(alert));
+        return close(dtls_error::handshake);
+    }
+
+    const bool with_cookie = !(options_ & dtls_option::no_cookie);
+    if (with_cookie) {
+        const auto cookie = cookie_for(from);
+        if (!same_secret(context_->cookie, cookie))
+            return write_hello_verify_request({cookie.data(), cookie.size()});
+    }
+    select_use_srtp();
+    peer_ = from;
+    write_.message_sequence = with_cookie ? 1 : 0;
+    advance(slot + 1);
+
+    const octets& id = context_->peer_session_id;
+    const std::optional<tls_secret> master_secret = user_.resume_session(id);
+    if (master_secret && !id.empty())
+        resume_as_server(*master_secret);
+    else
+        write_server_flight();
+}
+
+// Nothing is kept of a client until it has shown that it gets what is sent to its address.
+std::array<uint8_t, sha256::size> dtls::cookie_for(const sender& client) const {
+    std::vector<uint8_t> known(client.addr.bytes.begin(), client.addr.bytes.end());
+    for (int shift = 0; shift < 16; shift += 8)
+        known.push_back(static_cast<uint8_t>(client.port >> shift));
+    for (int shift = 0; shift < 32; shift += 8)
+        known.push_back(static_cast<uint8_t>(cookie_secret_ >> shift));
+    return digest_of<sha256>(known);
+}
+
+void dtls::write_hello_verify_request(packet cookie) {
+    buffers_->reset(0);
+    write_.message_sequence = 0;
+    trace("Write HelloVerifyRequest");
+    user_.send(user_context_,
+               write_fragment(
+                   tls_message::hello_verify_request,
+                   tls_write_hello_verify_request(tls_version::dtls_1_0, std::move(cookie)), 0));
+}
+
+void dtls::resume_as_server(const tls_secret& master_secret) {
+    state_ = state::server_resuming;
+    context_->mode = tls_mode::resumed;
+    context_->master_secret = master_secret;
+    context_->session_id = context_->peer_session_id;
+    trace("Resume session %.*H", context_->session_id.size(), context_->session_id);
+    trace("Write ServerHello");
+    write_message(tls_message::server_hello, context_->write_server_hello());
+    context_->derive_keys();
+    write_finished();
+}
+
+void dtls::write_server_flight() {
+    state_ = state::server_hello_sent;
+    trace("Write ServerHello");
+    write_message(tls_message::server_hello, context_->write_server_hello());
+    trace("Write Certificate");
+    write_message(tls_message::certificate, context_->write_certificate(own_certificates_));
+    if (context_->client_certificate_requested) {
+        context_->mode = tls_mode::full_with_client_certificate;
+        trace("Write CertificateRequest");
+        write_message(tls_message::certificate_request, context_->write_certificate_request());
+    }
+    trace("Write ServerHelloDone");
+    write_message(tls_message::server_hello_done, tls_write_server_hello_done());
+    send_flight();
+}
+
+void dtls::read_client_flight() {
+    const bool with_certificate = context_->mode == tls_mode::full_with_client_certificate;
+    const uint32_t key_exchange = with_certificate ? 1 : 0;
+    if (!has(key_exchange, tls_message::client_key_exchange))
+        return;
+    if (with_certificate && (!has(0, tls_message::certificate) ||
+                             !has(2, tls_message::certificate_verify) || !read_certificate(0)))
+        return;
+    trace("Decrypt ClientKeyExchange");
+    packet secret = take(key_exchange);
+    if (!tls_read_value(secret))
+        return refuse("Decrypt ClientKeyExchange FAILED (length)");
+    rsa_private_key key = own_key();
+    if (!key)
+        return refuse("Decrypt ClientKeyExchange FAILED (no key)");
+    context_->substitute_pre_master_secret(secret, key);
+    state_ = state::server_decrypting;
+    user_.rsa_decrypt(user_context_, std::move(secret), std::move(key));
+}
+
+void dtls::expect_client_finished() {
+    state_ = state::server_finishing;
+    context_->derive_keys();
+    advance(context_->mode == tls_mode::full ? 1 : 3);
+    process_change_cipher_spec(); // it may be there already
+}
+
+// ---- The owner's answers
+
+void dtls::rsa_decrypt_result(packet message) {
+    if (state_ != state::server_decrypting)
+        return trace("Unexpected RSA decrypt result");
+    trace("Read ClientKeyExchange");
+    context_->take_pre_master_secret(message);
+    if (context_->mode == tls_mode::full)
+        return expect_client_finished();
+
+    state_ = state::server_verifying;
+    trace("Check CertificateVerify");
+    context_->stored_hash = context_->handshake_hash();
+    packet signature = take(2);
+    if (!tls_read_value(signature))
+        return refuse("Check CertificateVerify FAILED (length)");
+    const tls_handshake_hash& hash = context_->stored_hash;
+    user_.rsa_verify(user_context_, packet(hash.data(), hash.size()), std::move(signature),
+                     context_->peer.key);
+}
+
+void dtls::rsa_verify_result(bool good) {
+    if (state_ != state::server_verifying)
+        return trace("Unexpected RSA verify result");
+    if (!good)
+        return refuse("Check CertificateVerify FAILED (signature)");
+    trace("Read CertificateVerify");
+    expect_client_finished();
+}
+
+} // namespace tarv_os
