@@ -83,6 +83,7 @@
       <xsl:otherwise>/></xsl:otherwise>
     </xsl:choose>
   </div>
+  <xsl:if test="self::crlf or self::lf"><br/></xsl:if>
 </xsl:template>
 
 <xsl:template match="@*">
