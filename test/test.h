@@ -78,11 +78,12 @@ public:
 
     // The code under test calls this object: the next step must be a "chk" step for it that holds
     // an element named like the call, whose attributes are the answer. Ends the run without it.
-    script_element expect_call(const char* call);
+    script_element expect_call(const char* call, const char* error = no_call);
     // The same where a script may leave the step out.
     script_element optional_call(const char* call);
     // Ends the run over a call that the next step doesn't answer, and shows the step that would.
-    [[noreturn]] void unexpected_call(const char* call, const std::string& attributes = {});
+    [[noreturn]] void unexpected_call(const char* call, const std::string& attributes = {},
+                                      const char* error = no_call);
 
     // The event was sent to a serial that this object watches and matched the step; `element` names
     // it there. Doubles read further values from the element, and answer questions in the event.
@@ -93,6 +94,8 @@ public:
     void serial_destroyed(serial& gone) final;
 
 private:
+    static constexpr char no_call[] = "chk failed";
+
     std::string name_;
 };
 

@@ -48,17 +48,18 @@ std::string script_attribute(const char* name, std::string_view value) {
 
 // ---- Calls of the code under test
 
-script_element test_object::expect_call(const char* call) {
+script_element test_object::expect_call(const char* call, const char* error) {
     const script_element found = the_test->next_step_of(name()).child(call);
     if (!found)
-        unexpected_call(call);
+        unexpected_call(call, {}, error);
     return found;
 }
 
-void test_object::unexpected_call(const char* call, const std::string& attributes) {
+void test_object::unexpected_call(const char* call, const std::string& attributes,
+                                  const char* error) {
     debug::printf("<chk obj=\"%s\"><%s%s%s/></chk>", name(), call, attributes.empty() ? "" : " ",
                   attributes);
-    fail("chk failed");
+    fail(error);
 }
 
 script_element test_object::optional_call(const char* call) {
