@@ -106,12 +106,10 @@ static std::string encoded(const script_element& element, bool between_digits) {
                : bytes;
 }
 
-std::string test_read_data(const script_element& element) {
+static std::string content_of(const script_element& element, bool digits) {
     std::string data;
     if (!element)
         return data;
-    const char* type = element.attribute("type");
-    const bool digits = type && !strcmp(type, "hex");
     const xml_io& document = element.document();
     script_element child = element.first_child();
     for (auto at = document.get_first(element.index()); at != xml_io::none;
@@ -133,6 +131,15 @@ std::string test_read_data(const script_element& element) {
         }
     }
     return data;
+}
+
+std::string test_read_data(const script_element& element) {
+    const char* type = element.attribute("type");
+    return content_of(element, type && !strcmp(type, "hex"));
+}
+
+std::string test_read_hex_data(const script_element& element) {
+    return content_of(element, true);
 }
 
 } // namespace tarv_os
