@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 using namespace tarv_os;
+using namespace dtls_option;
 
 namespace {
 
@@ -23,7 +24,8 @@ struct phone final : dtls_user, certificate_manager {
     std::deque<packet> sent;
     std::string heard;
     std::string received;
-    uint32_t timer = 0; // the ticks for which it was started; 0: it doesn't run
+    std::string fingerprint; // its own
+    uint32_t timer = 0;      // the ticks for which it was started; 0: it doesn't run
     srtp_key local, remote;
     tls_saved_session session;
     std::deque<std::function<void()>> rsa_work;
@@ -39,7 +41,7 @@ struct phone final : dtls_user, certificate_manager {
             rsa_work.front()();
     }
 
-    void initialized(context_t, byte_view) override {}
+    void initialized(context_t, byte_view digest) override { fingerprint = hex(digest); }
     void connected(context_t) override {
         heard += "connected ";
         when_connected();
@@ -48,7 +50,10 @@ struct phone final : dtls_user, certificate_manager {
         EXPECT_EQ(timer, 0u);
         heard += lib_string("closed:%u ", error);
     }
-    void send(context_t, packet datagram) override { sent.push_back(std::move(datagram)); }
+    void send(context_t, packet datagram) override {
+        EXPECT_LE(datagram.length(), 1240);
+        sent.push_back(std::move(datagram));
+    }
     void recv_application_data(context_t, packet data) override { received += data.str(); }
     void timer_start(context_t, uint32_t ticks) override { timer = ticks; }
     void timer_stop(context_t) override { timer = 0; }
@@ -131,8 +136,9 @@ void talk(phone& a, phone& b, const deliverer& deliver = &phone::recv) {
     for (;;) {
         while (!a.sent.empty() || !b.sent.empty()) {
             for (phone* from : {&a, &b}) {
-                for (auto datagrams = std::exchange(from->sent, {}); packet & d : datagrams)
-                    deliver(from == &a ? b : a, d);
+                const auto datagrams = std::exchange(from->sent, {});
+                for (const packet& datagram : datagrams)
+                    deliver(from == &a ? b : a, datagram);
                 a.work();
                 b.work();
             }
@@ -169,6 +175,16 @@ std::string message(tls_message type, uint8_t sequence, const packet& body) {
                                               length + body.str());
 }
 
+void expect_same_keys(const phone& own, libssl_peer& peer, bool is_server) {
+    std::string keys(60, '\0'); // two keys, two salts; of each first the client's
+    SSL_export_keying_material(peer.ssl(), reinterpret_cast<uint8_t*>(keys.data()), keys.size(),
+                               "EXTRACTOR-dtls_srtp", 19, nullptr, 0, 0);
+    const std::string by_client = hex(keys.substr(0, 16) + keys.substr(32, 14));
+    const std::string by_server = hex(keys.substr(16, 16) + keys.substr(46, 14));
+    EXPECT_EQ(hex(own.local.material).substr(0, 60), is_server ? by_server : by_client);
+    EXPECT_EQ(hex(own.remote.material).substr(0, 60), is_server ? by_client : by_server);
+}
+
 } // namespace
 
 TEST_F(dtls_engine, speaks_with_libssl) {
@@ -180,13 +196,16 @@ TEST_F(dtls_engine, speaks_with_libssl) {
         uint32_t options;
         const char* heard;
     } const cases[] = {
-        {client, {}, dtls_option::no_client_certificate, "saved connected "},
-        {client, {.ciphers = "AES128-SHA", .srtp_profiles = both}, 4, "saved connected srtp:22 "},
-        {client, {}, 7, "saved connected srtp:0 "},
+        {client, {}, no_client_certificate, "saved connected "},
+        {client,
+         {.ciphers = "AES128-SHA", .srtp_profiles = both},
+         use_srtp,
+         "saved connected srtp:22 "},
+        {client, {}, use_srtp | no_cookie | no_client_certificate, "saved connected srtp:0 "},
         {server, {}, 0, "saved connected "},
         {server,
          {.asks_for_certificate = true, .srtp_profiles = "SRTP_AES128_CM_SHA1_32"},
-         4,
+         use_srtp,
          "saved connected srtp:21 "},
     };
     for (const auto& c : cases) {
@@ -198,9 +217,9 @@ TEST_F(dtls_engine, speaks_with_libssl) {
             settings.version = DTLS1_VERSION;
             libssl_peer peer(c.peer, settings);
             const bool is_server = c.peer == client;
-            if (lost == 0 && is_server && !(c.options & dtls_option::no_cookie))
+            if (lost == 0 && is_server && !(c.options & no_cookie))
                 continue; // the HelloVerifyRequest, which nobody remembers
-            const bool sees_certificate = !(c.options & dtls_option::no_client_certificate);
+            const bool sees_certificate = !(c.options & no_client_certificate);
             own.engine.connect(is_server ? tls_role::server : tls_role::client, c.options,
                                sees_certificate ? fingerprint_of(test_certificate()) : "");
             flights = talk(own, peer, lost);
@@ -213,17 +232,9 @@ TEST_F(dtls_engine, speaks_with_libssl) {
             EXPECT_EQ(own.received, "from libssl");
             EXPECT_EQ(peer.received, "from the phone");
 
-            if (own.local.suite) {
-                std::string keys(60, '\0');
-                SSL_export_keying_material(peer.ssl(), reinterpret_cast<uint8_t*>(keys.data()), 60,
-                                           "EXTRACTOR-dtls_srtp", 19, nullptr, 0, 0);
-                std::string by_client = keys.substr(0, 16) + keys.substr(32, 14);
-                std::string by_server = keys.substr(16, 16) + keys.substr(46, 14);
-                EXPECT_EQ(hex(own.local.material).substr(0, 60),
-                          hex(is_server ? by_server : by_client));
-                EXPECT_EQ(hex(own.remote.material).substr(0, 60),
-                          hex(is_server ? by_client : by_server));
-            }
+            if (own.local.suite)
+                expect_same_keys(own, peer, is_server);
+
             if (lost == -1)
                 own.engine.close();
             else
@@ -237,7 +248,7 @@ TEST_F(dtls_engine, speaks_with_libssl) {
 
 TEST_F(dtls_engine, resumes_sessions) {
     phone client("client"), server("server");
-    connect(client, server, dtls_option::use_srtp);
+    connect(client, server, use_srtp);
     talk(client, server);
     EXPECT_EQ(client.heard, "saved connected srtp:22 ");
     EXPECT_EQ(server.heard, "saved connected srtp:22 ");
@@ -247,7 +258,7 @@ TEST_F(dtls_engine, resumes_sessions) {
         next_client.session = client.session;
         if (known)
             next_server.session = server.session;
-        connect(next_client, next_server, dtls_option::use_srtp);
+        connect(next_client, next_server, use_srtp);
         talk(next_client, next_server);
         const char* heard = known ? "connected srtp:22 " : "saved connected srtp:22 ";
         EXPECT_EQ(next_client.heard, heard);
@@ -316,7 +327,7 @@ TEST_F(dtls_engine, one_changed_byte_does_no_harm) {
             phone client("client"), server("server");
             if (resumed)
                 client.session = server.session = {octets("id", 2), {}};
-            connect(client, server, 5);
+            connect(client, server, use_srtp | no_cookie);
             passed = 0;
             talk(client, server, [&](phone& to, const packet& datagram) {
                 std::string bytes = datagram.str();
@@ -364,7 +375,7 @@ TEST_F(dtls_engine, records_that_are_not_taken) {
         SCOPED_TRACE(lib_string("%u %s", c.at, c.changed));
         phone server("server");
         EXPECT_FALSE(server.recv(packet(hello))); // idle
-        server.engine.connect(tls_role::server, dtls_option::no_cookie, {});
+        server.engine.connect(tls_role::server, no_cookie, {});
         const std::string changed = bytes(c.changed);
         std::string datagram = hello;
         datagram.replace(c.at, changed.size(), changed);
@@ -372,9 +383,24 @@ TEST_F(dtls_engine, records_that_are_not_taken) {
         EXPECT_EQ(!server.sent.empty(), c.answered);
     }
     phone server("server");
-    server.engine.connect(tls_role::server, dtls_option::no_cookie, {});
+    server.engine.connect(tls_role::server, no_cookie, {});
     EXPECT_TRUE(server.recv(packet(hello + "what is this?")));
     EXPECT_FALSE(server.engine.recv(packet(hello), addr, port + 1)); // somebody else
+}
+
+TEST_F(dtls_engine, works_only_with_a_certificate) {
+    phone client("client");
+    EXPECT_EQ(client.fingerprint, hex(fingerprint_of(test_certificate())));
+    client.engine.connect(tls_role::client, 0, {});
+    client.certificates = {};
+    client.engine.initialize(&client); // drops the association silently
+    EXPECT_EQ(client.heard, "");
+    EXPECT_EQ(client.timer, 0u);
+    EXPECT_EQ(client.fingerprint, "");
+    EXPECT_TRUE(client.dtls_disabled);
+    client.certificates = {{packet(test_certificate())}};
+    client.engine.initialize(&client); // stays off until the owner allows it
+    EXPECT_EQ(client.fingerprint, "");
 }
 
 TEST_F(dtls_engine, gives_up_after_a_while) {
@@ -428,7 +454,7 @@ TEST_F(dtls_engine, peer_is_known_by_its_fingerprint) {
     };
     for (const auto& [fingerprint, matches] : cases) {
         phone client("client"), server("server");
-        connect(client, server, dtls_option::use_srtp, fingerprint);
+        connect(client, server, use_srtp, fingerprint);
         talk(client, server);
         EXPECT_EQ(client.heard, matches ? "saved connected srtp:22 " : "srtp:0 closed:4 ")
             << hex(fingerprint);
@@ -478,7 +504,7 @@ TEST_F(dtls_engine, application_data_only_of_a_known_peer) {
 TEST_F(dtls_engine, owner_may_close_while_more_is_to_read) {
     phone client("client"), server("server");
     client.when_connected = [&] { client.engine.close(); };
-    connect(client, server, dtls_option::use_srtp);
+    connect(client, server, use_srtp);
     talk(client, server, [](phone& to, const packet& datagram) {
         packet twice = datagram;
         twice.join(datagram);
@@ -514,14 +540,14 @@ TEST_F(dtls_engine, negotiates_srtp) {
         other.client_hello_extensions = other.server_hello_extensions = extensions;
 
         phone server("server");
-        server.engine.connect(tls_role::server, 5, {});
+        server.engine.connect(tls_role::server, use_srtp | no_cookie, {});
         server.recv(packet(message(tls_message::client_hello, 0, other.write_client_hello())));
         const std::string answer = hex(server.sent.at(0).str());
         const size_t at = answer.find("0009000e0005");
         EXPECT_EQ(at == answer.npos ? "" : answer.substr(at + 12, 10), c.answer);
 
         phone client("client");
-        client.engine.connect(tls_role::client, dtls_option::use_srtp, {});
+        client.engine.connect(tls_role::client, use_srtp, {});
         client.recv(packet(
             message(tls_message::server_hello, 0, other.write_server_hello()) +
             message(tls_message::certificate, 1, other.write_certificate(client.certificates)) +
