@@ -17,8 +17,8 @@ struct ntlm_payload {
     uint32_t offset = 0;
 };
 
-// The CHALLENGE message of a server. What it doesn't hold is zero; the type is 2 only when it is
-// one.
+// The CHALLENGE message of a server. What it doesn't hold is zero; of any other message only the
+// signature and the type are read.
 struct ntlm_challenge {
     std::array<uint8_t, 8> signature{};
     uint32_t type = 0;
@@ -56,7 +56,7 @@ struct ntlm_authenticate {
     byte_view session_key;
 };
 
-// Empty when it would be longer than the limit.
-std::vector<uint8_t> ntlm_build_authenticate(const ntlm_authenticate& parts, size_t limit);
+// Empty for a part that is longer than its length field can say.
+std::vector<uint8_t> ntlm_build_authenticate(const ntlm_authenticate& parts);
 
 } // namespace tarv_os
