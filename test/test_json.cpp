@@ -1,0 +1,89 @@
+#include "common/lib/json.h"
+
+#include "common/os/debug.h"
+#include "test/test.h"
+#include "test/values.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+// Reads, writes and escapes JSON as the script asks.
+static class test_json final : public test_object {
+public:
+    test_json() : test_object("test_json") {}
+
+    void exe(const script_element& step) override {
+        const script_element command = step.first_child();
+        const std::string_view name = command ? command.name() : "";
+        if (name == "escape")
+            check_text(command, json_escape);
+        else if (name == "unescape")
+            check_text(command, unescaped);
+        else if (name == "decode-check")
+            check_decoding(command);
+        else if (name == "decode-encode")
+            check_encoding(command);
+        else
+            fail("unknown command");
+    }
+
+private:
+    static std::string unescaped(std::string_view text) {
+        std::string made(text);
+        made.resize(json_unescape(made.data(), made.c_str()));
+        return made;
+    }
+
+    static std::optional<std::string> text_of(const script_element& command, const char* name) {
+        if (const char* value = command.attribute(name))
+            return value;
+        if (const script_element child = command.child(name))
+            return test_read_packet(child).str();
+        return {};
+    }
+
+    static void check_text(const script_element& command, std::string (*change)(std::string_view)) {
+        const std::optional<std::string> in = text_of(command, "in"), out = text_of(command, "out");
+        if (!in || !out)
+            fail(lib_string("<%s in=\"...\" out=\"...\" />", command.name()).c_str());
+        if (change(*in) != *out)
+            fail("escape mismatch");
+    }
+
+    static std::string content_of(const script_element& command, const char* name) {
+        const script_element child = command.child(name);
+        if (!child)
+            fail(lib_string("no %s data", name).c_str());
+        return test_read_packet(child).str();
+    }
+
+    static void check_decoding(const script_element& command) {
+        bool valid = false;
+        test_read_attr_bool(valid, command, "valid");
+        std::string text = content_of(command, "in");
+        json_io document(text.data());
+        const bool decoded = document.decode();
+        if (decoded)
+            document.dump();
+        if (decoded != valid)
+            fail("return value mismatch");
+    }
+
+    static void check_encoding(const script_element& command) {
+        std::string text = content_of(command, "in");
+        const std::string expected = content_of(command, "out");
+        json_io document(text.data());
+        if (!document.decode())
+            fail("decode error");
+        document.dump();
+        const std::string encoded = document.encode().str();
+        if (encoded == expected)
+            return;
+        debug::print("out: " + encoded);
+        debug::print("chk: " + expected);
+        fail("unexpected result");
+    }
+} test_json;
+
+} // namespace tarv_os

@@ -1,0 +1,42 @@
+// What the objects say that test single algorithms for scripts, when a result is wrong.
+#include "test/unit/script_run.h"
+
+using namespace tarv_os;
+
+static const std::string json = "test_json", address = "test_str", ntlm = "test_ntlm",
+                         kerberos = "test_kerberos_encryption";
+
+TEST(self_test_objects, tell_what_is_wrong) {
+    struct {
+        std::string object;
+        std::string command;
+        std::string error;
+    } const cases[] = {
+        {json, "<escape in='\"' out='\"'/>", "escape mismatch"},
+        {json, "<escape in='a'/>", "&lt;escape in=&quot;...&quot; out=&quot;...&quot; /&gt;"},
+        {json, "<decode-check valid='true'><in type='text'>[1</in></decode-check>",
+         "return value mismatch"},
+        {json, "<decode-check/>", "no in data"},
+        {json, "<decode-encode><in type='text'>[1]</in></decode-encode>", "no out data"},
+        {json, "<decode-encode><in type='text'>[1</in><out/></decode-encode>", "decode error"},
+        {json, "<decode-encode><in type='text'>[1]</in><out/></decode-encode>",
+         "unexpected result"},
+        {json, "<encode/>", "unknown command"},
+        {address, "<to_ip in='10.0.0.1' ret='10.0.0.2'/>", "to_ip failed"},
+        {address, "<to_ip in='10.0.0.1:5060' p=':506' ret='10.0.0.1'/>", "to_ip failed"},
+        {address, "<to_ip in='nobody' p='nobody' ret='::'/>", "to_ip failed"},
+        {ntlm, "<ntlmv2-response usr='' pwd='' target=''><response/></ntlmv2-response>",
+         "Mismatch of NTLMv2 response"},
+        {ntlm, "<ntlmv2-response usr='' pwd='' target=''/>", ""},
+        {kerberos, "<nfold n='8'><in data='012345'/><out type='hex'>be072631276b19</out></nfold>",
+         "result mismatch"},
+        {kerberos, "<nfold n='8'><in data='012345'/></nfold>", "missing parameters"},
+        {kerberos, "<string-to-key etype='AES'><string1/><out/></string-to-key>", "unknown cipher"},
+        {kerberos,
+         "<password-decrypt etype='DES'><string1/><in data='x'/><out data='x'/></password-decrypt>",
+         "result mismatch"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(error_of("<exe obj='" + c.object + "'>" + c.command + "</exe>"), c.error)
+            << c.command;
+}
