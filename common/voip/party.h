@@ -4,6 +4,7 @@
 #include "common/lib/format.h"
 #include "common/os/memory.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>
@@ -33,6 +34,14 @@ struct element {
     friend bool operator==(const element&, const element&) = default;
 };
 
+// Up to N octets of data, held in place; more are cut.
+template <size_t N>
+struct bounded_octets : element<N> {
+    bounded_octets() = default;
+    bounded_octets(std::span<const uint8_t> from)
+        : element<N>(from.first(std::min(from.size(), N))) {}
+};
+
 // A text of fewer than N characters, held in place; a longer one is cut.
 template <size_t N>
 class bounded_text {
@@ -47,12 +56,14 @@ public:
     operator format_value() const { return view(); }
     bool empty() const { return !characters_[0]; }
     friend bool operator==(const bounded_text&, const bounded_text&) = default;
+    friend bool operator==(const bounded_text& a, std::string_view b) { return a.view() == b; }
+    friend bool operator==(const bounded_text& a, const char* b) { return a.view() == b; }
 
 private:
     std::array<char, N> characters_{}; // all zeros behind the text
 };
 
-// A text in UCS-2 that its copies share; none differs from the empty one.
+// A text in UCS-2 that its copies share. An empty one is none.
 class ucs2_text {
 public:
     ucs2_text() = default;
@@ -85,30 +96,39 @@ public:
     party_number() = default;
     party_number(uint8_t octet3, std::string_view digits);
     explicit party_number(std::span<const uint8_t> octets); // none when longer than 255
-    // 'R' restricted, 'I' or '+' international, then digits, '*' and '#' up to anything else.
-    static party_number from_text(std::string_view text, int capacity = 32);
-    static party_number from_ucs2(std::u16string_view text, int capacity = 32); // knows only 'R'
+    // 'R' restricted, 'I' or '+' international, then digits, '*' and '#' up to anything else. The
+    // empty text gives a number without digits. The capacity counts a length octet too.
+    static party_number from_text(std::string_view text, size_t capacity = 32);
+    static party_number from_text(const char* text, size_t capacity = 32) { // none for null
+        return text ? from_text(std::string_view(text), capacity) : party_number();
+    }
+    static party_number from_ucs2(std::u16string_view text, size_t capacity = 32); // only 'R'
 
     explicit operator bool() const { return !octets_.empty(); }
-    std::span<const uint8_t> view() const { return {octets_.data(), octets_.size()}; }
-    int length() const { return static_cast<int>(octets_.size()); }
-    uint8_t octet3() const { return octets_.empty() ? 0 : octets_[0]; }
+    std::span<const uint8_t> view() const;
+    int length() const { return static_cast<int>(view().size()); }
+    uint8_t octet3() const { return *this ? octets_[1] : 0; }
     std::string_view digits() const;
     int digit_count() const { return static_cast<int>(digits().size()); }
     bool is_restricted() const;
+    party_number if_digits() const; // none when it has no digits
 
     // A change that would pass 255 octets is not made.
     void append(std::string_view digits);
+    void append(const party_number& other); // its digits; all of it to none
     void prefix(std::string_view digits);
     void strip_digits(int n);
     void set_restricted(bool on);
     void drop_octet3a();
 
     friend bool operator==(const party_number&, const party_number&) = default;
-    operator format_value() const; // for %n
+    operator format_value() const { return octets_; } // for %n
 
 private:
-    octets octets_;
+    bool has_octet3a() const { return length() > 1 && !(octet3() & 0x80); }
+    void replace(size_t position, size_t count, std::string_view by);
+
+    octets octets_; // with the length octet in front; none rather than that alone
 };
 
 // How the digits of two numbers compare.
@@ -133,6 +153,11 @@ struct sig_party {
     friend bool operator==(const sig_party&, const sig_party&) = default;
 };
 
+// ---- Other elements made of a text: at most capacity - 1 octets; none for null
+
+octets pstring_from_text(const char* text, size_t capacity);           // none for an empty text too
+octets ie_from_text(const char* text, uint8_t first, size_t capacity); // behind that octet
+
 // ---- Causes (Q.850)
 
 // Octet 3 with coding standard and location, octet 3a when bit 7 of octet 3 is clear, the value
@@ -144,7 +169,7 @@ struct cause_ie : element<3> {
 
     uint8_t value() const;        // 0 without one
     bool is(uint8_t value) const; // no cause counts as normal clearing, 16
-    const char* text() const;     // "No cause" without one
+    std::string text() const;     // "No cause" without one
 };
 
 constexpr uint8_t cause_unallocated_number = 1;
