@@ -9,7 +9,8 @@
 //         void trace(trace_text& out) const; // only where a trace shows more than the name
 //     };
 //
-// A member `packet data` is dumped behind the trace text.
+// A member `packet data` is dumped behind the trace text, as is another packet that the class names
+// with `static constexpr auto dumped = &its_class::its_packet`.
 #pragma once
 
 #include "common/os/memory.h"
@@ -96,6 +97,8 @@ struct event_of final : event_record {
     const packet* data() const override {
         if constexpr (requires { requires std::is_same_v<decltype(E::data), packet>; })
             return &payload.data;
+        else if constexpr (requires { E::dumped; })
+            return &(payload.*E::dumped);
         else
             return nullptr;
     }

@@ -13,9 +13,9 @@ struct sig_event_dect_add {
     bool anonymous = false;
     bounded_text<48> display;
     bounded_text<16> pin;
-    element<32> subscription;
+    bounded_octets<32> subscription;
     bounded_text<8> cki; // cipher key index
-    element<64> cipher_key;
+    bounded_octets<64> cipher_key;
     text mcid;
     bounded_text<32> e164;
     uint8_t dev_mm_support = 0;
@@ -35,7 +35,7 @@ struct sig_event_dect_ciph {
     static constexpr event_type type{0x526, "SIG_DECT_CIPH"};
     bounded_text<16> ipei;
     bounded_text<8> cki;
-    element<64> cipher_key;
+    bounded_octets<64> cipher_key;
     void trace(trace_text& out) const;
 };
 
@@ -44,7 +44,7 @@ struct sig_event_dect_ciph_update {
     context_t ref = 0;
     bounded_text<16> ipei;
     bounded_text<8> cki;
-    element<64> cipher_key;
+    bounded_octets<64> cipher_key;
     void trace(trace_text& out) const;
 };
 
@@ -88,9 +88,9 @@ struct sig_event_dect_req_reject {
 struct sig_event_dect_subscription {
     static constexpr event_type type{0x52f, "SIG_DECT_SUBSCRIPTION"};
     bounded_text<16> ipei;
-    element<64> subscription;
+    bounded_octets<64> subscription;
     bounded_text<5> cki;
-    element<8> cipher_key;
+    bounded_octets<8> cipher_key;
     bounded_text<32> product_id;
     bounded_text<16> sw_version;
     void trace(trace_text& out) const;

@@ -109,7 +109,7 @@ struct fty_event_diversion_interrogate_result {
         fty_party served;
         fty_party diverted_to;
     };
-    uint16_t value = 0;
+    uint16_t procedure = 0;
     uint16_t error = 0;
     std::vector<entry> entries; // at most max_entries
     void add_entry(entry added);

@@ -30,7 +30,7 @@ struct ras_event_stop_complete {
 
 struct ras_event_set_gk_id {
     static constexpr event_type type{0x603, "RAS_SET_GK_ID"};
-    std::string gk_id; // at most 32 characters
+    bounded_text<33> gk_id;
 };
 
 struct ras_event_discovery {
@@ -140,7 +140,7 @@ struct ras_event_security_denial {
 
 struct ras_event_update_key {
     static constexpr event_type type{0x60e, "RAS_UPDATE_KEY"};
-    element<32> key;
+    bounded_octets<32> key;
 };
 
 struct ras_event_registration_up {

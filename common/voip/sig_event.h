@@ -101,10 +101,7 @@ struct sig_event_setup {
     party_number redirecting;
 
     void set_called(party_number number); // without octet 3a
-    void free_media() {
-        media = {};
-        facilities = {};
-    }
+    void free_media();                    // with the facilities
     void trace(trace_text& out) const;
 };
 
@@ -301,8 +298,8 @@ struct sig_event_media_info {
     ip_addr remote_addr;
     uint16_t local_port = 0;
     uint16_t remote_port = 0;
-    element<64> data;
-    element<64> data2;
+    bounded_octets<64> data;
+    bounded_octets<64> data2;
     void trace(trace_text& out) const;
 };
 
