@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <concepts>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -48,6 +49,8 @@ class bounded_text {
 public:
     bounded_text() = default;
     bounded_text(const char* source) : bounded_text(std::string_view(source ? source : "")) {}
+    bounded_text(const std::string& source) : bounded_text(std::string_view(source)) {}
+    bounded_text(const text& source) : bounded_text(source.view()) {}
     bounded_text(std::string_view source) { source.copy(characters_.data(), N - 1); }
 
     const char* c_str() const { return characters_.data(); }
@@ -55,9 +58,10 @@ public:
     operator std::string_view() const { return view(); }
     operator format_value() const { return view(); }
     bool empty() const { return !characters_[0]; }
-    friend bool operator==(const bounded_text&, const bounded_text&) = default;
-    friend bool operator==(const bounded_text& a, std::string_view b) { return a.view() == b; }
-    friend bool operator==(const bounded_text& a, const char* b) { return a.view() == b; }
+    friend bool operator==(const bounded_text& a,
+                           const std::convertible_to<std::string_view> auto& b) {
+        return a.view() == std::string_view(b);
+    }
 
 private:
     std::array<char, N> characters_{}; // all zeros behind the text

@@ -41,6 +41,7 @@ struct ras_event_discovery {
     bool own_id = false; // the wanted gatekeeper id is the own one
     bool second_id = false;
     packet alias;
+    static constexpr auto dumped = &ras_event_discovery::alias;
     ucs2_text name; // the wanted gatekeeper id
     void trace(trace_text& out) const;
 };
@@ -70,6 +71,7 @@ struct ras_event_registration {
     ip_addr addr;
     uint16_t port = 0;
     packet alias;
+    static constexpr auto dumped = &ras_event_registration::alias;
     bool gateway = false;
     octets product;
     bool verify = false; // refreshes a registration that stands
@@ -90,6 +92,7 @@ struct ras_event_registration_confirm {
     context_t reference = 0;
     signaling* sig = nullptr; // the one that confirms
     packet alias;
+    static constexpr auto dumped = &ras_event_registration_confirm::alias;
     bool verify = false; // the alias has changed
     octets data;
     ucs2_text name; // the gatekeeper id
@@ -147,6 +150,7 @@ struct ras_event_registration_up {
     static constexpr event_type type{0x60f, "RAS_REGISTRATION_UP"};
     ip_addr addr;
     packet alias;
+    static constexpr auto dumped = &ras_event_registration_up::alias;
     ucs2_text name; // the gatekeeper id or domain
     bool own_peer = false;
     bool v6 = false; // the peer is of the own make

@@ -23,7 +23,7 @@ const char* channel_command_name(channels_command command);
 struct call_media {
     packet channels; // an encoded channels record, or none
     channels_command command = channels_command::none;
-    uint16_t channel = 0;  // the media channel that the command is about
+    int16_t channel = 0;   // that the command is about; 0 for a call without media, -1 for any
     packet_list faststart; // proposals to start media at once
 };
 

@@ -140,6 +140,7 @@ public:
 
 packet event_to_packet(event facility); // of sort key facility_event_key
 packet_list event_to_packet(std::vector<event> facilities);
+event fty_packet_get_event(const packet& p); // a copy; none of another packet
 std::vector<event> fty_packets_to_events(const packet_list& packets); // others are passed over
 // From the encoding of one entity to that of another; what one of them doesn't know is dropped.
 packet_list fty_list_convert(const packet_list& packets, facility_entity& from,
