@@ -16,11 +16,11 @@ namespace tarv_os {
 
 // ---- Text between the elements
 
-// Whatever stands between pairs of digits is skipped, a single digit too.
-static std::string bytes_of_digits(std::string_view text) {
+// A single digit is skipped too.
+std::string test_read_hex(std::string_view digits) {
     std::string bytes;
-    const char* const end = text.data() + text.size();
-    for (const char* at = text.data(); at < end;) {
+    const char* const end = digits.data() + digits.size();
+    for (const char* at = digits.data(); at < end;) {
         uint8_t byte = 0;
         const char* behind = std::from_chars(at, std::min(at + 2, end), byte, 16).ptr;
         if (behind == at + 2)
@@ -120,8 +120,7 @@ static std::string content_of(const script_element& element, bool digits) {
             child = child.next_sibling();
             break;
         case xml_io::node_type::content:
-            data +=
-                digits ? bytes_of_digits(document.text(at)) : plain_characters(document.text(at));
+            data += digits ? test_read_hex(document.text(at)) : plain_characters(document.text(at));
             break;
         case xml_io::node_type::attribute:
         case xml_io::node_type::value:

@@ -50,10 +50,13 @@ protected:
     // somebody deletes it. An author who forgot the step is shown it with the attributes.
     template <class Object>
     Object* create(const char* call, const std::string& attributes = {}) {
+        return new Object(creating_step(call, attributes).attribute("ret"));
+    }
+    script_element creating_step(const char* call, const std::string& attributes = {}) {
         const script_element step = this->optional_call(call);
         if (!step || !step.has("ret"))
             this->unexpected_call(call, attributes);
-        return new Object(step.attribute("ret"));
+        return step;
     }
     template <class Object>
     Object* create(const char* call, serial& user, context_t context,

@@ -89,14 +89,29 @@ const script_form_base* script_form_base::find(const char* name) {
     return find_registered<script_form_base>(name);
 }
 
-event read_event(const script_element& element) {
+static const script_form_base& form_of(const script_element& element) {
     const script_form_base* form = element ? script_form_base::find(element.name()) : nullptr;
     if (!form)
         fail("unkown event");
-    event made = form->make();
+    return *form;
+}
+
+event read_event(const script_element& element) {
+    const script_form_base& form = form_of(element);
+    event made = form.make();
     script_fields fields(element, script_fields::purpose::make);
-    form->run(made, fields);
+    form.run(made, fields);
     return made;
+}
+
+checked_event check_event(const event& sent, const script_element& element) {
+    const script_form_base& form = form_of(element);
+    if (!form.fits(sent))
+        return {};
+    event expected = sent.clone();
+    script_fields fields(element, script_fields::purpose::check);
+    form.run(expected, fields);
+    return {std::move(expected), fields.difference()};
 }
 
 void test_send_event(serial& sender, serial* receiver, const script_element& ev) {

@@ -1,12 +1,15 @@
 // How scripts write an event and check it. The form of an event class names its fields once, in the
 // order in which they are compared:
 //
-//     static const script_form sig_rel("sig_rel", [](sig_event_rel& e, script_fields& f) {
+//     static const script_form rel([](sig_event_rel& e, script_fields& f) {
 //         f("cause", e.cause);
 //         f("uui", e.user_user, as::demanded);
 //     });
+//
+// Scripts know it by its trace name in small letters, "sig_rel", unless the form gives another.
 #pragma once
 
+#include "common/lib/str.h"
 #include "test/test.h"
 #include "test/values.h"
 
@@ -59,11 +62,15 @@ public:
 private:
     template <class T>
     static bool same(const T& a, const T& b) {
-        return a == b;
+        if constexpr (requires { test_equal(a, b); })
+            return test_equal(a, b);
+        else
+            return a == b;
     }
     static bool same(const packet& a, const packet& b) { return test_packet_equal(a, b); }
 
-    // Types of a family have a function test_read_attr(field, element, name) beside their forms.
+    // Types of a family have a function test_read_attr(field, element, name) beside their forms
+    // and, where == is not what counts, test_equal(a, b).
     template <class T>
     void read(const char* name, T& field, as how) {
         if constexpr (std::is_enum_v<T>) {
@@ -113,11 +120,23 @@ private:
     const script_form_base* next_;
 };
 
+namespace detail {
+template <event_class E>
+inline constexpr auto usual_name = [] {
+    std::array<char, 64> name{};
+    for (size_t i = 0; E::type.name[i]; ++i)
+        name[i] = E::type.name[i] == '-' ? '_' : str::lower_char(E::type.name[i]);
+    return name;
+}();
+} // namespace detail
+
 template <event_class E>
 class script_form final : public script_form_base {
 public:
     using fields_function = void (*)(E&, script_fields&);
 
+    explicit script_form(fields_function fields = nullptr)
+        : script_form(detail::usual_name<E>.data(), fields) {}
     explicit script_form(const char* name, fields_function fields = nullptr)
         : script_form_base(name), fields_(fields) {}
 
@@ -137,10 +156,27 @@ template <class E>
 E event_of_form(void (*)(E&, script_fields&));
 }
 template <class Fields>
+script_form(Fields) -> script_form<decltype(detail::event_of_form(+Fields{}))>;
+template <class Fields>
 script_form(const char*, Fields) -> script_form<decltype(detail::event_of_form(+Fields{}))>;
 
-// A new event as the element describes it; an unknown name ends the run.
+// The forms of events without fields: static const plain_forms<sig_event_hold, sig_event_bind>
+// hold_forms;
+template <event_class... Events>
+struct plain_forms {
+    std::tuple<script_form<Events>...> forms;
+};
+
+// A new event as the element describes it. Here and below an unknown name ends the run.
 event read_event(const script_element& element);
+
+// The sent event with all that the element demands of it, none when it names another class, and the
+// first field that this changed, or null.
+struct checked_event {
+    event expected;
+    const char* difference = nullptr;
+};
+checked_event check_event(const event& sent, const script_element& element);
 
 // Sends the event in an "ev" element of an "exe" step: to its "dst", which names a module instance,
 // a variable or a test object, or else to the receiver. Ends the run when there is none.

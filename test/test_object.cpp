@@ -97,27 +97,22 @@ void test_object::event_sent(serial& receiver, serial& sender, event& e) {
     if (!ev)
         wrong("%s: wrong check, check for event missed, received event %s(%x):", "wrong check");
     const script_element element = ev.first_child();
-    const script_form_base* form = script_form_base::find(element.name());
-    if (!form)
-        fail("unkown event");
     auto from = reinterpret_cast<context_t>(&sender);
     test_read_attr_var(from, ev, "src"); // "$>name" keeps the sender
-    if (!form->fits(e))
+    const auto [expected, difference] = check_event(e, element);
+    if (!expected)
         wrong("%s: event type compare failed, received event %s(%x):", "wrong event");
 
-    event expected = e.clone();
-    script_fields fields(element, script_fields::purpose::check);
-    form->run(expected, fields);
-    if (fields.difference()) {
+    if (difference) {
         debug::printf("%s: event compare failed, received event and read event from test script:",
                       name());
-        for (const event* shown : {&e, &expected}) {
+        for (const event* shown : {&std::as_const(e), &expected}) {
             debug::print_event(*shown);
             if (const packet* data = shown->data())
                 debug::dump_packet(*data);
         }
         debug::printf("%s is %s", name(), class_name(typeid(*this)));
-        debug::printf("difference: %s", fields.difference());
+        debug::printf("difference: %s", difference);
         fail("event compare failed");
     }
     matched_event(receiver, sender, e, element);

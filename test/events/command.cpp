@@ -4,7 +4,6 @@
 
 namespace tarv_os {
 
-static const script_form<cmd_event_close> cmd_close("cmd_close");
-static const script_form<cmd_event_close_result> cmd_close_result("cmd_close_result");
+static const plain_forms<cmd_event_close, cmd_event_close_result> command_forms;
 
 } // namespace tarv_os

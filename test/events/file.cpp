@@ -45,15 +45,12 @@ static void result(script_fields& f, file_result& field) {
     f.compare("result", sent == field);
 }
 
-// Pairs of hexadecimal digits, with or without blanks between them. Without any the data stay.
+// Without any digits the data stay.
 static void hex(script_fields& f, packet& data) {
-    std::string digits = f.element().has("hex") ? f.element().attribute("hex") : "";
-    std::erase(digits, ' ');
-    if (digits.empty())
+    const char* digits = f.element().attribute("hex");
+    if (!digits || !*digits)
         return;
-    std::vector<uint8_t> bytes(digits.size() / 2);
-    bytes.resize(str::hex_to_bytes(digits, bytes));
-    const packet sent = std::exchange(data, packet(bytes.data(), static_cast<int>(bytes.size())));
+    const packet sent = std::exchange(data, packet(test_read_hex(digits)));
     f.compare("hex", sent && sent.equal(data));
 }
 

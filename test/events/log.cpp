@@ -4,6 +4,6 @@
 
 namespace tarv_os {
 
-static const script_form<log_event_error> log_error("log_error");
+static const plain_forms<log_event_error> log_forms;
 
 } // namespace tarv_os

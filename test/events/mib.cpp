@@ -4,8 +4,6 @@
 
 namespace tarv_os {
 
-static const script_form<mib_event_start> mib_start("mib_start");
-static const script_form<mib_event_register> mib_register("mib_register");
-static const script_form<mib_event_trap> mib_trap("mib_trap");
+static const plain_forms<mib_event_start, mib_event_register, mib_event_trap> mib_forms;
 
 } // namespace tarv_os

@@ -18,14 +18,8 @@ inline script_element element_of(std::string_view xml) {
 // The first field of the event that the element demands otherwise, "type" for another event, and ""
 // when it matches.
 inline std::string difference(const event& sent, std::string_view xml) {
-    const script_element element = element_of(xml);
-    const script_form_base* form = script_form_base::find(element.name());
-    if (!form || !form->fits(sent))
-        return "type";
-    event expected = sent.clone();
-    script_fields fields(element, script_fields::purpose::check);
-    form->run(expected, fields);
-    return fields.difference() ? fields.difference() : "";
+    const auto [expected, field] = check_event(sent, element_of(xml));
+    return !expected ? "type" : field ? field : "";
 }
 
 } // namespace tarv_os
