@@ -1,4 +1,5 @@
-// The kernel's random numbers, date and time stamp for tests without a script.
+// The kernel's random numbers, date and time stamp for tests without a script, and the moments that
+// the code under test reports.
 #pragma once
 
 #include "common/lib/format.h"
@@ -18,18 +19,19 @@ public:
     uint32_t random = 0x12345678;
     uint32_t step = 0x01030507; // from one random number to the next
     uint32_t date = 1000000000;
-    std::string debug; // what the code under test has written
+    std::string moments; // an element for each one that may be reported
+    std::string debug;   // what the code under test has written
 
     script_element next_step_of(const char* object) override {
-        EXPECT_STREQ(object, "kernel");
+        EXPECT_TRUE(text(object) == "kernel" || text(object) == "test_watch") << object;
         const std::string xml = lib_string("<chk><get_random ret='%u'/><get_date ret='%u'/>"
-                                           "<get_timestamp ret='8000'/></chk>",
-                                           random, date);
+                                           "<get_timestamp ret='8000'/>%s</chk>",
+                                           random, date, moments);
         random += step;
-        const auto text = std::make_shared<script_text>(xml.size() + 1);
-        text->buffer[xml.copy(text->buffer.get(), xml.size())] = 0;
-        text->document.read();
-        return {text, 0};
+        const auto step = std::make_shared<script_text>(xml.size() + 1);
+        step->buffer[xml.copy(step->buffer.get(), xml.size())] = 0;
+        step->document.read();
+        return {step, 0};
     }
     void put_back() override {}
     void error(const char* text) override {

@@ -63,7 +63,7 @@ public:
         const char* ciphers = "AES256-SHA";
         bool asks_for_certificate = false; // a server does, and a client checks what it gets
         const char* srtp_profiles = nullptr;
-        SSL_SESSION* session = nullptr; // which a client wants to resume
+        SSL_SESSION* session = nullptr; // which a client wants to resume, and a server knows
     };
 
     libssl_peer(role side, const settings& s)
@@ -75,6 +75,7 @@ public:
         SSL_CTX_use_PrivateKey(context, libssl_test_key().get());
         SSL_CTX_use_certificate_ASN1(context, static_cast<int>(test_certificate().size()),
                                      reinterpret_cast<const uint8_t*>(test_certificate().data()));
+        SSL_CTX_set_session_id_context(context, reinterpret_cast<const uint8_t*>("test"), 4);
         if (s.asks_for_certificate)
             SSL_CTX_set_verify(context, SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT,
                                [](int, X509_STORE_CTX*) { return 1; }); // it is self-signed
@@ -98,9 +99,10 @@ public:
             SSL_set_options(ssl_.get(), SSL_OP_NO_QUERY_MTU | SSL_OP_COOKIE_EXCHANGE |
                                             SSL_OP_LEGACY_SERVER_CONNECT);
         SSL_set_mtu(ssl_.get(), 1200);
-        if (s.session)
-            SSL_set_session(ssl_.get(), s.session);
         side == role::client ? SSL_set_connect_state(ssl_.get()) : SSL_set_accept_state(ssl_.get());
+        if (s.session)
+            side == role::client ? SSL_set_session(ssl_.get(), s.session)
+                                 : SSL_CTX_add_session(context, s.session);
     }
 
     // Takes what the other side has sent and returns all that goes to it, which may be nothing.

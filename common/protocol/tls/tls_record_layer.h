@@ -9,52 +9,78 @@ namespace tarv_os {
 class tls_socket;
 class tls_socket_provider;
 
+// What ended a connection on this side.
+enum class tls_close_reason : uint8_t {
+    connection, // the TCP connection, or a peer who sent a fatal alert or no records
+    unknown_ca,
+    alert, // any other that this side has sent
+};
+
 // Belongs to a socket. A fatal alert on either side fails the socket and leaves the record layer
 // idle.
 class tls_record_layer {
 public:
     MEM_CLASS(tls_record_layer, "tls_record_layer")
 
-    // The certificates may be null.
-    tls_record_layer(tls_socket_provider& provider, certificate_manager* certificates,
-                     tls_socket& socket, tls_context& context);
+    tls_record_layer(tls_socket_provider& provider, tls_socket& socket, tls_context& context);
 
-    // A client waits for the ServerHello, a server for the ClientHello.
-    void start(tls_role role);
+    void start(tls_role role); // waits for the hello of the other side
     void send_client_hello();
-    bool is_started() const { return state_ != state::idle; }
     bool takes_application_data() const { return application_data_allowed_; }
 
     void recv_record(packet record); // a whole one
-    // Makes a TLS record of a ClientHello in the format of SSL 2.0; false when it is malformed.
-    bool convert_sslv2_hello(packet& record);
-    void forget_sslv2_hello() { sslv2_hello_ = {}; }
+    void recv_sslv2_hello(const packet& record);
 
     void send_application_data(packet data);
     void close_notify();
-    void fail(); // the TCP connection is of no more use
+    void fail(tls_close_reason reason);
 
 private:
-    enum class state : uint8_t {
-        idle,
-        server_listening,
-        server_full, // handshake
-        server_resuming,
-        server_connected,
-        client_hello_sent,
-        client_resuming,
-        client_finishing,
-        client_connected,
+    // What the other side sends next.
+    enum class awaited : uint8_t {
+        nothing, // new, or after a failure
+        hello,
+        certificate,        // of the server
+        hello_done,         // and a CertificateRequest before it
+        key_exchange,       // of the client, and its certificate if it was asked for one
+        change_cipher_spec, // and a CertificateVerify before it
+        finished,
+        renegotiation, // if anything: the connection is up
     };
     enum class flush : uint8_t { now, later };
 
-    void write_records(packet data, tls_content type, flush when = flush::now);
-    void write_handshake(packet body, tls_message type, flush when = flush::later);
+    void write_records(packet data, tls_content type, flush when);
     void change_write_cipher();
     void send_alert(tls_alert alert);
 
+    void recv_change_cipher_spec(const packet& body);
+    void recv_alert(const packet& body);
+    void recv_application_data(packet data);
+    void recv_handshake(packet data);
+
+    // ---- The handshake (tls_record_layer_handshake.cpp)
+    void write_handshake(packet body, tls_message type, flush when = flush::later);
+    void finish();
+
+    void recv_message(tls_message type, packet message);
+    void recv_hello_request();
+    void recv_client_hello(const packet& body);
+    void recv_server_hello(const packet& body);
+    void recv_certificate(const packet& body);
+    void recv_server_hello_done(const packet& body);
+    void recv_client_key_exchange(packet body);
+    void recv_certificate_verify(packet body);
+    void recv_finished(const packet& body);
+
+    void begin_handshake();
+    bool renegotiates() const;
+    x509_result judge_peer();
+    certificate_chain own_certificates();
+    rsa_private_key own_key();
+    bool is_server() const { return context_.role == tls_role::server; }
+    bool has_option(uint32_t option) const;
+
     tls_socket_provider& provider_;
-    certificate_manager* certificates_;
     tls_socket& socket_;
     tls_context& context_;
 
@@ -64,8 +90,7 @@ private:
     packet handshake_;   // bytes of messages that are not complete
     packet sslv2_hello_; // as received, for the digests
 
-    state state_ = state::idle;
-    uint8_t step_ = 0; // messages received in this state
+    awaited awaited_ = awaited::nothing;
     bool application_data_allowed_ = false;
 };
 

@@ -25,10 +25,8 @@ struct tls_session_cache_item {
     uint32_t created = 0; // the date in seconds
     tls_endpoints ends;
     tls_saved_session session;
-    text peer_common_name;
-    packet peer_dns_names;
-    packet peer_ip_addresses;
-    bool peer_trusted = false;
+    certificate_info peer;
+    bool peer_trusted = false; // its certificate was checked
 };
 
 // Holds the last 256 sessions, each for an hour.
@@ -44,12 +42,14 @@ public:
 
     // The oldest that fits; without an id any will do. A server's client may come from another
     // port, and so may a client itself. Null for none.
-    const tls_session_cache_item* find(const tls_endpoints& ends, byte_view id = {});
-    void remove(const tls_session_cache_item& item);
+    enum class peers : uint8_t { all, trusted };
+    const tls_session_cache_item* find(const tls_endpoints& ends, byte_view id, peers which);
+    void remove(const tls_session_cache_item* item); // nothing for null
     void clear() { items_.clear(); }
-    size_t size() const { return items_.size(); }
 
 private:
+    void expire();
+
     std::list<std::unique_ptr<tls_session_cache_item>> items_; // the oldest first
 };
 

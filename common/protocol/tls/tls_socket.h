@@ -2,19 +2,9 @@
 #pragma once
 
 #include "common/protocol/inet/socket.h"
-#include "common/protocol/tls/tls_session_cache.h"
+#include "common/protocol/tls/tls_record_layer.h"
 
 namespace tarv_os {
-
-class tls_record_layer;
-class tls_socket_provider;
-
-// What ended a connection on this side, as the user hears it in the final SOCKET_SHUTDOWN.
-enum class tls_close_reason : uint8_t {
-    none, // the error of the TCP socket counts
-    unknown_ca,
-    alert, // any other that this side has sent
-};
 
 // Owns its TCP socket, which it gives back to the IP provider when that has closed.
 class tls_socket final : public socket {
@@ -22,34 +12,27 @@ public:
     static void describe(const void* object, packet& into);
     MEM_CLASS_DESCRIBED(tls_socket, "tls_socket", describe)
 
-    // The certificates and the log receiver may be null.
-    tls_socket(tls_socket_provider& provider, socket_provider& ip_provider,
-               certificate_manager* certificates, serial* log_receiver, uint32_t options,
-               const char* name, bool trace);
+    tls_socket(tls_socket_provider& provider, uint32_t options, const char* name, bool trace);
     ~tls_socket() override;
 
     void serial_event(serial* sender, event& e) override;
-
     bool is_closed() const { return state_ == state::closed; } // and may be deleted
-    tls_endpoints endpoints() const;                           // of the TCP socket
 
     // ---- For its record layer
 
     void send_tcp(packet records);
     void recv_application_data(packet data);
     void handshake_started(); // records are read whether the user asks for data or not
-    void handshake_done();
-    void connect_complete(); // the user hears of it once
-    void accept_complete();
-    void fail(tls_close_reason reason); // aborts the TCP connection
+    void handshake_done();    // the user hears of the first one
+    void fail(tls_close_reason reason);
 
-    enum class alert_direction : uint8_t { sent, received };
-    void report_error(alert_direction direction, tls_alert alert);
+    enum class way : uint8_t { sent, received };
+    void report_error(way which, tls_alert alert);
 
 private:
-    enum class state : uint8_t {
-        closed,  // everything is given back
-        created, // not connected
+    enum class state : uint8_t { // dumps show the numbers
+        closed,                  // everything is given back
+        created,                 // not connected
         connecting,
         reading_header, // of the next record
         reading_body,
@@ -59,11 +42,42 @@ private:
         failed,       // the same
         plain,        // no TLS, unless the user upgrades
     };
+    bool is_reading() const {
+        return state_ == state::reading_header || state_ == state::reading_body;
+    }
+
+    void on_connect(socket_event_connect& e);
+    void on_connect_complete(socket_event_connect_complete& e);
+    void on_tls_upgrade(socket_event_tls_upgrade&);
+    void on_bind(socket_event_bind& e);
+    void on_bind_result(socket_event_bind_result& e);
+    void on_listen_cancel_complete(socket_event_listen_cancel_complete& e);
+    void on_listen_assign(socket_event_listen_assign& e);
+    void on_accept(socket_event_accept& e);
+    void on_accept_complete(socket_event_accept_complete&);
+    void on_send(socket_event_send& e);
+    void on_send_result(socket_event_send_result& e);
+    void on_recv(socket_event_recv& e);
+    void on_recv_result(socket_event_recv_result& e);
+    void on_user_shutdown();
+    void on_tcp_shutdown(uint32_t error);
+
+    void to_tcp(event e); // nothing once the TCP socket is given back
+    void return_tcp();
+    void end(uint32_t error = 0);
+    void copy_local_end();
+    void copy_ends();
+    void start_client();
+    static socket* start_server(serial* taker, const text& local_cert_name);
+
+    void read_header();
+    void take_header(const packet& header);
+    void take_body(packet body);
+    void deliver(uint32_t last_result = socket_event_recv_result::ok);
+    void capture(way which, packet data);
 
     tls_socket_provider& provider_;
-    socket_provider& ip_provider_;
-    serial* log_receiver_;
-    socket* tcp_ = nullptr; // null once it is given back
+    socket* tcp_; // null once it is given back
     const std::unique_ptr<tls_context> context_;
     const std::unique_ptr<tls_record_layer> records_;
 
@@ -71,11 +85,11 @@ private:
     bool tcp_closed_ = false;
     bool user_closed_ = false;
     bool connected_ = false; // and the user knows it
-    tls_close_reason close_reason_ = tls_close_reason::none;
+    tls_close_reason close_reason_ = tls_close_reason::connection;
 
     // The record that is being read
     std::array<uint8_t, 5> header_{};
-    uint16_t body_length_ = 0;
+    int body_length_ = 0;
     bool sslv2_hello_ = false;
 
     // Flow control
@@ -84,7 +98,7 @@ private:
     bool partial_ = false;        // fewer will do
     bool send_pending_ = false;   // the user waits for SOCKET_SEND_RESULT
     bool reading_paused_ = false; // the next record waits for the user
-    bool in_handshake_ = false;
+    bool in_handshake_ = true;
 
     uint32_t captured_out_ = 0; // bytes, which number the captured packets
     uint32_t captured_in_ = 0;

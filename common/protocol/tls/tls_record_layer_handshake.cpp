@@ -1,0 +1,291 @@
+// The messages of a handshake, in the order in which they come.
+#include "common/protocol/tls/tls_record_layer.h"
+#include "common/protocol/tls/tls_socket.h"
+#include "common/protocol/tls/tls_socket_provider.h"
+
+namespace tarv_os {
+
+bool tls_record_layer::has_option(uint32_t option) const {
+    return socket_.options & option;
+}
+
+void tls_record_layer::write_handshake(packet body, tls_message type, flush when) {
+    const int length = body.length();
+    const uint8_t header[] = {static_cast<uint8_t>(type), static_cast<uint8_t>(length >> 16),
+                              static_cast<uint8_t>(length >> 8), static_cast<uint8_t>(length)};
+    body.put_head(header, sizeof header);
+    context_.hash_handshake_message(body);
+    write_records(std::move(body), tls_content::handshake, when);
+}
+
+void tls_record_layer::finish() {
+    change_write_cipher();
+    write_handshake(context_.write_finished(), tls_message::finished, flush::now);
+}
+
+void tls_record_layer::recv_message(tls_message type, packet message) {
+    // What a message vouches for is all that came before it.
+    if (type == tls_message::certificate_verify)
+        context_.stored_hash = context_.handshake_hash();
+    else if (type == tls_message::finished)
+        context_.compute_verify_data(is_server() ? "client finished" : "server finished");
+    else if (type == tls_message::client_hello)
+        context_.reset_handshake_hash();
+    if (type != tls_message::hello_request)
+        context_.hash_handshake_message(sslv2_hello_ ? sslv2_hello_ : message);
+    message.drop_head(4);
+
+    switch (type) {
+    case tls_message::hello_request:
+        return recv_hello_request();
+    case tls_message::client_hello:
+        return recv_client_hello(message);
+    case tls_message::server_hello:
+        return recv_server_hello(message);
+    case tls_message::certificate:
+        return recv_certificate(message);
+    case tls_message::certificate_request:
+        return context_.read_certificate_request();
+    case tls_message::server_hello_done:
+        return recv_server_hello_done(message);
+    case tls_message::certificate_verify:
+        return recv_certificate_verify(std::move(message));
+    case tls_message::client_key_exchange:
+        return recv_client_key_exchange(std::move(message));
+    case tls_message::finished:
+        return recv_finished(message);
+    case tls_message::hello_verify_request:
+        break;
+    }
+    send_alert(tls_alert::unexpected_message);
+}
+
+// ---- Hellos
+
+// Nothing of the handshake before counts in the next one.
+void tls_record_layer::begin_handshake() {
+    context_.mode = tls_mode::full;
+    context_.certificate_verified = false;
+    socket_.handshake_started();
+}
+
+bool tls_record_layer::renegotiates() const {
+    return awaited_ == awaited::renegotiation && context_.secure_renegotiation;
+}
+
+void tls_record_layer::recv_hello_request() {
+    if (is_server())
+        return send_alert(tls_alert::unexpected_message);
+    if (!renegotiates())
+        return send_alert(tls_alert::no_renegotiation);
+    send_client_hello();
+}
+
+void tls_record_layer::send_client_hello() {
+    begin_handshake();
+    context_.client_certificate_requested = false;
+    context_.client_hello_extensions.clear();
+    context_.reset_handshake_hash();
+    context_.session_id = {};
+    provider_.load_session(socket_, {}, context_);
+    if (!has_option(socket_option::tls_no_renegotiation))
+        context_.add_client_renegotiation_info();
+    write_handshake(context_.write_client_hello(), tls_message::client_hello, flush::now);
+    awaited_ = awaited::hello;
+}
+
+void tls_record_layer::recv_client_hello(const packet& body) {
+    if (!is_server() || (awaited_ != awaited::hello && !renegotiates()))
+        return send_alert(tls_alert::no_renegotiation);
+    begin_handshake();
+    const tls_alert alert = context_.read_client_hello(body);
+    if (alert != tls_alert::none)
+        return send_alert(alert);
+    context_.server_hello_extensions.clear();
+    if (!has_option(socket_option::tls_no_renegotiation)) {
+        const tls_renegotiation client = context_.check_client_renegotiation_info();
+        if (client == tls_renegotiation::failure)
+            return send_alert(tls_alert::handshake_failure);
+        if (client == tls_renegotiation::secure) {
+            context_.secure_renegotiation = true;
+            context_.add_server_renegotiation_info();
+        }
+    }
+
+    const octets offered = context_.peer_session_id;
+    if (!offered.empty() && provider_.load_session(socket_, offered, context_)) {
+        context_.mode = tls_mode::resumed;
+        write_handshake(context_.write_server_hello(), tls_message::server_hello);
+        context_.derive_keys();
+        finish();
+        awaited_ = awaited::change_cipher_spec;
+        return;
+    }
+    write_handshake(context_.write_server_hello(), tls_message::server_hello);
+    write_handshake(context_.write_certificate(own_certificates()), tls_message::certificate);
+    if (context_.client_certificate_requested)
+        write_handshake(context_.write_certificate_request(), tls_message::certificate_request);
+    write_handshake(tls_write_server_hello_done(), tls_message::server_hello_done, flush::now);
+    awaited_ = awaited::key_exchange;
+}
+
+void tls_record_layer::recv_server_hello(const packet& body) {
+    if (is_server() || awaited_ != awaited::hello)
+        return send_alert(tls_alert::unexpected_message);
+    if (!context_.read_server_hello(body))
+        return send_alert(tls_alert::decode_error);
+    if (!has_option(socket_option::tls_no_renegotiation)) {
+        const tls_renegotiation server = context_.check_server_renegotiation_info();
+        if (server == tls_renegotiation::failure)
+            return send_alert(tls_alert::handshake_failure);
+        if (server == tls_renegotiation::secure)
+            context_.secure_renegotiation = true;
+    }
+
+    if (!context_.session_id.empty() && context_.session_id == context_.peer_session_id) {
+        context_.mode = tls_mode::resumed;
+        context_.derive_keys();
+        awaited_ = awaited::change_cipher_spec;
+    } else {
+        context_.session_id = context_.peer_session_id;
+        awaited_ = awaited::certificate;
+    }
+}
+
+// ---- Certificates
+
+// The name stands for one of several domains that the device serves.
+certificate_chain tls_record_layer::own_certificates() {
+    certificate_manager* store = provider_.certificates();
+    if (!store)
+        return {};
+    return context_.local_cert_name ? store->get_domain_cert(context_.local_cert_name.c_str())
+                                    : store->get_device_cert();
+}
+
+rsa_private_key tls_record_layer::own_key() {
+    certificate_manager* store = provider_.certificates();
+    if (!store)
+        return {};
+    return context_.local_cert_name ? store->get_domain_key(context_.local_cert_name.c_str())
+                                    : store->get_device_key();
+}
+
+x509_result tls_record_layer::judge_peer() {
+    certificate_manager* store = provider_.certificates();
+    if (!store || !store->get_certificate_info(context_.peer_certificates, context_.peer))
+        return x509_result::bad_certificate;
+    if (has_option(socket_option::tls_unchecked))
+        return x509_result::ok;
+    const x509_result result =
+        store->validate(context_.peer_certificates, has_option(socket_option::tls_connect_untrusted)
+                                                        ? x509_check::lenient
+                                                        : x509_check::strict);
+    context_.peer_trusted = result == x509_result::ok;
+    return result;
+}
+
+static tls_alert alert_for(x509_result result) {
+    switch (result) {
+    case x509_result::ok:
+        return tls_alert::none;
+    case x509_result::unknown_ca:
+        return tls_alert::unknown_ca;
+    case x509_result::unsupported_certificate:
+        return tls_alert::unsupported_certificate;
+    case x509_result::certificate_revoked:
+        return tls_alert::certificate_revoked;
+    case x509_result::certificate_expired:
+        return tls_alert::certificate_expired;
+    case x509_result::undefined_error:
+    case x509_result::internal_error:
+        return tls_alert::internal_error;
+    case x509_result::bad_certificate:
+        break;
+    }
+    return tls_alert::bad_certificate;
+}
+
+void tls_record_layer::recv_certificate(const packet& body) {
+    const bool of_client = awaited_ == awaited::key_exchange;
+    if (of_client ? !context_.client_certificate_requested : awaited_ != awaited::certificate)
+        return send_alert(tls_alert::unexpected_message);
+    context_.peer_trusted = false;
+    x509_result result = x509_result::ok; // a client may have none, which shows later
+    if (!context_.read_certificate(body))
+        result = x509_result::bad_certificate;
+    else if (!context_.peer_certificates.empty())
+        result = judge_peer();
+    if (result != x509_result::ok && !has_option(socket_option::tls_connect_untrusted))
+        return send_alert(alert_for(result));
+    if (!of_client)
+        awaited_ = awaited::hello_done;
+}
+
+// ---- Keys
+
+void tls_record_layer::recv_server_hello_done(const packet& body) {
+    if (awaited_ == awaited::certificate)
+        return send_alert(tls_alert::handshake_failure);
+    if (awaited_ != awaited::hello_done)
+        return send_alert(tls_alert::unexpected_message);
+    if (!tls_read_server_hello_done(body))
+        return send_alert(tls_alert::decode_error);
+
+    certificate_chain own;
+    if (context_.client_certificate_requested) {
+        if (!has_option(socket_option::tls_no_client_cert))
+            own = own_certificates();
+        write_handshake(context_.write_certificate(own), tls_message::certificate);
+    }
+    packet secret = context_.write_client_key_exchange();
+    if (!secret)
+        return send_alert(tls_alert::handshake_failure);
+    write_handshake(std::move(secret), tls_message::client_key_exchange);
+    if (!own.empty()) {
+        packet signature = context_.write_certificate_verify(own_key());
+        if (!signature)
+            return send_alert(tls_alert::handshake_failure);
+        write_handshake(std::move(signature), tls_message::certificate_verify);
+    }
+    context_.derive_keys();
+    finish();
+    provider_.store_session(socket_, context_);
+    awaited_ = awaited::change_cipher_spec;
+}
+
+void tls_record_layer::recv_client_key_exchange(packet body) {
+    if (awaited_ != awaited::key_exchange)
+        return send_alert(tls_alert::unexpected_message);
+    if (!context_.read_client_key_exchange(std::move(body), own_key()))
+        return send_alert(tls_alert::decode_error);
+    awaited_ = awaited::change_cipher_spec;
+}
+
+void tls_record_layer::recv_certificate_verify(packet body) {
+    if (!is_server() || !context_.client_certificate_requested || context_.mode != tls_mode::full ||
+        awaited_ != awaited::change_cipher_spec)
+        return send_alert(tls_alert::unexpected_message);
+    context_.certificate_verified = context_.read_certificate_verify(std::move(body));
+    if (!context_.certificate_verified)
+        send_alert(tls_alert::decode_error);
+}
+
+// ---- The end
+
+void tls_record_layer::recv_finished(const packet& body) {
+    if (awaited_ != awaited::finished)
+        return send_alert(tls_alert::unexpected_message);
+    if (!context_.read_finished(body))
+        return send_alert(tls_alert::decode_error);
+    const bool resumed = context_.mode == tls_mode::resumed;
+    if (is_server() != resumed) // the peer was first to finish
+        finish();
+    if (is_server())
+        provider_.store_session(socket_, context_);
+    awaited_ = awaited::renegotiation;
+    application_data_allowed_ = true;
+    socket_.handshake_done();
+}
+
+} // namespace tarv_os
