@@ -21,11 +21,10 @@ namespace tarv_os {
 template <class Node>
 class document_tree {
 public:
-    using index = uint16_t;
-    static constexpr index none = 0xffff; // as a parent: the top level, which has one node
-    static constexpr index max_nodes = 3072;
+    using index = int32_t;
+    static constexpr index none = 0x7fffffff; // as a parent: the top level, which has one node
 
-    document_tree() = default;
+    explicit document_tree(index limit = none) : limit_(limit) {}
     document_tree(const document_tree&) = delete;
 
     index size() const { return size_; }
@@ -35,13 +34,14 @@ public:
         return i < size_ ? nodes_[i] : nothing;
     }
     void clear() { size_ = 0; }
+    bool has_room(index n) const { return n <= limit_ - size_; }
 
     // None when the node can't stand at the end of the parent's subtree, or the table is full.
     index add(index parent, Node node) {
         const bool fits = parent < size_ ? !nodes_[parent].end : !size_;
-        if (!fits || size_ == max_nodes)
+        if (!fits || !has_room(1))
             return none;
-        if (size_ == few_.size() && !many_)
+        if (size_ == room_)
             grow();
         // What the node doesn't belong to ends in front of it.
         for (index i = size_ - 1; size_ && i != parent; i = nodes_[i].parent)
@@ -80,12 +80,16 @@ private:
         return from;
     }
     void grow() {
-        many_ = std::make_unique_for_overwrite<Node[]>(max_nodes);
-        std::copy_n(nodes_, size_, many_.get());
+        room_ = many_ ? 2 * room_ : 3072;
+        auto more = std::make_unique_for_overwrite<Node[]>(room_);
+        std::copy_n(nodes_, size_, more.get());
+        many_ = std::move(more);
         nodes_ = many_.get();
     }
 
+    const index limit_;
     index size_ = 0;
+    index room_ = few_.size();
     Node* nodes_ = few_.data();
     std::unique_ptr<Node[]> many_;
     std::array<Node, 64> few_; // not cleared: each is set when it comes into use

@@ -19,22 +19,23 @@ namespace tarv_os {
 // There is one top item, at index 0.
 class json_io {
 public:
-    using index = uint16_t;
-    static constexpr index none = 0xffff;
-    static constexpr int max_items = 3072;
+    using index = int32_t;
+    static constexpr index none = 0x7fffffff;
+    static constexpr int max_items = 3072; // of a document that is read
 
     enum class item_type : uint8_t { object, array, value };
 
-    json_io() = default;                          // to build a document
-    explicit json_io(char* text) : text_(text) {} // to read this one, which ends with a zero byte
+    json_io() = default; // to build a document
+    // To read this text, which ends with a zero byte.
+    explicit json_io(char* text) : items_(max_items), text_(text) {}
     json_io(const json_io&) = delete;
     json_io& operator=(const json_io&) = delete;
 
     int item_count() const { return items_.size(); }
 
     // ---- Building. A member of an object needs a name, an element of an array has none (null). A
-    // new item must stand at the end of its parent's subtree; otherwise, or when the table is full,
-    // nothing is added and the result is 0.
+    // new item must stand at the end of its parent's subtree; otherwise, or when a document that
+    // was read is full, nothing is added and the result is 0.
     index add_object(index parent, const char* name);
     index add_array(index parent, const char* name);
     void add_string(index parent, const char* name, document_text value); // nothing for none

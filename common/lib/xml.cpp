@@ -7,7 +7,8 @@
 namespace tarv_os {
 
 xml_io::xml_io(char* buffer, bool keep_whitespace)
-    : buffer_(buffer), keep_whitespace_(keep_whitespace), resume_(buffer), end_(buffer) {}
+    : nodes_(max_nodes), buffer_(buffer), keep_whitespace_(keep_whitespace), resume_(buffer),
+      end_(buffer) {}
 
 void xml_io::reset() {
     nodes_.clear();
@@ -52,8 +53,7 @@ void xml_io::add_packet(index element, packet content) {
 }
 
 void xml_io::add_attrib(index element, const char* name, document_text value) {
-    const bool both_fit = nodes_.size() + 2 <= max_nodes;
-    if (value.is_none() || !both_fit ||
+    if (value.is_none() || !nodes_.has_room(2) ||
         append(node_type::attribute, element, name, strlen(name)) == none)
         return;
     const std::string_view text = texts_.lasting(value);

@@ -21,9 +21,9 @@ namespace tarv_os {
 // a node with its value.
 class xml_io {
 public:
-    using index = uint16_t;
-    static constexpr index none = 0xffff;
-    static constexpr int max_nodes = 3072;
+    using index = int32_t;
+    static constexpr index none = 0x7fffffff;
+    static constexpr int max_nodes = 3072; // of a document that is read
 
     enum class node_type : uint8_t { element, attribute, value, content, packet, reference };
     enum class result : uint8_t { complete = 0, text_ended = 1, syntax_error = 2 };
@@ -37,8 +37,8 @@ public:
     void reset(); // for the next document, in the same buffer
     int node_count() const { return nodes_.size(); }
 
-    // ---- Building. A new node must stand at the end of its parent's subtree; otherwise, or when
-    // the table is full, nothing is added and the result is 0.
+    // ---- Building. A new node must stand at the end of its parent's subtree; otherwise, or when a
+    // document that was read is full, nothing is added and the result is 0.
     index add(node_type type, index parent, const char* text, size_t length);
     index add_tag(index parent, const char* name);
     void add_content(index element, document_text content); // written as it is, not escaped

@@ -309,6 +309,14 @@ TEST(xml, documents_as_large_as_the_table) {
     EXPECT_EXIT(xml_io(crowded.data()).read(), testing::ExitedWithCode(1), "");
 }
 
+TEST(xml, built_documents_have_no_limit) {
+    xml_io doc;
+    const auto a = doc.add_tag(xml_io::none, "a");
+    for (int i = 0; i < 70000; ++i)
+        doc.add_tag(a, "b");
+    EXPECT_EQ(doc.encode().length(), 7 + 70000 * 4);
+}
+
 TEST(xml, escapes) {
     EXPECT_EQ(xml_escape(std::string_view("a\"&'<>\r\n\xc3\xbc\0b", 11)),
               "a&quot;&amp;&apos;&lt;&gt;&#xD;&#xA;\xc3\xbc");
