@@ -109,6 +109,11 @@ public:
         return vprint(format, packed);
     }
     trace_text& vprint(const char* format, format_values values);
+    // The last piece of a text, as much of it as fits: nothing counts as missing.
+    trace_text& print_fitting(std::string_view last) {
+        text_ += last.substr(0, limit_ - text_.size());
+        return *this;
+    }
 
     const std::string& str() const { return text_; }
     bool overflowed() const { return overflowed_; } // something didn't fit
