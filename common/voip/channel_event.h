@@ -130,7 +130,7 @@ struct channel_event_unpause_done {
 
 struct channel_event_efc {
     static constexpr event_type type{0x810, "CHANNEL_EFC"};
-    packet data;
+    packet message;
     uint32_t value = 0;
     bool flag = false;
 };

@@ -15,7 +15,7 @@ namespace tarv_os {
 
 struct coder_config;
 
-enum class channels_type : uint16_t { none, local, remote, relay, h323, h323efc, skinny };
+enum class channels_type : uint16_t { none, local, remote, relay, h323, h323efc, skinny, sip };
 
 // One coder of an offer, with where it takes media.
 struct coder_entry {
@@ -64,13 +64,16 @@ struct candidate_section {
     element<64> fingerprint; // of the DTLS certificate
     bounded_text<32> usr;
     bounded_text<64> pwd;
-    std::vector<candidate> candidates; // at most max_candidates
+    std::vector<candidate> candidates; // those beyond max_candidates don't travel
 
     bool empty() const {
         return candidates.empty() && fingerprint.empty() && usr.empty() && pwd.empty();
     }
+    void new_credentials();                              // random ones; none without candidates
     void trace(trace_text& out, const char* name) const; // the password is not shown
 };
+
+enum class peer_place : uint8_t { remote, nearby };
 
 // Where the own side takes media.
 struct media_address {
@@ -101,7 +104,7 @@ struct channels {
     static channels decode(const packet& from);
     packet encode() const { return encode_as(type); }
     packet encode_as(channels_type type) const;
-    packet encode_filtered(uint64_t coder_mask) const; // only coders whose bit is set
+    packet encode_filtered(uint64_t coders) const; // only these
 
     void add_coder(const coder_entry& entry);
     void insert_coder(size_t index, const coder_entry& entry);
@@ -111,33 +114,36 @@ struct channels {
 
     void add_packet(const packet& other); // merges another descriptor into this one
     void set_media_addr(const ip_addr& addr, uint16_t port, uint16_t t38_port);
-    // Turns the peer's offer into the own choice. `alternative` stands in for the own preferred
-    // coder when it names one.
-    void select(const coder_config& own, const coder_config* alternative,
+    // Turns the peer's offer into the own choice. The coder that `nearby` names, if any, goes first
+    // for a peer that is nearby; for any other it is that of `general`.
+    void select(const coder_config& general, const coder_config& nearby, peer_place peer,
                 const media_address& here);
     // The index in `other` of its first coder that this one supports, which comes to the front
     // here; none when there is no such coder.
     std::optional<size_t> match_first(const channels& other);
     void new_ice_credentials(); // for audio and T.38
-
-    void trace(trace_text& out) const;
 };
+
+guid this_device(); // what descriptors made here say of their origin
 
 // Helpers on channels packets.
 packet packet_from_type(channels_type type); // a descriptor of nothing but its type
 struct channels_head {
     channels_type type = channels_type::none;
     uint32_t id = 0;
-    uint32_t flags = 0;
+    uint32_t flags = 1;
 };
 channels_head channels_packet_peek(const packet& p);
 void channels_packet_set_type(packet& p, channels_type type);
 bool channels_packet_media_addr(const packet& p, ip_addr& addr, uint16_t& port);
-packet channels_to_relay(const packet& p);
-packet channels_packet_restrict(const packet& p, uint16_t coder);
+packet channels_to_relay(const packet& p);                        // without video
+packet channels_packet_restrict(const packet& p, uint16_t coder); // to its family, and DTMF
+// Whether there is one of those coders that carries speech or data; true for no coders at all. The
+// PCM switch only connects channels of one device.
 enum class usable : uint8_t { any, switch_only };
-bool channels_packet_has_coder(const packet& p, uint64_t coder_mask, usable which);
-void channels_trace(trace_text& out, const packet& p); // "CHANNELS:-" for none
+bool channels_packet_has_coder(const packet& p, uint64_t coders, usable which);
+// The end of a trace: what doesn't fit is left out, as are all secrets.
+void channels_trace(trace_text& out, const packet& p);
 
 // An object that lists its coders and makes a descriptor of them.
 class channel_ctrl {
@@ -149,21 +155,20 @@ public:
         bool flag = false;
     };
     virtual coder_list get_coders() = 0;
-    enum class extras : uint8_t { none = 0, skip_special = 1, add_dtmf = 2, add_red = 4 };
-    virtual packet make_channels(extras which);
+
+    struct offer {
+        bool speech_only = false; // leaves out fax, clear channels and the PCM switch
+        bool dtmf = false;        // adds these payloads
+        bool red = false;
+    };
+    virtual packet make_channels(const offer& what);
 
 protected:
     channel_ctrl();
     ~channel_ctrl() = default;
 
 private:
-    uint32_t identity_; // drawn from a counter
+    const uint32_t identity_; // drawn from a counter
 };
-constexpr channel_ctrl::extras operator|(channel_ctrl::extras a, channel_ctrl::extras b) {
-    return static_cast<channel_ctrl::extras>(static_cast<int>(a) | static_cast<int>(b));
-}
-constexpr bool operator&(channel_ctrl::extras a, channel_ctrl::extras b) {
-    return static_cast<int>(a) & static_cast<int>(b);
-}
 
 } // namespace tarv_os

@@ -1,8 +1,7 @@
 // The coders of the system by number, with their names, families and payload types.
 #pragma once
 
-#include <cstdint>
-#include <string_view>
+#include "common/lib/str.h"
 
 namespace tarv_os {
 
@@ -55,12 +54,25 @@ enum : uint16_t {
 };
 }
 
+// Sets of coders, a bit for each number.
 constexpr uint64_t coder_bit(uint16_t number) {
-    return uint64_t{1} << number;
+    return number < coder::count ? uint64_t{1} << number : 0;
 }
+constexpr uint64_t coder_bits(uint16_t first, uint16_t last) {
+    return (coder_bit(last) << 1) - coder_bit(first);
+}
+constexpr uint64_t audio_coders = coder_bits(coder::g711a, coder::g726_16) |
+                                  coder_bits(coder::gsm, coder::speex) |
+                                  coder_bits(coder::g722, coder::g7221) | coder_bit(coder::ms_rta) |
+                                  coder_bit(coder::unknown_audio);
+constexpr uint64_t video_coders = coder_bits(coder::h264, coder::h261) | coder_bit(coder::ms_rtv) |
+                                  coder_bit(coder::unknown_video);
+constexpr uint64_t collaboration_coders = coder_bits(coder::jrfb, coder::data);
+constexpr uint64_t t38_coders = coder_bits(coder::t38tcp, coder::t38udp);
 
-const char* coder_name(uint16_t number);         // null for no coder
-uint16_t coder_from_name(std::string_view name); // exact; 0 for none
+const char* coder_name(uint16_t number);  // null for no coder
+const char* coder_text(uint16_t number);  // its name; "-" for no coder
+uint16_t coder_from_name(str::view name); // exact; 0 for none
 
 // Whether the two are of one family: G.723, G.729, T.38 and, unless the choice is exclusive, G.711
 // and G.726. DTMF matches nothing.
@@ -68,7 +80,7 @@ enum class choice : uint8_t { related, exclusive };
 bool coder_compatible(uint16_t a, uint16_t b, choice how);
 
 constexpr uint16_t no_payload_type = 0xffff;
-uint16_t coder_static_payload_type(uint16_t number, uint32_t rate);
+uint16_t coder_static_payload_type(uint16_t number, uint32_t rate); // RFC 3551
 uint16_t coder_payload_type(uint16_t number, uint32_t rate); // the static one, else the own default
 
 } // namespace tarv_os

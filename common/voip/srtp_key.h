@@ -2,9 +2,7 @@
 // on a key.
 #pragma once
 
-#include <array>
-#include <cstdint>
-#include <string_view>
+#include "common/lib/str.h"
 
 namespace tarv_os {
 
@@ -12,6 +10,7 @@ namespace tarv_os {
 namespace srtp_suite {
 enum : uint8_t {
     none = 0,
+    old_aes128_32 = 1, // as old settings have it
     aes128_32 = 0x21,
     aes128_80 = 0x22,
     aes192_32 = 0x31,
@@ -35,14 +34,24 @@ struct srtp_key {
     friend bool operator==(const srtp_key&, const srtp_key&) = default;
 };
 
-const char* srtp_mode_name(uint8_t mode);           // for people; empty when unknown
-uint8_t srtp_mode_from_name(std::string_view name); // sdes_dtls for an unknown one
-const char* srtp_suite_name(uint8_t suite);
-uint8_t srtp_suite_from_name(std::string_view name); // aes128_32 for an unknown one
-uint8_t srtp_suite_default(uint8_t mode, uint8_t suite);
+// What a suite or a way to agree on a key is called.
+struct srtp_term {
+    uint8_t value;
+    const char* name;  // in settings
+    const char* title; // in forms
+};
+extern const std::array<srtp_term, 6> srtp_suites;
+extern const std::array<srtp_term, 5> srtp_modes;
 
-// A new key for a suite; the tag 0 becomes 1.
+// Names are empty for an unknown value. They are read in any case; an unknown one means the first.
+const char* srtp_mode_name(uint8_t mode);
+uint8_t srtp_mode_from_name(str::view name);
+const char* srtp_suite_name(uint8_t suite);
+uint8_t srtp_suite_from_name(str::view name);
+
+uint8_t srtp_suite_default(uint8_t mode, uint8_t suite); // the suite, or one where it is missing
+
 srtp_key srtp_key_generate(uint16_t tag, uint16_t suite);
-void srtp_key_ensure(srtp_key& key, uint16_t tag, uint16_t suite); // unless there is one
+void srtp_key_ensure(srtp_key& key, uint16_t tag, uint16_t suite); // a new one unless there is one
 
 } // namespace tarv_os

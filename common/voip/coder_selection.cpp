@@ -1,0 +1,161 @@
+#include "common/voip/channel_event.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+namespace {
+
+// Takes entries out of an offer, step by step, and puts them into the choice in its own order. What
+// was taken is no coder any more.
+class coder_selection {
+public:
+    coder_selection(std::vector<coder_entry> offer, const media_address& here)
+        : offer_(std::move(offer)), here_(here) {}
+
+    void take_switch(bool allowed);
+    void take_preferred(const coder_config& wanted, choice how);
+    void take_others(const coder_config& general, const coder_config& nearby, bool mark_own_ports);
+    void take_fax();
+    void take_dtmf();
+    const std::vector<coder_entry>& result() const { return result_; }
+
+private:
+    static uint16_t sc_flag(const coder_config& settings) {
+        return settings.sc ? coder_entry::silence_compression : 0;
+    }
+    coder_entry* find(uint16_t coder) {
+        const auto found = std::ranges::find(offer_, coder, &coder_entry::coder);
+        return found == offer_.end() ? nullptr : &*found;
+    }
+    coder_entry* find_preferred(uint16_t coder);
+
+    std::vector<coder_entry> offer_;
+    const media_address& here_;
+    std::vector<coder_entry> result_;
+};
+
+void coder_selection::take_switch(bool allowed) {
+    coder_entry* offered = find(coder::switch_pcm);
+    if (!offered)
+        return;
+    offered->coder = coder::undefined;
+    if (allowed)
+        result_.push_back({.coder = coder::switch_pcm,
+                           .addr = here_.addr,
+                           .multicast_addr = here_.multicast_addr,
+                           .port = here_.port,
+                           .multicast_port = here_.multicast_port});
+}
+
+// The first of the family, else the first of all, unless that is DTMF.
+coder_entry* coder_selection::find_preferred(uint16_t coder) {
+    const auto of_family = std::ranges::find_if(offer_, [&](const coder_entry& entry) {
+        return coder_compatible(coder, entry.coder, choice::exclusive);
+    });
+    if (of_family != offer_.end())
+        return &*of_family;
+    const auto first = std::ranges::find_if(offer_, [](const coder_entry& e) { return e.coder; });
+    return first == offer_.end() || first->coder == coder::dtmf ? nullptr : &*first;
+}
+
+void coder_selection::take_preferred(const coder_config& wanted, choice how) {
+    coder_entry* preferred = wanted.coder ? find_preferred(wanted.coder) : nullptr;
+    if (!preferred)
+        return;
+    const uint16_t port = preferred->coder == coder::t38udp ? here_.t38_port : here_.port;
+    const auto take = [&](coder_entry& entry) {
+        result_.push_back({.coder = entry.coder,
+                           .xmit = wanted.frame,
+                           .recv = wanted.frame,
+                           .addr = here_.addr,
+                           .multicast_addr = here_.multicast_addr,
+                           .port = port,
+                           .multicast_port = here_.multicast_port,
+                           .flags = static_cast<uint16_t>(entry.flags | sc_flag(wanted)),
+                           .pt = entry.pt});
+        entry.coder = coder::undefined;
+    };
+    const uint16_t coder = preferred->coder;
+    take(*preferred);
+    for (coder_entry& entry : offer_)
+        if (coder_compatible(coder, entry.coder, how))
+            take(entry);
+}
+
+void coder_selection::take_others(const coder_config& general, const coder_config& nearby,
+                                  bool mark_own_ports) {
+    constexpr uint64_t pictures =
+        coder_bit(coder::h264) | coder_bit(coder::jrfb) | coder_bit(coder::data);
+    uint64_t wanted = 0;
+    if (!general.exclusive)
+        wanted |= ~(pictures | t38_coders | coder_bit(coder::dtmf) | coder_bit(coder::undefined));
+    if (!general.audio_only)
+        wanted |= pictures;
+
+    for (coder_entry& entry : offer_) {
+        if (!(coder_bit(entry.coder) & wanted))
+            continue;
+        coder_entry taken = entry;
+        taken.number = 0;
+        taken.rate = 0;
+        if (!taken.xmit) {
+            const bool is_near = coder_compatible(nearby.coder, taken.coder, choice::related);
+            const coder_config& settings = is_near ? nearby : general;
+            taken.xmit = taken.recv = settings.frame;
+            taken.flags |= sc_flag(settings);
+        }
+        if (mark_own_ports && (taken.port || taken.multicast_port))
+            taken.flags |= coder_entry::remote;
+        if (!taken.port || ip_addr_is_unspecified(taken.addr))
+            taken.addr = here_.addr;
+        if (!taken.port)
+            taken.port = here_.port;
+        if (!taken.multicast_port) {
+            taken.multicast_port = here_.multicast_port;
+            taken.multicast_addr = here_.multicast_addr;
+        }
+        result_.push_back(taken);
+        entry.coder = coder::undefined;
+    }
+}
+
+void coder_selection::take_fax() {
+    if (find(coder::t38udp))
+        result_.push_back({.coder = coder::t38udp, .addr = here_.addr, .port = here_.t38_port});
+}
+
+void coder_selection::take_dtmf() {
+    for (const coder_entry& entry : offer_)
+        if (entry.coder == coder::dtmf)
+            result_.push_back(
+                {.coder = coder::dtmf, .addr = here_.addr, .port = here_.port, .pt = entry.pt});
+}
+
+} // namespace
+
+void channels::select(const coder_config& general, const coder_config& nearby, peer_place peer,
+                      const media_address& here) {
+    const coder_config& wanted = peer == peer_place::nearby && nearby.coder ? nearby : general;
+    if (coders.empty()) {
+        add_coder({.coder = wanted.coder,
+                   .xmit = wanted.frame,
+                   .recv = wanted.frame,
+                   .addr = here.addr,
+                   .multicast_addr = here.multicast_addr,
+                   .port = here.port,
+                   .multicast_port = here.multicast_port,
+                   .flags = static_cast<uint16_t>(wanted.sc)});
+        return;
+    }
+    coder_selection selection(std::move(coders), here);
+    selection.take_switch(general.switch_pcm);
+    selection.take_preferred(wanted, general.exclusive ? choice::exclusive : choice::related);
+    selection.take_others(general, nearby, type == channels_type::local);
+    if (general.fax)
+        selection.take_fax();
+    selection.take_dtmf();
+    coders = selection.result();
+}
+
+} // namespace tarv_os
