@@ -268,15 +268,15 @@ struct fty_event_cp_group_indication_on {
     bool inbound_call = false;
     uint32_t sig_call_state = 0;
     uint32_t duration = 0;
-    text text1;
-    text text2;
+    text to_retrieve_name;
+    text retrieve_name;
 };
 
 struct fty_event_cp_group_indication_off {
     static constexpr event_type type{0xf23, "FTY_CP_GROUP_INDICATION_OFF"};
     call_identifier call_id{};
     sig_party member;
-    uint8_t value = 0;
+    bool full = false;
 };
 
 struct fty_event_cp_pick_req {
@@ -323,7 +323,7 @@ struct fty_event_cp_pick_notify {
 
 struct fty_event_call_waiting {
     static constexpr event_type type{0xf2b, "FTY_CALL_WAITING"};
-    uint8_t value = 0;
+    uint8_t count = 0; // of further calls that wait
 };
 
 struct fty_event_mwi_activate {
@@ -387,16 +387,16 @@ struct fty_event_cc_available {
 
 struct fty_event_cc_request {
     static constexpr event_type type{0xf34, "FTY_CC_REQUEST"};
-    uint32_t kind = 0;
+    bool no_reply = false; // completion on no reply, else on busy
     sig_party party_a;
     sig_party party_b;
     std::optional<call_identifier> call_id;
-    uint8_t value = 0;
+    bool retain_signalling = false;
 };
 
 struct fty_event_cc_request_result {
     static constexpr event_type type{0xf35, "FTY_CC_REQUEST_RESULT"};
-    uint32_t kind = 0;
+    bool no_reply = false;
     uint16_t result = 0;
 };
 
@@ -405,7 +405,7 @@ struct fty_event_cc_cancel {
     sig_party party_a;
     sig_party party_b;
     std::optional<call_identifier> call_id;
-    uint8_t value = 0;
+    bool short_form = false; // goes by the call identifier, not the parties
 };
 
 struct fty_event_cc_exec_possible {
@@ -413,7 +413,7 @@ struct fty_event_cc_exec_possible {
     sig_party party_a;
     sig_party party_b;
     std::optional<call_identifier> call_id;
-    uint8_t value = 0;
+    bool short_form = false; // goes by the call identifier, not the parties
 };
 
 struct fty_event_cc_ringout {
@@ -431,7 +431,7 @@ struct fty_event_cc_resume {
     sig_party party_a;
     sig_party party_b;
     std::optional<call_identifier> call_id;
-    uint8_t value = 0;
+    bool short_form = false; // goes by the call identifier, not the parties
 };
 
 struct fty_event_co_request {
@@ -630,64 +630,64 @@ struct fty_event_charge {
 
 struct fty_event_q950_cc_callinforetain {
     static constexpr event_type type{0xf59, "FTY_Q950_CC_CALLINFORETAIN"};
-    uint8_t value = 0;
+    uint8_t linkage_id = 0;
 };
 
 struct fty_event_q950_cc_erase_calllinkageid {
     static constexpr event_type type{0xf5a, "FTY_Q950_CC_ERASE_CALLLINKAGEID"};
-    uint8_t value = 0;
+    uint8_t linkage_id = 0;
 };
 
 struct fty_event_q950_cc_status_request {
     static constexpr event_type type{0xf5b, "FTY_Q950_CC_STATUS_REQUEST"};
-    uint32_t first = 0;
-    uint32_t second = 0;
+    uint32_t id = 0;
+    uint32_t value = 0;
     octets block;
-    uint8_t value = 0;
+    uint8_t cc_reference = 0;
 };
 
 struct fty_event_q950_cc_status_request_result {
     static constexpr event_type type{0xf5c, "FTY_Q950_CC_STATUS_REQUEST_RESULT"};
-    uint32_t first = 0;
-    uint8_t value = 0;
+    uint32_t id = 0;
+    bool free = false;
 };
 
 struct fty_event_q950_cc_remoteuser_free {
     static constexpr event_type type{0xf5d, "FTY_Q950_CC_REMOTEUSER_FREE"};
-    serial* object = nullptr;
-    uint8_t value = 0;
+    uint32_t value = 0;
+    uint8_t cc_reference = 0;
     party_number number;
     octets block;
 };
 
 struct fty_event_q950_cc_request {
     static constexpr event_type type{0xf5e, "FTY_Q950_CC_REQUEST"};
-    uint32_t first = 0;
-    uint8_t value = 0;
-    uint32_t second = 0;
+    bool no_reply = false;
+    uint8_t linkage_id = 0;
+    context_t context = 0; // the answer has it too
 };
 
 struct fty_event_q950_cc_request_result {
     static constexpr event_type type{0xf5f, "FTY_Q950_CC_REQUEST_RESULT"};
-    uint32_t first = 0;
-    uint8_t value = 0;
-    uint32_t second = 0;
-    uint32_t third = 0;
+    bool no_reply = false;
+    uint8_t cc_reference = 0;
+    uint32_t flag = 0;
+    context_t context = 0;
 };
 
 struct fty_event_q950_cc_deactivate {
     static constexpr event_type type{0xf60, "FTY_Q950_CC_DEACTIVATE"};
-    uint8_t value = 0;
+    uint8_t cc_reference = 0;
 };
 
 struct fty_event_q950_cc_erase {
     static constexpr event_type type{0xf61, "FTY_Q950_CC_ERASE"};
-    uint8_t value = 0;
+    uint8_t cc_reference = 0;
 };
 
 struct fty_event_q950_cc_call {
     static constexpr event_type type{0xf62, "FTY_Q950_CC_CALL"};
-    uint8_t value = 0;
+    uint8_t cc_reference = 0;
 };
 
 struct fty_event_q950_cc_t_available {
@@ -696,18 +696,18 @@ struct fty_event_q950_cc_t_available {
 
 struct fty_event_q950_cc_t_request {
     static constexpr event_type type{0xf64, "FTY_Q950_CC_T_REQUEST"};
-    uint32_t first = 0;
-    party_number number;
-    uint8_t value = 0;
-    party_number number2;
-    uint32_t second = 0;
+    bool no_reply = false;
+    party_number destination;
+    bool flag = false;
+    party_number calling;
+    context_t context = 0;
 };
 
 struct fty_event_q950_cc_t_request_result {
     static constexpr event_type type{0xf65, "FTY_Q950_CC_T_REQUEST_RESULT"};
-    uint32_t first = 0;
-    uint8_t value = 0;
-    uint32_t second = 0;
+    uint32_t value = 0;
+    bool retention_supported = false;
+    context_t context = 0;
 };
 
 struct fty_event_q950_cc_t_remoteuser_free {

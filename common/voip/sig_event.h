@@ -316,8 +316,8 @@ struct sig_event_airsync_data {
     packet data;
     text name;
     ip_addr addr;
-    text text2;
-    text text3;
+    text parameters; // of the synchronisation
+    text info;
     octets block;
 };
 
