@@ -52,12 +52,12 @@ static party_number read_digits(std::string octets, std::basic_string_view<Chara
     return party_number(byte_view(octets));
 }
 
-static const std::string restricted_header{"\0\xa0", 2};
+static constexpr std::string_view restricted_header{"\0\xa0", 2};
 
 party_number party_number::from_text(std::string_view text, size_t capacity) {
     switch (text.empty() ? 0 : text[0]) {
     case 'R':
-        return read_digits(restricted_header, text.substr(1), capacity);
+        return read_digits(std::string(restricted_header), text.substr(1), capacity);
     case 'I':
         return read_digits({static_cast<char>(international)}, text.substr(1), capacity);
     case '+':
@@ -69,7 +69,7 @@ party_number party_number::from_text(std::string_view text, size_t capacity) {
 
 party_number party_number::from_ucs2(std::u16string_view text, size_t capacity) {
     if (text.starts_with(u'R'))
-        return read_digits(restricted_header, text.substr(1), capacity);
+        return read_digits(std::string(restricted_header), text.substr(1), capacity);
     return read_digits({static_cast<char>(unknown)}, text, capacity);
 }
 

@@ -119,7 +119,7 @@ public:
 
     // A change that would pass 255 octets is not made.
     void append(std::string_view digits);
-    void append(const party_number& other); // its digits; all of it to none
+    void append(const party_number& other); // its digits, or all of it to none
     void prefix(std::string_view digits);
     void strip_digits(int n);
     void set_restricted(bool on);
