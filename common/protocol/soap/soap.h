@@ -1,0 +1,135 @@
+// SOAP 1.1 messages with WS-Addressing ids: one that was received, and one that is written value by
+// value.
+#pragma once
+
+#include "common/lib/str.h"
+#include "common/lib/xml.h"
+
+#include <string>
+
+namespace tarv_os {
+
+// Encoded messages tell the types of arrays and structures, literal ones don't. An answer has the
+// style of its request.
+enum class soap_style : uint8_t { encoded, literal };
+
+// The parameters in one element of a message. They are found by their whole names, with any prefix.
+//
+//     soap_reader entries = request.enter_array("info");
+//     while (soap_reader entry = entries.enter_struct("item"))
+//         add_info(entry.get_string("type"), entry.get_int("vali"));
+class soap_reader {
+public:
+    soap_reader() = default; // of an element that is missing
+    soap_reader(const xml_io& document, xml_io::index element)
+        : document_(&document), element_(element) {}
+
+    explicit operator bool() const { return element_ != xml_io::none; }
+    const char* type() const; // "Array" for xsi:type="SOAP-ENC:Array"; empty without one
+
+    // In an array each call finds the next child of that name. Behind the last one it finds none,
+    // and then the first one again.
+    soap_reader enter_struct(const char* name);
+    soap_reader enter_array(const char* name);
+    text get_string(const char* name); // none when missing or empty
+
+    // These find the first child of that name, in an array too.
+    bool get_bool(const char* name) const;    // only "true" is true
+    int32_t get_int(const char* name) const;  // as in C: 10, 0x1f, 010
+    uint32_t get_hex(const char* name) const; // 1f
+
+    uint32_t get_vx_version() const; // 800 when the first child with such a name is "vx800"
+
+protected:
+    xml_io::index element() const { return element_; }
+
+private:
+    xml_io::index child(const char* name) const; // null: the first of any name
+    xml_io::index next_child(const char* name);
+    const char* content(xml_io::index element) const; // not decoded; empty without any
+
+    const xml_io* document_ = nullptr;
+    xml_io::index element_ = xml_io::none;
+    bool in_array_ = false;
+    xml_io::index last_item_ = xml_io::none;
+};
+
+// Whether an element may stand for another one with an "id" attribute.
+enum class soap_references : uint8_t { ignored, resolved };
+
+// A message that was received. Its parameters are those of the method's element. What is no
+// envelope may still be a sound XML document.
+class soap_message : public soap_reader {
+public:
+    // Bytes beyond the limit are not read.
+    soap_message(const packet& received, int limit, soap_references references);
+
+    bool empty() const { return empty_; }
+    bool is_xml() const { return is_xml_; }
+    xml_io& document() { return xml_; }
+
+    const char* method() const { return method_; } // without prefix; null in no envelope
+    const char* method_namespace() const;          // null when it is not declared
+    soap_style style() const;
+
+    // The ids in the header, or none.
+    const text& message_id() const { return message_id_; }
+    const text& relates_to() const { return relates_to_; }
+
+private:
+    void open();
+    void read_ids(xml_io::index header);
+
+    std::string text_;
+    xml_io xml_;
+    bool empty_; // told before reading, which cuts the text
+    bool is_xml_;
+    const char* method_ = nullptr;
+    text message_id_;
+    text relates_to_;
+};
+
+// What an envelope has beside its method. Ids that are null are left out.
+struct soap_envelope {
+    const char* message_id = nullptr;
+    const char* relates_to = nullptr;
+    soap_style style = soap_style::encoded;
+};
+
+// Adds values to one element of a message. Names are constants. An element has ended as soon as
+// something is added behind it.
+//
+//     soap_writer entries = answer.begin_array("info", "i:Info");
+//     for (const call_info& info : infos)
+//         entries.begin_struct("item").put_string("type", info.type).put_int("vali", info.value);
+class soap_writer {
+public:
+    // An envelope whose method gets the values. With a namespace that begins with '*' it declares
+    // none.
+    soap_writer(xml_io& document, const char* name_space, const char* method,
+                const soap_envelope& envelope = {});
+    // Without an envelope: the document takes one element.
+    explicit soap_writer(xml_io& document, soap_style style = soap_style::encoded);
+
+    soap_writer begin_struct(const char* name, const char* type = nullptr);
+    soap_writer begin_array(const char* name, const char* item_type = "xsd:anyType");
+
+    soap_writer& put_bool(const char* name, bool value);
+    soap_writer& put_int(const char* name, int32_t value);
+    soap_writer& put_hex(const char* name, uint32_t value);
+    soap_writer& put_string(const char* name, str::view value);
+    soap_writer& put_wstring(const char* name, std::u16string_view value);
+    soap_writer& put_packet(packet element);                               // ready-made XML
+    soap_writer& put_packet_element(const char* name, const packet& text); // none: marked as null
+
+private:
+    xml_io::index add(const char* name);
+    void count_item();
+
+    xml_io& document_;
+    const soap_style style_;
+    xml_io::index element_ = xml_io::none;
+    xml_io::index array_type_ = xml_io::none; // the attribute "i:Info[3]" of an encoded array
+};
+
+} // namespace tarv_os
