@@ -1,6 +1,7 @@
 #include "common/voip/endpoint_addr.h"
 
 #include "common/lib/str.h"
+#include "common/protocol/soap/soap.h"
 
 namespace tarv_os {
 
@@ -66,6 +67,16 @@ void endpoint_addr::write_xml(xml_io& to, xml_io::index element) const {
         to.add_attrib(element, "e164", std::string(number.digits()));
     if (h323)
         to.add_attrib_utf16(element, "h323", h323);
+}
+
+void endpoint_addr::write_soap(soap_writer& to) const {
+    const text alias = h323.utf8();
+    to.put_string("cn", cn);
+    to.put_string("dn", dn ? dn : cn ? cn : alias);
+    if (type)
+        to.put_string("type", type);
+    to.put_string("e164", number.digits());
+    to.put_string("h323", alias);
 }
 
 } // namespace tarv_os

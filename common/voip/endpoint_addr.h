@@ -6,6 +6,8 @@
 
 namespace tarv_os {
 
+class soap_writer;
+
 struct endpoint_addr {
     party_number number; // E.164
     ucs2_text h323;      // alias
@@ -36,6 +38,7 @@ struct endpoint_addr {
     // when there is no other; "false" makes the number one of the private plan.
     void read_xml(const xml_io& from, xml_io::index element);
     void write_xml(xml_io& to, xml_io::index element) const;
+    void write_soap(soap_writer& to) const; // one element each
 };
 
 } // namespace tarv_os

@@ -1,3 +1,4 @@
+#include "common/protocol/soap/soap.h"
 #include "common/voip/endpoint_addr.h"
 #include "test/unit/hex.h"
 
@@ -92,4 +93,25 @@ TEST(endpoint_addr, in_xml) {
     EXPECT_EQ(read("ext='true'").number, number("80"));
     EXPECT_EQ(read("e164='12' ext='false'").number, number("89 3132"));
     EXPECT_EQ(read("e164='+12' ext='true'").number, number("90 3132"));
+}
+
+TEST(endpoint_addr, in_soap) {
+    const struct {
+        endpoint_addr addr;
+        const char* text;
+    } cases[] = {
+        {{.h323 = std::u16string_view(u"J&J")},
+         "<a><cn/><dn>J&amp;J</dn><e164/><h323>J&amp;J</h323></a>"},
+        {{.number = number("90 3132"), .cn = "Anna", .type = "user"},
+         "<a><cn>Anna</cn><dn>Anna</dn><type>user</type><e164>12</e164><h323/></a>"},
+        {{.cn = "Anna", .dn = "Ann"}, "<a><cn>Anna</cn><dn>Ann</dn><e164/><h323/></a>"},
+        {{}, "<a><cn/><dn/><e164/><h323/></a>"},
+    };
+    for (const auto& [addr, text] : cases) {
+        xml_io xml;
+        soap_writer document(xml, soap_style::literal);
+        soap_writer element = document.begin_struct("a");
+        addr.write_soap(element);
+        EXPECT_EQ(xml.encode().str(), text);
+    }
 }
