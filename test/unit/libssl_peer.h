@@ -25,6 +25,7 @@ struct openssl_deleter {
 } // namespace detail
 template <class T, auto release>
 using openssl_ptr = std::unique_ptr<T, detail::openssl_deleter<release>>;
+using libssl_session = openssl_ptr<SSL_SESSION, SSL_SESSION_free>;
 
 inline openssl_ptr<EVP_PKEY, EVP_PKEY_free> libssl_test_key() {
     auto at = reinterpret_cast<const uint8_t*>(rsa_key_der.data());
@@ -101,8 +102,8 @@ public:
         SSL_set_mtu(ssl_.get(), 1200);
         side == role::client ? SSL_set_connect_state(ssl_.get()) : SSL_set_accept_state(ssl_.get());
         if (s.session)
-            side == role::client ? SSL_set_session(ssl_.get(), s.session)
-                                 : SSL_CTX_add_session(context, s.session);
+            side == role::client ? SSL_set_session(ssl_.get(), copy(s.session).get())
+                                 : SSL_CTX_add_session(context, copy(s.session).get());
     }
 
     // Takes what the other side has sent and returns all that goes to it, which may be nothing.
@@ -134,12 +135,18 @@ public:
     bool closed_by_other_side() const {
         return SSL_get_shutdown(ssl_.get()) & SSL_RECEIVED_SHUTDOWN;
     }
+    libssl_session session() { return copy(SSL_get_session(ssl_.get())); }
     SSL* ssl() { return ssl_.get(); } // for what only one test needs
 
     std::string received; // application data
     std::string error;    // the last one
 
 private:
+    // When a peer ends, its sessions can't be resumed any more.
+    static libssl_session copy(const SSL_SESSION* session) {
+        return libssl_session(SSL_SESSION_dup(session));
+    }
+
     openssl_ptr<SSL_CTX, SSL_CTX_free> context_;
     openssl_ptr<SSL, SSL_free> ssl_;
     BIO* in_ = nullptr; // both belong to ssl_

@@ -26,25 +26,26 @@ void tls_session_cache::expire() {
         items_.pop_front();
 }
 
-static bool fits(const tls_endpoints& stored, const tls_endpoints& wanted) {
-    return stored.role == wanted.role && stored.remote_addr == wanted.remote_addr &&
-           stored.local_addr == wanted.local_addr &&
-           (wanted.role == tls_role::server ? stored.local_port == wanted.local_port
-                                            : stored.remote_port == wanted.remote_port);
+static bool fits(const tls_session_cache_item& item, const tls_endpoints& ends, byte_view id) {
+    const tls_endpoints& own = item.ends;
+    return own.role == ends.role && own.remote_addr == ends.remote_addr &&
+           own.local_addr == ends.local_addr &&
+           (ends.role == tls_role::server ? own.local_port == ends.local_port
+                                          : own.remote_port == ends.remote_port) &&
+           (id.empty() || std::ranges::equal(item.session.id, id));
 }
 
 const tls_session_cache_item* tls_session_cache::find(const tls_endpoints& ends, byte_view id,
                                                       peers which) {
     expire();
     const auto found = std::ranges::find_if(items_, [&](const auto& item) {
-        return fits(item->ends, ends) && (id.empty() || std::ranges::equal(item->session.id, id)) &&
-               (which == peers::all || item->peer_trusted);
+        return fits(*item, ends, id) && (which == peers::all || item->peer_trusted);
     });
     return found == items_.end() ? nullptr : found->get();
 }
 
-void tls_session_cache::remove(const tls_session_cache_item* item) {
-    std::erase_if(items_, [&](const auto& kept) { return kept.get() == item; });
+void tls_session_cache::remove(const tls_endpoints& ends, byte_view id) {
+    std::erase_if(items_, [&](const auto& item) { return fits(*item, ends, id); });
 }
 
 } // namespace tarv_os

@@ -44,7 +44,7 @@ public:
     // port, and so may a client itself. Null for none.
     enum class peers : uint8_t { all, trusted };
     const tls_session_cache_item* find(const tls_endpoints& ends, byte_view id, peers which);
-    void remove(const tls_session_cache_item* item); // nothing for null
+    void remove(const tls_endpoints& ends, byte_view id);
     void clear() { items_.clear(); }
 
 private:

@@ -33,32 +33,30 @@ void tls_socket::describe(const void* object, packet& into) {
                    s.send_pending_, s.user(), s.tcp_));
 }
 
+template <event_class... E>
+static bool is_any(const event& e) {
+    return (e.is<E>() || ...);
+}
+
 void tls_socket::serial_event(serial* sender, event& e) {
-    if (e.is<socket_event_shutdown>()) {
-        if (sender == tcp_)
-            on_tcp_shutdown(e.as<socket_event_shutdown>()->error);
-        else if (sender == user())
-            on_user_shutdown();
-    } else if (e.is<socket_event_listen>() || e.is<socket_event_listen_cancel>()) {
+    const bool plain = state_ == state::plain;
+    if (auto* shutdown = e.as<socket_event_shutdown>())
+        on_shutdown(*shutdown, sender);
+    else if (is_any<socket_event_listen, socket_event_listen_cancel>(e) ||
+             (plain && is_any<socket_event_send, socket_event_recv>(e)))
         to_tcp(std::move(e));
-    } else if (e.is<socket_event_listen_result>()) {
+    else if (is_any<socket_event_listen_result>(e) ||
+             (plain && is_any<socket_event_send_result, socket_event_recv_result>(e)))
         send_bound(std::move(e));
-    } else if (e.is<socket_event_sendto>() || e.is<socket_event_sendfromto>() ||
-               e.is<socket_event_recvfrom_result>()) {
+    else if (is_any<socket_event_sendto, socket_event_sendfromto, socket_event_recvfrom_result>(e))
         assertion_failed("TLS socket received UDP message");
-    } else if (state_ == state::plain && (e.is<socket_event_send>() || e.is<socket_event_recv>())) {
-        to_tcp(std::move(e));
-    } else if (state_ == state::plain &&
-               (e.is<socket_event_send_result>() || e.is<socket_event_recv_result>())) {
-        send_bound(std::move(e));
-    } else {
+    else
         dispatch<&tls_socket::on_connect, &tls_socket::on_connect_complete,
                  &tls_socket::on_tls_upgrade, &tls_socket::on_bind, &tls_socket::on_bind_result,
                  &tls_socket::on_listen_cancel_complete, &tls_socket::on_listen_assign,
                  &tls_socket::on_accept, &tls_socket::on_accept_complete, &tls_socket::on_send,
                  &tls_socket::on_send_result, &tls_socket::on_recv, &tls_socket::on_recv_result>(
             *this, e);
-    }
 }
 
 void tls_socket::to_tcp(event e) {
@@ -176,11 +174,17 @@ void tls_socket::handshake_done() {
     const certificate_info peer = known ? context_->peer : certificate_info();
     const bool trusted = known && context_->peer_trusted;
     if (server)
-        send_bound(socket_event_accept_complete{known, peer.common_name, peer.dns_names,
-                                                peer.ip_addresses, trusted});
+        send_bound(socket_event_accept_complete{.secure = known,
+                                                .remote_cert_name = peer.common_name,
+                                                .dns_names = peer.dns_names,
+                                                .ip_addresses = peer.ip_addresses,
+                                                .trusted = trusted});
     else
-        send_bound(socket_event_connect_complete{peer.common_name, peer.dns_names,
-                                                 peer.ip_addresses, trusted, known});
+        send_bound(socket_event_connect_complete{.remote_cert_name = peer.common_name,
+                                                 .dns_names = peer.dns_names,
+                                                 .ip_addresses = peer.ip_addresses,
+                                                 .trusted = trusted,
+                                                 .secure = known});
 }
 
 // ---- Sending
@@ -227,12 +231,14 @@ void tls_socket::on_recv_result(socket_event_recv_result& e) {
 }
 
 void tls_socket::take_header(const packet& header) {
-    constexpr int in_header = 3; // bytes of the ClientHello of SSL 2.0
+    if (header.length() != std::ssize(header_))
+        return records_->fail(tls_close_reason::connection);
     header.look_head(header_.data(), header_.size());
+    // The ClientHello of SSL 2.0 has only its length in front, and three bytes of it are here.
     sslv2_hello_ = header_[0] & 0x80 && header_[2] == 1;
-    body_length_ = sslv2_hello_ ? ((header_[0] & 0x7f) << 8 | header_[1]) - in_header
-                                : header_[3] << 8 | header_[4];
-    if (header.length() != std::ssize(header_) || body_length_ < 0)
+    body_length_ =
+        sslv2_hello_ ? ((header_[0] & 0x7f) << 8 | header_[1]) - 3 : header_[3] << 8 | header_[4];
+    if (body_length_ < 0)
         return records_->fail(tls_close_reason::connection);
     if (tcp_closed_)
         return;
@@ -273,23 +279,30 @@ void tls_socket::on_recv(socket_event_recv& e) {
         read_header();
 }
 
-// Once TCP has closed, the user gets what there is, and then hears of the end; at once if the last
-// of it goes out with that result.
-void tls_socket::deliver(uint32_t last_result) {
+// Once TCP has closed, the user gets what there is, and hears of the end with nothing more. One who
+// is waiting then hears of it with the last bytes.
+void tls_socket::deliver(delivery which) {
     const bool enough = received_.length() >= (partial_ ? 1 : requested_);
     if (!requested_ || !(enough || tcp_closed_))
         return;
     packet data = received_.copy_head(std::exchange(requested_, 0));
     received_.drop_head(data.length());
-    if (data.empty())
-        last_result = socket_event_recv_result::closed;
-    else
+    const bool end = data.empty() || (which == delivery::last && received_.empty());
+    if (!data.empty())
         capture(way::received, data);
-    const bool last = received_.empty();
-    send_bound(socket_event_recv_result{.data = std::move(data), .result = last ? last_result : 0});
+    send_bound(socket_event_recv_result{.data = std::move(data),
+                                        .result = end ? socket_event_recv_result::closed
+                                                      : socket_event_recv_result::ok});
 }
 
 // ---- Closing
+
+void tls_socket::on_shutdown(socket_event_shutdown& e, serial* sender) {
+    if (sender == tcp_)
+        on_tcp_shutdown(e.error);
+    else if (sender == user())
+        on_user_shutdown();
+}
 
 void tls_socket::on_user_shutdown() {
     user_closed_ = true;
@@ -322,7 +335,7 @@ void tls_socket::on_tcp_shutdown(uint32_t error) {
                                                           : static_cast<uint32_t>(close_reason_));
     } else if (user_reads_on && (is_reading() || state_ == state::peer_closed)) {
         state_ = state::tcp_returned;
-        deliver(socket_event_recv_result::closed);
+        deliver(delivery::last);
     } else {
         end();
     }

@@ -59,6 +59,7 @@ private:
     void on_send_result(socket_event_send_result& e);
     void on_recv(socket_event_recv& e);
     void on_recv_result(socket_event_recv_result& e);
+    void on_shutdown(socket_event_shutdown& e, serial* sender);
     void on_user_shutdown();
     void on_tcp_shutdown(uint32_t error);
 
@@ -73,7 +74,8 @@ private:
     void read_header();
     void take_header(const packet& header);
     void take_body(packet body);
-    void deliver(uint32_t last_result = socket_event_recv_result::ok);
+    enum class delivery : uint8_t { next, last };
+    void deliver(delivery which = delivery::next);
     void capture(way which, packet data);
 
     tls_socket_provider& provider_;

@@ -40,7 +40,9 @@ socket* tls_socket_provider::create_socket(socket_type type, uint32_t options, s
         options |= socket_option::tls_no_renegotiation;
     auto made = std::make_unique<tls_socket>(*this, options, name, trace || trace_);
     made->bind(user, context);
-    return (sockets_[made.get()] = std::move(made)).get();
+    tls_socket* const socket = made.get();
+    sockets_.emplace(socket, std::move(made));
+    return socket;
 }
 
 socket_provider& tls_socket_provider::get_ip_provider() {
@@ -104,8 +106,7 @@ void tls_socket_provider::store_session(const socket& socket, const tls_context&
 
 void tls_socket_provider::forget_session(const socket& socket, const tls_context& context) {
     if (!context.session_id.empty())
-        sessions_->remove(sessions_->find(ends_of(socket, context), context.session_id,
-                                          tls_session_cache::peers::all));
+        sessions_->remove(ends_of(socket, context), context.session_id);
 }
 
 static module_of<tls_socket_provider> tls_socket_provider_kind("tls");
