@@ -160,8 +160,8 @@ script_form(Fields) -> script_form<decltype(detail::event_of_form(+Fields{}))>;
 template <class Fields>
 script_form(const char*, Fields) -> script_form<decltype(detail::event_of_form(+Fields{}))>;
 
-// The forms of events without fields: static const plain_forms<sig_event_hold, sig_event_bind>
-// hold_forms;
+// The forms of events without fields:
+//     static const plain_forms<sig_event_hold, sig_event_hold_ack> hold_forms;
 template <event_class... Events>
 struct plain_forms {
     std::tuple<script_form<Events>...> forms;

@@ -1,0 +1,107 @@
+// Media descriptors as scripts write them.
+
+#include "common/lib/str.h"
+#include "common/os/debug.h"
+#include "test/events/voip_values.h"
+
+namespace tarv_os {
+
+static channels_type read_type(const script_element& record) {
+    static constexpr std::string_view types[] = {"LOCAL",   "REMOTE", "RELAY", "H323",
+                                                 "H323EFC", "SKINNY", "SIP"};
+    const auto* found = std::ranges::find(types, str::view(record.attribute("src")));
+    return static_cast<channels_type>(found == std::end(types) ? 0 : found - types + 1);
+}
+
+static srtp_key read_key(const script_element& element) {
+    srtp_key key;
+    test_read_attr_u16(key.tag, element, "tag");
+    std::string suite(str::view(element.attribute("mode")));
+    std::ranges::replace(suite, '-', '_');
+    key.suite = srtp_suite_from_name(suite);
+    const std::string material = test_read_hex_data(element);
+    material.copy(reinterpret_cast<char*>(key.material.data()), key.material.size());
+    return key;
+}
+
+static uint16_t read_coder(const script_element& element) {
+    constexpr uint64_t unknown_to_scripts =
+        coder_bit(coder::g723_63) | coder_bit(coder::t38tcp) | coder_bits(coder::dvi4, coder::l16) |
+        coder_bit(coder::speex) | coder_bits(coder::text_msg, coder::hdlc) |
+        coder_bits(coder::h263, coder::h261) | coder_bits(coder::ms_rtv, coder::linear_16k);
+    const str::view name = element.attribute("coder");
+    const uint16_t coder = coder_from_name(name == "T38" ? "T38UDP" : name);
+    return coder_bit(coder) & unknown_to_scripts ? uint16_t{coder::undefined} : coder;
+}
+
+static coder_entry read_entry(const script_element& element) {
+    coder_entry entry{.coder = read_coder(element)};
+    test_read_attr_u16(entry.number, element, "number");
+    test_read_attr_addr(entry.addr, element, "addr");
+    test_read_attr_u16(entry.port, element, "port");
+    test_read_attr_u16(entry.recv, element, "recv_packet");
+    test_read_attr_u16(entry.xmit, element, "xmit_packet");
+    test_read_attr_u16(entry.pt, element, "pt");
+    test_read_attr_u32(entry.rate, element, "rate");
+    test_read_attr_flags16(entry.flags, element, "flags");
+    return entry;
+}
+
+static candidate read_candidate(const script_element& element) {
+    candidate made{.foundation = element.attribute("foundation")};
+    uint16_t type = 0;
+    test_read_attr_flags16(type, element, "type");
+    made.type = static_cast<candidate_type>(type);
+    test_read_attr_addr(made.addr, element, "addr");
+    test_read_attr_u16(made.rtp_port, element, "rtp-port");
+    test_read_attr_u16(made.rtcp_port, element, "rtcp-port");
+    test_read_attr_addr(made.related_addr, element, "related-addr");
+    test_read_attr_u16(made.related_rtp_port, element, "related-rtp-port");
+    test_read_attr_u16(made.related_rtcp_port, element, "related-rtcp-port");
+    test_read_attr_u32(made.rtp_priority, element, "rtp-priority");
+    test_read_attr_u32(made.rtcp_priority, element, "rtcp-priority");
+    return made;
+}
+
+void test_read_attr(candidate_section& out, const script_element& element, const char* name) {
+    const script_element section = element.child(name);
+    if (!section)
+        return;
+    out = {.usr = section.attribute("usr"), .pwd = section.attribute("pwd")};
+    test_read_attr_bool(out.lite, section, "lite");
+    out.fingerprint.length = static_cast<uint8_t>(
+        str::hex_to_bytes(section.attribute("fingerprint"), out.fingerprint.octets));
+    for (auto at = section.child("candidate"); at; at = at.next_sibling("candidate")) {
+        if (out.candidates.size() == candidate_section::max_candidates)
+            fail("too many candidates");
+        out.candidates.push_back(read_candidate(at));
+    }
+}
+
+static channels read_record(const script_element& element) {
+    channels record{.type = read_type(element)};
+    test_read_attr_u32(record.id, element, "id");
+    test_read_attr_flags(record.flags, element, "flags");
+    if (const script_element key = element.child("key"))
+        record.key = read_key(key);
+    for (auto at = element.child("ch"); at; at = at.next_sibling("ch")) {
+        if (record.coders.size() == channels::max_coders)
+            fail("too many coders");
+        record.add_coder(read_entry(at));
+    }
+    test_read_attr(record.audio, element, "audio-ice");
+    test_read_attr(record.video, element, "video-ice");
+    test_read_attr(record.collab, element, "collab-ice");
+    test_read_attr(record.t38, element, "t38-ice");
+    return record;
+}
+
+void read_channels(script_fields& f, const char* name, packet& field, as how) {
+    const packet sent = field;
+    if (const script_element record = f.element().child(name))
+        field = read_record(record).encode();
+    if (!(how & as::not_compared))
+        f.compare(name, test_packet_equal(sent, field));
+}
+
+} // namespace tarv_os

@@ -1,0 +1,97 @@
+#include "test/events/voip_values.h"
+
+#include "common/lib/str.h"
+#include "common/os/debug.h"
+#include "common/voip/signaling.h"
+
+namespace tarv_os {
+
+void test_read_attr(char& out, const script_element& element, const char* name) {
+    if (const char* value = element.attribute(name))
+        out = *value;
+}
+
+void test_read_attr(call_identifier& out, const script_element& element, const char* name) {
+    if (const char* digits = element.attribute(name))
+        str::hex_to_bytes(digits, out);
+}
+
+bool test_same_bytes(const packet& a, const packet& b) {
+    return bool(a) == bool(b) && a.equal(b);
+}
+
+octets test_read_user_user(const script_element& element) {
+    uint8_t discriminator = 0;
+    test_read_attr_u8(discriminator, element, "pd");
+    const std::string_view data = str::view(element.attribute("uui")).substr(0, 253);
+    if (data.empty())
+        return {};
+    octets made(&discriminator, 1);
+    made.append(data.data(), data.size());
+    return made;
+}
+
+// ---- Parties
+
+void test_read_attr(party_number& out, const script_element& element, const char* name) {
+    if (const char* value = element.attribute(name))
+        out = party_number::from_text(value);
+}
+
+void test_read_attr(ucs2_text& out, const script_element& element, const char* name) {
+    if (const char* value = element.attribute(name))
+        out = ucs2_text::from_utf8(value, 128);
+}
+
+void test_read_attr(sig_party& out, const script_element& element, const char* name) {
+    const script_element party = element.child(name);
+    test_read_attr(out.number, party, "number");
+    test_read_attr(out.name, party, "email");
+}
+
+void test_read_attr(fty_party& out, const script_element& element, const char* name) {
+    const script_element party = element.child(name);
+    test_read_attr(out.number, party, "number");
+    test_read_attr(out.name, party, "email");
+    test_read_attr_text(out.id, party, "url");
+    out = fty_party(out.number, out.name, out.id);
+}
+
+bool test_equal(const party_number& a, const party_number& b) {
+    return bool(a) == bool(b) && lib_string("%n", a) == lib_string("%n", b);
+}
+
+bool test_equal(const sig_party& a, const sig_party& b) {
+    return test_equal(a.number, b.number) && a.name == b.name;
+}
+
+// ---- Facility lists
+
+void read_facilities(script_fields& f, packet_list& field, as how) {
+    const script_element list = f.element().child("fty");
+    if (!list)
+        return;
+    const std::vector<event> sent = fty_packets_to_events(field);
+    std::vector<event> stated;
+    size_t alike = 0; // at the start of both
+    for (script_element at = list.first_child(); at; at = at.next_sibling()) {
+        const size_t i = stated.size();
+        auto [expected, difference] = i < sent.size() ? check_event(sent[i], at) : checked_event{};
+        if (expected && !difference && alike == i)
+            ++alike;
+        stated.push_back(expected ? std::move(expected) : read_event(at));
+    }
+    const bool equal = alike == sent.size() && alike == stated.size();
+    if (f.checking() && !f.difference() && !equal && !(how & as::not_compared)) {
+        debug::print("facility mismatch");
+        if (alike < sent.size())
+            debug::print_event(sent[alike]);
+        if (alike < stated.size())
+            debug::print_event(stated[alike]);
+    }
+    field = event_to_packet(std::move(stated));
+    if (!(how & as::not_compared))
+        f.compare("fty", equal);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,40 @@
+// How scripts write the values that the signalling, registration, channel and facility events
+// share.
+#pragma once
+
+#include "common/voip/channels.h"
+#include "common/voip/fty_party.h"
+#include "common/voip/sig_event.h"
+#include "test/script_form.h"
+
+namespace tarv_os {
+
+void test_read_attr(char& out, const script_element& element, const char* name); // the first one
+void test_read_attr(call_identifier& out, const script_element& element, const char* name);
+
+// Numbers are equal when they print alike: type, restriction and digits.
+void test_read_attr(party_number& out, const script_element& element, const char* name);
+void test_read_attr(ucs2_text& out, const script_element& element, const char* name);
+bool test_equal(const party_number& a, const party_number& b);
+
+// A child element with "number" and "email", of a fty_party also "url".
+void test_read_attr(sig_party& out, const script_element& element, const char* name);
+void test_read_attr(fty_party& out, const script_element& element, const char* name);
+bool test_equal(const sig_party& a, const sig_party& b);
+
+// Both none, or the same bytes; sort keys don't count.
+bool test_same_bytes(const packet& a, const packet& b);
+
+// The user-user data in "uui" behind the protocol discriminator in "pd"; none without "uui".
+octets test_read_user_user(const script_element& element);
+
+// The child "fty" lists facility events. A check must name all that were sent, in their order.
+void read_facilities(script_fields& f, packet_list& field, as how = as::plain);
+
+// A channels record, as the child element of that name describes it.
+void read_channels(script_fields& f, const char* name, packet& field, as how = as::plain);
+
+// ICE data, as the child element of that name describes them; without it the section stays.
+void test_read_attr(candidate_section& out, const script_element& element, const char* name);
+
+} // namespace tarv_os
