@@ -6,14 +6,28 @@ namespace tarv_os {
 
 namespace {
 
+uint16_t sc_flag(const coder_config& settings) {
+    return settings.sc ? coder_entry::silence_compression : 0;
+}
+
+coder_entry own_entry(uint16_t coder, const coder_config& settings, const media_address& here) {
+    return {.coder = coder,
+            .xmit = settings.frame,
+            .recv = settings.frame,
+            .addr = here.addr,
+            .multicast_addr = here.multicast_addr,
+            .port = here.port,
+            .multicast_port = here.multicast_port,
+            .flags = sc_flag(settings)};
+}
+
 // Takes entries out of an offer, step by step, and puts them into the choice in its own order. What
 // was taken is no coder any more.
 class coder_selection {
 public:
-    coder_selection(std::vector<coder_entry> offer, const media_address& here)
-        : offer_(std::move(offer)), here_(here) {}
+    coder_selection(channels& offer, const media_address& here) : offer_(offer), here_(here) {}
 
-    void take_switch(bool allowed);
+    void take_switch(const coder_config& general);
     void take_preferred(const coder_config& wanted, choice how);
     void take_others(const coder_config& general, const coder_config& nearby, bool mark_own_ports);
     void take_fax();
@@ -21,64 +35,50 @@ public:
     const std::vector<coder_entry>& result() const { return result_; }
 
 private:
-    static uint16_t sc_flag(const coder_config& settings) {
-        return settings.sc ? coder_entry::silence_compression : 0;
-    }
-    coder_entry* find(uint16_t coder) {
-        const auto found = std::ranges::find(offer_, coder, &coder_entry::coder);
-        return found == offer_.end() ? nullptr : &*found;
-    }
     coder_entry* find_preferred(uint16_t coder);
 
-    std::vector<coder_entry> offer_;
+    channels& offer_;
     const media_address& here_;
     std::vector<coder_entry> result_;
 };
 
-void coder_selection::take_switch(bool allowed) {
-    coder_entry* offered = find(coder::switch_pcm);
+void coder_selection::take_switch(const coder_config& general) {
+    coder_entry* offered = offer_.find_coder(coder::switch_pcm);
     if (!offered)
         return;
     offered->coder = coder::undefined;
-    if (allowed)
-        result_.push_back({.coder = coder::switch_pcm,
-                           .addr = here_.addr,
-                           .multicast_addr = here_.multicast_addr,
-                           .port = here_.port,
-                           .multicast_port = here_.multicast_port});
+    if (general.switch_pcm)
+        result_.push_back(own_entry(coder::switch_pcm, general, here_));
 }
 
 // The first of the family, else the first of all, unless that is DTMF.
 coder_entry* coder_selection::find_preferred(uint16_t coder) {
-    const auto of_family = std::ranges::find_if(offer_, [&](const coder_entry& entry) {
+    const auto of_family = std::ranges::find_if(offer_.coders, [&](const coder_entry& entry) {
         return coder_compatible(coder, entry.coder, choice::exclusive);
     });
-    if (of_family != offer_.end())
+    if (of_family != offer_.coders.end())
         return &*of_family;
-    const auto first = std::ranges::find_if(offer_, [](const coder_entry& e) { return e.coder; });
-    return first == offer_.end() || first->coder == coder::dtmf ? nullptr : &*first;
+    const auto first =
+        std::ranges::find_if(offer_.coders, [](const coder_entry& e) { return e.coder; });
+    return first == offer_.coders.end() || first->coder == coder::dtmf ? nullptr : &*first;
 }
 
 void coder_selection::take_preferred(const coder_config& wanted, choice how) {
     coder_entry* preferred = wanted.coder ? find_preferred(wanted.coder) : nullptr;
     if (!preferred)
         return;
-    const uint16_t port = preferred->coder == coder::t38udp ? here_.t38_port : here_.port;
+    const uint16_t coder = preferred->coder;
     const auto take = [&](coder_entry& entry) {
-        result_.push_back({.coder = entry.coder,
-                           .xmit = wanted.frame,
-                           .recv = wanted.frame,
-                           .addr = here_.addr,
-                           .multicast_addr = here_.multicast_addr,
-                           .port = port,
-                           .multicast_port = here_.multicast_port,
-                           .flags = static_cast<uint16_t>(entry.flags | sc_flag(wanted)),
-                           .pt = entry.pt});
+        coder_entry taken = own_entry(entry.coder, wanted, here_);
+        taken.flags |= entry.flags;
+        taken.pt = entry.pt;
+        if (coder == coder::t38udp)
+            taken.port = here_.t38_port;
+        result_.push_back(taken);
         entry.coder = coder::undefined;
     };
-    const uint16_t coder = preferred->coder;
     take(*preferred);
-    for (coder_entry& entry : offer_)
+    for (coder_entry& entry : offer_.coders)
         if (coder_compatible(coder, entry.coder, how))
             take(entry);
 }
@@ -93,11 +93,11 @@ void coder_selection::take_others(const coder_config& general, const coder_confi
     if (!general.audio_only)
         wanted |= pictures;
 
-    for (coder_entry& entry : offer_) {
+    for (coder_entry& entry : offer_.coders) {
         if (!(coder_bit(entry.coder) & wanted))
             continue;
         coder_entry taken = entry;
-        taken.number = 0;
+        taken.number = 0; // the choice names no stream and no rate
         taken.rate = 0;
         if (!taken.xmit) {
             const bool is_near = coder_compatible(nearby.coder, taken.coder, choice::related);
@@ -121,12 +121,12 @@ void coder_selection::take_others(const coder_config& general, const coder_confi
 }
 
 void coder_selection::take_fax() {
-    if (find(coder::t38udp))
+    if (offer_.find_coder(coder::t38udp))
         result_.push_back({.coder = coder::t38udp, .addr = here_.addr, .port = here_.t38_port});
 }
 
 void coder_selection::take_dtmf() {
-    for (const coder_entry& entry : offer_)
+    for (const coder_entry& entry : offer_.coders)
         if (entry.coder == coder::dtmf)
             result_.push_back(
                 {.coder = coder::dtmf, .addr = here_.addr, .port = here_.port, .pt = entry.pt});
@@ -138,18 +138,11 @@ void channels::select(const coder_config& general, const coder_config& nearby, p
                       const media_address& here) {
     const coder_config& wanted = peer == peer_place::nearby && nearby.coder ? nearby : general;
     if (coders.empty()) {
-        add_coder({.coder = wanted.coder,
-                   .xmit = wanted.frame,
-                   .recv = wanted.frame,
-                   .addr = here.addr,
-                   .multicast_addr = here.multicast_addr,
-                   .port = here.port,
-                   .multicast_port = here.multicast_port,
-                   .flags = static_cast<uint16_t>(wanted.sc)});
+        add_coder(own_entry(wanted.coder, wanted, here));
         return;
     }
-    coder_selection selection(std::move(coders), here);
-    selection.take_switch(general.switch_pcm);
+    coder_selection selection(*this, here);
+    selection.take_switch(general);
     selection.take_preferred(wanted, general.exclusive ? choice::exclusive : choice::related);
     selection.take_others(general, nearby, type == channels_type::local);
     if (general.fax)
