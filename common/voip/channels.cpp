@@ -139,7 +139,7 @@ packet channel_ctrl::make_channels(const offer& what) {
         made.add_coder({.coder = coder, .rate = rate, .pt = coder_payload_type(coder, rate)});
     };
     for (const uint16_t coder : list.coders)
-        if (!what.speech_only || !(special & coder_bit(coder)))
+        if (!what.skip_special || !(special & coder_bit(coder)))
             add(coder);
     if (what.dtmf && std::ranges::count(list.coders, coder::dtmf) == 0)
         add(coder::dtmf);

@@ -157,8 +157,8 @@ public:
     virtual coder_list get_coders() = 0;
 
     struct offer {
-        bool speech_only = false; // leaves out fax, clear channels and the PCM switch
-        bool dtmf = false;        // adds these payloads
+        bool skip_special = false; // leaves out fax, clear channels and the PCM switch
+        bool dtmf = false;         // adds these payloads
         bool red = false;
     };
     virtual packet make_channels(const offer& what);

@@ -125,7 +125,7 @@ struct ph_event_dtmf {
     static constexpr event_type type{0x313, "PH-DTMF"};
     char digit = 0; // dtmf_digit() gives the letters their one form
     uint32_t remote = 0;
-    uint16_t channel = 0;
+    uint16_t channel = ph_event_tone_on::no_channel;
     void trace(trace_text& out) const;
 };
 char dtmf_digit(char digit); // "a" to "d" as capitals
@@ -174,8 +174,8 @@ struct ph_event_baudrate {
 struct ph_event_link_info {
     static constexpr event_type type{0x31c, "PH-LINK-INFO"};
     bool link_up = false;
-    uint8_t flag = 0;
-    uint8_t flag2 = 0;
+    uint8_t flag = 1;
+    uint8_t flag2 = 1;
     uint32_t iftype = 0;
     uint32_t ifmtu = 0;
     uint32_t ifspeed = 0;
@@ -202,10 +202,14 @@ enum class tone : uint8_t {
     system1,
     system2,
     intrusion,
-    confirm = 12,
+    beep,
+    confirm,
 };
 
-const ph_event_tone_on& country_tone(int tone_set, tone which); // by the set's number
+constexpr int tone_set_count = 27;
+// By the set's number; one that there isn't means the first.
+const ph_event_tone_on& country_tone(int tone_set, tone which);
+
 struct tone_set_name {
     const char* title;
     int number;

@@ -117,8 +117,7 @@ TEST(channels, packet_that_claims_too_much_is_read_within_bounds) {
     p[82] = '\xff';                        // length of its fingerprint
     std::fill_n(p.begin() + 147, 32, 'u'); // a user name without end
     p.insert(732, std::string(10 * 82, '\0'));
-    for (int i = 0; i < 40; ++i)
-        p += std::string("\x01", 52);
+    p.append(40 * 52, '\1');
     const channels read = channels::decode(packet(p));
     EXPECT_EQ(read.audio.candidates.size(), candidate_section::max_candidates);
     EXPECT_EQ(read.audio.fingerprint.length, 64);
@@ -298,7 +297,7 @@ TEST(channels, coders_of_an_object_become_a_local_descriptor) {
     EXPECT_EQ(c.type, channels_type::local);
     EXPECT_EQ(c.flags, 1u);
     EXPECT_EQ(c.device, this_device());
-    const channels speech = channels::decode(another.make_channels({.speech_only = true}));
+    const channels speech = channels::decode(another.make_channels({.skip_special = true}));
     EXPECT_EQ(names_of(speech), "G711A");
     EXPECT_NE(speech.id, c.id);
 }
@@ -326,6 +325,18 @@ TEST(channels, keys_and_ice_credentials_are_drawn_from_the_kernel) {
     EXPECT_EQ(c.audio.pwd.view(), "efghijklmnopqrstuvwxyz");
     EXPECT_TRUE(c.t38.pwd.empty());
     EXPECT_EQ(answers.random, 0x40c18203 + 7 * 0x04040404u);
+}
+
+TEST(srtp_key, names_of_suites_and_modes) {
+    EXPECT_EQ(srtp_suite_from_name("AES256_80"), srtp_suite::aes256_80);
+    EXPECT_EQ(srtp_suite_from_name(nullptr), srtp_suite::aes128_32);
+    EXPECT_STREQ(srtp_suite_name(srtp_suite::aes192_32), "aes192_32");
+    EXPECT_STREQ(srtp_suite_name(srtp_suite::none), "");
+    EXPECT_EQ(srtp_mode_from_name("no_srtp"), srtp_keying::no_srtp);
+    EXPECT_EQ(srtp_mode_from_name("none"), srtp_keying::sdes_dtls);
+    EXPECT_STREQ(srtp_mode_name(srtp_keying::dtls_sdes), "dtls_sdes");
+    EXPECT_EQ(srtp_suite_default(srtp_keying::none, 0), srtp_suite::aes128_32);
+    EXPECT_EQ(srtp_suite_default(srtp_keying::no_srtp, 0), srtp_suite::none);
 }
 
 TEST(coder, families_and_payload_types) {
