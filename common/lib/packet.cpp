@@ -568,10 +568,11 @@ void queue::put_head(packet p) {
     packets_.push_front(std::move(p));
 }
 
-void queue::put_sorted(packet p) {
-    const int32_t key = p.sort_key();
-    packets_.insert(std::ranges::find_if(packets_, [=](auto& q) { return q.sort_key() > key; }),
-                    std::move(p));
+void queue::put_sorted(packet p) { // most arrive nearly in order, so the place is near the tail
+    iterator before = end();
+    while (before != begin() && std::prev(before)->sort_key() > p.sort_key())
+        --before;
+    packets_.insert(before, std::move(p));
 }
 
 packet queue::remove(iterator at) {

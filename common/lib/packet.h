@@ -147,7 +147,7 @@ public:
 
     void put_tail(packet p);
     void put_head(packet p);   // a single packet
-    void put_sorted(packet p); // by sort key, behind equal ones
+    void put_sorted(packet p); // by sort key, behind equal ones; the others are sorted too
     iterator insert(iterator before, packet p) { return packets_.insert(before, std::move(p)); }
 
     packet get();      // the first; none when empty

@@ -71,12 +71,14 @@ struct event_record {
     const event_type* type;
     serial* sender = nullptr; // for comparing only: it may be gone
     serial* receiver = nullptr;
+    uint64_t receiver_number = 0; // tells whether it is still the same serial
     context_t context = 0;
-    event_record* next = nullptr;              // in the queue
-    event_record* next_for_receiver = nullptr; // among those that wait for the same serial
+    event_record* next = nullptr; // in the queue
 
     explicit event_record(const event_type* type) : type(type) {}
     virtual ~event_record();
+    static void* operator new(size_t size);
+    static void operator delete(void* storage, size_t size) noexcept;
     virtual event_record* clone() const = 0;
     virtual void trace(trace_text& out) const; // the name, or the number without one
     virtual const packet* data() const { return nullptr; }
@@ -166,6 +168,7 @@ public:
     serial* get() const;    // null when it is gone
 
 private:
+    friend class serial;
     serial* serial_ = nullptr;
     uint64_t number_ = 0;
 };
@@ -237,10 +240,6 @@ private:
     serial_ref user_;
     context_t user_context_ = 0;
     uint64_t number_; // no other serial ever has it
-
-    // Events in the queue for this serial, oldest first.
-    detail::event_record* waiting_ = nullptr;
-    detail::event_record* last_waiting_ = nullptr;
 };
 
 // Stands between the senders and a serial, and answers for it.

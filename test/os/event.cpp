@@ -5,7 +5,6 @@
 #include "test/os/event_queue.h"
 
 #include <cstdlib>
-#include <deque>
 
 #if defined(__SANITIZE_ADDRESS__)
 constexpr bool storage_is_quarantined = true; // the sanitizer keeps freed storage apart itself
@@ -17,52 +16,54 @@ namespace tarv_os {
 
 namespace {
 
-// The addresses of all living serials: an open hash table that is at most half full.
+// The addresses of all living serials: an open hash table that is at most half full. Every event
+// asks it twice.
 class serial_set {
 public:
+    bool contains(const serial* s) const { return s && slots_[slot_of(s)] == s; }
+
     void insert(const serial* s) {
-        if (2 * ++used_ > slots_.size())
+        if (2 * ++used_ > mask_)
             grow();
         slots_[slot_of(s)] = s;
     }
-
-    bool contains(const serial* s) const { return s && !slots_.empty() && slots_[slot_of(s)] == s; }
 
     void erase(const serial* s) {
         size_t hole = slot_of(s);
         slots_[hole] = nullptr;
         --used_;
         // Whatever was pushed past the hole moves back, so that searches still reach it.
-        for (size_t i = next(hole); slots_[i]; i = next(i)) {
-            const serial* pushed = std::exchange(slots_[i], nullptr);
+        while (slots_[hole = (hole + 1) & mask_]) {
+            const serial* pushed = std::exchange(slots_[hole], nullptr);
             slots_[slot_of(pushed)] = pushed;
         }
     }
 
 private:
-    size_t next(size_t i) const { return (i + 1) & (slots_.size() - 1); }
     size_t slot_of(const serial* s) const { // where it is, or where it belongs
-        size_t i = (reinterpret_cast<uintptr_t>(s) * 0x9e3779b97f4a7c15u >> 20) & (slots_.size() - 1);
+        size_t i = reinterpret_cast<uintptr_t>(s) * 0x9e3779b97f4a7c15u >> 32 & mask_;
         while (slots_[i] && slots_[i] != s)
-            i = next(i);
+            i = (i + 1) & mask_;
         return i;
     }
     void grow() {
-        std::vector<const serial*> old(std::max<size_t>(64, 2 * slots_.size()));
-        old.swap(slots_);
+        const std::span old(slots_, mask_ + 1);
+        mask_ = std::max<size_t>(63, 2 * mask_ + 1);
+        slots_ = new const serial*[mask_ + 1]();
         for (const serial* s : old)
             if (s)
                 slots_[slot_of(s)] = s;
+        if (old.data() != &nothing_)
+            delete[] old.data();
     }
 
-    std::vector<const serial*> slots_;
+    const serial* nothing_ = nullptr;
+    const serial** slots_ = &nothing_;
+    size_t mask_ = 0;
     size_t used_ = 0;
 };
 
-serial_set& living() {
-    static auto& set = *new serial_set; // static serials outlive every other order of destruction
-    return set;
-}
+constinit serial_set living; // never destroyed: static serials may be the last objects of all
 
 } // namespace
 
@@ -75,11 +76,10 @@ public:
     void put(serial& receiver, event e) {
         detail::event_record* record = e.record_.release();
         record->receiver = &receiver;
+        record->receiver_number = receiver.number_;
+        record->next = nullptr;
         (newest_ ? newest_->next : oldest_) = record;
         newest_ = record;
-        (receiver.last_waiting_ ? receiver.last_waiting_->next_for_receiver : receiver.waiting_) =
-            record;
-        receiver.last_waiting_ = record;
         ++queued_;
     }
 
@@ -88,50 +88,42 @@ public:
             oldest_ = record->next;
             if (!oldest_)
                 newest_ = nullptr;
-            event e(record);
-            if (serial* receiver = record->receiver) {
-                receiver->waiting_ = record->next_for_receiver;
-                if (!receiver->waiting_)
-                    receiver->last_waiting_ = nullptr;
-                receiver->serial_event(record->sender, e);
-            }
-            e = {};
+            deliver(event(record));
             ++handled_;
-            free_storage();
+            while (old_storage_ && old_storage_->last_event <= handled_)
+                std::free(std::exchange(old_storage_, old_storage_->next));
         }
-    }
-
-    void drop_for(serial& gone) {
-        for (detail::event_record* at = gone.waiting_; at; at = at->next_for_receiver)
-            at->receiver = nullptr;
     }
 
     void free_later(void* storage) {
         if (storage_is_quarantined || handled_ == queued_)
-            std::free(storage);
-        else
-            waiting_storage().push_back({storage, queued_});
+            return std::free(storage);
+        auto* old = new (storage) old_storage{queued_};
+        (old_storage_ ? newest_storage_->next : old_storage_) = old;
+        newest_storage_ = old;
     }
 
 private:
+    // Written into the storage itself.
     struct old_storage {
-        void* storage;
         uint64_t last_event; // the number of the youngest event that may name it
+        old_storage* next = nullptr;
     };
-    static std::deque<old_storage>& waiting_storage() {
-        static auto& all = *new std::deque<old_storage>;
-        return all;
-    }
-    void free_storage() {
-        auto& waiting = waiting_storage();
-        for (; !waiting.empty() && waiting.front().last_event <= handled_; waiting.pop_front())
-            std::free(waiting.front().storage);
+
+    static void deliver(event e) {
+        const detail::event_record& record = *e.record_;
+        serial* receiver = record.receiver;
+        if (serial_is_alive(receiver) && receiver->number_ == record.receiver_number)
+            receiver->serial_event(record.sender, e);
     }
 
     detail::event_record* oldest_ = nullptr;
     detail::event_record* newest_ = nullptr;
     uint64_t queued_ = 0;
     uint64_t handled_ = 0;
+
+    old_storage* old_storage_ = nullptr; // the oldest first
+    old_storage* newest_storage_ = nullptr;
 };
 
 constinit event_queue event_queue::instance;
@@ -147,6 +139,29 @@ void serial_queue_run() {
 // ---- Events
 
 detail::event_record::~event_record() = default;
+
+// Events come and go by the million, so their storage is kept for the next ones of about their
+// size.
+struct spare_storage {
+    spare_storage* next;
+};
+constexpr size_t size_step = 32;
+static constinit spare_storage* spares[32] = {};
+
+void* detail::event_record::operator new(size_t size) {
+    const size_t steps = (size + size_step - 1) / size_step;
+    if (steps < std::size(spares) && spares[steps])
+        return std::exchange(spares[steps], spares[steps]->next);
+    return ::operator new(steps* size_step);
+}
+
+void detail::event_record::operator delete(void* storage, size_t size) noexcept {
+    const size_t steps = (size + size_step - 1) / size_step;
+    if (storage_is_quarantined || steps >= std::size(spares))
+        ::operator delete(storage);
+    else
+        spares[steps] = new (storage) spare_storage{spares[steps]};
+}
 
 void detail::event_record::trace(trace_text& out) const {
     if (type->name)
@@ -180,7 +195,7 @@ serial* serial_ref::get() const {
 
 serial::serial(const char* name, uint16_t level, bool traced, module_entity* owner)
     : trace(traced), name_(name), level_(level), owner_(owner), number_(++serials_made) {
-    living().insert(this);
+    living.insert(this);
 }
 
 serial::serial(const serial& parent, const char* name, uint16_t level)
@@ -189,12 +204,11 @@ serial::serial(const serial& parent, const char* name, uint16_t level)
 serial::~serial() {
     if (delete_watcher)
         delete_watcher->serial_destroyed(*this);
-    living().erase(this);
-    event_queue::instance.drop_for(*this);
+    living.erase(this);
 }
 
 bool serial_is_alive(const serial* candidate) {
-    return living().contains(candidate);
+    return living.contains(candidate);
 }
 
 void serial::serial_event(serial*, event&) {}
@@ -231,7 +245,8 @@ bool serial::handled_at_once(serial& receiver, event& e) {
 
 void serial::address(serial& receiver, event& e) {
     e.record_->sender = this;
-    e.record_->context = &receiver == user_.get() ? user_context_ : 0;
+    const bool to_user = user_.serial_ == &receiver && user_.number_ == receiver.number_;
+    e.record_->context = to_user ? user_context_ : 0;
 }
 
 void serial::send(serial& receiver, event e) {

@@ -45,9 +45,10 @@ mem_client& mem_init(const char* name, size_t object_size, mem_client::describe_
 void* mem_client::alloc(size_t size) {
     if (size > object_size_)
         assertion_failed("mem size");
-    auto* made = static_cast<block*>(std::calloc(1, sizeof(block) + object_size_));
+    auto* made = static_cast<block*>(std::malloc(sizeof(block) + object_size_));
     if (!made)
         throw std::bad_alloc();
+    memset(static_cast<void*>(made), 0, sizeof(block) + object_size_);
     made->older = newest_;
     (newest_ ? newest_->newer : oldest_) = made;
     newest_ = made;
@@ -122,22 +123,6 @@ block_header* header(const uint8_t* block) {
     return reinterpret_cast<block_header*>(const_cast<uint8_t*>(block)) - 1;
 }
 
-// Makes room for n bytes at the position, in place or in a new block.
-uint8_t* open_gap(uint8_t* block, size_t position, size_t n) {
-    const size_t length = mem_block_length(block);
-    uint8_t* into = block;
-    if (!block || length + n > header(block)->capacity) {
-        into = mem_block_alloc(length + n);
-        std::copy_n(block, position, into);
-    }
-    if (block)
-        memmove(into + position + n, block + position, length - position);
-    header(into)->length = static_cast<uint32_t>(length + n);
-    if (into != block)
-        mem_block_free(block);
-    return into;
-}
-
 } // namespace
 
 uint8_t* mem_block_alloc(size_t length) {
@@ -172,11 +157,21 @@ uint8_t* mem_block_append(uint8_t* block, const void* source, size_t n) {
 uint8_t* mem_block_insert(uint8_t* block, size_t position, const void* source, size_t n) {
     if (!n || (!block && !source))
         return block;
-    position = std::min(position, mem_block_length(block));
-    block = open_gap(block, position, n);
+    const size_t length = mem_block_length(block);
+    position = std::min(position, length);
+    uint8_t* into = block;
+    if (!block || length + n > header(block)->capacity) {
+        into = mem_block_alloc(length + n);
+        std::copy_n(block, position, into);
+    }
+    if (block)
+        memmove(into + position + n, block + position, length - position);
     if (source)
-        memcpy(block + position, source, n);
-    return block;
+        memcpy(into + position, source, n);
+    header(into)->length = static_cast<uint32_t>(length + n);
+    if (into != block)
+        mem_block_free(block); // only now: the source may lie in it
+    return into;
 }
 
 uint8_t* mem_block_shorten(uint8_t* block, size_t n) {

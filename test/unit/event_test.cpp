@@ -52,6 +52,16 @@ TEST(event, arrives_in_the_order_of_sending_whoever_receives) {
     EXPECT_EQ(order, "a1b2a3");
 }
 
+TEST(event, passed_on_goes_behind_those_that_wait) {
+    listener from("from"), relay("relay"), to("to");
+    relay.then = [&](serial*, event& e) { relay.send(to, std::move(e)); };
+    from.send(relay, told{"1"});
+    from.send(to, told{"2"});
+    from.send(relay, told{"3"});
+    serial_queue_run();
+    EXPECT_EQ(to.heard, (std::vector<std::string>{"2", "1", "3"}));
+}
+
 TEST(event, for_a_serial_that_is_gone_is_dropped_and_from_it_arrives) {
     listener a("a");
     auto b = std::make_unique<listener>("b");

@@ -1,0 +1,98 @@
+// What the things cost that all others are built on.
+#include "common/lib/packet.h"
+#include "test/bench/ratio.h"
+
+#include <random>
+
+using namespace tarv_os;
+
+namespace {
+
+struct tick {
+    static constexpr event_type type{0x2100, "TICK"};
+    context_t values[4] = {};
+};
+
+struct counter : serial {
+    size_t events = 0;
+    counter() : serial("counter") {}
+    void serial_event(serial*, event&) override { ++events; }
+};
+
+struct message {
+    virtual ~message() = default;
+    virtual void handle(size_t& count) { ++count; }
+    char content[sizeof(detail::event_of<tick>) - sizeof(void*)] = {};
+};
+
+struct item {
+    MEM_CLASS(item, "benchmark_item")
+    char content[200];
+};
+
+} // namespace
+
+static void event_against_new_call_delete(benchmark::State& state) {
+    counter from, to;
+    size_t handled = 0;
+    const auto send = [&] {
+        from.send(to, tick{});
+        serial_queue_run();
+    };
+    const auto new_call_delete = [&] {
+        auto made = std::make_unique<message>();
+        benchmark::DoNotOptimize(made);
+        made->handle(handled);
+    };
+    compare_costs(state, 2, send, new_call_delete);
+}
+RATIO_BENCHMARK(event_against_new_call_delete);
+
+static void object_of_memory_class_among_many(benchmark::State& state) {
+    std::vector<std::unique_ptr<item>> others;
+    const auto populate = [&](size_t count) {
+        while (others.size() < count)
+            others.push_back(std::make_unique<item>());
+        others.resize(count);
+    };
+    const auto alloc_and_free = [] {
+        auto made = std::make_unique<item>();
+        benchmark::DoNotOptimize(made);
+    };
+    compare_among_many(state, populate, alloc_and_free);
+}
+RATIO_BENCHMARK(object_of_memory_class_among_many);
+
+static packet packet_with_key(int32_t key) {
+    packet p("x");
+    p.set_sort_key(key);
+    return p;
+}
+
+static void queue_among_many(benchmark::State& state, void (queue::*put)(packet)) {
+    queue q;
+    int32_t key = 0;
+    packet p("x");
+    const auto populate = [&](int count) {
+        while (q.count() < count)
+            q.put_tail(packet_with_key(++key));
+        while (q.count() > count)
+            q.get();
+    };
+    const auto queue_one = [&] {
+        p.set_sort_key(++key);
+        (q.*put)(std::move(p));
+        p = q.get();
+    };
+    compare_among_many(state, populate, queue_one);
+}
+
+static void packet_queued_among_many(benchmark::State& state) {
+    queue_among_many(state, &queue::put_tail);
+}
+RATIO_BENCHMARK(packet_queued_among_many);
+
+static void packet_sorted_among_many(benchmark::State& state) {
+    queue_among_many(state, &queue::put_sorted);
+}
+RATIO_BENCHMARK(packet_sorted_among_many);

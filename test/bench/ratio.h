@@ -1,0 +1,76 @@
+// Benchmarks that say how much more one thing costs than another in the same run, since machines
+// differ. Each line shows the time of one call, its `ratio` to the reference and the `limit`, above
+// which the line is an error.
+#pragma once
+
+#include "common/lib/format.h"
+
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <chrono>
+
+namespace tarv_os {
+
+// The time of one call at the quickest of many turns, when nothing else disturbed it.
+class stopwatch {
+public:
+    template <class Call>
+    void turns(int count, Call& call) {
+        constexpr int calls = 1000;
+        using clock = std::chrono::steady_clock;
+        while (count--) {
+            const auto start = clock::now();
+            for (int i = 0; i < calls; ++i)
+                call();
+            const std::chrono::duration<double> taken = clock::now() - start;
+            quickest_ = std::min(quickest_, taken.count() / calls);
+        }
+    }
+    double quickest() const { return quickest_; }
+
+private:
+    double quickest_ = 1;
+};
+
+inline void show_ratio(benchmark::State& state, const stopwatch& cost, const stopwatch& reference,
+                       double limit) {
+    for (auto _ : state)
+        state.SetIterationTime(cost.quickest());
+    const double ratio = cost.quickest() / reference.quickest();
+    state.counters["ratio"] = ratio;
+    state.counters["limit"] = limit;
+    if (ratio > limit)
+        state.SkipWithError(lib_string("costs %u%% of the reference, allowed are %u%%",
+                                       static_cast<int>(100 * ratio), static_cast<int>(100 * limit))
+                                .c_str());
+}
+
+template <class Call, class Reference>
+void compare_costs(benchmark::State& state, double limit, Call call, Reference reference) {
+    stopwatch cost, reference_cost;
+    for (int round = 0; round < 1000; ++round) {
+        cost.turns(1, call);
+        reference_cost.turns(1, reference);
+    }
+    show_ratio(state, cost, reference_cost, limit);
+}
+
+// What a call costs among 100,000 others against the same among ten: at most three times.
+// `populate` sees to the number of the others.
+template <class Populate, class Call>
+void compare_among_many(benchmark::State& state, Populate populate, Call call) {
+    stopwatch among_many, among_few;
+    for (int round = 0; round < 5; ++round) {
+        populate(10);
+        among_few.turns(200, call);
+        populate(100000);
+        among_many.turns(200, call);
+    }
+    show_ratio(state, among_many, among_few, 3);
+}
+
+// The functions above repeat what they measure.
+#define RATIO_BENCHMARK(function) BENCHMARK(function)->UseManualTime()->Iterations(1)
+
+} // namespace tarv_os
