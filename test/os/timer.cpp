@@ -1,0 +1,144 @@
+#include "test/os/timer.h"
+
+#include "common/os/debug.h"
+#include "common/os/kernel.h"
+#include "test/os/kernel.h"
+#include "test/values.h"
+
+namespace tarv_os {
+
+// ---- What the firmware sees
+
+p_timer::p_timer(serial& owner, context_t context, uint32_t timeout, calls kind)
+    : timer_(std::make_unique<script_timer>(*this, owner, context, timeout, kind)) {}
+
+p_timer::~p_timer() = default;
+
+void p_timer::init(serial& owner, context_t context) {
+    timer_->init(owner, context, calls::timeout);
+}
+
+void p_timer::initx(serial& owner, context_t context) {
+    timer_->init(owner, context, calls::timeoutx);
+}
+
+void p_timer::start(uint32_t ticks) {
+    timer_->start(ticks);
+}
+
+void p_timer::start_ctx(uint32_t ticks, context_t context) {
+    timer_->set_context(context);
+    timer_->start(ticks);
+}
+
+uint32_t p_timer::stop() {
+    return timer_->stop();
+}
+
+bool p_timer::running() {
+    return timer_->running();
+}
+
+void sys_timer::start(uint32_t ticks) {
+    interval_ = ticks / ticks_per_second;
+    expiry_ = kernel::get_uptime() + interval_;
+    timer_.start(ticks);
+}
+
+// ---- What a script sees
+
+script_timer::script_timer(p_timer& timer, serial& owner, context_t context, uint32_t timeout,
+                           p_timer::calls kind)
+    : test_object(nullptr), timer_(timer), owner_(&owner), context_(context), kind_(kind) {
+    script_kernel& kernel = the_kernel();
+    if (const script_element step = kernel.optional_call("p_timer")) {
+        const char* name = step.attribute("ret");
+        if (!name)
+            fail("timer needs name");
+        if (timeout && !step.has("started") && !kernel.automatic())
+            fail("timer wrongly started");
+        if (!timeout && step.has("started"))
+            fail("timer not started");
+        test_read_attr_unless_false(skip_, step, "skip");
+        set_name(name);
+    } else {
+        skip_ = true;
+        set_name(lib_string("%08x", static_cast<const void*>(this)).c_str());
+    }
+    if (timeout && kernel.automatic())
+        kernel.add_timer(*this, timeout);
+    running_ = timeout;
+}
+
+script_element script_timer::step_for(const char* call) {
+    return skip_ ? optional_call(call) : expect_call(call, "wrong chk");
+}
+
+void script_timer::record(std::string_view call) const {
+    the_test->report_chk(name(), packet(call));
+}
+
+void script_timer::init(serial& owner, context_t context, p_timer::calls kind) {
+    const char* call = kind == p_timer::calls::timeout ? "init" : "initx";
+    if (the_kernel().automatic())
+        record(lib_string("<%s/>", call));
+    else
+        step_for(call);
+    owner_ = &owner;
+    context_ = context;
+    kind_ = kind;
+}
+
+void script_timer::start(uint32_t timeout) {
+    script_kernel& kernel = the_kernel();
+    if (kernel.automatic()) {
+        record(lib_string("<start ticks=\"%u\"/>", kernel.ticks()));
+        kernel.add_timer(*this, timeout);
+        return;
+    }
+    if (const script_element step = step_for("start")) {
+        uint32_t expected = timeout;
+        test_read_attr_u32(expected, step, "timeout");
+        if (expected != timeout)
+            unexpected_call("start", lib_string("timeout=\"%i\"", timeout), "wrong chk");
+    }
+    running_ = true;
+}
+
+uint32_t script_timer::stop() {
+    script_kernel& kernel = the_kernel();
+    if (kernel.automatic()) {
+        record(lib_string("<stop ticks=\"%u\"/>", kernel.ticks()));
+        return kernel.remove_timer(*this);
+    }
+    step_for("stop");
+    running_ = false;
+    return 0;
+}
+
+bool script_timer::running() {
+    if (the_kernel().automatic())
+        record(lib_string("<running ret=\"%s\"/>", running_ ? "true" : "false"));
+    else
+        step_for("running");
+    return running_;
+}
+
+void script_timer::exe(const script_element& step) {
+    using calls = p_timer::calls;
+    const bool timeoutx{step.child("serial_timeoutx")};
+    if (timeoutx || step.child("serial_timeout")) {
+        the_kernel().remove_timer(*this);
+        expire(timeoutx ? calls::timeoutx : calls::timeout);
+    }
+    serial_queue_run();
+}
+
+void script_timer::expire(p_timer::calls kind) {
+    if (kind == p_timer::calls::timeoutx)
+        owner_->serial_timeoutx(timer_, context_);
+    else
+        owner_->serial_timeout(context_);
+}
+
+} // namespace tarv_os
