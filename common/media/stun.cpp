@@ -4,6 +4,7 @@
 #include "common/lib/codec.h"
 #include "common/lib/crypto/hmac.h"
 #include "common/lib/format.h"
+#include "common/os/kernel.h"
 
 namespace tarv_os {
 
@@ -114,6 +115,12 @@ private:
 };
 
 } // namespace
+
+stun_transaction stun_transaction_init() {
+    stun_transaction made = kernel::create_guid();
+    std::ranges::copy(stun_magic_cookie, made.begin());
+    return made;
+}
 
 packet stun_binding_request(const stun_transaction& transaction) {
     return stun_builder(binding_request, transaction).finish_with_fingerprint();

@@ -1,6 +1,7 @@
 #include "common/media/stun.h"
 
 #include "test/unit/hex.h"
+#include "test/unit/kernel_answers.h"
 
 #include <gtest/gtest.h>
 
@@ -162,6 +163,12 @@ TEST(stun, microsoft_attributes_come_back) {
     EXPECT_EQ(read.check.tie_breaker, 5u);
     EXPECT_EQ(read.check.candidate_identifier, "1-2");
     EXPECT_EQ(read.check.implementation_version, 2u);
+}
+
+// Scripts that don't mind the id leave it out, and expect these bytes.
+TEST(stun, transaction_is_as_random_as_the_kernel_says) {
+    const kernel_answers nothing_to_say;
+    EXPECT_EQ(hex(stun_transaction_init()), "2112a442000000000000000000000000");
 }
 
 TEST(stun, messages_without_a_signature) {
