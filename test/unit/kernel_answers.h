@@ -10,6 +10,13 @@
 
 namespace tarv_os {
 
+inline script_element script_step(const std::string& xml) {
+    const auto step = std::make_shared<script_text>(xml.size() + 1);
+    step->buffer[xml.copy(step->buffer.get(), xml.size())] = 0;
+    step->document.read();
+    return {step, 0};
+}
+
 // Stands in for the script engine as long as it lives, and expects no other calls.
 class kernel_answers final : public test {
 public:
@@ -28,10 +35,7 @@ public:
                                            "<get_timestamp ret='8000'/>%s</chk>",
                                            random, date, moments);
         random += step;
-        const auto step = std::make_shared<script_text>(xml.size() + 1);
-        step->buffer[xml.copy(step->buffer.get(), xml.size())] = 0;
-        step->document.read();
-        return {step, 0};
+        return script_step(xml);
     }
     void put_back() override {}
     void error(const char* text) override {

@@ -1,0 +1,27 @@
+// Time for tests of timers without a script.
+#pragma once
+
+#include "test/os/kernel.h"
+#include "test/unit/kernel_answers.h"
+
+namespace tarv_os {
+
+// Stands behind the kernel_answers, and in front of what has timers.
+class running_time {
+public:
+    running_time() { tell("<set-timer auto='true'/>"); }
+    ~running_time() { tell("<set-timer auto='false'/>"); }
+
+    uint32_t next_timer() { // lets it expire, and returns the ticks until then
+        const uint32_t now = the_kernel().ticks();
+        tell("<next-timer/>");
+        return the_kernel().ticks() - now;
+    }
+
+private:
+    static void tell(const std::string& command) {
+        the_kernel().exe(script_step("<exe>" + command + "</exe>"));
+    }
+};
+
+} // namespace tarv_os
