@@ -1,14 +1,15 @@
-// What applications show on the display of a phone: an application has screens, and a screen has
-// pages.
+// What applications show on the display of a phone: an application has screens, a screen has pages,
+// and a page has buttons and function keys.
 #pragma once
 
-#include <cstdint>
+#include "common/os/memory.h"
+
 #include <optional>
 #include <string_view>
+#include <vector>
 
 namespace tarv_os {
 
-class forms_page;
 class modular;
 
 // Anything that an application has on the display. It belongs to the display's service.
@@ -19,25 +20,97 @@ protected:
 
 // A report of the display. What its type doesn't have is zero.
 struct forms_event_record {
+    static constexpr uint32_t app_state = 4000; // for an application
+    static constexpr uint32_t screen_left = 4005;
+    static constexpr uint32_t pressed = 4006;   // for a button or a function key
+    static constexpr uint32_t app_input = 4009; // for an application
+    static constexpr uint32_t gone = 4011;      // for any object: it is no more
+
     uint32_t type = 0;
     uint32_t size = 0; // in bytes, as displays count it
 
-    bool up = false; // 4000, for an application: the display is there
+    bool up = false; // the display is there
     bool idle = false;
-    bool discard = false;    // 4005, for a screen
-    bool long_press = false; // 4006, for a button or a function key
-    uint8_t code = 0;        // 4009, for an application
+    bool discard = false;
+    bool long_press = false;
+    uint8_t code = 0;
     uint8_t flag = 0;
     uint8_t bank = 0;
 };
 
-// Hears what happens to an object that it had made, and outlives it.
+// Hears what happens to an object that it had made, and outlives it. The last thing that it hears
+// is that the object is gone. Until then, and as long as something in it isn't gone, it can be
+// used.
 class forms_user {
 public:
     virtual void forms_event(forms_object& from, const forms_event_record& e) = 0;
 
 protected:
     ~forms_user() = default;
+};
+
+class forms_button : public forms_object {
+public:
+    virtual void set_title(std::string_view title) = 0;
+    virtual void set_subtitle(std::string_view subtitle) = 0;
+    virtual void set_symbol(uint32_t symbol, uint8_t opacity) = 0;
+
+protected:
+    ~forms_button() = default;
+};
+
+// What a function key shows. Icons go by their names; none: no icon.
+struct forms_key_update {
+    uint8_t label_type = 0;
+    uint8_t show = 0;
+    std::string label;
+    text on_icon;
+    text off_icon;
+
+    uint8_t partner_display = 0;
+    bool inbound_call = false;
+    std::string calling_number;
+    std::string forwarding_number;
+    uint32_t activity_text_id = 0;
+    std::string presence_note;
+
+    text icon;
+    uint32_t lamp_mode = 0;
+
+    bool operator==(const forms_key_update&) const = default;
+};
+
+class forms_fkey : public forms_object {
+public:
+    virtual void update(const forms_key_update& state) = 0;
+
+protected:
+    ~forms_fkey() = default;
+};
+
+class forms_page : public forms_object {
+public:
+    virtual forms_fkey& create_fkey(uint16_t number, forms_user& user) = 0;
+    virtual forms_button& create_button(uint32_t options, std::string_view title,
+                                        forms_user& user) = 0;
+    virtual void change_title(std::string_view title) = 0;
+    virtual void destroy_control(forms_button& button) = 0;
+    virtual void destroy_control(forms_fkey& key) = 0;
+    virtual void destroy_controls() = 0;
+
+    forms_button& create_button_with_symbol(uint32_t options, std::string_view title,
+                                            uint32_t symbol, forms_user& user);
+
+    // The same, unless entries are collected for later: then it adds one and makes no button.
+    struct button_entry {
+        uint32_t symbol;
+        std::string title;
+    };
+    forms_button* add_button(uint32_t options, std::string_view title, uint32_t symbol,
+                             std::vector<button_entry>* entries, forms_user& user);
+
+protected:
+    ~forms_page() = default;
 };
 
 class forms_screen : public forms_object {

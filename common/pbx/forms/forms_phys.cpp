@@ -1,0 +1,62 @@
+// The sub-object "forms_phys": a display that talks over a data link. The first word of its line
+// names the module instance that is the link.
+#include "common/os/modular.h"
+#include "common/pbx/forms/forms_soap.h"
+#include "common/voip/ph_event.h"
+
+namespace tarv_os {
+
+namespace {
+
+class forms_phys final : public modular_entity, public forms_soap, public serial {
+public:
+    MEM_CLASS(forms_phys, "forms_phys")
+
+    forms_phys(modular& owner, arguments args)
+        : modular_entity(owner, args), serial(owner, "FORMS-PHYS", owner.level()) {}
+
+    bool cmd(bool is_new, arguments args) override {
+        serial* link = is_new && !args.empty() ? modman::find_serial(args[0]) : nullptr;
+        if (link)
+            send(*link, ph_event_activate{});
+        return link || !is_new;
+    }
+
+    void serial_event(serial* sender, event& e) override {
+        dispatch<&forms_phys::on_activate, &forms_phys::on_deactivate, &forms_phys::on_recv_result>(
+            *this, e, sender);
+    }
+
+private:
+    using serial::send;
+    void send(packet message) override {
+        if (attached_)
+            send(link_, ph_event_send{.data = std::move(message)});
+        else
+            waiting_.put_tail(std::move(message));
+    }
+
+    void on_activate(ph_event_activate&, serial* sender) {
+        attached_ = true;
+        link_ = sender;
+        attach(modular_entity::name());
+        while (packet message = waiting_.get())
+            send(std::move(message));
+    }
+    void on_deactivate(ph_event_deactivate&, serial*) {
+        attached_ = false;
+        detach();
+        waiting_.clear(); // with what the applications had to say to this
+    }
+    void on_recv_result(ph_event_recv_result& e, serial*) { recv(e.data); }
+
+    serial_ref link_;
+    bool attached_ = false;
+    queue waiting_; // for the link to come up
+};
+
+modular_handler_of<forms_phys> forms_phys_handler("forms_phys");
+
+} // namespace
+
+} // namespace tarv_os
