@@ -1,8 +1,8 @@
 // What the things cost that all others are built on.
 #include "common/lib/packet.h"
+#include "common/os/timer.h"
 #include "test/bench/ratio.h"
-
-#include <random>
+#include "test/os/kernel.h"
 
 using namespace tarv_os;
 
@@ -96,3 +96,64 @@ static void packet_sorted_among_many(benchmark::State& state) {
     queue_among_many(state, &queue::put_sorted);
 }
 RATIO_BENCHMARK(packet_sorted_among_many);
+
+// ---- Timers and test objects
+
+namespace {
+
+// Takes the place of a script in automatic mode, and of its report.
+class quiet_engine final : public test {
+public:
+    quiet_engine() {
+        the_test = this;
+        the_kernel().automatic = true;
+    }
+    ~quiet_engine() { the_test = nullptr; }
+
+    script_element next_step_of(const char*) override { return {}; }
+    void put_back() override {}
+    void error(const char*) override { std::abort(); }
+    void announce(const char*) override {}
+    void report_exe(const char*, packet) override {}
+    void report_chk(const char*, packet) override {}
+    void debug_text(std::string_view) override {}
+};
+
+} // namespace
+
+static void timer_among_many(benchmark::State& state) {
+    quiet_engine engine;
+    counter owner;
+    std::vector<std::unique_ptr<p_timer>> others;
+    uint32_t ticks = 0;
+    const auto next_ticks = [&] { return (ticks = ticks * 1103515245 + 12345) >> 8; };
+    const auto populate = [&](size_t count) {
+        while (others.size() < count)
+            others.push_back(std::make_unique<p_timer>(owner, 0, next_ticks()));
+        others.resize(count);
+    };
+    p_timer timer(owner);
+    const auto start_and_stop = [&] {
+        timer.start(next_ticks());
+        timer.stop();
+    };
+    compare_among_many(state, populate, start_and_stop);
+}
+RATIO_BENCHMARK(timer_among_many);
+
+static void test_object_found_among_many(benchmark::State& state) {
+    struct named : test_object {
+        explicit named(size_t number) : test_object(("T" + std::to_string(number)).c_str()) {}
+        void exe(const script_element&) override {}
+    };
+    std::vector<std::unique_ptr<named>> all;
+    const auto populate = [&](size_t count) {
+        while (all.size() < count)
+            all.push_back(std::make_unique<named>(all.size()));
+        all.resize(count);
+    };
+    size_t next = 0;
+    const auto find = [&] { benchmark::DoNotOptimize(find_test_object(all[next++ % 10]->name())); };
+    compare_among_many(state, populate, find);
+}
+RATIO_BENCHMARK(test_object_found_among_many);

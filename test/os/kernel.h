@@ -1,21 +1,21 @@
 // The kernel of the simulated system. Time passes only when a script says so.
 #pragma once
 
-#include "test/os/timer.h"
+#include "test/os/timer_queue.h"
+#include "test/test.h"
 
 namespace tarv_os {
 
-class script_kernel final : public test_object {
-public:
+struct script_kernel final : test_object {
     script_kernel() : test_object("kernel") {}
-
     void exe(const script_element& step) override;
 
-    bool automatic() const { return automatic_; } // the kernel runs the timers
-    uint32_t ticks() const { return static_cast<uint32_t>(ticks_); }
+    uint32_t ticks() const { return static_cast<uint32_t>(timers.now()); } // wraps around
+    packet note(const char* call) const; // for the report: <CALL ticks="N"/>
 
-    void add_timer(script_timer& timer, uint32_t timeout);
-    uint32_t remove_timer(script_timer& timer); // returns the ticks since it was started
+    // In automatic mode the kernel runs the timers, and the report notes what becomes of them.
+    bool automatic = false;
+    timer_queue timers;
 
     int64_t date = 0; // seconds since 1970, UTC
     uint32_t next_guid = 0;
@@ -23,14 +23,8 @@ public:
     int max_mips = -1; // no limit
 
 private:
-    void expire_first();
-    void expire_within(uint32_t ticks);
+    bool expire_first(uint64_t until);
     void set_date(const script_element& command);
-
-    bool automatic_ = false;
-    uint64_t ticks_ = 0; // scripts see 32 bits of it; the order of the timers must not wrap around
-    uint64_t starts_ = 0;
-    btree<script_timer, &script_timer::expiry_> timers_;
 };
 
 script_kernel& the_kernel();

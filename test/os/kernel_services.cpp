@@ -24,10 +24,9 @@ static uint32_t required_number(const char* call) {
 
 uint32_t kernel::get_timestamp() {
     const script_kernel& kernel = the_kernel();
-    if (!kernel.automatic())
+    if (!kernel.automatic)
         return required_number("get_timestamp");
-    the_test->report_chk(kernel.name(),
-                         packet(lib_string("<get_timestamp ticks=\"%u\"/>", kernel.ticks())));
+    the_test->report_chk(kernel.name(), kernel.note("get_timestamp"));
     return kernel.ticks() * (8000 / ticks_per_second);
 }
 

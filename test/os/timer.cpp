@@ -47,6 +47,8 @@ void sys_timer::start(uint32_t ticks) {
 
 // ---- What a script sees
 
+constexpr char wrong_chk[] = "wrong chk";
+
 script_timer::script_timer(p_timer& timer, serial& owner, context_t context, uint32_t timeout,
                            p_timer::calls kind)
     : test_object(nullptr), timer_(timer), owner_(&owner), context_(context), kind_(kind) {
@@ -55,7 +57,7 @@ script_timer::script_timer(p_timer& timer, serial& owner, context_t context, uin
         const char* name = step.attribute("ret");
         if (!name)
             fail("timer needs name");
-        if (timeout && !step.has("started") && !kernel.automatic())
+        if (timeout && !step.has("started") && !kernel.automatic)
             fail("timer wrongly started");
         if (!timeout && step.has("started"))
             fail("timer not started");
@@ -65,23 +67,31 @@ script_timer::script_timer(p_timer& timer, serial& owner, context_t context, uin
         skip_ = true;
         set_name(lib_string("%08x", static_cast<const void*>(this)).c_str());
     }
-    if (timeout && kernel.automatic())
-        kernel.add_timer(*this, timeout);
+    if (timeout && kernel.automatic)
+        run(timeout);
     running_ = timeout;
 }
 
 script_element script_timer::step_for(const char* call) {
-    return skip_ ? optional_call(call) : expect_call(call, "wrong chk");
+    return skip_ ? optional_call(call) : expect_call(call, wrong_chk);
 }
 
-void script_timer::record(std::string_view call) const {
-    the_test->report_chk(name(), packet(call));
+void script_timer::run(uint32_t timeout) {
+    the_kernel().timers.start(*this, timeout);
+    started_ = the_kernel().ticks();
+    running_ = true;
+}
+
+uint32_t script_timer::halt() {
+    remove();
+    running_ = false;
+    return the_kernel().ticks() - started_;
 }
 
 void script_timer::init(serial& owner, context_t context, p_timer::calls kind) {
     const char* call = kind == p_timer::calls::timeout ? "init" : "initx";
-    if (the_kernel().automatic())
-        record(lib_string("<%s/>", call));
+    if (the_kernel().automatic)
+        the_test->report_chk(name(), packet(lib_string("<%s/>", call)));
     else
         step_for(call);
     owner_ = &owner;
@@ -90,26 +100,24 @@ void script_timer::init(serial& owner, context_t context, p_timer::calls kind) {
 }
 
 void script_timer::start(uint32_t timeout) {
-    script_kernel& kernel = the_kernel();
-    if (kernel.automatic()) {
-        record(lib_string("<start ticks=\"%u\"/>", kernel.ticks()));
-        kernel.add_timer(*this, timeout);
+    if (the_kernel().automatic) {
+        the_test->report_chk(name(), the_kernel().note("start"));
+        run(timeout);
         return;
     }
     if (const script_element step = step_for("start")) {
         uint32_t expected = timeout;
         test_read_attr_u32(expected, step, "timeout");
         if (expected != timeout)
-            unexpected_call("start", lib_string("timeout=\"%i\"", timeout), "wrong chk");
+            unexpected_call("start", lib_string("timeout=\"%i\"", timeout), wrong_chk);
     }
     running_ = true;
 }
 
 uint32_t script_timer::stop() {
-    script_kernel& kernel = the_kernel();
-    if (kernel.automatic()) {
-        record(lib_string("<stop ticks=\"%u\"/>", kernel.ticks()));
-        return kernel.remove_timer(*this);
+    if (the_kernel().automatic) {
+        the_test->report_chk(name(), the_kernel().note("stop"));
+        return halt();
     }
     step_for("stop");
     running_ = false;
@@ -117,24 +125,33 @@ uint32_t script_timer::stop() {
 }
 
 bool script_timer::running() {
-    if (the_kernel().automatic())
-        record(lib_string("<running ret=\"%s\"/>", running_ ? "true" : "false"));
+    if (the_kernel().automatic)
+        the_test->report_chk(
+            name(), packet(lib_string("<running ret=\"%s\"/>", running_ ? "true" : "false")));
     else
         step_for("running");
     return running_;
 }
 
+// ---- Time-outs: the owner may start, stop or destroy the timer, so nothing touches it afterwards
+
+void script_timer::expire() {
+    running_ = false;
+    const bool x = kind_ == p_timer::calls::timeoutx;
+    the_test->report_exe(name(), the_kernel().note(x ? "serial_timeoutx" : "serial_timeout"));
+    call_owner(kind_);
+}
+
 void script_timer::exe(const script_element& step) {
-    using calls = p_timer::calls;
-    const bool timeoutx{step.child("serial_timeoutx")};
-    if (timeoutx || step.child("serial_timeout")) {
-        the_kernel().remove_timer(*this);
-        expire(timeoutx ? calls::timeoutx : calls::timeout);
+    const bool x{step.child("serial_timeoutx")};
+    if (x || step.child("serial_timeout")) {
+        halt();
+        call_owner(x ? p_timer::calls::timeoutx : p_timer::calls::timeout);
     }
     serial_queue_run();
 }
 
-void script_timer::expire(p_timer::calls kind) {
+void script_timer::call_owner(p_timer::calls kind) {
     if (kind == p_timer::calls::timeoutx)
         owner_->serial_timeoutx(timer_, context_);
     else

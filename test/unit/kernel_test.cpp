@@ -1,9 +1,11 @@
 #include "common/os/debug.h"
 #include "common/os/kernel.h"
 #include "common/os/timer.h"
+#include "test/os/timer_queue.h"
 #include "test/unit/script_run.h"
 
 #include <gtest/gtest.h>
+#include <random>
 
 using namespace tarv_os;
 
@@ -182,6 +184,44 @@ TEST(timer, among_equals_the_one_started_last_expires_first) {
     EXPECT_TRUE(shows(run, "<start ticks=\"7\"/>"));
     EXPECT_TRUE(shows(run, "<serial_timeout ticks=\"25\"/>"));
     EXPECT_EQ(run.error, "no timer running");
+}
+
+TEST(timer_queue, expires_like_a_sorted_list) {
+    struct timer : queued_timer {
+        uint64_t expiry = 0;
+        int start = 0;
+    };
+    std::mt19937 random(1);
+    std::vector<timer> timers(60);
+    timer_queue queue;
+    uint64_t now = 0;
+    for (int i = 0; i < 20000; ++i) {
+        timer& t = timers[random() % timers.size()];
+        if (t.in_list()) {
+            t.remove();
+        } else {
+            const uint32_t ticks = random() >> random() % 32;
+            queue.start(t, ticks);
+            t.expiry = now + ticks;
+            t.start = i;
+        }
+        if (i % 10)
+            continue;
+        const uint64_t until = now + (random() >> random() % 32);
+        while (true) {
+            const timer* expected = nullptr;
+            for (const timer& other : timers)
+                if (other.in_list() && other.expiry <= until &&
+                    (!expected || other.expiry < expected->expiry ||
+                     (other.expiry == expected->expiry && other.start > expected->start)))
+                    expected = &other;
+            ASSERT_EQ(queue.advance(until), expected);
+            now = expected ? expected->expiry : until;
+            ASSERT_EQ(queue.now(), now);
+            if (!expected)
+                break;
+        }
+    }
 }
 
 TEST(timer, a_time_out_may_start_stop_and_destroy_timers) {

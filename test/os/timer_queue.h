@@ -1,0 +1,41 @@
+// Timers in the order in which they expire.
+#pragma once
+
+#include "common/lib/containers.h"
+
+#include <array>
+#include <cstdint>
+
+namespace tarv_os {
+
+// Leaves the queue when it is destroyed.
+class queued_timer : public list_element {
+    friend class timer_queue;
+    uint64_t expiry_ = 0;
+};
+
+// Starting and stopping a timer takes the same time among any number of others. Of timers that
+// expire at the same tick the one started last comes first.
+class timer_queue {
+public:
+    uint64_t now() const { return now_; } // in ticks; it doesn't wrap around
+
+    void start(queued_timer& timer, uint32_t ticks); // again, when it is running
+
+    // Time goes on to the first timer that expires up to that tick, which leaves the queue; without
+    // one it goes on to the tick itself, and the result is null.
+    queued_timer* advance(uint64_t until);
+
+private:
+    using slot = list<queued_timer>;
+    slot& slot_of(const queued_timer& timer);
+
+    uint64_t now_ = 0;
+    // A timer stands in the slot of the highest bit in which its expiry differs from the base, so
+    // each slot holds only timers that expire after all those in the slots before it. When the base
+    // comes to a slot, its timers spread over the slots before it.
+    uint64_t base_ = 0;          // not after now
+    std::array<slot, 65> slots_; // the timer that was started last is at the head
+};
+
+} // namespace tarv_os
