@@ -4,6 +4,16 @@
 
 namespace tarv_os {
 
+bool module_entity::answer(serial& sender, const event& e) {
+    if (const auto* change = e.as<module_event_update>())
+        get_serial()->send(sender, module_event_update_result{.result = update(change->data)});
+    else if (e.is<module_event_leak_check>())
+        get_serial()->send(sender, module_event_leak_check_result{});
+    else
+        return false;
+    return true;
+}
+
 void module_event_login::trace(trace_text& out) const {
     out.print("MODULE_LOGIN(admin=%x, level=%x)", admin, level);
 }

@@ -64,6 +64,10 @@ public:
     virtual bool cmd(arguments) { return false; }
     virtual bool update(const packet&) { return false; }
 
+    // Answers the events that every instance gets, MODULE_UPDATE and MODULE_LEAK_CHECK; false for
+    // any other.
+    bool answer(serial& sender, const event& e);
+
     const char* instance_name() const { return instance_name_.c_str(); }
 
 private:
