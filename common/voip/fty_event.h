@@ -557,6 +557,24 @@ struct fty_event_cli_override {
     static constexpr event_type type{0xf4e, "FTY_CLI_OVERRIDE"};
 };
 
+namespace remote_control {
+enum : uint16_t {
+    connect = 0,
+    multicast = 2,
+    announce = 3,
+    accept = 5,
+    cc_on,
+    cc_off,
+    rec_on,
+    rec_off,
+    three_party_on,
+    three_party_off,
+    dtmf_digit,
+    on_hold,
+    keep_alive = 99,
+};
+}
+
 struct fty_event_tarvelonics_remote_control {
     static constexpr event_type type{0xf4f, "FTY_TARVELONICS_REMOTE_CONTROL"};
     uint16_t control = 0;
