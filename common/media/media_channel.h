@@ -1,0 +1,101 @@
+// The media channel of a call: what carries its sound, fax and data.
+#pragma once
+
+#include "common/os/services.h"
+#include "common/voip/channel_event.h"
+
+namespace tarv_os {
+
+class certificate_manager;
+class medialib;
+class socket_provider;
+
+// Whoever made a channel closes it, and it ends by itself as soon as it can. Until then it may be
+// lent to another object.
+class media_channel {
+public:
+    // What the own side offers for the next negotiation.
+    virtual void local_config(const srtp_key& key, const candidate_section& audio,
+                              const candidate_section& t38) = 0;
+    virtual void media_config(const struct media_config& remote) = 0;
+    virtual void sendrecv() = 0;
+    virtual void recvonly() = 0;
+    virtual void sendonly() = 0;
+    virtual void inactive() = 0;
+    virtual void t38_pass_through(bool on) = 0;
+
+    // The binder gets CHANNEL_MEDIA_BIND_COMPLETE. False: the channel stays with its owner, whose
+    // peer the binder is from now on.
+    virtual bool bind(serial& binder) = 0;
+    virtual void media_unbind(serial& owner) = 0; // who gets CHANNEL_MEDIA_UNBIND_COMPLETE
+    virtual void close() = 0;
+    virtual void activate() = 0; // it has waited for another one to close
+
+    virtual void ph_send(packet data, uint32_t timestamp, uint32_t payload_type) = 0;
+    virtual void ph_fax_send(uint16_t control, packet data) = 0;
+    virtual void rtp_dtmf(char digit) = 0;
+    virtual void recording(bool on) = 0;
+
+    medialib* reports_to = nullptr;          // null while it changes hands
+    std::optional<uint32_t> connected_since; // the time stamp at which its call was answered
+
+protected:
+    ~media_channel() = default;
+};
+
+// What an RTP channel is made with.
+struct rtp_channel_config {
+    serial* user = nullptr; // hears of failures, statistics and digits
+    uint32_t flags = 0;     // those of a channels descriptor
+    bool t38_trace = false;
+    bool ice_trace = false;
+    bool dtls_trace = false;
+    srtp_key key;
+    int mips = 0; // the processing budget that was reserved for it, which it gives back
+    ip_addr addr;
+    text capture_directory;
+    guid capture_id{};
+    bool t38 = false; // it needs a socket for fax
+};
+
+// What all RTP channels use.
+struct media_services {
+    socket_provider* ipv4 = nullptr;
+    socket_provider* ipv6 = nullptr;
+    file_provider* files = nullptr;
+    certificate_manager* certificates = nullptr;
+    serial* rsa = nullptr;
+    serial* resolver = nullptr;
+    uint32_t socket_options = 0;
+    bool ice_disabled = false;
+    bool dtls_disabled = false;
+};
+
+// Makes RTP channels. A medialib becomes the user of its new channel when it puts it to use.
+using rtp_channel_factory = media_channel* (*)(medialib&, const rtp_channel_config&,
+                                               const media_services&);
+extern constinit rtp_channel_factory rtp_channels; // null: there are none
+
+// A new RTP channel with the services of the media module; null without them.
+media_channel* create_rtp_channel(medialib& user, const rtp_channel_config& config);
+
+// What a media channel carries.
+namespace media_type {
+enum : uint8_t {
+    none = 0,
+    g711a = 16,
+    g711u,
+    g729,
+    g723,
+    g726,
+    transparent,
+    g722,
+    unknown = 31,
+    t38tcp,
+    v3fax,
+    t38udp = 64,
+};
+}
+uint8_t channel_coder_to_media_coder(uint16_t coder); // the type for a coder, or unknown
+
+} // namespace tarv_os

@@ -1,0 +1,259 @@
+#include "common/media/medialib.h"
+
+#include "common/os/debug.h"
+#include "common/os/module.h"
+#include "common/voip/ph_event.h"
+
+namespace tarv_os {
+
+medialib::~medialib() {
+    if (owned_ && current_ == owned_)
+        assertion_failed(lib_string("channel not closed: handler=%s.%u mod=%s channel=%x "
+                                    "channel_owned=%x caller=%x",
+                                    owner_.name(), owner_.level(),
+                                    owner_.owner() ? owner_.owner()->instance_name() : "", current_,
+                                    owned_, 0)
+                             .c_str());
+    if (current_)
+        current_->reports_to = nullptr;
+}
+
+void medialib::media_initialize(const rtp_channel_config& config) {
+    const bool needed = !owned_ || close_pending_;
+    if (media_channel* made = needed ? create_rtp_channel(*this, config) : nullptr)
+        add(*made);
+    else
+        kernel::free_mips(config.mips);
+    watch("_media_initialize");
+}
+
+void medialib::add(media_channel& made) {
+    if (!recording_)
+        made.recording(false);
+    if (close_pending_) {
+        if (media_channel* older = std::exchange(waiting_, &made))
+            older->close();
+        return;
+    }
+    owned_ = &made;
+    owned_->reports_to = this;
+    if (!current_) // it may have borrowed one
+        current_ = owned_;
+}
+
+// ---- Lending
+
+bool medialib::lending_event(serial& sender, event& e) {
+    if (const auto* offer = e.as<channel_event_media_initialized>(); offer && offer->object)
+        bind_request(*offer->object);
+    else if (e.is<channel_event_media_reject>())
+        media_bind_cancel();
+    else if (e.is<channel_event_media_bind>())
+        media_bind(sender);
+    else if (const auto* lent = e.as<channel_event_media_bind_complete>())
+        media_bind_complete(lent->channel);
+    else if (e.is<channel_event_media_unbind>())
+        media_unbind(sender);
+    else if (e.is<channel_event_media_unbind_complete>())
+        media_unbind_complete();
+    else
+        return false;
+    return true;
+}
+
+void medialib::media_initialized() {
+    if (peer_.get() || !current_ || !owned_ || offered_ || close_pending_)
+        return;
+    offered_ = true;
+    owner_.send_bound(channel_event_media_initialized{.object = &owner_});
+}
+
+void medialib::bind_request(serial& from) {
+    owner_.send(from, channel_event_media_reject{});
+}
+
+void medialib::accept(serial& from) {
+    peer_ = &from;
+    owner_.send(from, channel_event_media_bind{});
+}
+
+void medialib::media_bind(serial& binder) {
+    if (!std::exchange(offered_, false))
+        return;
+    peer_ = &binder;
+    if (current_->bind(binder))
+        current_ = nullptr;
+    if (close_pending_)
+        owner_.send(binder, channel_event_media_unbind{});
+}
+
+void medialib::media_bind_cancel() {
+    if (std::exchange(offered_, false))
+        end_close();
+}
+
+void medialib::media_bind_complete(media_channel* borrowed) {
+    if (!borrowed)
+        return;
+    current_ = borrowed;
+    current_->reports_to = this;
+    if (const std::optional<bool> pass_through = get_record())
+        current_->t38_pass_through(*pass_through);
+}
+
+// The owner of a channel asks for it in turn; who has none at all has nothing to give back.
+void medialib::media_unbind(serial& from) {
+    if (!close_pending_ && owned_)
+        owner_.send(peer_, channel_event_media_unbind{});
+    else if (!close_pending_ && !current_)
+        owner_.send(peer_, channel_event_media_unbind_complete{});
+    peer_ = {};
+    if (current_ != owned_ && current_)
+        std::exchange(current_, owned_)->media_unbind(from);
+    end_close();
+}
+
+void medialib::media_unbind_complete() {
+    peer_ = {};
+    current_ = owned_;
+    if (current_)
+        current_->reports_to = this;
+    end_close();
+}
+
+// ---- Closing
+
+bool medialib::media_close() {
+    if (current_ == owned_ && !offered_) {
+        if (media_channel* closing = std::exchange(owned_, nullptr))
+            closing->close();
+        current_ = nullptr;
+        if (!peer_.get() && !close_pending_)
+            return true;
+    }
+    if (media_channel* unused = std::exchange(waiting_, nullptr))
+        unused->close();
+    if (std::exchange(close_pending_, true) || offered_)
+        return false;
+    owner_.send(std::exchange(peer_, {}), channel_event_media_unbind{});
+    return false;
+}
+
+// A close that had to wait ends when no channel is offered, lent or borrowed any more.
+void medialib::end_close() {
+    if (!close_pending_ || offered_ || current_ != owned_)
+        return;
+    close_pending_ = false;
+    if (owned_)
+        owned_->close();
+    owned_ = current_ = std::exchange(waiting_, nullptr);
+    if (!owned_)
+        return media_closed();
+    owned_->reports_to = this;
+    owned_->activate();
+}
+
+// ---- Operations on the media
+
+void medialib::tell_borrower(event e) {
+    if (owned_)
+        owner_.send(peer_, std::move(e));
+}
+
+void medialib::media_local_config(channels& own, uint16_t tag, uint16_t suite) {
+    srtp_key_ensure(own.key, tag, suite);
+    own.new_ice_credentials();
+    media_local_config(own.key, own.audio, own.t38);
+}
+
+void medialib::media_local_config(const srtp_key& key, const candidate_section& audio,
+                                  const candidate_section& t38) {
+    if (current_)
+        current_->local_config(key, audio, t38);
+    else
+        tell_borrower(channel_event_media_local_config{.key = key, .audio = audio, .t38 = t38});
+}
+
+void medialib::media_config(const struct media_config& remote) {
+    if (current_)
+        current_->media_config(remote);
+    else
+        tell_borrower(channel_event_media_config{.config = remote});
+}
+
+void medialib::media_connected() {
+    if (current_)
+        current_->connected_since = kernel::get_timestamp();
+    else
+        tell_borrower(channel_event_media_connected{});
+}
+
+void medialib::media_disconnected() {
+    if (current_)
+        current_->connected_since.reset();
+    else
+        tell_borrower(channel_event_media_disconnected{});
+}
+
+void medialib::media_sendrecv() {
+    if (current_)
+        current_->sendrecv();
+    else
+        owner_.send(peer_, channel_event_media_sendrecv{});
+}
+
+void medialib::media_recvonly() {
+    if (current_)
+        current_->recvonly();
+    else
+        owner_.send(peer_, channel_event_media_recvonly{});
+}
+
+void medialib::media_sendonly() {
+    if (current_)
+        current_->sendonly();
+    else
+        owner_.send(peer_, channel_event_media_sendonly{});
+}
+
+void medialib::media_inactive() {
+    if (current_)
+        current_->inactive();
+    else
+        owner_.send(peer_, channel_event_media_inactive{});
+}
+
+void medialib::media_recording(bool on) {
+    recording_ = on;
+    if (current_)
+        current_->recording(on);
+    else
+        owner_.send(peer_, channel_event_recording{.on = on});
+}
+
+void medialib::ph_send(packet data, uint32_t timestamp, uint32_t payload_type) {
+    if (current_)
+        current_->ph_send(std::move(data), timestamp, payload_type);
+    else if (peer_.get())
+        owner_.send(peer_, ph_event_send{std::move(data), timestamp, payload_type});
+    else
+        owner_.send_bound(ph_event_recv_result{});
+}
+
+void medialib::ph_fax_send(uint16_t control, packet data) {
+    if (current_)
+        current_->ph_fax_send(control, std::move(data));
+    else if (peer_.get())
+        owner_.send(peer_, ph_event_fax_send{control, std::move(data)});
+    else
+        owner_.send_bound(ph_event_fax_recv_result{});
+}
+
+void medialib::rtp_dtmf(char digit) {
+    if (current_)
+        current_->rtp_dtmf(digit);
+    else
+        owner_.send(peer_, ph_event_rtp_dtmf{dtmf_digit(digit)});
+}
+
+} // namespace tarv_os
