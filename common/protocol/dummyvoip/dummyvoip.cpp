@@ -1,0 +1,70 @@
+#include "common/protocol/dummyvoip/dummyvoip.h"
+
+#include "common/os/module.h"
+
+namespace tarv_os {
+
+namespace {
+
+// Stands for a gatekeeper and does nothing.
+struct dummyvoip_gk_user final : serial, list_element {
+    MEM_CLASS(dummyvoip_gk_user, "dummyvoip_gk_user")
+    dummyvoip_gk_user() : serial("DUMMYVOIP_GK") {}
+};
+
+class dummyvoip final : public module_entity, public voip_provider {
+public:
+    MEM_CLASS(dummyvoip, "dummyvoip")
+
+    explicit dummyvoip(arguments args)
+        : module_entity(args[0]), voip_provider("dummyvoip", 0, false, this) {}
+
+    serial* get_serial() override { return this; }
+    uint32_t get_protocol() override { return static_cast<uint32_t>(voip_protocol::none); }
+
+    signaling* create_voip_signaling(const signaling_config& config) override {
+        auto* line = dynamic_cast<dummyvoip_signaling*>(config.existing);
+        if (!line || line->voip_type != config.voip_type)
+            line = &lines_.put_tail(std::make_unique<dummyvoip_signaling>(lines_, config, *this));
+        if (config.user)
+            line->bind(*config.user, config.context);
+        if (config.voip_type == 2 || config.voip_type == 3)
+            line->send_bound(ras_event_registration_up{.own_peer = true, .v6 = true, .kind = 2});
+        return line;
+    }
+
+    serial* create_gatekeeper(const char*, serial& user, context_t context, const char*) override {
+        serial& made = gatekeepers_.put_tail(std::make_unique<dummyvoip_gk_user>());
+        made.bind(user, context);
+        return &made;
+    }
+
+    void set_tone_set(signaling& line, int tone_set) override {
+        if (auto* own = dynamic_cast<dummyvoip_signaling*>(&line))
+            own->tone_set = tone_set;
+    }
+
+    void serial_event(serial* sender, event& e) override {
+        const auto* close = e.as<serial_event_close>();
+        if (!close)
+            answer(*sender, e);
+        else if (auto* line = find<dummyvoip_signaling>(close->closing))
+            line->close();
+        else if (auto* gatekeeper = find<dummyvoip_gk_user>(close->closing))
+            gatekeepers_.remove(*gatekeeper);
+    }
+
+private:
+    template <class T>
+    static T* find(serial* object) {
+        return serial_is_alive(object) ? dynamic_cast<T*>(object) : nullptr;
+    }
+
+    owning_list<dummyvoip_signaling> lines_;
+    owning_list<dummyvoip_gk_user> gatekeepers_;
+};
+
+module_of<dummyvoip> dummyvoip_kind("dummyvoip");
+
+} // namespace
+} // namespace tarv_os

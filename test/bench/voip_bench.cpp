@@ -1,0 +1,91 @@
+// What a call costs on a provider that has many others.
+#include "common/os/module.h"
+#include "common/voip/signaling.h"
+#include "test/bench/ratio.h"
+#include "test/script_text.h"
+#include "test/test.h"
+
+using namespace tarv_os;
+
+namespace {
+
+// Takes the place of a script: it expects every object that is deleted, and asks for nothing.
+class any_script final : public test {
+public:
+    any_script() {
+        constexpr std::string_view step =
+            "<chk><_dummyvoip_call_user/><_dummyvoip_call_state/>"
+            "<_dummyvoip_media_channel/><_dummyvoip_channel/><_dummyvoip_signaling/></chk>";
+        const auto text = std::make_shared<script_text>(step.size() + 1);
+        text->buffer[step.copy(text->buffer.get(), step.size())] = 0;
+        text->document.read();
+        deletions_ = {text, 0};
+        the_test = this;
+    }
+    ~any_script() { the_test = nullptr; }
+
+    script_element next_step_of(const char* object) override {
+        return std::string_view(object) == "test_watch" ? deletions_ : script_element();
+    }
+    void put_back() override {}
+    void error(const char*) override { std::abort(); }
+    void announce(const char*) override {}
+    void report_exe(const char*, packet) override {}
+    void report_chk(const char*, packet) override {}
+    void debug_text(std::string_view) override {}
+
+private:
+    script_element deletions_;
+};
+
+struct call_logic : serial {
+    call_logic() : serial("call logic") {}
+};
+
+// From the first ring until it is cleared.
+class live_call {
+public:
+    live_call(call_logic& user, signaling& line)
+        : user_(user), line_(line), call_(*line.create_call(user, 0, 0, "CALL", false)),
+          channel_(call_.create_channel(1, user, 0, "CHANNEL", 0)) {
+        user_.send(call_, sig_event_setup{});
+        serial_queue_run();
+    }
+    ~live_call() {
+        user_.send(call_, sig_event_rel{});
+        user_.send(call_, serial_event_close{channel_});
+        user_.send(line_, serial_event_close{&call_});
+        serial_queue_run();
+    }
+
+private:
+    call_logic& user_;
+    signaling& line_;
+    call& call_;
+    serial* channel_;
+};
+
+} // namespace
+
+static void call_among_many(benchmark::State& state) {
+    constexpr size_t calls_of_a_line = 10000;
+    any_script script;
+    call_logic user;
+    const char* const start_line[] = {"VOIP"};
+    const std::unique_ptr<module_entity> module(module::find("dummyvoip")->create(start_line));
+    auto& provider = *get_interface<voip_provider>(*module->get_serial());
+    std::vector<signaling*> lines;
+    std::vector<std::unique_ptr<live_call>> others;
+
+    const auto populate = [&](size_t count) {
+        while (others.size() < count) {
+            if (others.size() / calls_of_a_line == lines.size())
+                lines.push_back(provider.create_voip_signaling({.user = &user}));
+            others.push_back(
+                std::make_unique<live_call>(user, *lines[others.size() / calls_of_a_line]));
+        }
+        others.resize(count);
+    };
+    compare_among_many(state, populate, [&] { live_call(user, *lines.front()); });
+}
+RATIO_BENCHMARK(call_among_many);
