@@ -150,9 +150,11 @@ static constinit spare_storage* spares[32] = {};
 
 void* detail::event_record::operator new(size_t size) {
     const size_t steps = (size + size_step - 1) / size_step;
-    if (steps < std::size(spares) && spares[steps])
+    if (storage_is_quarantined || steps >= std::size(spares))
+        return ::operator new(size);
+    if (spares[steps])
         return std::exchange(spares[steps], spares[steps]->next);
-    return ::operator new(steps* size_step);
+    return ::operator new(size_step* steps);
 }
 
 void detail::event_record::operator delete(void* storage, size_t size) noexcept {

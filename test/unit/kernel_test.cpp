@@ -65,6 +65,10 @@ std::string announce_mode() {
     return "announced";
 }
 
+std::string ask_for_a_mode_and_announce() {
+    return mode_of_cpu() + " " + announce_mode();
+}
+
 std::string date_set_to_5() {
     kernel::set_date(5);
     return number<kernel::get_date>();
@@ -86,6 +90,8 @@ TEST(kernel, steps_answer_its_services) {
         {number<kernel::box_unique_id>, "box_unique_id ret='9'", "9", ends_the_run},
         {number<kernel::srtp_mips>, "srtp_mips ret='12'", "12", ends_the_run},
         {announce_mode, "mode mod='PBX0' name='started'", "announced", ends_the_run},
+        {ask_for_a_mode_and_announce, "mode mod='PBX0' name='started'", "none announced",
+         ends_the_run},
         {mode_of_cpu, "mode mod='CPU' name='ADMIN' ret='on'", "on", "none"},
         {number<kernel::get_uptime>, "get_uptime ret='3'", "3", "0"},
         {number<kernel::get_date>, "get_date ret='-5'", "-5", "0"},
@@ -243,6 +249,16 @@ TEST(timer, a_time_out_may_start_stop_and_destroy_timers) {
     });
     const script_run run(automatic + go + within(10) + go + within(6) + go);
     EXPECT_TRUE(shows(run, "results: @0 abace5gXx@10 abace5gXxh@16"));
+}
+
+TEST(timer, of_the_system_knows_its_end_in_seconds) {
+    timer_owner owner;
+    code under_test([&] {
+        sys_timer timer(owner);
+        timer.start(149);
+        return lib_string("%u %u", timer.interval(), timer.expiry());
+    });
+    EXPECT_TRUE(shows(script_run(go + kernel_step("get_uptime ret='7'")), "results: 2 9"));
 }
 
 TEST(timer, steps_answer_it_without_automatic_mode) {
