@@ -1,7 +1,7 @@
 #include "common/protocol/soap/soap_appl.h"
 
-#include "common/os/log_events.h"
 #include "test/unit/running_time.h"
+#include "test/unit/soap_client.h"
 
 using namespace tarv_os;
 
@@ -70,57 +70,6 @@ const soap_method tell_method(post_office::methods, "Tell", [](soap_request& req
     request.answer();
 });
 
-// What stands in the body of an envelope; any other text as it is.
-std::string body_of(const std::string& message) {
-    const size_t begin = message.find("<soap:Body>");
-    return begin == message.npos
-               ? message
-               : message.substr(begin + 11, message.rfind("</soap:Body>") - begin - 11);
-}
-
-// A client on a connection of its own.
-struct client : serial {
-    explicit client(serial& module, const module_event_login& login = {.user = "anna"})
-        : serial("client"), module(module) {
-        log_in(login);
-    }
-    void log_in(module_event_login login) {
-        login.create_session = true;
-        send(module, std::move(login));
-        serial_queue_run();
-    }
-    std::string log_out() {
-        send(module, module_event_logout{.context = context});
-        return answers();
-    }
-    std::string request(const std::string& body) {
-        send(module, module_event_cmd{.data = packet(body), .context = context});
-        return answers();
-    }
-    std::string call(const std::string& method, const std::string& parameters = "") {
-        return body_of(request("<s:Envelope><s:Body><m:" + method + ">" + parameters +
-                               "</m:" + method + "></s:Body></s:Envelope>"));
-    }
-    std::string answers() { // that have come since it was last asked
-        serial_queue_run();
-        return std::exchange(heard, {});
-    }
-    void serial_event(serial*, event& e) override {
-        if (const auto* result = e.as<module_event_login_result>())
-            context = result->context;
-        else if (const auto* result = e.as<module_event_cmd_result>())
-            heard += result->data.empty() ? "(empty)" : body_of(result->data.str());
-        else if (const auto* logged = e.as<log_event_packet>())
-            heard += body_of(logged->data.str()) + "|";
-        else
-            heard += "bye";
-    }
-
-    serial& module;
-    context_t context = 0;
-    std::string heard;
-};
-
 class soap_over_http : public testing::Test {
 protected:
     std::string status() const {
@@ -132,8 +81,8 @@ protected:
     kernel_answers kernel{};
     running_time time;
     post_office module;
-    client anna{module};
-    client bert{module, {.user = "bert", .addr = ip_addr::v4(10, 0, 0, 1)}};
+    soap_client anna{module};
+    soap_client bert{module, {.user = "bert", .addr = ip_addr::v4(10, 0, 0, 1)}};
 };
 
 } // namespace
@@ -196,13 +145,13 @@ TEST_F(soap_over_http, sessions_outlive_connections) {
     EXPECT_EQ(anna.log_out(), "<PollResponse><return/></PollResponse>bye");
     bert.log_out();
     {
-        client carl(module);
+        soap_client carl(module);
         EXPECT_EQ(carl.call("Echo", right), known);
         EXPECT_EQ(time.next_timer(), 6000u);
         carl.log_out();
     }
     EXPECT_EQ(time.next_timer(), 1000u);
-    EXPECT_EQ(client(module).call("Echo", right), unknown);
+    EXPECT_EQ(soap_client(module).call("Echo", right), unknown);
 }
 
 TEST_F(soap_over_http, connections_outlive_sessions) {
@@ -219,7 +168,7 @@ TEST_F(soap_over_http, connections_outlive_sessions) {
 }
 
 TEST_F(soap_over_http, nobody_inherits_a_connection) {
-    std::optional<client> carl(std::in_place, module);
+    std::optional<soap_client> carl(std::in_place, module);
     carl->call("Initialize");
     carl.emplace(module, module_event_login{.user = "dora"}); // in the same place
     EXPECT_EQ(status(), "<cmd><session addr=\"::\" account=\"anna\"/>"
