@@ -1,0 +1,72 @@
+// The SOAP side of the internal endpoint: clients follow calls, place them and answer them.
+#pragma once
+
+#include "common/protocol/dummysig/dummysig.h"
+
+namespace tarv_os {
+
+// What a client hears of a call. Fields that are empty are left out.
+struct dummysig_call_item {
+    const char* type;
+    party_number cgpn;
+    party_number cdpn;
+    party_number cgps; // subaddresses
+    party_number cdps;
+    bool sending_complete = false;
+    octets display;
+    element<1> signal;
+    octets user_user;
+    std::optional<cause_ie> cause;
+    ucs2_text source;
+    ucs2_text dest;
+    octets keypad;
+    packet_list facilities;
+};
+
+// A call as one client sees it.
+class dummysig_soap_call final : public soap_handle, public list_element {
+public:
+    MEM_CLASS(dummysig_soap_call, "dummysig_soap_call")
+    explicit dummysig_soap_call(dummysig_session& session);
+    ~dummysig_soap_call() override { leave(); }
+
+    void follow(dummysig_call& followed);
+    void leave(); // the call goes on without it
+    void tell(const dummysig_call_item& item);
+    void tell_fax(uint16_t control, const packet& data);
+    void tell_digit(char digit);
+
+    dummysig_session& session;
+    dummysig_call* call = nullptr;
+    bounded_text<16> ipei; // of the handset that it is about
+
+private:
+    void tell_channel(const char* control, std::string_view content);
+};
+
+// Keeps what its client has not polled yet.
+class dummysig_session final : public soap_handle_session {
+public:
+    MEM_CLASS(dummysig_session, "dummysig_session")
+    explicit dummysig_session(dummysig& module);
+    ~dummysig_session() override;
+
+    enum item_kind : uint8_t { call_item, channel_item, dect_item };
+    void put(item_kind kind, packet item);
+
+    void offer(dummysig_call& call, const sig_event_setup& setup);
+    dummysig_soap_call* add_call();                      // null when no handle is free
+    dummysig_soap_call* find_call(int32_t handle) const; // null for that of another client
+    void remove(dummysig_soap_call& call);
+
+    dummysig& module;
+
+private:
+    bool has_events() const override;
+    void write_events(soap_writer& out) override;
+
+    std::array<queue, 3> items_; // by their kind
+    owning_list<dummysig_soap_call> calls_;
+};
+
+} // namespace tarv_os
