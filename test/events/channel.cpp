@@ -2,6 +2,7 @@
 
 #include "common/os/module.h"
 #include "test/events/voip_values.h"
+#include "test/test_media_channel.h"
 
 namespace tarv_os {
 
@@ -11,16 +12,15 @@ static const plain_forms<
     channel_event_switch_connect, channel_event_switch_disconnect, channel_event_pause,
     channel_event_unpause, channel_event_efc, channel_event_reservation,
     channel_event_reservation_complete, channel_event_media_reject, channel_event_media_bind,
-    channel_event_media_bind_complete, channel_event_media_unbind,
-    channel_event_media_unbind_complete, channel_event_media_local_config,
-    channel_event_media_config, channel_event_media_config_failed, channel_event_media_statistics,
-    channel_event_media_connected, channel_event_media_disconnected, channel_event_media_get_stun,
-    channel_event_media_sendrecv, channel_event_media_recvonly, channel_event_media_sendonly,
-    channel_event_media_inactive, channel_event_fwd_attach, channel_event_fwd_active,
-    channel_event_callerid, channel_event_callerid_stop, channel_event_callerid_sent_recv,
-    channel_event_callerid_sent, channel_event_control_ack, channel_event_failed,
-    channel_event_rtpch_start, channel_event_rtpch_started, channel_event_rtpch_stop,
-    channel_event_rtpch_stopped>
+    channel_event_media_unbind, channel_event_media_unbind_complete,
+    channel_event_media_local_config, channel_event_media_config, channel_event_media_config_failed,
+    channel_event_media_statistics, channel_event_media_connected, channel_event_media_disconnected,
+    channel_event_media_get_stun, channel_event_media_sendrecv, channel_event_media_recvonly,
+    channel_event_media_sendonly, channel_event_media_inactive, channel_event_fwd_attach,
+    channel_event_fwd_active, channel_event_callerid, channel_event_callerid_stop,
+    channel_event_callerid_sent_recv, channel_event_callerid_sent, channel_event_control_ack,
+    channel_event_failed, channel_event_rtpch_start, channel_event_rtpch_started,
+    channel_event_rtpch_stop, channel_event_rtpch_stopped>
     channel_forms;
 
 static const script_form channel_init([](channel_event_init& e, script_fields& f) {
@@ -56,6 +56,13 @@ static const script_form channel_media_initialized([](channel_event_media_initia
                                                       script_fields& f) {
     if (serial* lender = modman::find_serial(f.element().attribute("media_channel")))
         e.object = lender;
+});
+
+static const script_form channel_media_bind_complete([](channel_event_media_bind_complete& e,
+                                                        script_fields& f) {
+    const char* name = f.element().attribute("media_channel");
+    if (auto* lent = name ? dynamic_cast<test_media_channel*>(find_test_object(name)) : nullptr)
+        e.channel = lent;
 });
 
 // ---- The media after a pause

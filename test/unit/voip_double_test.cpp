@@ -1,5 +1,6 @@
 #include "common/voip/signaling.h"
 #include "test/double.h"
+#include "test/test_media_channel.h"
 #include "test/unit/hex.h"
 #include "test/unit/script_run.h"
 
@@ -136,6 +137,21 @@ private:
 };
 module_of<patched_line> patched_line_kind("test_patched_line");
 
+// Gives a borrowed channel back at once.
+class borrower final : public serial, public module_entity {
+public:
+    explicit borrower(arguments args) : serial(args[0]), module_entity(args[0]) {}
+    serial* get_serial() override { return this; }
+    void serial_event(serial*, event& e) override {
+        if (const auto* lent = e.as<channel_event_media_bind_complete>())
+            lent->channel->media_unbind(*this);
+    }
+
+private:
+    test_media_channel channel_{"CHANNEL"};
+};
+module_of<borrower> borrower_kind("test_borrower");
+
 std::string start(const std::string& cmdline) {
     return "<exe obj='modman'><start cmdline='" + cmdline + "'/></exe>";
 }
@@ -144,7 +160,7 @@ const std::string line =
 const std::string call_of_ann = line + R"(
     <exe obj="test_signal_user"><create_call signal="LINE" ret="ann"/></exe>
     <chk obj="STACK"><create_call ret="call" callIdentifier="01"/></chk>)";
-const std::string voice_mail =
+const std::string provider_with_ann =
     start("test_voip STACK /voip_protocol 2") + start("test_patched_provider VOIP STACK") + R"(
     <exe obj="test_voip_user"><create_voip_signaling voip="VOIP" ret="ann" alias="ann" gk_id="pbx"
       addr="10.0.0.1" alt_gk="10.0.0.2" voip_type="2" options="0x200000001" proxy="p1"/></exe>
@@ -194,7 +210,7 @@ TEST(signal_double, answers_with_the_protocol_that_it_knows) {
 }
 
 TEST(voip_double, plays_both_sides_of_a_provider) {
-    const script_run run(voice_mail + R"(
+    const script_run run(provider_with_ann + R"(
         <exe obj="line"><ev><ras_registration_up/></ev></exe>
         <chk obj="ann"><ev><ras_registration_up/></ev></chk>
         <exe obj="ann"><create_call ret="ann_call" options="SIG_OPTION_NO_EFC" trace="1"/></exe>
@@ -224,6 +240,14 @@ TEST(voip_double, plays_both_sides_of_a_provider) {
          {"proxy p1, ", "password secret", "stun server s1", "domain d1", "options 300000000"})
         expect_in(run.report, text);
     EXPECT_EQ(run.report.find("unused</"), run.report.npos);
+}
+
+TEST(media_channel_double, wants_to_be_given_back) {
+    const std::string lend = start("test_borrower B") + start("test_serial LENDER") + R"(
+        <exe obj="LENDER"><ev dst="B">
+          <channel_media_bind_complete media_channel="CHANNEL"/></ev></exe>)";
+    EXPECT_EQ("", error_of(lend + "<chk obj='CHANNEL'><media_unbind/></chk>"));
+    EXPECT_EQ("not implemented", error_of(lend));
 }
 
 TEST(voip_doubles, show_what_a_wrong_script_should_say) {
