@@ -9,9 +9,9 @@
 
 namespace tarv_os {
 
-constexpr size_t max_line = 2000; // of these sizes one counts for the closing zero byte
-constexpr size_t max_event_line = 4096;
-constexpr size_t max_event_text = 8000;
+constexpr size_t max_line = 1999;
+constexpr size_t max_event_line = 4095;
+constexpr size_t max_event_text = 7999;
 
 void debug::print(std::string_view text) {
     if (the_test)
@@ -19,8 +19,7 @@ void debug::print(std::string_view text) {
 }
 
 void debug::vprintf(const char* format, format_values values) {
-    char line[max_line];
-    print({line, lib_vsnprintf(line, sizeof line, format, values)});
+    print(lib_vstring(format, values).substr(0, max_line));
 }
 
 // ---- Events and packets
@@ -41,7 +40,7 @@ static void dump_lines(const packet& p, Print print) {
 }
 
 void debug::trace_event(const serial& sender, const serial& receiver, const event& e) {
-    trace_text text(max_event_line - 1);
+    trace_text text(max_event_line);
     text.print("%s -> %s ", sender.name(), receiver.name());
     e.trace(text);
     print_trace(text);
@@ -50,7 +49,7 @@ void debug::trace_event(const serial& sender, const serial& receiver, const even
 }
 
 void debug::print_event(const event& e) {
-    trace_text text(max_event_text - 1);
+    trace_text text(max_event_text);
     e.trace(text);
     print_trace(text);
 }
@@ -65,12 +64,11 @@ void debug::hexdump(const void* address, size_t size) {
     const auto* bytes = static_cast<const uint8_t*>(address);
     std::string line;
     for (size_t i = 0; i < size; ++i) {
-        line += i % 16 ? lib_string(" %2.2x", bytes[i])
-                       : lib_string("%8.8x: %2.2x", bytes + i, bytes[i]);
-        if (i % 16 == 15 || i + 1 == size) {
+        if (i % 16 == 0)
+            line = lib_string("%8.8x:", static_cast<const void*>(bytes + i));
+        line += lib_string(" %2.2x", bytes[i]);
+        if (i % 16 == 15 || i + 1 == size)
             print(line);
-            line.clear();
-        }
     }
 }
 

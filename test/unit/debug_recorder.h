@@ -19,6 +19,8 @@ struct debug_recorder final : test {
     script_element next_step_of(const char*) override { return {}; }
     void put_back() override {}
     [[noreturn]] void error(const char* text) override {
+        for (const std::string& block : said)
+            fprintf(stderr, "%s\n", block.c_str());
         fprintf(stderr, "failed: %s\n", text);
         std::_Exit(1);
     }

@@ -1,32 +1,12 @@
 #include "common/os/debug.h"
 
-#include "test/test.h"
+#include "test/unit/debug_recorder.h"
 
 #include <gtest/gtest.h>
 
 using namespace tarv_os;
 
 namespace {
-
-// Keeps the blocks of debug text.
-struct recorder final : test {
-    std::vector<std::string> said;
-
-    recorder() { the_test = this; }
-    ~recorder() { the_test = nullptr; }
-    script_element next_step_of(const char*) override { return {}; }
-    void put_back() override {}
-    [[noreturn]] void error(const char* text) override {
-        for (const std::string& block : said)
-            fprintf(stderr, "%s\n", block.c_str());
-        fprintf(stderr, "failed: %s\n", text);
-        std::_Exit(1);
-    }
-    void announce(const char*) override {}
-    void report_exe(const char*, packet) override {}
-    void report_chk(const char*, packet) override {}
-    void debug_text(std::string_view text) override { said.emplace_back(text); }
-};
 
 struct letter {
     static constexpr event_type type{0x2101, "LETTER"};
@@ -40,7 +20,7 @@ using lines = std::vector<std::string>;
 } // namespace
 
 TEST(debug, shows_events_with_their_bytes) {
-    recorder r;
+    debug_recorder r;
     serial a("A"), b("B");
     const event e = letter{packet("0123456789abcde<>"), "100%s"};
     const std::string first =
@@ -56,19 +36,20 @@ TEST(debug, shows_events_with_their_bytes) {
 }
 
 TEST(debug, dumps_memory_in_lines_of_16) {
-    recorder r;
+    debug_recorder r;
     const std::string bytes = "0123456789abcdefg";
     debug::hexdump(bytes.data(), 0);
     debug::hexdump(bytes.data(), bytes.size());
-    EXPECT_EQ(r.said, (lines{lib_string("%8.8x: 30 31 32 33 34 35 36 37 38 39 61 62 63 64 65 66",
-                                        bytes.data()),
-                             lib_string("%8.8x: 67", bytes.data() + 16)}));
+    const auto at = reinterpret_cast<uintptr_t>(bytes.data());
+    EXPECT_EQ(r.said,
+              (lines{lib_string("%8.8x: 30 31 32 33 34 35 36 37 38 39 61 62 63 64 65 66", at),
+                     lib_string("%8.8x: 67", at + 16)}));
 }
 
 TEST(debug, bounds_its_lines) {
-    recorder r;
-    debug::printf("%s|%s", std::string(1998, 'x'), "yy");
-    EXPECT_EQ(r.said, lines{std::string(1998, 'x') + "|"});
+    debug_recorder r;
+    debug::printf("%s|%s", std::string(1997, 'x'), "yz");
+    EXPECT_EQ(r.said, lines{std::string(1997, 'x') + "|y"});
     serial a("A"), b("B");
     // "A -> B LETTER " and the text may have 4095 characters.
     debug::trace_event(a, b, letter{.text = std::string(4081, 'x')});
