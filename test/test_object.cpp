@@ -97,6 +97,8 @@ void test_object::event_sent(serial& receiver, serial& sender, event& e) {
     if (!ev)
         wrong("%s: wrong check, check for event missed, received event %s(%x):", "wrong check");
     const script_element element = ev.first_child();
+    if (!script_form_base::find(element.name()))
+        wrong("%s: no event has the name in the check, received event %s(%x):", "unkown event");
     auto from = reinterpret_cast<context_t>(&sender);
     test_read_attr_var(from, ev, "src"); // "$>name" keeps the sender
     const auto [expected, difference] = check_event(e, element);
