@@ -67,6 +67,12 @@ protected:
     }
 };
 
+// Names a live double in dumps of its memory class.
+template <class Double>
+void describe_double(const void* object, packet& into) {
+    into.put_tail(static_cast<const Double*>(object)->name());
+}
+
 // A service that runs as a module instance; the first word of the start line names it.
 template <class Interface = serial>
 class module_double : public module_entity, public test_double<Interface> {

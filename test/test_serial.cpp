@@ -43,8 +43,4 @@ void test_serial::matched_event(serial&, serial& sender, event& e, const script_
         delete close->closing;
 }
 
-void test_serial::describe(const void* object, packet& into) {
-    into.put_tail(static_cast<const test_serial*>(object)->name());
-}
-
 } // namespace tarv_os

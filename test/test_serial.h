@@ -11,7 +11,7 @@ namespace tarv_os {
 //     test_serial NAME [INSTANCE] [/bind INSTANCE] [/autobind] [/irql-serial] [/trace]
 class test_serial final : public module_double<> {
 public:
-    MEM_CLASS_DESCRIBED(test_serial, "test_serial", describe)
+    MEM_CLASS_DESCRIBED(test_serial, "test_serial", describe_double<test_serial>)
 
     explicit test_serial(const char* name) : test_serial(arguments(&name, 1)) {}
     explicit test_serial(arguments start_line);
@@ -20,7 +20,6 @@ public:
 private:
     void matched_event(serial& receiver, serial& sender, event& e,
                        const script_element& element) override;
-    static void describe(const void* object, packet& into);
 
     bool autobind_ = false;       // its user is whoever sent to it last
     bool deletes_closed_ = false; // it is the close receiver

@@ -24,6 +24,7 @@ static void delete_closed(const event& e) {
 
 class test_call final : public test_double<call> {
 public:
+    MEM_CLASS_DESCRIBED(test_call, "test_call", describe_double<test_call>)
     using test_double::test_double;
 
     serial* create_channel(int, serial& user, context_t context, const char*, uint32_t) override {
