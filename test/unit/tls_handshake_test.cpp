@@ -241,6 +241,17 @@ TEST_F(tls_sockets, clients_prove_who_they_are_in_each_handshake) {
         }
 }
 
+TEST_F(tls_sockets, a_hello_at_the_wrong_time_changes_nothing) {
+    tls_user own;
+    own.begin(tls_role::server);
+    manual_client client(own);
+    client.greet();
+    client.put(tls_message::client_hello, packet("what?"));
+    client.exchange_keys();
+    client.finish();
+    EXPECT_EQ(client.heard, "2 11 14 alert:100 20 ");
+}
+
 TEST_F(tls_sockets, badly_encrypted_secrets_end_alike) {
     const rsa_public_key key = test_rsa_key().public_key();
     for (const packet& ciphertext :
@@ -306,6 +317,7 @@ TEST_F(tls_sockets, alerts_tell_what_is_wrong) {
         {record(tls_content::handshake, bytes("0103ffff")), "", "", ""},
         {record(tls_content::handshake, bytes("01000000")), "0232", "down:2 ", "c0132 Decode"},
         {record(tls_content::handshake, bytes("02000000")), "020a", "down:2 ", "c010a Unexp"},
+        {record(tls_content::handshake, bytes("0d000000")), "020a", "down:2 ", "c010a Unexp"},
         {record(tls_content::handshake, bytes("63000000")), "020a", "down:2 ", "c010a Unexp"},
         {no_suites, "0228", "down:2 ", "c0128 Handshake failure"},
         {bytes("8002010301"), "", "down:7 ", ""}, // SSL 2.0, too short

@@ -74,6 +74,7 @@ private:
 
     void begin_handshake();
     bool renegotiates() const;
+    bool expects_client_hello() const;
     x509_result judge_peer();
     certificate_chain own_certificates();
     rsa_private_key own_key();

@@ -29,7 +29,7 @@ void tls_record_layer::recv_message(tls_message type, packet message) {
         context_.stored_hash = context_.handshake_hash();
     else if (type == tls_message::finished)
         context_.compute_verify_data(is_server() ? "client finished" : "server finished");
-    else if (type == tls_message::client_hello)
+    else if (type == tls_message::client_hello && expects_client_hello())
         context_.reset_handshake_hash();
     if (type != tls_message::hello_request)
         context_.hash_handshake_message(sslv2_hello_ ? sslv2_hello_ : message);
@@ -45,6 +45,8 @@ void tls_record_layer::recv_message(tls_message type, packet message) {
     case tls_message::certificate:
         return recv_certificate(message);
     case tls_message::certificate_request:
+        if (is_server())
+            break;
         return context_.read_certificate_request();
     case tls_message::server_hello_done:
         return recv_server_hello_done(message);
@@ -73,6 +75,11 @@ bool tls_record_layer::renegotiates() const {
     return awaited_ == awaited::renegotiation && context_.secure_renegotiation;
 }
 
+// One that comes in the middle of a handshake must not make the digests forget what was before.
+bool tls_record_layer::expects_client_hello() const {
+    return is_server() && (awaited_ == awaited::hello || renegotiates());
+}
+
 void tls_record_layer::recv_hello_request() {
     if (is_server())
         return send_alert(tls_alert::unexpected_message);
@@ -95,7 +102,7 @@ void tls_record_layer::send_client_hello() {
 }
 
 void tls_record_layer::recv_client_hello(const packet& body) {
-    if (!is_server() || (awaited_ != awaited::hello && !renegotiates()))
+    if (!expects_client_hello())
         return send_alert(tls_alert::no_renegotiation);
     begin_handshake();
     const tls_alert alert = context_.read_client_hello(body);
