@@ -21,9 +21,7 @@ public:
     void* get_interface(interface_id id) override {
         return id == certificate_manager::id ? static_cast<certificate_manager*>(this) : nullptr;
     }
-    void serial_event(serial*, event&) override {
-        debug::printf("certificate_manager::recv_event");
-    }
+    void serial_event(serial*, event&) override {} // certificates never change
     void exe(const script_element&) override {
         debug::printf("certificate_manager::exe");
         serial_queue_run();

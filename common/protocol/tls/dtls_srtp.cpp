@@ -88,7 +88,9 @@ bool dtls::read_use_srtp_answer() {
     const bool one_profile = bytes.size() >= 5 && bytes.starts_with(std::string_view("\0\2", 2));
     if (!one_profile || !profile || !read_mki(in, remote_key_)) {
         trace("Read ServerHello extension \"use_srtp\" FAILED");
-        trace("DTLS-SRTP FAILED  (invalid response from server)");
+        const bool certificate_requested = has(2, tls_message::certificate_request);
+        trace("DTLS-SRTP FAILED %s(invalid response from server)",
+              certificate_requested ? "" : " ");
         close(dtls_error::use_srtp);
         return false;
     }
