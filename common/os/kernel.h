@@ -35,7 +35,7 @@ guid create_guid();
 uint32_t box_unique_id();
 int increment(int& counter); // the value before
 
-void mode(const char* module, const char* name);            // announces a mode of a module
+void mode(const char* module, const char* name); // announces a mode of a module
 std::optional<std::string> get_mode(const char* module, const char* name); // asks for one
 
 // The budget of processing power.
@@ -48,7 +48,7 @@ void change_irql();
 mac_addr get_mac_addr(); // a free one for a new interface
 mac_addr get_mac();      // the device's own
 
-size_t get_device_name(char* buffer, size_t size);
+std::string get_device_name(); // empty: it has none
 int get_device_type();
 bool linux_available();
 uint32_t get_enterprise_number(); // 0: the maker's own

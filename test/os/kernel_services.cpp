@@ -140,10 +140,8 @@ mac_addr kernel::get_mac() {
     return {0x11, 0x22, 0x33, 0x44, 0x55, 0x66};
 }
 
-size_t kernel::get_device_name(char* buffer, size_t size) { // the simulated device has none
-    if (size)
-        *buffer = 0;
-    return 0;
+std::string kernel::get_device_name() {
+    return {};
 }
 
 int kernel::get_device_type() {
