@@ -10,11 +10,9 @@
 
 namespace tarv_os {
 
-constexpr char wrong_chk[] = "wrong chk";
-
 // The "ret" of the step that must stand there.
 static uint32_t required_number(const char* call) {
-    const script_element step = the_kernel().expect_call(call, wrong_chk);
+    const script_element step = the_kernel().expect_call(call, unanswered_call);
     uint32_t number = 0;
     test_read_attr_u32(number, step, "ret");
     return number;
@@ -88,7 +86,8 @@ void kernel::set_date(int64_t seconds) {
     const script_element step = the_kernel().optional_call("set_date");
     const char* expected = step.attribute("time");
     if (expected && strtoll(expected, nullptr, 0) != seconds)
-        the_kernel().unexpected_call("set_date", lib_string("time=\"%i\"", seconds), wrong_chk);
+        the_kernel().unexpected_call("set_date", lib_string("time=\"%i\"", seconds),
+                                     unanswered_call);
     the_kernel().date = seconds;
 }
 
@@ -104,7 +103,7 @@ int64_t kernel::local_to_date(const std::tm& local) {
 // ---- Chance and identity
 
 uint32_t kernel::get_random() {
-    const script_element step = the_kernel().expect_call("get_random", wrong_chk);
+    const script_element step = the_kernel().expect_call("get_random", unanswered_call);
     uint32_t number = str::to_unsigned(step.attribute("ret-hex"), 16);
     test_read_attr_u32(number, step, "ret");
     return number;
@@ -202,7 +201,7 @@ void kernel::mode(const char* module, const char* name) {
     if (!step || !names_mode(step, module, name))
         the_kernel().unexpected_call(
             "mode", lib_string("mod=\"%s\" name=\"%s\"", str::view(module), str::view(name)),
-            wrong_chk);
+            unanswered_call);
 }
 
 std::optional<std::string> kernel::get_mode(const char* module, const char* name) {

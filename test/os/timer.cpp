@@ -47,8 +47,6 @@ void sys_timer::start(uint32_t ticks) {
 
 // ---- What a script sees
 
-constexpr char wrong_chk[] = "wrong chk";
-
 script_timer::script_timer(p_timer& timer, serial& owner, context_t context, uint32_t timeout,
                            p_timer::calls kind)
     : test_object(nullptr), timer_(timer), owner_(&owner), context_(context), kind_(kind) {
@@ -73,7 +71,7 @@ script_timer::script_timer(p_timer& timer, serial& owner, context_t context, uin
 }
 
 script_element script_timer::step_for(const char* call) {
-    return skip_ ? optional_call(call) : expect_call(call, wrong_chk);
+    return skip_ ? optional_call(call) : expect_call(call, unanswered_call);
 }
 
 void script_timer::run(uint32_t timeout) {
@@ -109,7 +107,7 @@ void script_timer::start(uint32_t timeout) {
         uint32_t expected = timeout;
         test_read_attr_u32(expected, step, "timeout");
         if (expected != timeout)
-            unexpected_call("start", lib_string("timeout=\"%i\"", timeout), wrong_chk);
+            unexpected_call("start", lib_string("timeout=\"%i\"", timeout), unanswered_call);
     }
     running_ = true;
 }
