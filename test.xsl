@@ -20,6 +20,7 @@
         h1 a { color: #fff; }
         .passed { background: #18794e; }
         .error { scroll-margin-top: 60vh; } /* the link shows what led to it, too */
+        .error div { font: 13px/1.6 monospace; white-space: pre-wrap; overflow-wrap: anywhere; }
         .step { display: flex; background: #e8e8e8; }
         .step > b { flex: 0 0 16em; padding-right: 1em; }
         .step div, .dbg { white-space: pre-wrap; overflow-wrap: anywhere; }
@@ -57,9 +58,13 @@
   <div class="dbg"><xsl:value-of select="."/></div>
 </xsl:template>
 
+<!-- The debug text in front of the error explains it. -->
+<xsl:template match="steps/dbg[following-sibling::*[1]/@obj = 'test-engine']"/>
+
 <xsl:template match="steps/chk[@obj = 'test-engine']">
   <div class="error" id="error">
-    <xsl:value-of select="concat(error/@cause, ' in ', error/@file)"/>
+    <xsl:value-of select="error/@cause"/>
+    <div><xsl:value-of select="preceding-sibling::*[1]/self::dbg"/></div>
   </div>
 </xsl:template>
 

@@ -29,7 +29,9 @@ int main(int argc, char** argv) {
 
     test_engine engine(report);
     auto script = std::ranges::find(arguments, "-in");
-    if (script != arguments.end())
+    if (script == arguments.end())
+        fputs("Nothing to run: module_test [-out REPORT] [-debug] -in SCRIPT ...\n", stderr);
+    else
         while (++script != arguments.end() && !script->starts_with('-'))
             engine.add_script(script->data());
     engine.run();

@@ -1,5 +1,6 @@
 // Packets as scripts describe them.
 
+#include "common/lib/bytes.h"
 #include "common/lib/json.h"
 #include "common/lib/str.h"
 #include "common/media/stun.h"
@@ -116,6 +117,41 @@ packet test_read_packet(const script_element& element, packet otherwise) {
     if (made)
         made.set_sort_key(static_cast<int32_t>(code));
     return made;
+}
+
+// As text, when it is one. The reader drops blanks and line ends at the edges of a text, so these
+// are elements.
+static std::string text_source(std::string_view text) {
+    std::string source;
+    for (size_t at = 0; at < text.size(); ++at) {
+        const char c = text[at];
+        if (text.substr(at).starts_with("\r\n")) {
+            source += "<crlf/>";
+            ++at;
+        } else if (c == '\r' || c == '\n') {
+            source += c == '\r' ? "<cr/>" : "<lf/>";
+        } else if (c == ' ' && (source.empty() || source.ends_with('>'))) {
+            source += "<s/>";
+        } else {
+            source += xml_escape({&c, 1});
+        }
+    }
+    return source;
+}
+
+std::string test_hex_source(const packet& from) {
+    const std::string bytes = from.str();
+    return lib_string("%.*H", bytes.size(), byte_view(bytes));
+}
+
+std::string test_packet_source(const char* name, const packet& from) {
+    const std::string bytes = from.str();
+    const bool is_text = std::ranges::all_of(
+        bytes, [](char c) { return (c >= ' ' && c < 0x7f) || c == '\r' || c == '\n'; });
+    const std::string code =
+        from.sort_key() ? lib_string(" code=\"%i\"", from.sort_key()) : std::string();
+    return lib_string("<%s type=\"%s\"%s>%s</%s>", name, is_text ? "text" : "hex", code,
+                      is_text ? text_source(bytes) : test_hex_source(from), name);
 }
 
 bool test_packet_equal(const packet& a, const packet& b) {

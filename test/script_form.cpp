@@ -6,6 +6,8 @@
 
 namespace tarv_os {
 
+static constinit const script_form_base* last_form = nullptr;
+
 // ---- Fields
 
 void script_fields::read(const char* name, bool& field, as how) {
@@ -74,9 +76,53 @@ void script_fields::read(const char* name, packet& field, as) {
     field = test_read_packet(element_.child(name), std::move(field));
 }
 
-// ---- Forms
+// ---- Writing
 
-static constinit const script_form_base* last_form = nullptr;
+constinit const script_element script_fields::no_element;
+
+std::string script_value(const text& value) {
+    return value.c_str();
+}
+
+std::string script_value(const ip_addr& value) {
+    return value == ip_addr() ? "" : lib_string("%a", value);
+}
+
+std::string script_value(const id8& value) {
+    return lib_string("%I", value);
+}
+
+void script_fields::write_attribute(const char* name, const std::string& value) {
+    if (source_ && !value.empty())
+        source_->attributes += ' ' + script_attribute(name, value);
+}
+
+void script_fields::write(const char* name, const packet& value) {
+    if (value)
+        write_child(test_packet_source(name, value));
+}
+
+void script_fields::write_child(const std::string& element) {
+    if (source_)
+        source_->children += element;
+}
+
+std::string source_of(const event& e) {
+    const script_form_base* form = last_form;
+    while (form && !form->fits(e))
+        form = form->next();
+    if (!form)
+        return {};
+    event copy = e.clone();
+    script_source source;
+    script_fields fields(source);
+    form->run(copy, fields);
+    const std::string start = std::string("<") + form->name() + source.attributes;
+    return source.children.empty() ? start + "/>"
+                                   : start + '>' + source.children + "</" + form->name() + '>';
+}
+
+// ---- Forms
 
 script_form_base::script_form_base(const char* name)
     : name_(name), next_(std::exchange(last_form, this)) {}

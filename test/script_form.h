@@ -30,18 +30,41 @@ constexpr bool operator&(as a, as b) {
     return static_cast<unsigned>(a) & static_cast<unsigned>(b);
 }
 
+// How a script writes a value; "" stands for an empty one, and for addresses of objects.
+template <std::integral T>
+std::string script_value(T value) {
+    if constexpr (std::is_same_v<T, bool>)
+        return value ? "true" : "";
+    else
+        return value && !std::is_same_v<T, context_t> ? std::to_string(value) : "";
+}
+std::string script_value(const text& value);
+std::string script_value(const ip_addr& value);
+std::string script_value(const id8& value);
+
+// The inside of an event's element.
+struct script_source {
+    std::string attributes;
+    std::string children;
+};
+
 // Reads an event's fields from its script element. For a check the event starts as a copy of the
-// one that was sent; each field that the element demands otherwise is a difference.
+// one that was sent; each field that the element demands otherwise is a difference. With a source
+// it is the other way round: the fields are written there.
 class script_fields {
 public:
     enum class purpose : uint8_t { make, check };
     script_fields(const script_element& element, purpose purpose)
         : element_(element), checking_(purpose == purpose::check) {}
+    explicit script_fields(script_source& source)
+        : element_(no_element), checking_(true), source_(&source) {}
 
     // Attributes; a packet is read from the child element of that name. Contexts and serials know
     // script variables, serials the names of test objects too.
     template <class T>
     void operator()(const char* name, T& field, as how = as::plain) {
+        if (source_)
+            return write(name, field);
         T sent = field;
         if (how & as::demanded)
             field = T{};
@@ -54,9 +77,19 @@ public:
     bool checking() const { return checking_; }
     // For fields that need more than the above: notes a difference under that name.
     void compare(const char* name, bool equal) {
-        if (checking_ && !equal && !difference_)
+        if (checking_ && !source_ && !equal && !difference_)
             difference_ = name;
     }
+    // For the same fields: adds the value to the source, if there is one.
+    template <class T>
+    void write(const char* name, const T& value) {
+        if constexpr (std::is_enum_v<T>)
+            write(name, static_cast<std::underlying_type_t<T>>(value));
+        else if constexpr (requires { script_value(value); })
+            write_attribute(name, script_value(value));
+    }
+    void write(const char* name, const packet& value);
+    void write_child(const std::string& element);
     const char* difference() const { return difference_; } // the first one, or null
 
 private:
@@ -93,10 +126,14 @@ private:
     void read(const char* name, ip_addr& field, as how);
     void read(const char* name, id8& field, as how);
     void read(const char* name, packet& field, as how);
+    void write_attribute(const char* name, const std::string& value);
+
+    static const script_element no_element;
 
     const script_element& element_;
     bool checking_;
     const char* difference_ = nullptr;
+    script_source* source_ = nullptr;
 };
 
 // The form of one event class under the name that scripts use; static objects in test/events.
@@ -177,6 +214,9 @@ struct checked_event {
     const char* difference = nullptr;
 };
 checked_event check_event(const event& sent, const script_element& element);
+
+// The element that describes the event; "" when scripts have no name for it.
+std::string source_of(const event& e);
 
 // Sends the event in an "ev" element of an "exe" step: to its "dst", which names a module instance,
 // a variable or a test object, or else to the receiver. Ends the run when there is none.

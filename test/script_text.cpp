@@ -12,7 +12,7 @@ constexpr char closing_tags[] = "</steps></test>";
 
 script_text::script_text(size_t size)
     : size(size), buffer(std::make_unique_for_overwrite<char[]>(size + sizeof closing_tags)),
-      document(buffer.get()) {
+      document(buffer.get()), looked_at(xml_io::max_nodes) {
     buffer[0] = 0;
 }
 
@@ -34,11 +34,21 @@ const char* script_element::name() const {
 }
 
 const char* script_element::attribute(const char* name) const {
-    return text_ ? document().get_attrib(index_, name) : nullptr;
+    const auto value = text_ ? document().get_attrib_index(index_, name) : xml_io::none;
+    if (value == xml_io::none)
+        return nullptr;
+    text_->looked_at[value - 1] = true;
+    return document().text(value);
+}
+
+script_element script_element::looked_at(xml_io::index index) const {
+    if (index != xml_io::none)
+        text_->looked_at[index] = true;
+    return {text_, index};
 }
 
 script_element script_element::child(const char* name) const {
-    return text_ ? script_element(text_, document().get_tag(index_, name)) : script_element();
+    return text_ ? looked_at(document().get_tag(index_, name)) : script_element();
 }
 
 script_element script_element::first_child() const {
@@ -48,29 +58,72 @@ script_element script_element::first_child() const {
 script_element script_element::next_sibling(const char* name) const {
     if (!text_)
         return {};
-    return {text_, document().get_next_tag(document().parent(index_), name, index_)};
+    return looked_at(document().get_next_tag(document().parent(index_), name, index_));
 }
 
 script_element script_element::next_sibling() const {
     return next_sibling(nullptr);
 }
 
+std::vector<std::string> script_element::ignored() const {
+    std::vector<std::string> found;
+    if (!text_)
+        return found;
+    const xml_io& all = document();
+    for (auto at = all.get_first(index_); at != xml_io::none; at = all.get_next(index_, at)) {
+        const auto type = all.type(at);
+        if (type == xml_io::node_type::element && text_->looked_at[at])
+            std::ranges::move(script_element(text_, at).ignored(), std::back_inserter(found));
+        else if (type == xml_io::node_type::element)
+            found.push_back(lib_string("<%s>", all.text(at)));
+        else if (type == xml_io::node_type::attribute && !text_->looked_at[at])
+            found.push_back(script_attribute(all.text(at), all.text(at + 1)));
+    }
+    return found;
+}
+
 // ---- Files
+
+static std::pair<unsigned, std::string> find_line(const script_place& place) {
+    std::ifstream file(place.file);
+    std::string found, line;
+    unsigned number = 0;
+    for (size_t seen = 0; seen <= place.position && std::getline(file, line); ++number) {
+        seen += line.size() + 1;
+        found.swap(line);
+    }
+    return {number, found};
+}
+
+std::string script_place::name() const {
+    return position ? lib_string("%s:%u", file, find_line(*this).first) : file;
+}
+
+std::string script_place::line() const {
+    return position ? find_line(*this).second : "";
+}
 
 script_file::script_file(const std::string& name)
     : name_(name), file_(fopen(name.c_str(), "rb")), text_(std::make_shared<script_text>(stretch)) {
-    if (!file_)
-        fail("file open failed");
-    read();
+    if (file_)
+        return;
+    remark(std::strerror(errno));
+    fail("file open failed");
 }
 
 script_element script_file::next_step() {
+    if (!read_end_)
+        read();
+    size_t begin = 0;                         // of the step
     for (size_t size = stretch;; size *= 2) { // until the step fits whole
         xml_io& document = text_->document;
         const xml_io::index step = last_ == xml_io::none
                                        ? document.get_tag(steps_)
                                        : document.get_next_tag(steps_, nullptr, last_);
+        if (step != xml_io::none && !begin)
+            begin = position_of(document.text(step));
         if (step != xml_io::none && document.closed(step)) {
+            position_ = begin;
             last_ = step;
             return {text_, step};
         }
@@ -98,10 +151,17 @@ void script_file::go_on_from(xml_io::index step, size_t size) {
     read();
 }
 
+size_t script_file::position_of(const char* text) const {
+    return read_ - (read_end_ - text);
+}
+
 void script_file::read() {
     char* end = text_->end();
     const size_t room = text_->buffer.get() + text_->size - 1 - end;
-    end[fread(end, 1, room, file_.get())] = 0;
+    const size_t more = fread(end, 1, room, file_.get());
+    end[more] = 0;
+    read_end_ = end + more;
+    read_ += more;
     at_end_ = strlen(end) < room; // a zero byte in the file ends it, too
     if (ferror(file_.get()))
         broken(xml_io::result::text_ended);
@@ -114,19 +174,10 @@ void script_file::read() {
         fail("top level tag test missing");
 }
 
-// Shows the author the line where the reader stopped.
+// The author is shown the line where the reader stopped.
 void script_file::broken(xml_io::result result) {
+    position_ = position_of(text_->document.end_position());
     debug::printf("XML error %u", result);
-    const size_t unread = strlen(text_->document.end_position());
-    const size_t position = ftell(file_.get()) - unread;
-    std::ifstream again(name_);
-    std::string line;
-    unsigned number = 0;
-    for (size_t seen = 0; !number || (seen < position && again); seen += line.size() + 1) {
-        std::getline(again, line);
-        ++number;
-    }
-    debug::print(lib_string("line %u: %s", number, line));
     fail("XML read error");
 }
 

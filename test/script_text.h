@@ -19,16 +19,29 @@ struct script_text {
     size_t size; // with the closing zero byte
     std::unique_ptr<char[]> buffer;
     xml_io document;
+    std::vector<bool> looked_at; // the elements and attributes that somebody has asked for
+};
+
+// A place in a script file, as people look for it.
+struct script_place {
+    std::string file;
+    size_t position = 0; // 0: no place in particular
+    bool operator==(const script_place&) const = default;
+
+    std::string name() const; // "calls.xml:12"
+    std::string line() const; // the text that stands there
 };
 
 // Gives out the steps of one file in their order. It holds one stretch of the file, and a second
 // one while it goes on to the next, so a script of any length runs in the same memory.
 class script_file {
 public:
-    explicit script_file(const std::string& name); // ends the run when it can't be read
+    explicit script_file(const std::string& name); // ends the run when it can't be opened
 
     script_element next_step(); // none at the end
     const std::string& name() const { return name_; }
+    script_place place() const { return {name_, position_}; } // of the last step
+    bool has_too_many_nodes() const { return text_->document.node_count() == xml_io::max_nodes; }
 
 private:
     struct closer {
@@ -37,11 +50,15 @@ private:
 
     void read();
     void go_on_from(xml_io::index step, size_t size);
+    size_t position_of(const char* text) const; // in the file, of a text that was read as a whole
     [[noreturn]] void broken(xml_io::result result);
 
     std::string name_;
     std::unique_ptr<FILE, closer> file_;
-    bool at_end_ = false; // everything was read
+    bool at_end_ = false;            // everything was read
+    const char* read_end_ = nullptr; // in the text
+    size_t read_ = 0;                // bytes of the file
+    size_t position_ = 0;            // of the last step, or of what can't be read
     std::shared_ptr<script_text> text_;
     xml_io::index steps_ = xml_io::none; // the element that holds them
     xml_io::index last_ = xml_io::none;  // the step that was given out last

@@ -34,7 +34,13 @@ public:
     const xml_io& document() const; // with index(), for what these don't offer
     xml_io::index index() const { return index_; }
 
+    // The attributes that nobody has asked for, and the elements in between, as a script writes
+    // them.
+    std::vector<std::string> ignored() const;
+
 private:
+    script_element looked_at(xml_io::index index) const;
+
     std::shared_ptr<script_text> text_; // null: none
     xml_io::index index_ = xml_io::none;
 };
@@ -52,12 +58,19 @@ public:
     virtual void report_exe(const char* object, packet content) = 0;
     virtual void report_chk(const char* object, packet content) = 0;
     virtual void debug_text(std::string_view text) = 0;
+    // Helps the author to find the mistake; seen only if the run fails.
+    virtual void remark(const std::string&) {}
 
 protected:
     ~test() = default;
 };
 
 extern constinit test* the_test; // null until the program has started it
+
+inline void remark(const std::string& text) {
+    if (the_test)
+        the_test->remark(text);
+}
 
 // Anything that a script can name: "exe" steps tell it what to do, "chk" steps answer what the code
 // under test asks of it. Names are unique and exact.

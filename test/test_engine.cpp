@@ -1,5 +1,6 @@
 #include "test/test_engine.h"
 
+#include "common/lib/str.h"
 #include "common/os/debug.h"
 
 #include <cstdlib>
@@ -9,10 +10,15 @@ namespace tarv_os {
 
 constinit test* the_test = nullptr;
 
+constexpr size_t max_remarks = 10;
+
 test_engine::test_engine(const char* report_file) {
     the_test = this;
-    if (!report_.open(report_file))
-        fail("file open failed");
+    if (report_.open(report_file))
+        return;
+    file_name_ = report_file;
+    remark(std::strerror(errno));
+    fail("file open failed");
 }
 
 void test_engine::exit(int status) {
@@ -24,8 +30,16 @@ void test_engine::exit(int status) {
 
 void test_engine::error(const char* text) {
     printf("Error: %s\n", text);
-    if (!std::exchange(failed_, true)) // or writing the error has failed itself
+    fflush(stdout);
+    if (!std::exchange(failed_, true)) { // or writing the error has failed itself
+        remark_ignored(executed_, executed_at_, false);
+        if (!files_.empty() && files_.back().has_too_many_nodes())
+            remark("too many short steps in one file; include a second one");
+        const std::string help = explanation();
+        report_.debug_text(help);
         report_.error(text, file_name_);
+        fprintf(stderr, "%s\n", help.c_str());
+    }
     exit(1);
 }
 
@@ -39,10 +53,14 @@ void test_engine::open(const char* file_name) {
 script_element test_engine::advance() {
     if (std::exchange(put_back_, false))
         return step_;
+    if (std::exchange(answers_, false))
+        remark_ignored(step_, place(), true);
     for (;;) {
         if (files_.empty()) {
-            if (scripts_.empty())
+            if (scripts_.empty()) {
+                remark("no more steps");
                 return step_ = {};
+            }
             open(scripts_.front().c_str());
             scripts_.pop();
         }
@@ -51,7 +69,7 @@ script_element test_engine::advance() {
             report_.step(step_);
             // Any end tag closes an element: where one is missing, the next steps lie in this one.
             if (step_.child("exe") || step_.child("chk")) {
-                debug::printf("an end tag is missing before the step in this step");
+                remark("an end tag is missing before the step in this step");
                 fail("XML read error");
             }
             return step_;
@@ -76,7 +94,13 @@ script_element test_engine::next_step_of(const char* object) {
         step = advance();
     }
     const char* named = step.attribute("obj");
-    return !strcmp(step.name(), "chk") && named && !strcmp(named, object) ? step : script_element();
+    answers_ = !strcmp(step.name(), "chk") && named && !strcmp(named, object);
+    return answers_ ? step : script_element();
+}
+
+void test_engine::put_back() {
+    put_back_ = true;
+    answers_ = false;
 }
 
 void test_engine::run() {
@@ -89,6 +113,7 @@ void test_engine::run() {
         else {
             const char* object = step.attribute("obj");
             debug::printf("exe expected, ev=%s, obj=%s.", kind, object ? object : "");
+            remark("came: nothing");
             fail("exe expected");
         }
     }
@@ -101,7 +126,46 @@ void test_engine::execute(const script_element& step) {
     test_object* object = find_test_object(name);
     if (!object)
         fail("obj not found");
+    executed_ = step;
+    executed_at_ = place();
     object->exe(step);
+    remark_ignored(std::exchange(executed_, {}), executed_at_, true);
+}
+
+// ---- What the author is told
+
+script_place test_engine::place() const {
+    return files_.empty() ? script_place{file_name_} : files_.back().place();
+}
+
+void test_engine::remark(const std::string& text, const script_place& place) {
+    const remark_at made{place, text};
+    if (std::ranges::find(remarks_, made) != remarks_.end())
+        return;
+    if (remarks_.size() == max_remarks)
+        remarks_.pop_front();
+    remarks_.push_back(made);
+}
+
+// Objects ignore what they don't know, so a slip of the pen is seen only later, if at all. Of a
+// step that is not done, further elements may still be wanted.
+void test_engine::remark_ignored(const script_element& step, const script_place& place, bool done) {
+    for (const std::string& text : step.ignored())
+        if (done || text[0] != '<')
+            remark("ignored: " + text, place);
+}
+
+// The remarks on earlier steps, then the one where the run ended, and what came in its place.
+std::string test_engine::explanation() const {
+    const script_place here = place();
+    std::string earlier;
+    std::string last = here.name() + ": " + str::collapse_blanks(here.line());
+    for (const auto& [place, text] : remarks_)
+        if (place == here)
+            last += (last.ends_with(": ") ? "" : "\n    ") + text;
+        else
+            earlier += place.name() + ": " + text + '\n';
+    return earlier + last;
 }
 
 // ---- The report

@@ -5,6 +5,7 @@
 #include "test/script_text.h"
 #include "test/test_report.h"
 
+#include <deque>
 #include <queue>
 
 namespace tarv_os {
@@ -19,18 +20,30 @@ public:
     [[noreturn]] void exit(int status); // closes the report
 
     script_element next_step_of(const char* object) override;
-    void put_back() override { put_back_ = true; }
+    void put_back() override;
     [[noreturn]] void error(const char* text) override;
     void announce(const char* object) override { report_.announce(object); }
     void report_exe(const char* object, packet content) override;
     void report_chk(const char* object, packet content) override;
     void debug_text(std::string_view text) override { report_.debug_text(text); }
+    void remark(const std::string& text) override { remark(text, place()); }
 
 private:
+    struct remark_at {
+        script_place place;
+        std::string text;
+        bool operator==(const remark_at&) const = default;
+    };
+
     script_element advance();
     void open(const char* file_name);
     void include(const script_element& step);
     void execute(const script_element& step);
+
+    script_place place() const; // where the script is
+    void remark(const std::string& text, const script_place& place);
+    void remark_ignored(const script_element& step, const script_place& place, bool done);
+    std::string explanation() const;
 
     test_report report_;
     std::queue<std::string> scripts_; // still to be run
@@ -38,7 +51,12 @@ private:
     std::string file_name_;           // of the last one
     script_element step_;             // the last one that was taken
     bool put_back_ = false;
+    bool answers_ = false; // it is a check that its object has got
     bool failed_ = false;
+
+    script_element executed_; // the last "exe" step
+    script_place executed_at_;
+    std::deque<remark_at> remarks_; // the latest last
 };
 
 } // namespace tarv_os

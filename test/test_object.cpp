@@ -57,8 +57,10 @@ script_element test_object::expect_call(const char* call, const char* error) {
 
 void test_object::unexpected_call(const char* call, const std::string& attributes,
                                   const char* error) {
-    debug::printf("<chk obj=\"%s\"><%s%s%s/></chk>", name(), call, attributes.empty() ? "" : " ",
-                  attributes);
+    const std::string step = lib_string("<chk obj=\"%s\"><%s%s%s/></chk>", name(), call,
+                                        attributes.empty() ? "" : " ", attributes);
+    debug::printf("%s", step);
+    remark("came: " + step);
     fail(error);
 }
 
@@ -83,11 +85,19 @@ static std::string class_name(const std::type_info& type) {
     return name;
 }
 
+static void remark_event(const char* object, const event& e) {
+    const std::string element = source_of(e);
+    remark(element.empty()
+               ? lib_string("came: an event for %s that scripts can't name", object)
+               : lib_string("came: <chk obj=\"%s\"><ev>%s</ev></chk>", object, element));
+}
+
 void test_object::event_sent(serial& receiver, serial& sender, event& e) {
     const auto wrong = [&](const char* finding, const char* error) {
         debug::printf(finding, name(), class_name(e.record_class()), e.number());
         debug::print_event(e);
         debug::printf("%s is %s", name(), class_name(typeid(*this)));
+        remark_event(name(), e);
         fail(error);
     };
     const script_element step = the_test->next_step_of(name());
@@ -115,6 +125,8 @@ void test_object::event_sent(serial& receiver, serial& sender, event& e) {
         }
         debug::printf("%s is %s", name(), class_name(typeid(*this)));
         debug::printf("difference: %s", difference);
+        remark_event(name(), e);
+        remark(lib_string("difference: %s", difference));
         fail("event compare failed");
     }
     matched_event(receiver, sender, e, element);
@@ -125,6 +137,7 @@ void test_object::matched_event(serial&, serial&, event&, const script_element&)
 void test_object::serial_destroyed(serial&) {
     if (!the_test->next_step_of(name()).child("deleted")) {
         debug::printf("%s: delete check failed", name());
+        remark(lib_string("came: <chk obj=\"%s\"><deleted/></chk>", name()));
         fail("wrong delete");
     }
 }

@@ -88,6 +88,8 @@ void test_read_attr_var(context_t& out, const script_element& element, const cha
         variables()[value + 2] = out;
     } else if (const auto found = variables().find(value + 1); found != variables().end()) {
         out = found->second;
+    } else {
+        remark(lib_string("no variable %s", value));
     }
 }
 
@@ -144,7 +146,10 @@ static auto read_flags(std::string_view list, Convert to_number) {
         const std::string name(list.substr(0, list.find('|')));
         list.remove_prefix(std::min(list.size(), name.size() + 1));
         const test_constant_int* constant = test_constant_int::find(name);
-        flags |= constant ? constant->value() : to_number(name.c_str());
+        const auto value = constant ? constant->value() : to_number(name.c_str());
+        if (!constant && !value && name.find_first_of("0123456789") != 0)
+            remark("no constant " + name);
+        flags |= value;
     }
     return flags;
 }

@@ -46,6 +46,9 @@ constexpr uint32_t test_max_length = 200000;
 
 // The packet that the element describes; without an element, the default.
 packet test_read_packet(const script_element& element, packet otherwise = {});
+// The element of that name that describes the packet.
+std::string test_packet_source(const char* name, const packet& from);
+std::string test_hex_source(const packet& from); // its digits
 
 // An element's content with its inline encoders. The type "hex" reads text as hexadecimal digits.
 std::string test_read_data(const script_element& element);

@@ -9,6 +9,9 @@ script=$2
 log=$3/${script%.xml}
 stated() { sed -n "s/^ *<!-- $1: \(.*\) -->\$/\1/p" "$script"; }
 
+# A sanitizer's finding is not the program's own exit status 1.
+export ASAN_OPTIONS=exitcode=99 UBSAN_OPTIONS=exitcode=99
+
 mkdir -p "$(dirname "$log")"
 output=$("$program" -out "$log.xml" -in "$script" 2>&1)
 status=$?
@@ -17,8 +20,7 @@ error=$(stated fails)
 wrong=
 if [ -z "$error" ]; then
     [ $status = 0 ] || wrong="It failed (exit status $status)."
-elif [ "$status $output" != "1 Module Test
-Error: $error" ]; then
+elif [ "$status $(echo "$output" | sed -n 2p)" != "1 Error: $error" ]; then
     wrong="It didn't fail with \"$error\" (exit status $status)."
 fi
 missing=$(stated reports | while read -r text; do

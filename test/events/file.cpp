@@ -11,6 +11,7 @@ namespace tarv_os {
 // success.
 
 static void name(script_fields& f, const char* attribute, text& field) {
+    f.write(attribute, field);
     const text sent = std::exchange(field, f.element().attribute(attribute));
     f.compare(attribute, bool(sent) == bool(field) && str::casecmp(sent, field) == 0);
 }
@@ -23,6 +24,11 @@ static void flags(script_fields& f, uint32_t& field) {
         {'R', file_flag::read},   {'W', file_flag::write},    {'C', file_flag::create},
         {'A', file_flag::append}, {'T', file_flag::truncate}, {'O', file_flag::overwrite},
     };
+    std::string sent_letters;
+    for (const auto& [letter, flag] : known)
+        if (field & flag)
+            sent_letters += letter;
+    f.write("flags", sent_letters);
     const char* letters = f.element().attribute("flags");
     const uint32_t sent = std::exchange(field, 0);
     for (const auto& [letter, flag] : known)
@@ -37,6 +43,8 @@ static void result(script_fields& f, file_result& field) {
         "auth_required", "out_of_space", "already_exist", "invalid_argument", "is_directory",
         "not_supported", // any other word means file_result::error
     };
+    if (field != file_result::success)
+        f.write("result", text(field == file_result::error ? "error" : words[size_t(field)]));
     const char* word = f.element().attribute("result");
     const auto* found = std::find_if(std::begin(words), std::end(words), [word](const char* known) {
         return !word || str::casecmp(word, known) == 0;
@@ -47,6 +55,7 @@ static void result(script_fields& f, file_result& field) {
 
 // Without any digits the data stay.
 static void hex(script_fields& f, packet& data) {
+    f.write("hex", test_hex_source(data));
     const char* digits = f.element().attribute("hex");
     if (!digits || !*digits)
         return;

@@ -21,6 +21,7 @@ static void data(script_fields& f, packet& field, packet stated) {
 
 // The digits in "hex" or, without that, the packet "data".
 static void any_data(script_fields& f, packet& field) {
+    f.write("data", field);
     const char* digits = f.element().attribute("hex");
     if (!digits)
         data(f, field, test_read_packet(f.element().child("data"), field));
@@ -41,6 +42,7 @@ static const script_form ph_fax_send([](ph_event_fax_send& e, script_fields& f) 
 
 static const script_form ph_fax_recv_result([](ph_event_fax_recv_result& e, script_fields& f) {
     f("control", e.control);
+    f.write("hex", test_hex_source(e.data));
     if (const char* digits = f.element().attribute("hex"))
         data(f, e.data, packet(test_read_hex(digits)));
 });

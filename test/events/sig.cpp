@@ -36,6 +36,10 @@ static void test_read_attr(octets& out, const script_element& element, const cha
     out = characters.empty() ? octets() : octets(characters.data(), characters.size());
 }
 
+static std::string script_value(const octets& value) {
+    return {reinterpret_cast<const char*>(value.data()), value.size()};
+}
+
 static void display_unless_empty(script_fields& f, octets& field) {
     const octets sent = field;
     f("dsp", field, as::not_compared);
@@ -44,6 +48,7 @@ static void display_unless_empty(script_fields& f, octets& field) {
 
 // Only the value counts; 0 matches any.
 static void cause(script_fields& f, cause_ie& field) {
+    f.write("cause", field.value());
     const cause_ie sent = field;
     uint8_t value = 0;
     test_read_attr_u8(value, f.element(), "cause");
@@ -54,6 +59,10 @@ static void cause(script_fields& f, cause_ie& field) {
 
 // A check without it expects none.
 static void user_user(script_fields& f, octets& field) {
+    if (field) {
+        f.write("pd", field.data()[0]);
+        f.write("uui", script_value(field).substr(1));
+    }
     const octets sent = std::exchange(field, test_read_user_user(f.element()));
     f.compare("uui", sent == field);
 }

@@ -57,6 +57,18 @@ void test_read_attr(fty_party& out, const script_element& element, const char* n
     out = fty_party(out.number, out.name, out.id);
 }
 
+std::string script_value(const party_number& value) {
+    const char* type = value.is_restricted()                                ? "R"
+                       : value.octet3() == party_number::international      ? "I"
+                       : value.octet3() == party_number::international_e164 ? "+"
+                                                                            : "";
+    return value ? type + std::string(value.digits()) : "";
+}
+
+std::string script_value(const ucs2_text& value) {
+    return value.utf8();
+}
+
 bool test_equal(const party_number& a, const party_number& b) {
     return bool(a) == bool(b) && lib_string("%n", a) == lib_string("%n", b);
 }
@@ -68,6 +80,12 @@ bool test_equal(const sig_party& a, const sig_party& b) {
 // ---- Facility lists
 
 void read_facilities(script_fields& f, packet_list& field, as how) {
+    if (!field.empty()) {
+        std::string sent;
+        for (const event& facility : fty_packets_to_events(field))
+            sent += source_of(facility);
+        f.write_child("<fty>" + sent + "</fty>");
+    }
     const script_element list = f.element().child("fty");
     if (!list)
         return;

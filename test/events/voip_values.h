@@ -16,6 +16,8 @@ void test_read_attr(call_identifier& out, const script_element& element, const c
 void test_read_attr(party_number& out, const script_element& element, const char* name);
 void test_read_attr(ucs2_text& out, const script_element& element, const char* name);
 bool test_equal(const party_number& a, const party_number& b);
+std::string script_value(const party_number& value);
+std::string script_value(const ucs2_text& value);
 
 // A child element with "number" and "email", of a fty_party also "url".
 void test_read_attr(sig_party& out, const script_element& element, const char* name);

@@ -1,3 +1,4 @@
+#include "common/lib/str.h"
 #include "common/os/module.h"
 #include "test/test.h"
 
@@ -9,10 +10,19 @@ public:
     test_modman() : test_object("modman") {}
     void exe(const script_element& step) override {
         if (script_element start = step.child("start"))
-            modman::start_cmdline(start.attribute("cmdline"));
+            start_line(start.attribute("cmdline"));
         if (script_element cmd = step.child("cmd"))
             modman::cmd_cmdline(cmd.attribute("cmdline"));
         serial_queue_run();
+    }
+
+private:
+    static void start_line(const char* line) {
+        const str::view words = line;
+        const std::string kind(words.substr(0, words.find(' ')));
+        if (!module::find(kind.c_str()))
+            remark("no kind of module: " + kind);
+        modman::start_cmdline(line);
     }
 };
 

@@ -152,6 +152,28 @@ TEST_F(engine, ends_the_run_with_the_error_of_the_script) {
             EXPECT_EQ(run(c.script), "1") << c.script;
 }
 
+TEST_F(engine, names_the_line_where_the_run_ended) {
+    const std::string long_text(1000, 'x');
+    const struct {
+        std::string line;
+        const char* shown;
+    } cases[] = {
+        {"  <chk obj='A'/>", "<chk obj='A'/>"},
+        {"  <chk obj='A'><long text='" + std::string(500'000, 'x') + "\n'/></chk>",
+         "<chk obj='A'>"},
+        {"  <exe obj='A", "<exe obj='A"},
+    };
+    for (const auto& c : cases)
+        for (const int lines : {1, 300, 301}) {
+            std::string script = "<test><steps>\n";
+            for (int i = 0; i < lines; ++i)
+                script += say(long_text) + '\n';
+            error_of(script + c.line);
+            const std::string place = lib_string("script.xml:%i: %s", lines + 2, c.shown);
+            EXPECT_NE(report().find(place), std::string::npos) << place;
+        }
+}
+
 // The code under test asks for steps while A does its own, which the engine has long left behind.
 TEST_F(engine, answers_from_the_steps_that_follow) {
     std::string checks;
@@ -200,6 +222,9 @@ TEST_F(engine, reports_everything_once_and_well_formed) {
 <dbg><![CDATA[100% ]]]]><![CDATA[> \xffé
 ]]></dbg>
 <chk obj="A"><start ticks="1"/></chk>
+<dbg><![CDATA[)" + folder + R"(script.xml:1: ignored: <t>
+)" + folder + R"(script.xml: no more steps
+]]></dbg>
 <chk obj="test-engine"><error cause="it&apos;s &quot;over&quot;" file=")" +
                             folder + R"(script.xml"/></chk>
 </steps>

@@ -1,5 +1,11 @@
 #include "test/values.h"
 
+#include "common/os/file_events.h"
+#include "common/os/module.h"
+#include "common/voip/fty_event.h"
+#include "common/voip/ph_event.h"
+#include "common/voip/sig_event.h"
+#include "common/voip/signaling.h"
 #include "test/unit/event_check.h"
 #include "test/unit/hex.h"
 
@@ -262,6 +268,41 @@ TEST(script_form, names_the_first_field_that_differs) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(difference(sent, c.element), c.difference) << c.element;
+}
+
+TEST(script_form, shows_what_was_sent_as_the_element_that_matches_it) {
+    const struct {
+        event sent;
+        const char* element;
+    } cases[] = {
+        {sample{.number = 7,
+                .name = "<n>",
+                .on = true,
+                .shade = colour::green,
+                .data = packet(" a & b \r\n \n\n c ")},
+         R"(<test_sample number="7" name="&lt;n&gt;" on="true" shade="1"><data type="text">)"
+         "<s/>a &amp; b <crlf/><s/><lf/><lf/><s/>c </data></test_sample>"},
+        {sample{.data = packet("\xff a")},
+         R"(<test_sample><data type="hex">ff2061</data></test_sample>)"},
+        {file_event_open{.name = "a", .flags = file_flag::read | file_flag::create},
+         R"(<file_open flags="RC" name="a"/>)"},
+        {file_event_seek_result{.result = file_result::not_found},
+         R"(<file_seek_result result="not_found"/>)"},
+        {ph_event_fax_send{.data = packet("fax")},
+         R"(<ph_fax_send><data type="text">fax</data></ph_fax_send>)"},
+        {sig_event_rel{.cause = cause_ie::of(cause_normal),
+                       .user_user = octets("\x04hi", 3),
+                       .facilities = {{event_to_packet(fty_event_monitor_group{.group = "g"})}}},
+         R"(<sig_rel cause="16" pd="4" uui="hi"><fty><fty_monitor_group group="g"/></fty>)"
+         "</sig_rel>"},
+        {module_event_leak_check{}, ""}, // no script can name it
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(source_of(c.sent), c.element);
+        if (*c.element) {
+            EXPECT_EQ(difference(c.sent, c.element), "") << c.element;
+        }
+    }
 }
 
 // ---- What static objects registered
