@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 using namespace tarv_os;
 using testing::ExitedWithCode;
@@ -80,8 +81,7 @@ protected:
         return text.substr(at, text.find('"', at) - at);
     }
 
-    const std::string folder = testing::TempDir() + "engine_test_" +
-                               testing::UnitTest::GetInstance()->current_test_info()->name() + "/";
+    const std::string folder = testing::TempDir() + "engine_test_" + std::to_string(getpid()) + "/";
     const std::string report_file = folder + "out.xml";
 };
 

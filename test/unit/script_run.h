@@ -6,6 +6,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sstream>
+#include <unistd.h>
 
 namespace tarv_os {
 
@@ -15,8 +16,8 @@ struct script_run {
 
     // In a process of its own, so that each run starts with no instances and no time gone by.
     explicit script_run(const std::string& steps) {
-        const std::string file =
-            testing::TempDir() + testing::UnitTest::GetInstance()->current_test_info()->name();
+        // Other tests run beside this one.
+        const std::string file = testing::TempDir() + "script_run_" + std::to_string(getpid());
         std::ofstream(file) << "<test><steps>" << steps << "</steps></test>";
         const std::string report_file = file + ".out";
         const auto run = [&] {
