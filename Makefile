@@ -15,6 +15,7 @@ setup:
 	@tools/install_packages.sh
 	@mkdir -p build
 
+run: TARGET = module_test
 run: all
 	@$(BUILD)/module_test -out out.xml -in $(SCRIPT); status=$$?; xsltproc -o out.html out.xml; \
 	echo "The report is in out.xml; out.html shows it as a log."; exit $$status

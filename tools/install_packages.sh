@@ -8,8 +8,15 @@ for package in $packages; do
         missing="$missing $package"
 done
 [ -z "$missing" ] && exit 0
+root=""
+if [ "$(id -u)" != 0 ]; then
+    root=sudo
+    command -v sudo >/dev/null || {
+        echo "Packages are missing. Run as root: apt-get install$missing"
+        exit 1
+    }
+fi
 echo "Installing missing packages:$missing"
-sudo=""
-[ "$(id -u)" = 0 ] || sudo=sudo
-$sudo apt-get update -qq
-DEBIAN_FRONTEND=noninteractive $sudo apt-get install -y -qq --no-install-recommends $missing
+$root apt-get update -qq
+$root env DEBIAN_FRONTEND=noninteractive \
+    apt-get install -y -qq --no-install-recommends $missing
