@@ -83,7 +83,7 @@ void sig_event_dect_mwi::trace(trace_text& out) const {
 }
 
 void sig_event_dect_mwi_ack::trace(trace_text& out) const {
-    out.print("SIG_DECT_MWI_ACK %u", value);
+    out.print("SIG_DECT_MWI_ACK %u", ack);
 }
 
 void sig_event_dect_busy::trace(trace_text& out) const {

@@ -163,7 +163,7 @@ struct sig_event_dect_location_update {
 struct sig_event_dect_location_update_ack {
     static constexpr event_type type{0x53a, "SIG_DECT_LOCATION_UPDATE_ACK"};
     context_t ref = 0;
-    uint32_t value = 0;
+    uint32_t status = 0;
 };
 
 struct sig_event_dect_location_cancel {
@@ -202,7 +202,7 @@ struct sig_event_dect_mwi {
 struct sig_event_dect_mwi_ack {
     static constexpr event_type type{0x53f, "SIG_DECT_MWI_ACK"};
     context_t ref = 0;
-    uint8_t value = 0;
+    uint8_t ack = 0;
     void trace(trace_text& out) const;
 };
 

@@ -78,7 +78,7 @@ void fty_event_mcid_result::trace(trace_text& out) const {
 }
 
 void fty_event_tarvelonics_handover_result::trace(trace_text& out) const {
-    out.print("FTY_TARVELONICS_HANDOVER_RESULT %x", result);
+    out.print("FTY_TARVELONICS_HANDOVER_RESULT %x", error);
 }
 
 void fty_event_tarvelonics_location::trace(trace_text& out) const {

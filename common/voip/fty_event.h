@@ -123,7 +123,7 @@ struct fty_event_diversion_checkrestriction {
 
 struct fty_event_diversion_checkrestriction_result {
     static constexpr event_type type{0xf0e, "FTY_DIVERSION_CHECKRESTRICTION_RESULT"};
-    uint16_t result = 0;
+    uint16_t error = 0;
 };
 
 struct fty_event_diversion_callreroute {
@@ -397,7 +397,7 @@ struct fty_event_cc_request {
 struct fty_event_cc_request_result {
     static constexpr event_type type{0xf35, "FTY_CC_REQUEST_RESULT"};
     bool no_reply = false;
-    uint16_t result = 0;
+    uint16_t error = 0;
 };
 
 struct fty_event_cc_cancel {
@@ -593,7 +593,7 @@ struct fty_event_tarvelonics_handover {
 
 struct fty_event_tarvelonics_handover_result {
     static constexpr event_type type{0xf52, "FTY_TARVELONICS_HANDOVER_RESULT"};
-    uint16_t result = 0;
+    uint16_t error = 0;
     octets context;
     void trace(trace_text& out) const;
 };
@@ -723,7 +723,7 @@ struct fty_event_q950_cc_t_request {
 
 struct fty_event_q950_cc_t_request_result {
     static constexpr event_type type{0xf65, "FTY_Q950_CC_T_REQUEST_RESULT"};
-    uint32_t value = 0;
+    bool no_reply = false;
     bool retention_supported = false;
     context_t context = 0;
 };

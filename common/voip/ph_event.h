@@ -174,8 +174,8 @@ struct ph_event_baudrate {
 struct ph_event_link_info {
     static constexpr event_type type{0x31c, "PH-LINK-INFO"};
     bool link_up = false;
-    uint8_t flag = 1;
-    uint8_t flag2 = 1;
+    bool enabled = true;
+    uint8_t driver_flag = 1;
     uint32_t iftype = 0;
     uint32_t ifmtu = 0;
     uint32_t ifspeed = 0;

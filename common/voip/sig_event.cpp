@@ -153,9 +153,8 @@ void sig_event_media_info::trace(trace_text& out) const {
     out.print("SIG_MEDIA_INFO");
     trace_direction(out, "xmit", xmit);
     trace_direction(out, "recv", recv);
-    out.print(" %a:%i->%a:%i", local_addr, local_port, remote_addr, remote_port);
-    for (const char* text : info)
-        out.print(" %s", text ? text : "");
+    out.print(" %a:%i->%a:%i %s %s %s", local_addr, local_port, remote_addr, remote_port, protocol,
+              mode, security);
 }
 
 void sig_event_link_info::trace(trace_text& out) const {

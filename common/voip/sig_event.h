@@ -86,7 +86,7 @@ struct sig_event_setup {
     octets llc;
     octets hlc;
     octets display;
-    element<1> extra_ie;
+    element<1> extra_ie; // that only devices of the own make know
     packet_list facilities;
     packet extra_data;
     packet progress; // pairs of octets
@@ -152,7 +152,7 @@ struct sig_event_alert {
     packet_list notify; // notification indicators
     element<1> signal;
     text url;
-    party_number number2; // of the party that rings
+    party_number number; // of the party that rings
     ucs2_text name;
     void trace(trace_text& out) const;
 };
@@ -271,8 +271,8 @@ struct sig_event_cei_disconnect {
 struct sig_event_cei {
     static constexpr event_type type{0x51f, "SIG_CEI"};
     context_t reference = 0;
-    call_identifier id{};
-    uint16_t value = 0;
+    ip_addr addr; // of the far endpoint, as SIG_SETUP has it
+    uint16_t port = 0;
 };
 
 // How the media of a call fared.
@@ -293,13 +293,15 @@ struct sig_event_media_info {
     };
     direction recv;
     direction xmit;
-    std::array<const char*, 3> info{}; // constant texts
+    const char* protocol = ""; // constant texts
+    const char* mode = "";
+    const char* security = "";
     ip_addr local_addr;
     ip_addr remote_addr;
     uint16_t local_port = 0;
     uint16_t remote_port = 0;
-    bounded_octets<64> data;
-    bounded_octets<64> data2;
+    bounded_octets<64> local_fingerprint; // of the DTLS certificates
+    bounded_octets<64> remote_fingerprint;
     void trace(trace_text& out) const;
 };
 

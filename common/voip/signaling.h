@@ -15,8 +15,8 @@ class signaling;
 enum class voip_protocol : uint8_t {
     h323 = 0,
     sip = 1,
-    sips = 2,
-    sip_tcp = 3,
+    tsip = 2, // over TCP
+    sips = 3, // over TLS
     none = 7,
     internal = 10
 };
@@ -33,7 +33,7 @@ struct signaling_config {
     packet alias; // an alias list
     text authorization_name;
     octets key;
-    uint64_t options = 0; // VOIP_OPTION_ bits
+    uint64_t options = 0; // VOIP_OPTION_ bits: signalling flags, and from bit 32 on the stack's own
     serial* user = nullptr;
     context_t context = 0;
     const char* name = "";
@@ -54,19 +54,19 @@ public:
     virtual void set_stun_server(signaling&, const char*) {}
     virtual void set_local_domain(signaling&, const char*) {}
     virtual void set_signaling_address(signaling&, const ip_addr&) {}
-    virtual void set_fix(signaling&, bool) {}
+    virtual void set_fix(signaling&, uint32_t) {}
     virtual void set_vendor_info(signaling&, const char*) {}
     virtual void set_user_agent(signaling&, const char*) {}
     virtual void set_remote_port(signaling&, uint16_t) {}
     virtual void set_reg_ttl(signaling&, uint32_t) {}
     virtual void set_voip_options(signaling&, uint64_t) {}
-    virtual void set_connection_policy(signaling&, uint32_t) {}
-    virtual void allow_tls(signaling&, bool) {}
-    virtual void set_signaling_option(signaling&, uint32_t) {}
+    virtual void set_connection_policy(signaling&, bool) {}
+    virtual void allow_tls(signaling&) {}
+    virtual void set_signaling_option(signaling&) {}
     virtual void mark_relay_signaling(signaling&) {}
     virtual void set_feature(signaling&, bool) {}
     virtual void set_terminal_type(signaling&, uint32_t) {}
-    virtual void set_rtd_timer(signaling&, uint32_t) {}
+    virtual void set_rtd_timer(signaling&, bool) {}
     virtual void set_password(signaling&, const char*) {}
     virtual void set_registration_delay(signaling&, uint32_t) {}
     virtual void set_tone_set(signaling&, int) {}

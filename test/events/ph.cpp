@@ -50,8 +50,6 @@ static const script_form ph_fax_recv_result([](ph_event_fax_recv_result& e, scri
 // ---- The line
 
 static void dtmf(ph_event_dtmf& e, script_fields& f) {
-    if (!f.checking())
-        e.channel = 0xffff; // none
     f("digit", e.digit);
 }
 static const script_form<ph_event_dtmf> ph_dtmf(dtmf);
@@ -62,10 +60,7 @@ static const script_form ph_tone_off([](ph_event_tone_off& e, script_fields& f) 
         e.channel = 0;
 });
 
-// The interface is enabled.
 static const script_form ph_link_info([](ph_event_link_info& e, script_fields& f) {
-    if (!f.checking())
-        e.flag = e.flag2 = 1;
     f("link_up", e.link_up, as::not_compared);
 });
 

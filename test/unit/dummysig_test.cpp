@@ -502,7 +502,7 @@ TEST_F(internal_dect_endpoint, clients_hear_what_the_master_says) {
         {sig_event_dect_mwi{
              .ref = 5, .seq = 1, .ack = 2, .num = 3, .number = party_number::from_text("+49")},
          item("dect-mwi", "0005", "Ann", messages)},
-        {sig_event_dect_location_update_ack{.ref = 5, .value = 0x104},
+        {sig_event_dect_location_update_ack{.ref = 5, .status = 0x104},
          item("dect-location-update-ack", "0005", "Ann",
               (messages + std::string("<status>4</status>")).c_str())},
         {sig_event_dect_location_cancel{.ref = 5},

@@ -131,7 +131,7 @@ TEST(voip_forms, fill_events_that_scripts_send) {
                                              "00000200"
                                              "3132");
 
-    EXPECT_EQ(made<ph_event_link_info>("<ph_link_info/>").flag, 1);
+    EXPECT_TRUE(made<ph_event_link_info>("<ph_link_info/>").enabled);
     EXPECT_EQ(made<ph_event_tone_off>("<ph_tone_off/>").channel, 0);
     EXPECT_EQ(made<ph_event_dtmf>("<ph_dtmf_start/>").channel, 0xffff);
 

@@ -129,7 +129,7 @@ void dummysig_dect::on_location_update_ack(sig_event_dect_location_update_ack& e
     dummysig_endpoint* handset = find(e.ref);
     if (!handset)
         return;
-    handset->status = static_cast<uint8_t>(e.value);
+    handset->status = static_cast<uint8_t>(e.status);
     tell(item_of(*handset, "dect-location-update-ack", status_field::present));
 }
 
@@ -197,7 +197,7 @@ void dummysig_dect::handle(soap_request& request) {
         endpoint.send_bound(sig_event_dect_location_cancel_cfm{.ref = reference});
     } else if (type == "dect-mwi-ack") {
         endpoint.send_bound(sig_event_dect_mwi_ack{
-            .ref = reference, .value = static_cast<uint8_t>(request.get_int("ack"))});
+            .ref = reference, .ack = static_cast<uint8_t>(request.get_int("ack"))});
     }
 }
 
