@@ -142,7 +142,8 @@ private:
         test_read_attr_flags(config.voip_type, asked, "voip_type");
         test_read_attr_text(config.gk_id, asked, "gk_id");
         test_read_attr_addr(config.alt_gk, asked, "alt_gk");
-        alias_list_put_h323(config.alias, asked.attribute("alias"));
+        if (const char* alias = asked.attribute("alias"))
+            alias_list_put_h323(config.alias, alias);
         test_read_attr_unless_false(config.trace, asked, "trace");
         signaling* made = provider.create_voip_signaling(config);
         user->use(made);

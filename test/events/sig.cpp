@@ -183,7 +183,8 @@ static const script_form sig_rel([](sig_event_rel& e, script_fields& f) {
     read_facilities(f, e.facilities);
     display_unless_empty(f, e.display);
     f("more", e.more);
-    report_mismatch(f);
+    if (str::view(f.difference()) == "fty")
+        report_mismatch(f);
 });
 
 static const script_form sig_facility([](sig_event_facility& e, script_fields& f) {

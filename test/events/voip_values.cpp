@@ -90,14 +90,16 @@ void read_facilities(script_fields& f, packet_list& field, as how) {
     if (!list)
         return;
     const std::vector<event> sent = fty_packets_to_events(field);
-    std::vector<event> stated;
+    std::vector<event> stated; // each with the values of the next of its class that was sent
+    size_t next = 0;
     size_t alike = 0; // at the start of both
     for (script_element at = list.first_child(); at; at = at.next_sibling()) {
-        const size_t i = stated.size();
-        auto [expected, difference] = i < sent.size() ? check_event(sent[i], at) : checked_event{};
-        if (expected && !difference && alike == i)
+        checked_event found;
+        while (!found.expected && next < sent.size())
+            found = check_event(sent[next++], at);
+        if (found.expected && !found.difference && alike == stated.size() && next == alike + 1)
             ++alike;
-        stated.push_back(expected ? std::move(expected) : read_event(at));
+        stated.push_back(found.expected ? std::move(found.expected) : read_event(at));
     }
     const bool equal = alike == sent.size() && alike == stated.size();
     if (f.checking() && !f.difference() && !equal && !(how & as::not_compared)) {

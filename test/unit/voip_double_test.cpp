@@ -83,7 +83,7 @@ public:
     signaling* create_voip_signaling(const signaling_config& config) override {
         debug::printf("%s type=%x gk=%s options=%x at %a, %a, alias=%s", config.name,
                       config.voip_type, config.gk_id, config.options, config.addr, config.alt_gk,
-                      hex(config.alias.str()));
+                      config.alias ? hex(config.alias.str()) : "none");
         auto* made = new patched_signaling(config.name, 0, config.trace);
         made->bind(*config.user, config.context);
         signaling_config passed = config;
@@ -232,12 +232,14 @@ TEST(voip_double, plays_both_sides_of_a_provider) {
         <exe obj="test_voip_user"><set_local_domain voip="VOIP" sig="ann" local_domain="d1"/></exe>
         <exe obj="test_voip_user"><set_voip_options voip="VOIP" sig="ann" options="0x300000000"/></exe>
         <exe obj="test_voip_user"><set_password voip="VOIP" sig="bob" password="unused"/></exe>
-        <exe obj="test_voip_user"><ev voip="VOIP"><mib_start/></ev></exe>)");
+        <exe obj="test_voip_user"><ev voip="VOIP"><mib_start/></ev></exe>
+        <exe obj="test_voip_user"><create_voip_signaling voip="VOIP" ret="carl"/></exe>
+        <chk obj="STACK"><create_voip_signaling ret="line_of_carl"/></chk>)");
     EXPECT_EQ(run.error, "");
     expect_in(run.report, "VOIP-SIG type=2 gk=pbx options=200000001 at 10.0.0.1, 10.0.0.2, "
                           "alias=0100060061006e006e00");
-    for (const char* text :
-         {"proxy p1, ", "password secret", "stun server s1", "domain d1", "options 300000000"})
+    for (const char* text : {"proxy p1, ", "password secret", "stun server s1", "domain d1",
+                             "options 300000000", "alias=none"})
         expect_in(run.report, text);
     EXPECT_EQ(run.report.find("unused</"), run.report.npos);
 }
@@ -274,9 +276,12 @@ TEST(voip_doubles, show_what_a_wrong_script_should_say) {
         {call_of_ann + "<exe obj='ann'><serial_close signal='X'/></exe>", "wrong exe, no signal",
          R"(<exe obj="signal_call_user"><serial_close/></exe>)"},
         {call_of_ann +
-             "<exe obj='ann'><ev><sig_rel><fty><fty_forked/></fty></sig_rel></ev></exe>"
-             "<chk obj='call'><ev><sig_rel><fty><fty_im_setup/></fty></sig_rel></ev></chk>",
-         "event compare failed", "facility mismatch"},
+             "<exe obj='ann'><ev><sig_rel>"
+             "<fty><fty_forked/><fty_mwi_activate number='2'/></fty></sig_rel></ev></exe>"
+             "<chk obj='call'><ev><sig_rel><fty><fty_mwi_activate/></fty></sig_rel></ev></chk>",
+         "event compare failed",
+         "<dbg><![CDATA[facility mismatch\n]]></dbg>\n<dbg><![CDATA[FTY_FORKED\n]]></dbg>\n"
+         "<dbg><![CDATA[FTY_MWI_ACTIVATE number=2\n]]></dbg>\n<dbg><![CDATA[fty mismatch\n"},
         {call_of_ann + "<exe obj='ann'><ev><sig_setup dest_email='a'/></ev></exe>"
                        "<chk obj='call'><ev><sig_setup dest_email='b'/></ev></chk>",
          "event compare failed", "destination email mismatch"},
