@@ -193,7 +193,8 @@ const char* kernel::get_hardware_build() {
 // ---- Modes and resources
 
 static bool names_mode(const script_element& step, const char* module, const char* name) {
-    return text(step.attribute("mod")) == module && text(step.attribute("name")) == name;
+    return str::view(step.attribute("mod")) == str::view(module) &&
+           str::view(step.attribute("name")) == str::view(name);
 }
 
 void kernel::mode(const char* module, const char* name) {
