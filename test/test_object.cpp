@@ -36,8 +36,10 @@ void test_object::set_name(const char* name) {
     if (strlen(name) > max_name_length)
         fail(lib_string("name of test object too long: %s", name).c_str());
     name_ = name;
-    if (!registry().emplace(name_, this).second)
+    if (!registry().emplace(name_, this).second) {
+        remark(lib_string("there is another %s already", name));
         assertion_failed("btree-put");
+    }
     if (the_test)
         the_test->announce(name);
 }
