@@ -52,7 +52,7 @@ struct ras_event_discovery_confirm {
     ip_addr addr;
     uint16_t port = 0;
     octets password;
-    context_t value = 0; // the signaling or connection
+    context_t connection = 0; // or the signaling
     std::optional<security_id> id;
 };
 
@@ -62,7 +62,7 @@ struct ras_event_discovery_reject {
     ip_addr addr;
     ucs2_text name;
     text info;
-    context_t reason = 0; // the connection
+    context_t connection = 0;
 };
 
 struct ras_event_registration {
@@ -76,7 +76,7 @@ struct ras_event_registration {
     octets product;
     bool verify = false; // refreshes a registration that stands
     uint32_t authenticated = 0;
-    context_t value = 0; // the registration that is refreshed
+    context_t refreshed = 0; // that registration
     octets version;
     octets parameter; // vendor data
     bool id_matched = false;
@@ -108,7 +108,7 @@ struct ras_event_registration_reject {
     bool silent = false;
     uint16_t reason = 0;
     text info;
-    context_t value = 0; // the connection
+    context_t connection = 0;
     void trace(trace_text& out) const;
 };
 
@@ -125,7 +125,7 @@ struct ras_event_unregistration {
     static constexpr event_type type{0x60b, "RAS_UNREGISTRATION"};
     ip_addr addr;
     uint16_t port = 0;
-    uint32_t value = 0;
+    uint32_t flags = 0;
     context_t reference = 0;
     void trace(trace_text& out) const;
 };
@@ -158,7 +158,7 @@ struct ras_event_registration_up {
     octets data; // vendor data
     bool keep_connection = false;
     text diversion;
-    context_t value = 0; // hot-desk
+    bool hot_desk = false;
     ip_addr public_addr;
     uint32_t kind = 0;
     void trace(trace_text& out) const;

@@ -344,6 +344,7 @@ TEST_F(internal_endpoint, clients_place_calls) {
     EXPECT_EQ(
         difference(offer, "<sig_setup cgpn='R49' cdpn='+7' source_email='Anä' channel='-1'/>"), "");
     EXPECT_EQ(setup.display, octets("A", 1));
+    EXPECT_EQ(setup.hops, 0);
     EXPECT_EQ(setup.user_user, octets("\0x", 2));
     const std::vector<event> facilities = fty_packets_to_events(setup.facilities);
     ASSERT_EQ(facilities.size(), 2u);
