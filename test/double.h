@@ -17,6 +17,13 @@
 
 namespace tarv_os {
 
+// Deletes what the event closes; nothing when it is another event.
+inline void delete_closed(const event& e) {
+    const auto* close = e.as<serial_event_close>();
+    if (close && serial_is_alive(close->closing))
+        delete close->closing;
+}
+
 // A serial, or an interface that is one, under the name by which scripts know it.
 template <std::derived_from<serial> Interface = serial>
 class test_double : public Interface, public test_object {
@@ -26,10 +33,10 @@ public:
     using test_object::name;
     serial* get_serial() override { return this; }
 
-    // "ev" makes it send an event: to "dst", or else to its user.
+    // "ev" makes it send an event.
     void exe(const script_element& step) override {
         if (const script_element ev = step.child("ev"))
-            test_send_event(*this, this->user(), ev);
+            test_send_event(*this, receiver(ev), ev);
         serial_queue_run();
     }
 
@@ -45,6 +52,9 @@ protected:
         : Interface(serial_name, 0, false, owner), test_object(name) {
         this->watcher = this;
     }
+
+    // Of the event that a step makes it send. A "dst" counts only for services, who know many.
+    virtual serial* receiver(const script_element& /*ev*/) { return this->user(); }
 
     // Answers a call that asks for a new object: the step names it by "ret". It lives until
     // somebody deletes it. An author who forgot the step is shown it with the attributes.
@@ -82,6 +92,8 @@ public:
 protected:
     module_double(arguments args, const char* serial_name)
         : module_entity(args[0]), test_double<Interface>(args[0], serial_name, this) {}
+
+    serial* receiver(const script_element& ev) override { return test_receiver(ev, this->user()); }
 };
 
 } // namespace tarv_os

@@ -161,15 +161,18 @@ checked_event check_event(const event& sent, const script_element& element) {
 }
 
 void test_send_event(serial& sender, serial* receiver, const script_element& ev) {
-    if (const char* name = ev.attribute("dst")) {
-        receiver = modman::find_serial(name);
-        if (!receiver)
-            receiver = test_read_serial(name);
-    }
     event made = read_event(ev.first_child());
     if (!serial_is_alive(receiver))
         fail("serial not found");
     sender.post(*receiver, std::move(made));
+}
+
+serial* test_receiver(const script_element& ev, serial* otherwise) {
+    const char* name = ev.attribute("dst");
+    if (!name)
+        return otherwise;
+    serial* instance = modman::find_serial(name);
+    return instance ? instance : test_read_serial(name);
 }
 
 } // namespace tarv_os

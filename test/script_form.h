@@ -218,8 +218,10 @@ checked_event check_event(const event& sent, const script_element& element);
 // The element that describes the event; "" when scripts have no name for it.
 std::string source_of(const event& e);
 
-// Sends the event in an "ev" element of an "exe" step: to its "dst", which names a module instance,
-// a variable or a test object, or else to the receiver. Ends the run when there is none.
+// Sends the event in an "ev" element of an "exe" step. Ends the run when there is no receiver.
 void test_send_event(serial& sender, serial* receiver, const script_element& ev);
+
+// Whom its "dst" names: a module instance, a variable or a test object. Without "dst" the other.
+serial* test_receiver(const script_element& ev, serial* otherwise);
 
 } // namespace tarv_os

@@ -13,7 +13,8 @@ public:
     explicit test_file_provider(arguments args) : module_double(args, "FILE-PROVIDER") {}
 
     serial* create_file(serial& user, context_t context, const char* name, bool) override {
-        return create<test_file>("create_file", user, context, script_attribute("name", name));
+        return create<test_file>("create_file", user, context,
+                                 script_attribute("name", str::view(name)));
     }
     serial* create_directory(serial&, context_t, const char*, bool) override { return nullptr; }
 

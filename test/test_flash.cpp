@@ -11,6 +11,9 @@ public:
         const script_element record = optional_call("enum_record");
         return record ? packet(test_read_data(record)) : packet();
     }
+
+private:
+    serial* receiver(const script_element& ev) override { return test_receiver(ev, user()); }
 };
 
 // A flash memory whose records the script supplies.

@@ -12,11 +12,9 @@ namespace {
 script_element answer(test_object& asked, const char* call, const char* error,
                       const char* attribute = nullptr) {
     const script_element step = asked.optional_call(call);
-    if (step && (!attribute || step.has(attribute)))
-        return step;
-    debug::printf("<chk obj=\"%s\"><%s%s/></chk>", asked.name(), call,
-                  attribute ? ' ' + script_attribute(attribute, "...") : "");
-    fail(error);
+    if (!step || (attribute && !step.has(attribute)))
+        asked.unexpected_call(call, attribute ? script_attribute(attribute, "...") : "", error);
+    return step;
 }
 
 // Applications and screens live for the rest of the run: a display may still report events of what

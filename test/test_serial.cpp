@@ -38,9 +38,8 @@ void test_serial::matched_event(serial&, serial& sender, event& e, const script_
         unbind();
         bind(sender, 0);
     }
-    const auto* close = e.as<serial_event_close>();
-    if (deletes_closed_ && close && serial_is_alive(close->closing))
-        delete close->closing;
+    if (deletes_closed_)
+        delete_closed(e);
 }
 
 } // namespace tarv_os

@@ -16,12 +16,6 @@ uint32_t scripted_protocol::answer(test_object& stack, const char* call) {
     return static_cast<uint32_t>(number_);
 }
 
-static void delete_closed(const event& e) {
-    const auto* close = e.as<serial_event_close>();
-    if (close && serial_is_alive(close->closing))
-        delete close->closing;
-}
-
 class test_call final : public test_double<call> {
 public:
     MEM_CLASS_DESCRIBED(test_call, "test_call", describe_double<test_call>)

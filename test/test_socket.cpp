@@ -48,10 +48,8 @@ public:
 
 private:
     void matched_event(serial&, serial&, event& e, const script_element& element) override {
-        if (const auto* close = e.as<serial_event_close>()) {
-            if (serial_is_alive(close->closing))
-                delete dynamic_cast<test_socket*>(close->closing);
-        } else if (auto* question = e.as<socket_event_get_local_addr>()) {
+        delete_closed(e);
+        if (auto* question = e.as<socket_event_get_local_addr>()) {
             question->addr = {};
             question->if_unknown = false;
             test_read_attr_addr(question->addr, element, "addr");
@@ -91,28 +89,28 @@ private:
         test_read_attr_flags(type, asked, "type");
         test_read_attr_flags(options, asked, "options");
         auto* user = new socket_user(asked.attribute("ret"));
-        user->used = provider->create_socket(static_cast<socket_type>(type), options, *user, 0,
-                                             "SOCKET", false);
+        if (socket* made = provider->create_socket(static_cast<socket_type>(type), options, *user,
+                                                   0, "SOCKET", false))
+            user->bind(*made, 0);
     }
 
     void close(const script_element& closing) {
         serial* provider = modman::find_serial(closing.attribute("provider"));
         socket_user* user = socket_user::find(closing.attribute("serial"));
-        if (!provider || !user || !user->used.get())
+        if (!provider || !user || !user->user())
             fail("<serial_close />");
-        send(*provider, serial_event_close{.closing = user->used.get()});
+        send(*provider, serial_event_close{.closing = user->user()});
         delete user;
     }
 
     void send_event(const script_element& ev) {
         const char* dst = ev.attribute("dst");
-        socket_user* user = modman::find(dst) ? nullptr : socket_user::find(dst);
-        if (!user)
-            return test_send_event(*this, nullptr, ev);
-        event made = read_event(ev.first_child());
-        if (!user->used.get())
-            fail("serial not found");
-        user->post(*user->used.get(), std::move(made));
+        serial* instance = modman::find_serial(dst);
+        socket_user* user = instance ? nullptr : socket_user::find(dst);
+        if (user)
+            test_send_event(*user, user->user(), ev);
+        else
+            test_send_event(*this, instance, ev);
     }
 } test_socket_user;
 

@@ -17,13 +17,12 @@ private:
                        const script_element& element) override;
 };
 
-// The user of one socket of a real provider; "test_socket_user" makes it and speaks for it.
+// The user of one socket of a real provider, which is where its events go. "test_socket_user" makes
+// it and speaks for it.
 class socket_user final : public test_double<> {
 public:
     using test_double::test_double;
     static socket_user* find(const char* name); // null when there is none, or no name
-
-    serial_ref used; // the socket
 };
 
 } // namespace tarv_os

@@ -4,14 +4,18 @@
 
 namespace tarv_os {
 
+// A record is bytes alone: no packet holds as much as an empty one.
+static void record(flash_event_create_record& e, script_fields& f) {
+    const packet sent = e.data;
+    f("data", e.data, as::not_compared);
+    f.compare("data", sent.str() == e.data.str());
+    f("context", e.context, as::not_compared);
+}
+
 static const script_form<flash_event_collect_records> collect("flash_event_collect_records");
 static const script_form<flash_event_collect_records_result>
     collected("flash_event_collect_records_result");
-static const script_form create("flash_event_create_record",
-                                [](flash_event_create_record& e, script_fields& f) {
-                                    f("data", e.data);
-                                    f("context", e.context, as::not_compared);
-                                });
+static const script_form<flash_event_create_record> create("flash_event_create_record", record);
 static const script_form created("flash_event_create_record_result",
                                  [](flash_event_create_record_result& e, script_fields& f) {
                                      f("data", e.data, as::not_compared);

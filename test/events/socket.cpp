@@ -59,7 +59,7 @@ static void fields(socket_event_accept& e, script_fields& f) {
     if (const auto* user = dynamic_cast<test_serial*>(named("socket-user")))
         e.socket = user->user();
     if (const auto* user = dynamic_cast<socket_user*>(named("socket")))
-        e.socket = user->used.get();
+        e.socket = user->user();
     f("local_cert_name", e.local_cert_name, as::not_compared);
     if (!serial_is_alive(e.socket))
         return;

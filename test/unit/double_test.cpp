@@ -6,6 +6,7 @@
 #include "common/os/flash_events.h"
 #include "common/os/services.h"
 #include "common/os/vars.h"
+#include "test/unit/event_check.h"
 #include "test/unit/script_run.h"
 
 using namespace tarv_os;
@@ -116,7 +117,7 @@ TEST(file_double, makes_files_that_the_script_answers_for) {
     EXPECT_EQ("", error_of(steps + R"(
         <chk obj="FILES"><create_file ret="notes"/></chk>
         <chk obj="notes"><ev><file_open name="NOTES.TXT" flags="WC"/></ev></chk>
-        <exe obj="notes"><ev><file_open_result/></ev></exe>
+        <exe obj="notes"><ev dst="FILES"><file_open_result/></ev></exe><!-- only to its user -->
         <chk obj="notes"><ev><file_write hex="6d 69 6c 6b"/></ev></chk>
         <exe obj="notes"><ev><file_write_result/></ev></exe>
         <chk obj="notes"><ev><file_close/></ev></chk>
@@ -147,6 +148,20 @@ TEST(flash_double, supplies_records_as_long_as_there_are_steps) {
         <chk obj="owner"><ev>
           <flash_event_create_record context="5"><data type="hex">0102036162</data></flash_event_create_record>
         </ev></chk>)"));
+}
+
+TEST(flash_event, has_a_record_of_bytes) {
+    packet record("ab");
+    record.set_sort_key(7);
+    const auto differs = [](const packet& sent, const char* data) {
+        return difference(flash_event_create_record{.data = sent},
+                          lib_string("<flash_event_create_record><data data='%s'/>"
+                                     "</flash_event_create_record>",
+                                     data));
+    };
+    EXPECT_EQ(differs(record, "ab"), "");
+    EXPECT_EQ(differs(record, "abc"), "data");
+    EXPECT_EQ(differs(packet::empty_packet(), ""), "");
 }
 
 TEST(vars_double, answers_reads_and_checks_what_the_script_expects) {
