@@ -64,9 +64,11 @@ protected:
     }
     script_element creating_step(const char* call, const std::string& attributes = {}) {
         const script_element step = this->optional_call(call);
-        if (!step || !step.has("ret"))
-            this->unexpected_call(call, attributes);
-        return step;
+        if (step && step.has("ret"))
+            return step;
+        if (step)
+            remark("difference: ret");
+        this->unexpected_call(call, attributes);
     }
     template <class Object>
     Object* create(const char* call, serial& user, context_t context,

@@ -29,13 +29,14 @@ public:
         uint32_t expected_options = options;
         test_read_attr_flags(expected_type, step, "type");
         test_read_attr_flags(expected_options, step, "options");
-        const char* difference = static_cast<uint32_t>(type) != expected_type ? "type"
-                                 : options != expected_options                ? "options"
-                                 : !step.has("ret")                           ? "ret"
-                                                                              : nullptr;
-        if (difference) {
+        const std::string difference =
+            static_cast<uint32_t>(type) != expected_type ? lib_string("type=\"%u\"", type)
+            : options != expected_options                ? lib_string("options=\"0x%x\"", options)
+            : !step.has("ret")                           ? "ret"
+                                                         : "";
+        if (!difference.empty()) {
             if (step)
-                debug::printf("difference: %s", difference);
+                remark("difference: " + difference);
             unexpected_call("create_socket", lib_string("type=\"%u\" options=\"%x\" name=\"%s\"",
                                                         type, options, name));
         }

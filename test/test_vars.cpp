@@ -22,8 +22,11 @@ public:
                 vars_type) override {
         const script_element call = optional_call("create");
         if (call && !(is_for(call, module, name, index) &&
-                      std::ranges::equal(byte_view(test_read_data(call)), value)))
+                      std::ranges::equal(byte_view(test_read_data(call)), value))) {
+            remark(lib_string("not this one: %s %s", key(module, name, index),
+                              test_packet_source("create", packet(value.data(), value.size()))));
             the_test->put_back();
+        }
         return true;
     }
     std::optional<vars_record> read(const char* module, const char* name, int index) override {
@@ -44,6 +47,12 @@ public:
     void publish(const char*, const char*, int, byte_view) override {}
 
 private:
+    static std::string key(const char* module, const char* name, int index) {
+        return script_attribute("mod", module ? module : "") +
+               (name ? ' ' + script_attribute("name", name) : "") +
+               lib_string(" index=\"%i\"", index);
+    }
+
     static bool is_for(const script_element& call, const char* module, const char* name,
                        int index) {
         int32_t asked_index = 0;
@@ -54,13 +63,9 @@ private:
 
     std::optional<vars_record> answer(const char* operation, const char* module, const char* name,
                                       int index) {
-        std::string asked = script_attribute("mod", module ? module : "");
-        if (name)
-            asked += ' ' + script_attribute("name", name);
-        asked += lib_string(" index=\"%i\"", index);
         const script_element call = optional_call(operation);
         if (!call || !is_for(call, module, name, index))
-            unexpected_call(operation, asked);
+            unexpected_call(operation, key(module, name, index));
         if (!call.has("ret-name"))
             return {};
         if (strlen(call.attribute("ret-name")) > max_name_length)

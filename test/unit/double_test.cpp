@@ -169,10 +169,6 @@ TEST(vars_double, answers_reads_and_checks_what_the_script_expects) {
     EXPECT_EQ("", error_of(steps + R"(
         <chk obj="test_vars"><read mod="NOTES" name="COUNT" index="-1" ret-name="COUNT">41</read></chk>
         <chk obj="test_vars"><create mod="NOTES" name="COUNT" index="-1" type="hex">3432</create></chk>)"));
-    // It writes "1", and the step waits for another.
-    EXPECT_EQ("exe expected", error_of(steps + R"(
-        <chk obj="test_vars"><read mod="NOTES" name="COUNT" index="-1"/></chk>
-        <chk obj="test_vars"><create mod="NOTES" name="COUNT" index="-1">2</create></chk>)"));
 }
 
 TEST(command_double, makes_bound_command_streams) {
@@ -193,7 +189,7 @@ TEST(doubles, show_what_a_wrong_script_should_say) {
         const char* shown;
     } const cases[] = {
         {files, "chk failed", R"(<chk obj="FILES"><create_file name="NOTES"/></chk>)"},
-        {files + "<chk obj='FILES'><create_file/></chk>", "chk failed", "<create_file name="},
+        {files + "<chk obj='FILES'><create_file/></chk>", "chk failed", "difference: ret"},
         {files + "<chk obj='FILES'><create_file ret='f'/></chk>"
                  "<chk obj='f'><ev><file_open name='notes.txt' flags='W'/></ev></chk>",
          "event compare failed", "FILE_OPEN(WC)"},
@@ -202,6 +198,10 @@ TEST(doubles, show_what_a_wrong_script_should_say) {
          "event compare failed", "difference: data"},
         {tell_notebook("count") + "<chk obj='test_vars'><read mod='NOTES' name='COUNT'/></chk>",
          "chk failed", R"(<chk obj="test_vars"><read mod="NOTES" name="COUNT" index="-1"/></chk>)"},
+        {tell_notebook("count") +
+             "<chk obj='test_vars'><read mod='NOTES' name='COUNT' index='-1'/></chk>"
+             "<chk obj='test_vars'><create mod='NOTES' name='COUNT' index='-1'>2</create></chk>",
+         "exe expected", R"(name="COUNT" index="-1" <create type="text">1</create>)"},
         {start("test_file_provider FILES") +
              "<exe obj='test_fileio_user'><create_directory provider='FILES' ret='d'/></exe>"
              "<exe obj='d'><ev><file_readdir/></ev></exe>",
