@@ -253,6 +253,9 @@ TEST(media_channel_double, wants_to_be_given_back) {
 }
 
 TEST(voip_doubles, show_what_a_wrong_script_should_say) {
+    std::string coders;
+    for (int i = 0; i < 33; ++i)
+        coders += "<ch/>";
     const struct {
         std::string steps;
         const char* error;
@@ -285,6 +288,9 @@ TEST(voip_doubles, show_what_a_wrong_script_should_say) {
         {call_of_ann + "<exe obj='ann'><ev><sig_setup dest_email='a'/></ev></exe>"
                        "<chk obj='call'><ev><sig_setup dest_email='b'/></ev></chk>",
          "event compare failed", "destination email mismatch"},
+        {call_of_ann + "<exe obj='ann'><ev><sig_setup><channels>" + coders +
+             "</channels></sig_setup></ev></exe>",
+         "too many coders", ""},
         {start("test_voip STACK") + start("test_patched_provider VOIP STACK") +
              "<exe obj='modman'><cmd cmdline='VOIP protocol'/></exe>",
          "chk failed", R"(<chk obj="STACK"><get_protocol ret=""/></chk>)"},
