@@ -6,7 +6,7 @@
 #include "common/lib/packet.h"
 #include "common/os/kernel.h"
 #include "common/voip/coder.h"
-#include "common/voip/party.h"
+#include "common/voip/element.h"
 #include "common/voip/srtp_key.h"
 
 #include <vector>

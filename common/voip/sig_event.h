@@ -5,6 +5,7 @@
 #include "common/lib/ip_addr.h"
 #include "common/lib/packet.h"
 #include "common/os/event.h"
+#include "common/voip/cause.h"
 #include "common/voip/party.h"
 
 #include <optional>

@@ -1,3 +1,4 @@
+#include "common/voip/cause.h"
 #include "common/voip/party.h"
 
 #include "test/unit/hex.h"

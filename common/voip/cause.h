@@ -1,0 +1,42 @@
+// Why a call ends, as Q.931 tells it in the values of Q.850.
+#pragma once
+
+#include "common/voip/element.h"
+
+namespace tarv_os {
+
+// Octet 3 with coding standard and location, octet 3a when bit 7 of octet 3 is clear, the value
+// with bit 7 set, and what is left of the diagnostics.
+struct cause_ie : element<3> {
+    using element::element;
+    constexpr cause_ie() = default;
+    static cause_ie of(uint8_t value) { return {0x80, static_cast<uint8_t>(value | 0x80)}; }
+
+    uint8_t value() const;        // 0 without one
+    bool is(uint8_t value) const; // no cause counts as normal clearing, 16
+    std::string text() const;     // "No cause" without one
+};
+
+constexpr uint8_t cause_unallocated_number = 1;
+constexpr uint8_t cause_no_route_to_destination = 3;
+constexpr uint8_t cause_normal = 16;
+constexpr uint8_t cause_user_busy = 17;
+constexpr uint8_t cause_no_user_responding = 18;
+constexpr uint8_t cause_no_answer = 19;
+constexpr uint8_t cause_call_rejected = 21;
+constexpr uint8_t cause_destination_out_of_order = 27;
+constexpr uint8_t cause_invalid_number = 28;
+constexpr uint8_t cause_normal_unspecified = 31;
+constexpr uint8_t cause_no_circuit = 34;
+constexpr uint8_t cause_temporary_failure = 41;
+constexpr uint8_t cause_resource_unavailable = 47;
+constexpr uint8_t cause_interworking = 127;
+
+std::string cause_text(uint8_t value);
+
+enum class failure_causes : uint8_t { all, not_the_number };
+// Whether another way to the destination may do better: the causes 1, 2, 3, 18, 34, 38, 41, 42, 44,
+// 47 and 49, or only those from 34 on.
+bool cause_in_failure_set(const cause_ie& cause, failure_causes which);
+
+} // namespace tarv_os
