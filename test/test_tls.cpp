@@ -65,7 +65,7 @@ private:
     template <class Digest>
     static packet digest_packet(const packet& bytes) {
         const auto made = digest_of<Digest>(bytes);
-        return {made.data(), static_cast<int>(made.size())};
+        return packet(made);
     }
     static packet digest(std::string_view type, const packet& bytes) {
         return type == "sha1"     ? digest_packet<sha1>(bytes)

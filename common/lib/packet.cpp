@@ -108,7 +108,7 @@ packet::packet(const void* bytes, int n, context_t user) {
     record_->length = std::max(n, 0);
 }
 
-packet::packet(std::string_view text) : packet(text.data(), static_cast<int>(text.size())) {}
+packet::packet(byte_view bytes) : packet(bytes.data(), static_cast<int>(bytes.size())) {}
 
 packet::packet(event held) {
     made().held = std::move(held);
@@ -216,8 +216,8 @@ void packet::put_tail(const void* bytes, int n) {
     }
 }
 
-void packet::put_tail(std::string_view text) {
-    put_tail(text.data(), static_cast<int>(text.size()));
+void packet::put_tail(byte_view bytes) {
+    put_tail(bytes.data(), static_cast<int>(bytes.size()));
 }
 
 void packet::put_head(const void* bytes, int n) {
@@ -243,8 +243,8 @@ void packet::put_head(const void* bytes, int n) {
     }
 }
 
-void packet::put_head(std::string_view text) {
-    put_head(text.data(), static_cast<int>(text.size()));
+void packet::put_head(byte_view bytes) {
+    put_head(bytes.data(), static_cast<int>(bytes.size()));
 }
 
 void packet::join(packet other) {

@@ -1,6 +1,7 @@
 // Packets, the carriers of all bytes: protocol messages, event payloads, files, texts being built.
 #pragma once
 
+#include "common/lib/bytes.h"
 #include "common/os/event.h"
 
 #include <list>
@@ -28,7 +29,7 @@ class packet {
 public:
     packet() = default;                                   // none
     packet(const void* bytes, int n, context_t user = 0); // null: n bytes that are not set yet
-    explicit packet(std::string_view text);
+    explicit packet(byte_view bytes);
     explicit packet(event held);
     static packet empty_packet();
     static packet sized(int n); // one buffer of n bytes, at most max_buffer
@@ -48,9 +49,9 @@ public:
 
     // Adding
     void put_tail(const void* bytes, int n);
-    void put_tail(std::string_view text);
+    void put_tail(byte_view bytes);
     void put_head(const void* bytes, int n);
-    void put_head(std::string_view text);
+    void put_head(byte_view bytes);
     void join(packet other); // its bytes behind these; its chain is dropped
 
     // Taking; a null destination discards. A packet shorter than asked gives what it has; the

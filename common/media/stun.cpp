@@ -103,10 +103,7 @@ public:
         add_u32(attr_fingerprint, fingerprint_of(message_));
         return finish();
     }
-    packet finish() const {
-        const std::vector<uint8_t> whole = with_length(message_, 0);
-        return {whole.data(), static_cast<int>(whole.size())};
-    }
+    packet finish() const { return packet(with_length(message_, 0)); }
 
 private:
     byte_writer out() { return byte_writer(message_); }

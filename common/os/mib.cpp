@@ -40,9 +40,9 @@ packet mib_var::to_packet() const {
     if (const auto* number = std::get_if<uint32_t>(&value))
         to.put_tail(number, sizeof *number);
     else if (const auto* bytes = std::get_if<octets>(&value))
-        to.put_tail(bytes->data(), static_cast<int>(bytes->size()));
+        to.put_tail(*bytes);
     else if (const auto* address = std::get_if<ip_addr>(&value))
-        to.put_tail(address->bytes.data(), address->bytes.size());
+        to.put_tail(address->bytes);
     else if (const auto* identifier = std::get_if<oid>(&value)) {
         to.put_tail(&identifier->length, 1);
         to.put_tail(identifier->contents.data(), identifier->length);

@@ -17,7 +17,7 @@ public:
         (put(fields), ...);
         return true;
     }
-    packet made() const { return {bytes_.data(), static_cast<int>(bytes_.size())}; }
+    packet made() const { return packet(bytes_); }
 
 private:
     template <class Number>

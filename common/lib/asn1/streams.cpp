@@ -124,7 +124,7 @@ void packet_asn1_out::note_length(int& into) {
 void packet_asn1_out::flush() {
     align();
     if (!failed_)
-        packet_.put_tail(octets_.data(), static_cast<int>(octets_.size()));
+        packet_.put_tail(octets_);
     octets_.clear();
     noted_.clear();
     start_ = packet_.length();

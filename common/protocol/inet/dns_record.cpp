@@ -218,7 +218,7 @@ packet dns_rr_make(std::string_view owner, uint32_t ttl, dns_type type, byte_vie
     packet record(&length, sizeof(length));
     record.put_tail(owner.substr(0, length));
     record.put_tail(&ttl, sizeof(ttl));
-    record.put_tail(data.data(), static_cast<int>(data.size()));
+    record.put_tail(data);
     record.set_sort_key(static_cast<int32_t>(type));
     return record;
 }

@@ -62,7 +62,7 @@ void dtls::read_server_flight(const sender& from) {
     trace("Calculate ClientKeyExchange");
     context_->create_pre_master_secret();
     const tls_secret& secret = context_->pre_master_secret;
-    user_.rsa_encrypt(user_context_, packet(secret.data(), secret.size()), context_->peer.key);
+    user_.rsa_encrypt(user_context_, packet(secret), context_->peer.key);
 }
 
 bool dtls::read_server_hello() {
@@ -106,7 +106,7 @@ void dtls::rsa_encrypt_result(packet ciphertext) {
     state_ = state::client_signing;
     trace("Sign CertificateVerify");
     const tls_handshake_hash hash = context_->handshake_hash();
-    user_.rsa_sign(user_context_, packet(hash.data(), hash.size()), own_key());
+    user_.rsa_sign(user_context_, packet(hash), own_key());
 }
 
 void dtls::rsa_sign_result(packet signature) {

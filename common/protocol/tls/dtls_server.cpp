@@ -130,8 +130,7 @@ void dtls::rsa_decrypt_result(packet message) {
     if (!tls_read_value(signature))
         return refuse("Check CertificateVerify FAILED (length)");
     const tls_handshake_hash& hash = context_->stored_hash;
-    user_.rsa_verify(user_context_, packet(hash.data(), hash.size()), std::move(signature),
-                     context_->peer.key);
+    user_.rsa_verify(user_context_, packet(hash), std::move(signature), context_->peer.key);
 }
 
 void dtls::rsa_verify_result(bool good) {

@@ -79,7 +79,7 @@ constexpr int max_octets = max_der + 16 * max_values;
 bool decode(byte_view der, const asn1& type, asn1_context_ber& into) {
     if (der.size() > max_der)
         return false;
-    const packet encoded(der.data(), static_cast<int>(der.size()));
+    const packet encoded(der);
     packet_asn1_in in(encoded);
     into.read(type, in);
     return !in.failed();
@@ -123,7 +123,7 @@ rsa_public_key rsa_public_key::decode(byte_view der) {
     rsa_public_key key;
     if (tarv_os::decode(der, type, values) && made->modulus.read(type.modulus.get(values)) &&
         made->exponent.read(type.public_exponent.get(values))) {
-        made->der = packet(der.data(), static_cast<int>(der.size()));
+        made->der = packet(der);
         key.numbers_ = std::move(made);
     }
     return key;
@@ -141,7 +141,7 @@ rsa_private_key rsa_private_key::decode(byte_view der) {
         made->exponent1.read(type.exponent1.get(values)) &&
         made->exponent2.read(type.exponent2.get(values)) &&
         made->coefficient.read(type.coefficient.get(values))) {
-        made->der = packet(der.data(), static_cast<int>(der.size()));
+        made->der = packet(der);
         key.numbers_ = std::move(made);
     }
     return key;
@@ -222,7 +222,7 @@ packet raise_message(const packet& message, const Numbers* key, block_type type)
         left -= message.read(at, &block[3 + padding.size()], size);
         if (!key->raise(block))
             return {};
-        out.put_tail(block.data(), static_cast<int>(block.size()));
+        out.put_tail(block);
     }
     return out;
 }
@@ -269,11 +269,11 @@ packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key) 
         const bool raised = key.numbers_->raise(block);
         const auto data = raised ? pkcs1_unpad(block) : std::nullopt;
         if (data && block[1] == encryption) {
-            out.put_tail(data->data(), static_cast<int>(data->size()));
+            out.put_tail(*data);
         } else {
             std::vector<uint8_t> random(data ? data->size() : block.size() - around_data);
             random_bytes(random);
-            out.put_tail(random.data(), static_cast<int>(random.size()));
+            out.put_tail(random);
         }
     }
     return out.empty() ? packet() : out;

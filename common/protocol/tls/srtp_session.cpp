@@ -149,7 +149,7 @@ std::vector<uint8_t> take(packet& p, size_t room = 0) {
 }
 
 void put(packet& p, std::span<const uint8_t> bytes) {
-    p.put_tail(bytes.data(), static_cast<int>(bytes.size()));
+    p.put_tail(bytes);
 }
 
 bool srtp_session_aes_software::protect_rtp(packet& p) {

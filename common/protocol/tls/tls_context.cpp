@@ -142,8 +142,7 @@ renegotiation_info(std::initializer_list<const std::optional<tls_verify_data>*> 
 }
 
 static void add_renegotiation_info(tls_extensions& to, const std::vector<uint8_t>& info) {
-    to.push_back(
-        {tls_extension::renegotiation_info, packet(info.data(), static_cast<int>(info.size()))});
+    to.push_back({tls_extension::renegotiation_info, packet(info)});
 }
 
 static tls_renegotiation check(const packet& extension, const std::vector<uint8_t>& info) {

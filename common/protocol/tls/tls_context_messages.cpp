@@ -15,10 +15,6 @@ static constexpr uint16_t renegotiation_info_scsv = 0xff;
 
 // ---- Parts of the hellos
 
-static packet to_packet(byte_view bytes) {
-    return {bytes.data(), static_cast<int>(bytes.size())};
-}
-
 static tls_random make_random() {
     tls_random made;
     const auto date = static_cast<uint32_t>(kernel::get_date());
@@ -72,7 +68,7 @@ static bool read_extensions(byte_reader& in, tls_extensions& list, size_t least)
     while (in.left().size() >= least) {
         if (!in.u16(type) || !in.u16(length) || !in.bytes(length, data))
             return false;
-        list.push_back({type, to_packet(data)});
+        list.push_back({type, packet(data)});
     }
     return true;
 }
@@ -109,7 +105,7 @@ packet tls_context::write_client_hello() {
         out.u16(renegotiation_info_scsv);
     out.u8(1).u8(0); // no compression
     write_extensions(out, client_hello_extensions);
-    return to_packet(body);
+    return packet(body);
 }
 
 tls_alert tls_context::read_client_hello(const packet& body) {
@@ -163,7 +159,7 @@ packet tls_context::write_server_hello() {
     write_short(out, session_id);
     out.u16(suite).u8(0);
     write_extensions(out, server_hello_extensions);
-    return to_packet(body);
+    return packet(body);
 }
 
 bool tls_context::read_server_hello(const packet& body) {
@@ -211,7 +207,7 @@ packet tls_context::write_certificate(const certificate_chain& chain) const {
     }
     write_u24(out, all.size());
     out.bytes(all);
-    return to_packet(body);
+    return packet(body);
 }
 
 bool tls_context::read_certificate(const packet& body) {
@@ -226,14 +222,14 @@ bool tls_context::read_certificate(const packet& body) {
         byte_view certificate;
         if (!read_u24(in, length) || !in.bytes(length, certificate))
             return false;
-        peer_certificates.add(to_packet(certificate));
+        peer_certificates.add(packet(certificate));
     }
     return true;
 }
 
 packet tls_context::write_certificate_request() const {
     constexpr uint8_t body[] = {1, 1, 0, 0}; // one type, signatures by RSA, and any authority
-    return to_packet(body);
+    return packet(body);
 }
 
 void tls_context::read_certificate_request() {
@@ -246,7 +242,7 @@ packet tls_context::write_client_key_exchange() {
     if (!peer.key)
         return {};
     create_pre_master_secret();
-    packet ciphertext = rsa_encrypt_packet(to_packet(pre_master_secret), peer.key);
+    packet ciphertext = rsa_encrypt_packet(packet(pre_master_secret), peer.key);
     return ciphertext ? tls_write_value(std::move(ciphertext)) : packet();
 }
 
@@ -259,7 +255,7 @@ bool tls_context::read_client_key_exchange(packet body, const rsa_private_key& k
 }
 
 packet tls_context::write_certificate_verify(const rsa_private_key& key) {
-    packet signature = rsa_sign(to_packet(handshake_hash()), key);
+    packet signature = rsa_sign(packet(handshake_hash()), key);
     if (!signature)
         return {};
     certificate_verified = true;
@@ -267,7 +263,7 @@ packet tls_context::write_certificate_verify(const rsa_private_key& key) {
 }
 
 bool tls_context::read_certificate_verify(packet body) const {
-    return tls_read_value(body) && rsa_verify(to_packet(stored_hash), body, peer.key);
+    return tls_read_value(body) && rsa_verify(packet(stored_hash), body, peer.key);
 }
 
 // ---- Finished
@@ -276,7 +272,7 @@ packet tls_context::write_finished() {
     const bool server = role == tls_role::server;
     compute_verify_data(server ? "server finished" : "client finished");
     (server ? server_verify_data : client_verify_data) = verify_data;
-    return to_packet(verify_data);
+    return packet(verify_data);
 }
 
 bool tls_context::read_finished(const packet& body) {

@@ -187,7 +187,7 @@ void tls_record_layer::recv_sslv2_hello(const packet& record) {
         return send_alert(alert);
     sslv2_hello_ = record;
     sslv2_hello_.drop_head(2); // the length isn't part of the message
-    recv_record(packet(converted.data(), static_cast<int>(converted.size())));
+    recv_record(packet(converted));
     sslv2_hello_ = {};
 }
 

@@ -91,7 +91,7 @@ void tls_session_cbc::protect_record(packet& record) {
     }
     encrypt(blocks, iv_);
     put_length(header, out.size() - header_length_);
-    record.put_tail(out.data(), static_cast<int>(out.size()));
+    record.put_tail(out);
 }
 
 bool refuse(const char* fault) {
@@ -134,8 +134,8 @@ bool tls_session_cbc::unprotect_record(packet& record) {
         return refuse(fault);
     if (!authentic)
         return refuse("TLS MESSAGE AUTHENTICATION FAILED! (invalid HMAC)");
-    record.put_tail(header.data(), static_cast<int>(header.size()));
-    record.put_tail(plaintext.data(), static_cast<int>(plaintext.size()));
+    record.put_tail(header);
+    record.put_tail(plaintext);
     return true;
 }
 

@@ -251,7 +251,7 @@ void tls_socket::take_header(const packet& header) {
 void tls_socket::take_body(packet body) {
     if (body.length() != body_length_)
         return records_->fail(tls_close_reason::connection);
-    body.put_head(header_.data(), header_.size());
+    body.put_head(header_);
     if (sslv2_hello_)
         records_->recv_sslv2_hello(body);
     else
@@ -403,7 +403,7 @@ void tls_socket::capture(way which, packet data) {
         .u16(0xffff)
         .u32(0);
     sequence += data.length();
-    data.put_head(header.data(), static_cast<int>(header.size()));
+    data.put_head(header);
     debug::packet_trace(segment, data);
 }
 
