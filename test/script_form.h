@@ -197,11 +197,20 @@ script_form(Fields) -> script_form<decltype(detail::event_of_form(+Fields{}))>;
 template <class Fields>
 script_form(const char*, Fields) -> script_form<decltype(detail::event_of_form(+Fields{}))>;
 
-// The forms of events without fields:
+// The forms of events without fields, or with the same ones:
 //     static const plain_forms<sig_event_hold, sig_event_hold_ack> hold_forms;
+//     static const plain_forms<file_event_stat, file_event_delete> path_forms(
+//         [](auto& e, script_fields& f) { f("name", e.name); });
 template <event_class... Events>
-struct plain_forms {
-    std::tuple<script_form<Events>...> forms;
+class plain_forms {
+public:
+    plain_forms() = default;
+    template <class Fields>
+    explicit plain_forms(Fields fields)
+        : forms_(typename script_form<Events>::fields_function(fields)...) {}
+
+private:
+    std::tuple<script_form<Events>...> forms_;
 };
 
 // A new event as the element describes it. Here and below an unknown name ends the run.

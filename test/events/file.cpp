@@ -63,66 +63,36 @@ static void hex(script_fields& f, packet& data) {
     f.compare("hex", sent && sent.equal(data));
 }
 
-template <class E>
-static void only_name(E& e, script_fields& f) {
-    name(f, "name", e.name);
-}
+static const plain_forms<file_event_close, file_event_read, file_event_write_result,
+                         file_event_seek, file_event_fstat, file_event_readdir, file_event_closedir>
+    file_forms;
 
-template <class E>
-static void two_names(E& e, script_fields& f) {
+static const plain_forms<file_event_open_result, file_event_seek_result, file_event_fstat_result,
+                         file_event_opendir_result, file_event_stat_result,
+                         file_event_delete_result, file_event_rename_result, file_event_copy_result,
+                         file_event_mkdir_result, file_event_rmdir_result>
+    result_forms([](auto& e, script_fields& f) { result(f, e.result); });
+
+static const plain_forms<file_event_opendir, file_event_readdir_result, file_event_stat,
+                         file_event_delete, file_event_mkdir, file_event_rmdir>
+    name_forms([](auto& e, script_fields& f) { name(f, "name", e.name); });
+
+static const plain_forms<file_event_rename, file_event_copy> two_name_forms([](auto& e,
+                                                                               script_fields& f) {
     name(f, "old_name", e.from);
     name(f, "new_name", e.to);
-}
+});
 
-template <class E>
-static void only_result(E& e, script_fields& f) {
-    result(f, e.result);
-}
-
-static const script_form file_open("file_open", [](file_event_open& e, script_fields& f) {
+static const script_form file_open([](file_event_open& e, script_fields& f) {
     flags(f, e.flags);
     name(f, "name", e.name);
 });
-static const script_form<file_event_open_result> file_open_result("file_open_result", only_result);
-static const script_form<file_event_close> file_close("file_close");
-static const script_form<file_event_read> file_read("file_read");
-static const script_form file_read_result("file_read_result",
-                                          [](file_event_read_result& e, script_fields& f) {
-                                              f("eof", e.eof, as::demanded | as::unless_false);
-                                              hex(f, e.data);
-                                          });
-static const script_form file_write("file_write",
-                                    [](file_event_write& e, script_fields& f) { hex(f, e.data); });
-static const script_form<file_event_write_result> file_write_result("file_write_result");
-static const script_form<file_event_seek> file_seek("file_seek");
-static const script_form<file_event_seek_result> file_seek_result("file_seek_result", only_result);
-static const script_form<file_event_fstat> file_fstat("file_fstat");
-static const script_form<file_event_fstat_result> file_fstat_result("file_fstat_result",
-                                                                    only_result);
 
-static const script_form<file_event_opendir> file_opendir("file_opendir", only_name);
-static const script_form<file_event_opendir_result> file_opendir_result("file_opendir_result",
-                                                                        only_result);
-static const script_form<file_event_readdir> file_readdir("file_readdir");
-static const script_form<file_event_readdir_result> file_readdir_result("file_readdir_result",
-                                                                        only_name);
-static const script_form<file_event_closedir> file_closedir("file_closedir");
+static const script_form file_read_result([](file_event_read_result& e, script_fields& f) {
+    f("eof", e.eof, as::demanded | as::unless_false);
+    hex(f, e.data);
+});
 
-static const script_form<file_event_stat> file_stat("file_stat", only_name);
-static const script_form<file_event_stat_result> file_stat_result("file_stat_result", only_result);
-static const script_form<file_event_delete> file_delete("file_delete", only_name);
-static const script_form<file_event_delete_result> file_delete_result("file_delete_result",
-                                                                      only_result);
-static const script_form<file_event_rename> file_rename("file_rename", two_names);
-static const script_form<file_event_rename_result> file_rename_result("file_rename_result",
-                                                                      only_result);
-static const script_form<file_event_copy> file_copy("file_copy", two_names);
-static const script_form<file_event_copy_result> file_copy_result("file_copy_result", only_result);
-static const script_form<file_event_mkdir> file_mkdir("file_mkdir", only_name);
-static const script_form<file_event_mkdir_result> file_mkdir_result("file_mkdir_result",
-                                                                    only_result);
-static const script_form<file_event_rmdir> file_rmdir("file_rmdir", only_name);
-static const script_form<file_event_rmdir_result> file_rmdir_result("file_rmdir_result",
-                                                                    only_result);
+static const script_form file_write([](file_event_write& e, script_fields& f) { hex(f, e.data); });
 
 } // namespace tarv_os

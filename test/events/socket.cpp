@@ -22,36 +22,43 @@ static void any_or(script_fields& f, const char* name, ip_addr& field) {
 
 // ---- Connections
 
-static void fields(socket_event_connect& e, script_fields& f) {
+static const plain_forms<socket_event_bind_if, socket_event_bind_if_result, socket_event_listen,
+                         socket_event_listen_cancel, socket_event_listen_cancel_complete,
+                         socket_event_listen_assign, socket_event_accept_complete,
+                         socket_event_shutdown, socket_event_tls_upgrade>
+    connection_forms;
+
+static const script_form socket_connect([](socket_event_connect& e, script_fields& f) {
     any_or(f, "addr", e.addr);
     any_or(f, "port", e.port);
     f("local_cert_name", e.local_cert_name, as::not_compared);
-}
+});
 
-static void fields(socket_event_connect_complete& e, script_fields& f) {
+static const script_form socket_connect_complete([](socket_event_connect_complete& e,
+                                                    script_fields& f) {
     f("remote_cert_name", e.remote_cert_name);
-}
+});
 
-static void fields(socket_event_bind& e, script_fields& f) {
+static const script_form socket_bind([](socket_event_bind& e, script_fields& f) {
     f("port", e.port, as::not_compared);
-}
+});
 
-static void fields(socket_event_bind_result& e, script_fields& f) {
+static const script_form socket_bind_result([](socket_event_bind_result& e, script_fields& f) {
     f("local_addr", e.local_addr, as::not_compared);
     f("local_port", e.local_port);
-}
+});
 
-static void fields(socket_event_listen_result& e, script_fields& f) {
+static const script_form socket_listen_result([](socket_event_listen_result& e, script_fields& f) {
     f("local_addr", e.local_addr, as::not_compared);
     f("local_port", e.local_port, as::not_compared);
     f("remote_addr", e.remote_addr, as::not_compared);
     f("remote_port", e.remote_port, as::not_compared);
     f("local_dst", e.local_dst, as::not_compared);
-}
+});
 
 // The socket that takes the connection is that of a socket user, or the one whose user is a
 // scripted serial. One that the script plays learns both ends of the connection here.
-static void fields(socket_event_accept& e, script_fields& f) {
+static const script_form socket_accept([](socket_event_accept& e, script_fields& f) {
     const auto named = [&](const char* attribute) -> test_object* {
         const char* name = f.element().attribute(attribute);
         return name ? find_test_object(name) : nullptr;
@@ -69,105 +76,74 @@ static void fields(socket_event_accept& e, script_fields& f) {
         f("remote_addr", played->remote_addr, as::not_compared);
         f("remote_port", played->remote_port, as::not_compared);
     }
-}
-
-static const script_form<socket_event_connect> connect("socket_connect", fields);
-static const script_form<socket_event_connect_complete> connect_complete("socket_connect_complete",
-                                                                         fields);
-static const script_form<socket_event_bind> bind("socket_bind", fields);
-static const script_form<socket_event_bind_result> bind_result("socket_bind_result", fields);
-static const script_form<socket_event_bind_if> bind_if("socket_bind_if");
-static const script_form<socket_event_bind_if_result> bind_if_result("socket_bind_if_result");
-static const script_form<socket_event_listen> listen("socket_listen");
-static const script_form<socket_event_listen_result> listen_result("socket_listen_result", fields);
-static const script_form<socket_event_listen_cancel> listen_cancel("socket_listen_cancel");
-static const script_form<socket_event_listen_cancel_complete>
-    listen_cancel_complete("socket_listen_cancel_complete");
-static const script_form<socket_event_listen_assign> listen_assign("socket_listen_assign");
-static const script_form<socket_event_accept> accept("socket_accept", fields);
-static const script_form<socket_event_accept_complete> accept_complete("socket_accept_complete");
-static const script_form<socket_event_shutdown> shutdown("socket_shutdown");
-static const script_form<socket_event_tls_upgrade> tls_upgrade("socket_tls_upgrade");
+});
 
 // ---- Data
 
-static void fields(socket_event_send& e, script_fields& f) {
+static const plain_forms<socket_event_send_result, socket_event_recvfromto_result> data_forms;
+
+static const script_form socket_send([](socket_event_send& e, script_fields& f) {
     f("data", e.data, as::demanded);
-}
+});
 
-static void fields(socket_event_sendto& e, script_fields& f) {
+static const script_form socket_sendto([](socket_event_sendto& e, script_fields& f) {
     f("data", e.data);
-}
+});
 
-static void fields(socket_event_sendfromto& e, script_fields& f) {
+static const script_form socket_sendfromto([](socket_event_sendfromto& e, script_fields& f) {
     f("data", e.data);
     any_or(f, "src_addr", e.src_addr);
     any_or(f, "src_port", e.src_port);
     any_or(f, "dst_addr", e.dst_addr);
     any_or(f, "dst_port", e.dst_port);
-}
+});
 
-static void fields(socket_event_recv& e, script_fields& f) {
+static const script_form socket_recv([](socket_event_recv& e, script_fields& f) {
     any_or(f, "count", e.count);
     any_or(f, "options", e.options, 0u, as::flags);
-}
+});
 
-static void fields(socket_event_recv_result& e, script_fields& f) {
+static const script_form socket_recv_result([](socket_event_recv_result& e, script_fields& f) {
     f("data", e.data, as::not_compared);
     f("result", e.result, as::flags | as::not_compared);
-}
+});
 
-static void fields(socket_event_recvfrom_result& e, script_fields& f) {
+static const script_form socket_recvfrom_result([](socket_event_recvfrom_result& e,
+                                                   script_fields& f) {
     f("data", e.data, as::not_compared);
     f("src_addr", e.src_addr, as::not_compared);
     f("src_port", e.src_port, as::not_compared);
     f("dst_addr", e.dst_addr, as::not_compared);
     f("dst_port", e.dst_port, as::not_compared);
-}
-
-static const script_form<socket_event_send> send("socket_send", fields);
-static const script_form<socket_event_sendto> sendto("socket_sendto", fields);
-static const script_form<socket_event_sendfromto> sendfromto("socket_sendfromto", fields);
-static const script_form<socket_event_send_result> send_result("socket_send_result");
-static const script_form<socket_event_recv> recv("socket_recv", fields);
-static const script_form<socket_event_recv_result> recv_result("socket_recv_result", fields);
-static const script_form<socket_event_recvfrom_result> recvfrom_result("socket_recvfrom_result",
-                                                                       fields);
-static const script_form<socket_event_recvfromto_result>
-    recvfromto_result("socket_recvfromto_result");
+});
 
 // ---- Interfaces and addresses
 
-static void fields(socket_event_if_config& e, script_fields& f) {
+static const plain_forms<socket_event_addr_check_local, socket_event_addr_check_private,
+                         socket_event_addr_check_local_host>
+    address_forms;
+
+static const script_form socket_if_config([](socket_event_if_config& e, script_fields& f) {
     f("ifname", e.ifname, as::not_compared);
     auto action = static_cast<uint32_t>(e.action);
     f("action", action, as::flags | as::not_compared);
     e.action = static_cast<int32_t>(action);
-}
+});
 
-static void fields(socket_event_get_local_addr& e, script_fields& f) {
+static const script_form socket_get_local_addr([](socket_event_get_local_addr& e,
+                                                  script_fields& f) {
     f("remote_addr", e.remote_addr);
     any_or(f, "if_name", e.if_name);
     any_or(f, "if_num", e.if_num, -1);
     f("if_unknown", e.if_unknown, as::not_compared);
     f("addr_type", e.addr_type, as::flags);
-}
+});
 
-static void fields(socket_event_get_local_addr_result& e, script_fields& f) {
+static const script_form socket_get_local_addr_result([](socket_event_get_local_addr_result& e,
+                                                         script_fields& f) {
     f("addr", e.addr);
     f("mask", e.mask);
     f("addr_type", e.addr_type, as::flags);
-}
-
-static const script_form<socket_event_if_config> if_config("socket_if_config", fields);
-static const script_form<socket_event_addr_check_local> check_local("socket_addr_check_local");
-static const script_form<socket_event_addr_check_private>
-    check_private("socket_addr_check_private");
-static const script_form<socket_event_addr_check_local_host>
-    check_local_host("socket_addr_check_local_host");
-static const script_form<socket_event_get_local_addr> get_local_addr("socket_get_local_addr",
-                                                                     fields);
-static const script_form<socket_event_get_local_addr_result>
-    get_local_addr_result("socket_get_local_addr_result", fields);
+});
 
 } // namespace tarv_os
