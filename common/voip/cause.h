@@ -26,6 +26,7 @@ constexpr uint8_t cause_no_answer = 19;
 constexpr uint8_t cause_call_rejected = 21;
 constexpr uint8_t cause_destination_out_of_order = 27;
 constexpr uint8_t cause_invalid_number = 28;
+constexpr uint8_t cause_facility_rejected = 29;
 constexpr uint8_t cause_normal_unspecified = 31;
 constexpr uint8_t cause_no_circuit = 34;
 constexpr uint8_t cause_temporary_failure = 41;

@@ -56,6 +56,16 @@ void channel_event_callerid_sent_recv::trace(trace_text& out) const {
     out.print("CHANNEL_CALLERID_SENT_RECV(%x)", static_cast<const void*>(endpoint));
 }
 
+channel_event_control channel_event_control::of(const octets& user_user) {
+    channel_event_control made;
+    if (user_user.empty())
+        return made;
+    const auto length = static_cast<uint8_t>(std::min<size_t>(user_user.size(), 255));
+    made.control.put_tail(&length, 1);
+    made.control.put_tail(user_user.data(), length);
+    return made;
+}
+
 void channel_event_failed::trace(trace_text& out) const {
     out.print("CHANNEL_FAILED %u", cause);
 }

@@ -286,7 +286,8 @@ struct channel_event_callerid_sent {
 
 struct channel_event_control {
     static constexpr event_type type{0x82b, "CHANNEL_CONTROL"};
-    packet control;
+    packet control; // user-user data behind their length, or none
+    static channel_event_control of(const octets& user_user);
 };
 
 struct channel_event_control_ack {

@@ -38,15 +38,11 @@ static const script_form channel_recording("channel_event_recording",
                                                f("on", e.on);
                                            });
 
-// User-user data stand for the whole element, with its length.
 static const script_form channel_control([](channel_event_control& e, script_fields& f) {
     const packet sent = e.control;
     f("data", e.control, as::not_compared);
-    if (const octets data = test_read_user_user(f.element())) {
-        const auto length = static_cast<uint8_t>(data.size());
-        e.control = packet(&length, 1);
-        e.control.put_tail(data.data(), length);
-    }
+    if (const octets data = test_read_user_user(f.element()))
+        e = channel_event_control::of(data);
     f.compare("data", test_packet_equal(sent, e.control));
 });
 

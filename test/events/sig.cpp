@@ -29,11 +29,8 @@ static void test_read_attr(element<1>& out, const script_element& element, const
 
 // Texts of at most 31 characters; an empty one is none.
 static void test_read_attr(octets& out, const script_element& element, const char* name) {
-    const char* value = element.attribute(name);
-    if (!value)
-        return;
-    const std::string_view characters = std::string_view(value).substr(0, 31);
-    out = characters.empty() ? octets() : octets(characters.data(), characters.size());
+    if (const char* value = element.attribute(name))
+        out = pstring_from_text(value, 32);
 }
 
 static std::string script_value(const octets& value) {

@@ -23,12 +23,8 @@ bool test_same_bytes(const packet& a, const packet& b) {
 octets test_read_user_user(const script_element& element) {
     uint8_t discriminator = 0;
     test_read_attr_u8(discriminator, element, "pd");
-    const std::string_view data = str::view(element.attribute("uui")).substr(0, 253);
-    if (data.empty())
-        return {};
-    octets made(&discriminator, 1);
-    made.append(data.data(), data.size());
-    return made;
+    const char* data = element.attribute("uui");
+    return data && *data ? ie_from_text(data, discriminator, 255) : octets();
 }
 
 // ---- Parties

@@ -6,8 +6,6 @@ namespace tarv_os {
 
 constexpr uint32_t digit_time = 200; // ticks until the number counts as complete
 
-constexpr uint8_t cause_facility_rejected = 29;
-
 dummysig_call::dummysig_call(sig& endpoint, dummysig_call_user* user)
     : endpoint_(endpoint), user_(user), timer_(user ? *static_cast<serial*>(user) : endpoint) {}
 

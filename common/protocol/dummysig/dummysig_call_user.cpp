@@ -82,16 +82,9 @@ bool dummysig_call_user::control_channel(const octets& data) {
     return true;
 }
 
-// The data follows its length, as in an information element.
 void dummysig_call_user::send_control(serial& channel, const octets& data) {
-    channel_event_control control;
-    if (!data.empty()) {
-        const auto length = static_cast<uint8_t>(std::min<size_t>(data.size(), 255));
-        control.control.put_tail(&length, 1);
-        control.control.put_tail(data.data(), length);
-    }
     ++controls_pending_;
-    send(channel, std::move(control));
+    send(channel, channel_event_control::of(data));
 }
 
 void dummysig_call_user::on_control_ack(channel_event_control_ack&) {
