@@ -1,4 +1,5 @@
-# For people: make, make run, make test [PRESET=asan], make bench. Each installs what is missing.
+# For people: make, make run [SCRIPT=my.xml], make test [PRESET=asan], make bench. Each installs what
+# is missing.
 PRESET ?= dev
 TARGET = all
 BUILD = build/$(PRESET)
@@ -17,8 +18,9 @@ setup:
 
 run: TARGET = module_test
 run: all
-	@$(BUILD)/module_test -out out.xml -in $(SCRIPT); status=$$?; xsltproc -o out.html out.xml; \
-	echo "The report is in out.xml; out.html shows it as a log."; exit $$status
+	@$(BUILD)/module_test -out out.xml -in $(SCRIPT) && echo "All steps passed."; status=$$?; \
+	xsltproc -o out.html out.xml && echo "The report is in out.xml, and as a log in out.html."; \
+	exit $$status
 
 test: all
 	cd $(BUILD) && ctest --output-on-failure --no-tests=error --parallel $(JOBS)

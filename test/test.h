@@ -113,6 +113,7 @@ private:
 };
 
 test_object* find_test_object(const char* name); // null when there is none
+std::vector<std::string_view> test_object_names();
 
 // Writes a name and a value as they stand in a script: `name="value"`.
 std::string script_attribute(const char* name, std::string_view value);

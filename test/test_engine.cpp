@@ -2,6 +2,7 @@
 
 #include "common/lib/str.h"
 #include "common/os/debug.h"
+#include "test/os/kernel.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -113,7 +114,8 @@ void test_engine::run() {
         else {
             const char* object = step.attribute("obj");
             debug::printf("exe expected, ev=%s, obj=%s.", kind, object ? object : "");
-            remark("came: nothing");
+            const int timers = the_kernel().running_timers;
+            remark("came: nothing" + (timers ? lib_string("; timers running: %i", timers) : ""));
             fail("exe expected");
         }
     }

@@ -21,6 +21,13 @@ test_object* find_test_object(const char* name) {
     return found == registry().end() ? nullptr : found->second;
 }
 
+std::vector<std::string_view> test_object_names() {
+    std::vector<std::string_view> names;
+    for (const auto& [name, object] : registry())
+        names.push_back(name);
+    return names;
+}
+
 test_object::test_object(const char* name) {
     set_name(name);
 }

@@ -31,6 +31,10 @@ static constinit modular_handler* newest_handler = nullptr;
 modular_handler::modular_handler(const char* type)
     : type_(type), next_(std::exchange(newest_handler, this)) {}
 
+modular_handler* modular_handler::first() {
+    return newest_handler;
+}
+
 modular_handler* modular_handler::find(const char* type) {
     modular_handler* handler = newest_handler;
     while (handler && std::strcmp(handler->type_, type) != 0)

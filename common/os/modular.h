@@ -106,7 +106,10 @@ public:
     modular_handler(const modular_handler&) = delete;
     virtual std::unique_ptr<modular_entity> create(modular& owner, arguments args) = 0;
 
+    const char* name() const { return type_; }
     static modular_handler* find(const char* type);
+    static modular_handler* first(); // the one registered last
+    modular_handler* next() const { return next_; }
 
 protected:
     ~modular_handler() = default;

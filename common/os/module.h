@@ -26,6 +26,8 @@ public:
 
     const char* name() const { return name_; }
     static module* find(const char* name); // the one registered last
+    static module* first() { return newest_; }
+    module* next() const { return next_; }
 
 protected:
     ~module() = default;

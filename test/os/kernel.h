@@ -19,6 +19,7 @@ struct script_kernel final : test_object {
     // In automatic mode the kernel runs the timers, and the report notes what becomes of them.
     bool automatic = false;
     timer_queue timers;
+    int running_timers = 0; // in either mode
 
     int64_t date = 0; // seconds since 1970, UTC
     uint32_t next_guid = 0;

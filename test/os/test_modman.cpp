@@ -18,11 +18,15 @@ public:
 
 private:
     static void start_line(const char* line) {
-        const str::view words = line;
-        const std::string kind(words.substr(0, words.find(' ')));
-        if (!module::find(kind.c_str()))
-            remark("no kind of module: " + kind);
         modman::start_cmdline(line);
+        std::string copied{str::view(line)};
+        const command_words cut = lib_tokenize(copied.data(), 2);
+        if (cut.words.size() < 2)
+            remark("a start line is: KIND NAME ...");
+        else if (!module::find(cut.words[0]))
+            remark(lib_string("no kind of module: %s", cut.words[0]));
+        else if (!modman::find(cut.words[1]))
+            remark(lib_string("%s has not started %s", cut.words[0], cut.words[1]));
     }
 };
 

@@ -67,7 +67,16 @@ script_timer::script_timer(p_timer& timer, serial& owner, context_t context, uin
     }
     if (timeout && kernel.automatic)
         run(timeout);
-    running_ = timeout;
+    set_running(timeout);
+}
+
+script_timer::~script_timer() {
+    set_running(false);
+}
+
+void script_timer::set_running(bool running) {
+    the_kernel().running_timers += running - running_;
+    running_ = running;
 }
 
 script_element script_timer::step_for(const char* call) {
@@ -77,12 +86,12 @@ script_element script_timer::step_for(const char* call) {
 void script_timer::run(uint32_t timeout) {
     the_kernel().timers.start(*this, timeout);
     started_ = the_kernel().ticks();
-    running_ = true;
+    set_running(true);
 }
 
 uint32_t script_timer::halt() {
     remove();
-    running_ = false;
+    set_running(false);
     return the_kernel().ticks() - started_;
 }
 
@@ -109,7 +118,7 @@ void script_timer::start(uint32_t timeout) {
         if (expected != timeout)
             unexpected_call("start", lib_string("timeout=\"%i\"", timeout), unanswered_call);
     }
-    running_ = true;
+    set_running(true);
 }
 
 uint32_t script_timer::stop() {
@@ -118,7 +127,7 @@ uint32_t script_timer::stop() {
         return halt();
     }
     step_for("stop");
-    running_ = false;
+    set_running(false);
     return 0;
 }
 
@@ -134,7 +143,7 @@ bool script_timer::running() {
 // ---- Time-outs: the owner may start, stop or destroy the timer, so nothing touches it afterwards
 
 void script_timer::expire() {
-    running_ = false;
+    set_running(false);
     const bool x = kind_ == p_timer::calls::timeoutx;
     the_test->report_exe(name(), the_kernel().note(x ? "serial_timeoutx" : "serial_timeout"));
     call_owner(kind_);

@@ -13,6 +13,7 @@ class script_timer final : public test_object, public queued_timer {
 public:
     script_timer(p_timer& timer, serial& owner, context_t context, uint32_t timeout,
                  p_timer::calls kind);
+    ~script_timer() override;
 
     void exe(const script_element& step) override;
 
@@ -25,6 +26,7 @@ public:
     void expire(); // the kernel has taken it out of its queue
 
 private:
+    void set_running(bool running);
     script_element step_for(const char* call);
     void run(uint32_t timeout);
     uint32_t halt();

@@ -32,8 +32,11 @@ struct script_run {
         std::ostringstream all;
         all << std::ifstream(report_file).rdbuf();
         report = all.str();
-        if (const size_t at = report.find("cause=\""); at != report.npos)
-            error = report.substr(at + 7, report.find('"', at + 7) - at - 7);
+        const std::string cause = "<error cause=\"";
+        if (const size_t at = report.find(cause); at != report.npos) {
+            const size_t begin = at + cause.size();
+            error = report.substr(begin, report.find('"', begin) - begin);
+        }
         std::remove(file.c_str());
         std::remove(report_file.c_str());
     }

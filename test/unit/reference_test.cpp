@@ -1,0 +1,215 @@
+// docs/scripts.md tells people how to write scripts. What it says must be so, and complete.
+#include "common/os/modular.h"
+#include "test/unit/event_check.h"
+#include "test/unit/script_run.h"
+
+#include <filesystem>
+#include <map>
+#include <set>
+
+using namespace tarv_os;
+
+namespace {
+
+std::string read_document(const char* name) {
+    const auto program = std::filesystem::read_symlink("/proc/self/exe"); // in build/PRESET
+    std::ostringstream all;
+    all << std::ifstream(program.parent_path() / "../.." / name).rdbuf();
+    EXPECT_FALSE(all.str().empty()) << name;
+    return all.str();
+}
+
+// From the heading to the next one of the same level.
+std::string chapter(const std::string& heading) {
+    const std::string document = read_document("docs/scripts.md");
+    const size_t begin = document.find("\n" + heading + "\n");
+    EXPECT_NE(begin, document.npos) << heading;
+    const size_t end = document.find("\n" + heading.substr(0, heading.find(' ') + 1), begin + 1);
+    return document.substr(begin, end - begin);
+}
+
+// What stands between backticks.
+std::vector<std::string> names_in(const std::string& text) {
+    std::vector<std::string> names;
+    std::istringstream parts(text);
+    for (std::string part; std::getline(parts, part, '`') && std::getline(parts, part, '`');)
+        names.push_back(part);
+    return names;
+}
+
+// The cells of all rows of the tables in a text.
+std::vector<std::vector<std::string>> rows_of(const std::string& text) {
+    std::vector<std::vector<std::string>> rows;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);) {
+        if (!line.starts_with("| "))
+            continue;
+        std::istringstream cells(line.substr(1));
+        rows.emplace_back();
+        for (std::string cell; std::getline(cells, cell, '|');)
+            rows.back().push_back(cell);
+    }
+    return rows;
+}
+
+using name_set = std::set<std::string>;
+
+name_set missing_in(const name_set& some, const name_set& all) {
+    name_set missing;
+    std::ranges::set_difference(all, some, std::inserter(missing, missing.end()));
+    return missing;
+}
+
+} // namespace
+
+// ---- Objects
+
+// The class of a double is named like its kind; others belong to tests.
+template <class Kind>
+static void add_doubles(name_set& all) {
+    for (const Kind* kind = Kind::first(); kind; kind = kind->next()) {
+        const std::string name = kind->name();
+        if (name.starts_with("test_") &&
+            strstr(typeid(*kind).name(), (std::to_string(name.size()) + name).c_str()))
+            all.insert(name);
+    }
+}
+
+TEST(reference, describes_all_objects) {
+    name_set documented, all;
+    for (const auto& row : rows_of(chapter("## Objects")))
+        for (const std::string& name : names_in(row[0]))
+            documented.insert(name);
+    for (const std::string_view name : test_object_names())
+        all.emplace(name);
+    add_doubles<module>(all);
+    add_doubles<modular_handler>(all);
+    EXPECT_EQ(missing_in(documented, all), name_set()) << "They need rows in docs/scripts.md.";
+    EXPECT_EQ(missing_in(all, documented), name_set()) << "There are no such objects.";
+}
+
+// ---- Events
+
+enum class meaning { none, only_sent, compared, demanded };
+
+// An event with one of two values in the field of that name, whatever its type is.
+static std::string event_with(const char* event, const std::string& field, int value) {
+    static constexpr const char* values[] = {"1",        "2",    "true",  "false", "10.0.0.1",
+                                             "10.0.0.2", "busy", "error", "R",     "W"};
+    const char* v = values[value];
+    if (!field.starts_with('<'))
+        return lib_string("<%s %s='%s'/>", event, field, v);
+    const std::string name = field.substr(1, field.size() - 2);
+    return lib_string("<%s><%s type='e164' src='SIP' data='%s' number='%s' id='%s'>"
+                      "<fty_monitor_group group='%s' data='%s'/>%s</%s></%s>",
+                      event, name, v, v, v, v, v, v, name, event);
+}
+
+static meaning meaning_of(const char* event, const std::string& field) {
+    meaning found = meaning::none;
+    for (int value = 0; value < 10; value += 2) {
+        const script_element element = element_of(event_with(event, field, value));
+        const auto sent = read_event(element);
+        const auto ignored = element.ignored();
+        if (!ignored.empty() && ignored[0].starts_with(field))
+            return meaning::none;
+        if (!difference(sent, lib_string("<%s/>", event)).empty())
+            return meaning::demanded;
+        found = std::max(found, difference(sent, event_with(event, field, value + 1)).empty()
+                                    ? meaning::only_sent
+                                    : meaning::compared);
+    }
+    return found;
+}
+
+using event_fields = std::map<std::string, meaning>;
+
+static void add_fields(event_fields& fields, const std::string& cell, meaning usual) {
+    for (const std::string& name : names_in(cell))
+        fields[name] = cell.find("**`" + name + "`**") == cell.npos ? usual : meaning::demanded;
+}
+
+// "port: only_sent", one a line.
+static std::string text_of(const event_fields& fields) {
+    static constexpr const char* meanings[] = {"", "only sent", "compared", "compared when absent"};
+    std::string text;
+    for (const auto& [name, how] : fields)
+        text += name + ": " + meanings[static_cast<int>(how)] + '\n';
+    return text;
+}
+
+TEST(reference, describes_all_events) {
+    std::map<std::string, event_fields> documented;
+    name_set field_names;
+    for (const auto& row : rows_of(chapter("## Events"))) {
+        if (names_in(row[0]).empty())
+            continue; // the head
+        event_fields fields;
+        add_fields(fields, row[1], meaning::compared);
+        add_fields(fields, row[2], meaning::only_sent);
+        for (const auto& [name, how] : fields)
+            field_names.insert(name);
+        for (const std::string& event : names_in(row[0]))
+            documented[event] = fields;
+    }
+
+    for (const auto* form = script_form_base::first(); form; form = form->next()) {
+        const std::string event = form->name();
+        if (event.starts_with("test_"))
+            continue; // belongs to a test
+        event_fields fields;
+        for (const std::string& name : field_names)
+            if (const meaning how = meaning_of(form->name(), name); how != meaning::none)
+                fields[name] = how;
+        EXPECT_TRUE(documented.contains(event)) << event << " needs a row in docs/scripts.md.";
+        EXPECT_EQ(text_of(documented[event]), text_of(fields)) << event;
+        documented.erase(event);
+    }
+    for (const auto& [event, fields] : documented)
+        ADD_FAILURE() << "There is no event " << event;
+}
+
+// ---- Constants
+
+TEST(reference, lists_all_constants) {
+    name_set documented, all;
+    for (const auto& row : rows_of(chapter("## Constants"))) {
+        std::istringstream constants(row[1]); // `NAME` VALUE, ...
+        std::string name, value;
+        while (std::getline(constants, name, '`') && std::getline(constants, name, '`') &&
+               constants >> value)
+            documented.insert(name + ' ' + value.substr(0, value.find(',')));
+    }
+    for (const auto* one = test_constant_int::first(); one; one = one->next())
+        all.insert(lib_string(one->value() < 256 ? "%s %u" : "%s 0x%x", one->name(), one->value()));
+    EXPECT_EQ(missing_in(documented, all), name_set()) << "docs/scripts.md lacks them.";
+    EXPECT_EQ(missing_in(all, documented), name_set()) << "There are no such constants.";
+}
+
+// ---- Examples
+
+// All examples below one heading are steps of one script.
+TEST(reference, examples_run) {
+    std::istringstream lines(read_document("docs/scripts.md") + read_document("README.md") + "#");
+    std::string heading, steps;
+    int scripts = 0;
+    bool inside = false;
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with('#')) {
+            if (!steps.empty()) {
+                const script_run run(steps);
+                EXPECT_EQ(run.error, "") << heading << run.report;
+                ++scripts;
+            }
+            heading = line;
+            steps.clear();
+        } else if (line == "```xml") {
+            inside = true;
+        } else if (line == "```") {
+            inside = false;
+        } else if (inside && line.find("<test>") && line.find("steps>") == line.npos) {
+            steps += line + '\n';
+        }
+    }
+    EXPECT_GT(scripts, 10);
+}
