@@ -1,23 +1,24 @@
 # For people: make, make run [SCRIPT=my.xml], make test [PRESET=asan], make bench. Each installs what
 # is missing.
 PRESET ?= dev
-TARGET = all
 BUILD = build/$(PRESET)
 JOBS ?= $(shell nproc)
 SCRIPT ?= test/scripts/example/first_steps.xml
 
+build = @cmake --preset $(PRESET) >$(BUILD).log 2>&1 || { cat $(BUILD).log; exit 1; }; \
+	cmake --build $(BUILD) --target
+
 .PHONY: all setup run test bench clean
 
 all: setup
-	@cmake --preset $(PRESET) >$(BUILD).log 2>&1 || { cat $(BUILD).log; exit 1; }
-	@cmake --build $(BUILD) --target $(TARGET)
+	$(build) all
 
 setup:
 	@tools/install_packages.sh
 	@mkdir -p build
 
-run: TARGET = module_test
-run: all
+run: setup
+	$(build) module_test
 	@$(BUILD)/module_test -out out.xml -in $(SCRIPT) && echo "All steps passed."; status=$$?; \
 	xsltproc -o out.html out.xml && echo "The report is in out.xml, and as a log in out.html."; \
 	exit $$status
@@ -26,9 +27,9 @@ test: all
 	cd $(BUILD) && ctest --output-on-failure --no-tests=error --parallel $(JOBS)
 
 bench: PRESET = release
-bench: TARGET = benchmarks
-bench: all
-	build/release/benchmarks
+bench: setup
+	$(build) benchmarks
+	$(BUILD)/benchmarks
 
 clean:
 	rm -rf build out.xml out.html
