@@ -23,9 +23,9 @@ public:
 
     serial* get_serial() override { return this; }
     void serial_event(serial* sender, event& e) override {
-        dispatch<&rsa_crypt::on_encrypt, &rsa_crypt::on_decrypt, &rsa_crypt::on_sign,
-                 &rsa_crypt::on_verify, &rsa_crypt::on_update, &rsa_crypt::on_leak_check>(*this, e,
-                                                                                          *sender);
+        if (!answer(*sender, e))
+            dispatch<&rsa_crypt::on_encrypt, &rsa_crypt::on_decrypt, &rsa_crypt::on_sign,
+                     &rsa_crypt::on_verify>(*this, e, *sender);
     }
 
 private:
@@ -40,12 +40,6 @@ private:
     }
     void on_verify(rsa_event_verify& e, serial& sender) {
         send(sender, rsa_event_verify_result{rsa_verify(e.message, e.signature, e.key), e.context});
-    }
-    void on_update(module_event_update&, serial& sender) {
-        send(sender, module_event_update_result{});
-    }
-    void on_leak_check(module_event_leak_check&, serial& sender) {
-        send(sender, module_event_leak_check_result{});
     }
 
     config_bool trace_{this, "trace"};

@@ -240,12 +240,7 @@ public:
         : module_entity(args[0]), serial("TLS_SOFT", 0, false, this) {}
 
     serial* get_serial() override { return this; }
-    void serial_event(serial* sender, event& e) override {
-        if (e.is<module_event_update>())
-            send(*sender, module_event_update_result{});
-        else if (e.is<module_event_leak_check>())
-            send(*sender, module_event_leak_check_result{});
-    }
+    void serial_event(serial* sender, event& e) override { answer(*sender, e); }
 
     std::unique_ptr<tls_session> create_session(uint16_t suite, uint16_t version,
                                                 const tls_session_keys& keys) override {

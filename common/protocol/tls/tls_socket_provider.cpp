@@ -50,14 +50,12 @@ socket_provider& tls_socket_provider::get_ip_provider() {
 }
 
 void tls_socket_provider::serial_event(serial* sender, event& e) {
+    if (answer(*sender, e))
+        return;
     if (const auto* close = e.as<serial_event_close>()) {
         const auto found = sockets_.find(close->closing);
         if (found != sockets_.end() && found->second->is_closed())
             sockets_.erase(found);
-    } else if (e.is<module_event_update>()) {
-        send(*sender, module_event_update_result{});
-    } else if (e.is<module_event_leak_check>()) {
-        send(*sender, module_event_leak_check_result{});
     } else if (std::ranges::count(certificate_event_subscribe::changed, e.number())) {
         sessions_->clear();
     } else if (tcp_ &&
