@@ -73,6 +73,8 @@ TEST(rsa, signatures_are_those_of_the_standard) {
     const rsa_private_key key = test_rsa_key();
     const packet signature = rsa_sign(message(), key);
     EXPECT_EQ(hex(signature), signed_type_1);
+    packet in_two_blocks = rsa_sign(message().copy_head(18), key);
+    in_two_blocks.join(rsa_sign(packet(message().str().substr(18)), key));
     struct {
         packet message;
         packet signature;
@@ -81,6 +83,7 @@ TEST(rsa, signatures_are_those_of_the_standard) {
         {message(), signature, true},
         {packet("other"), signature, false},
         {message(), signature.copy_head(127), false},
+        {message(), in_two_blocks, false},
         {message(), from_hex(signed_type_2), false},
         {message(), {}, false},
         {{}, {}, false},

@@ -280,13 +280,19 @@ packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key) 
 }
 
 bool rsa_verify(const packet& message, const packet& signature, const rsa_public_key& key) {
-    if (!key || key.numbers_->length() <= around_data || signature.empty() ||
-        signature.length() % key.numbers_->length())
+    if (!key)
         return false;
-    std::vector<uint8_t> block(key.numbers_->length());
+    const int size = key.modulus_length();
+    const int room = size - static_cast<int>(around_data);
+    // More blocks than the message fills would only keep this side busy, for half a minute if the
+    // peer has chosen his key for it.
+    if (room <= 0 || signature.empty() ||
+        signature.length() != (message.length() + room - 1) / room * size)
+        return false;
+    std::vector<uint8_t> block(size);
     std::string signed_message;
     packet_cursor at;
-    while (signature.read(at, block.data(), static_cast<int>(block.size()))) {
+    while (signature.read(at, block.data(), size)) {
         const bool raised = key.numbers_->raise(block);
         // The padding of other types leaves room for forged blocks that are cubes of a number.
         const auto data =
