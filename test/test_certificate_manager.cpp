@@ -6,8 +6,6 @@
 
 namespace tarv_os {
 
-constexpr char wrong_chk[] = "wrong chk";
-
 // The certificates and keys that a script supplies, in DER form, and its opinion of those of peers.
 class test_certificate_manager final : public module_entity,
                                        public serial,
@@ -43,6 +41,8 @@ public:
     }
 
 private:
+    static constexpr char wrong_chk[] = "wrong chk";
+
     static certificate_chain certificates_in(const script_element& step) {
         certificate_chain chain;
         for (script_element c = step.child("certificate"); c; c = c.next_sibling("certificate"))

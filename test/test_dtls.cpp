@@ -9,8 +9,6 @@
 
 namespace tarv_os {
 
-constexpr char wrong_chk[] = "wrong chk";
-
 static std::vector<uint8_t> hex_attribute(const script_element& element, const char* name) {
     std::vector<uint8_t> bytes(128);
     bytes.resize(str::hex_to_bytes(element.attribute(name), bytes));
@@ -68,6 +66,8 @@ public:
     void exe(const script_element& step) override;
 
 private:
+    static constexpr char wrong_chk[] = "wrong chk";
+
     void connect(const script_element& element);
 
     void initialized(context_t, byte_view fingerprint) override {

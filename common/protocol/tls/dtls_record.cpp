@@ -7,7 +7,7 @@ namespace tarv_os {
 
 constexpr int max_datagram = 1240; // of a flight
 constexpr int max_fragment = 1180;
-constexpr uint32_t max_message = 4095;   // that is put together
+constexpr uint32_t max_reassembled = 4095;
 constexpr int max_waiting_records = 512; // of the next epoch
 
 // ---- Headers
@@ -172,7 +172,7 @@ void dtls::recv_application_data(packet data) {
 void dtls::recv_fragment(packet fragment, const sender& from) {
     dtls_fragment_header header;
     if (!header.get_head(fragment) || header.type == tls_message::hello_request ||
-        std::max(header.message_length, header.offset) > max_message ||
+        std::max(header.message_length, header.offset) > max_reassembled ||
         header.length > static_cast<uint32_t>(fragment.length()))
         return;
     const uint32_t slot = header.sequence - buffers_->next();

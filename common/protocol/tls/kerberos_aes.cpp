@@ -12,10 +12,6 @@ namespace tarv_os {
 
 namespace {
 
-constexpr size_t key_size = 32;
-constexpr size_t confounder_size = 16;
-constexpr size_t checksum_size = 12;
-
 // A key for one purpose (RFC 3961, section 5.1).
 std::vector<uint8_t> derived_key(byte_view key, byte_view purpose) {
     std::vector<uint8_t> made = aes_cts_encrypt(nfold(purpose, sizeof(aes_block)), key, {});
@@ -84,6 +80,10 @@ public:
     }
 
 private:
+    static constexpr size_t key_size = 32;
+    static constexpr size_t confounder_size = 16;
+    static constexpr size_t checksum_size = 12;
+
     struct known_key {
         uint32_t iterations;
         std::string password;

@@ -12,9 +12,6 @@ namespace tarv_os {
 namespace {
 
 constexpr size_t block_size = sizeof(des_block);
-constexpr size_t confounder_size = 8;
-constexpr size_t header_size = confounder_size + md5::size;
-constexpr size_t max_size = 8192;
 
 size_t whole_blocks(size_t size) {
     return (size + block_size - 1) / block_size * block_size;
@@ -114,6 +111,11 @@ public:
         plain.erase(plain.begin(), plain.begin() + header_size);
         return plain;
     }
+
+private:
+    static constexpr size_t confounder_size = 8;
+    static constexpr size_t header_size = confounder_size + md5::size;
+    static constexpr size_t max_size = 8192;
 };
 
 } // namespace

@@ -9,9 +9,6 @@ namespace tarv_os {
 
 namespace {
 
-constexpr size_t checksum_size = 16;
-constexpr size_t confounder_size = 8;
-
 hmac_key<md5> key_for(byte_view key, uint32_t usage) {
     if (usage == 3)
         usage = 8;
@@ -61,6 +58,10 @@ public:
         plain.erase(plain.begin(), plain.begin() + confounder_size);
         return plain;
     }
+
+private:
+    static constexpr size_t checksum_size = 16;
+    static constexpr size_t confounder_size = 8;
 };
 
 } // namespace

@@ -9,7 +9,7 @@ namespace tarv_os {
 
 namespace {
 
-constexpr std::array<uint8_t, 8> signature{'N', 'T', 'L', 'M', 'S', 'S', 'P', 0};
+constexpr std::array<uint8_t, 8> ntlm_signature{'N', 'T', 'L', 'M', 'S', 'S', 'P', 0};
 constexpr uint32_t challenge_type = 2;
 constexpr uint32_t authenticate_type = 3;
 
@@ -61,9 +61,9 @@ ntlm_challenge ntlm_decode_challenge(byte_view message) {
     ntlm_challenge challenge;
     if (message.size() < 32)
         return challenge;
-    std::copy_n(message.begin(), signature.size(), challenge.signature.begin());
+    std::copy_n(message.begin(), ntlm_signature.size(), challenge.signature.begin());
     challenge.type = number_at<uint32_t>(message, 8);
-    if (challenge.signature != signature || challenge.type != challenge_type)
+    if (challenge.signature != ntlm_signature || challenge.type != challenge_type)
         return challenge;
     challenge.target_name = payload_at(message, 12);
     challenge.flags = number_at<uint32_t>(message, 20);
@@ -104,7 +104,7 @@ std::vector<uint8_t> ntlm_v2_response(const ntlm_account& account, uint32_t date
 std::vector<uint8_t> ntlm_build_authenticate(const ntlm_authenticate& parts) {
     const byte_view payloads[] = {parts.lm_response, parts.nt_response, parts.domain,
                                   parts.user,        parts.workstation, parts.session_key};
-    std::vector<uint8_t> message(signature.begin(), signature.end());
+    std::vector<uint8_t> message(ntlm_signature.begin(), ntlm_signature.end());
     put(message, authenticate_type);
     uint32_t offset = 64; // where the payloads begin
     for (const byte_view payload : payloads) {

@@ -7,15 +7,15 @@
 
 namespace tarv_os {
 
-static const char* word(arguments args, size_t i) {
+static const char* word_at(arguments args, size_t i) {
     return i < args.size() ? args[i] : nullptr;
 }
 
 tls_socket_provider::tls_socket_provider(arguments args)
     : module_entity(args[0]), socket_provider("TLS", 0, false, this),
-      tcp_(modman::find_interface<socket_provider>(word(args, 2))),
-      certificates_(modman::find_interface<certificate_manager>(word(args, 3))),
-      log_receiver_(modman::find_serial(word(args, 4))),
+      tcp_(modman::find_interface<socket_provider>(word_at(args, 2))),
+      certificates_(modman::find_interface<certificate_manager>(word_at(args, 3))),
+      log_receiver_(modman::find_serial(word_at(args, 4))),
       sessions_(std::make_unique<tls_session_cache>()) {
     configure(args);
     if (certificates_)
