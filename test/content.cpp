@@ -98,8 +98,10 @@ static constexpr content_encoder encoders[] = {
 
 static std::string encoded(const script_element& element, bool between_digits) {
     const auto encoder = std::ranges::find(encoders, element.name(), &content_encoder::element);
-    if (encoder == std::end(encoders))
+    if (encoder == std::end(encoders)) {
+        remark(lib_string("no element for texts: <%s>", element.name()));
         return {};
+    }
     const std::string bytes = encoder->encode(element);
     return encoder->gives_bytes && !between_digits
                ? lib_string("%.*H", bytes.size(), byte_view(bytes))

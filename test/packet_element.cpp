@@ -108,9 +108,13 @@ packet test_read_packet(const script_element& element, packet otherwise) {
         json_io document(text.data());
         if (document.decode())
             document.encode(made);
+        else
+            remark("this is no JSON");
     } else if (type == "stun") {
         if (packet message = stun_of(element))
             made = std::move(message);
+    } else if (!type.empty()) {
+        remark(lib_string("no type of packet: %s", type));
     }
     uint32_t code = 0;
     test_read_attr_flags(code, element, "code");

@@ -92,19 +92,18 @@ std::string script_value(const id8& value) {
     return lib_string("%I", value);
 }
 
-void script_fields::write_attribute(const char* name, const std::string& value) {
-    if (source_ && !value.empty())
-        source_->attributes += ' ' + script_attribute(name, value);
+std::string script_child(const char* name, const packet& value) {
+    return value ? test_packet_source(name, value) : "";
 }
 
-void script_fields::write(const char* name, const packet& value) {
-    if (value)
-        write_child(test_packet_source(name, value));
+void script_source::attribute(const char* name, const std::string& value) {
+    if (!value.empty())
+        attributes_ += ' ' + script_attribute(name, value);
 }
 
-void script_fields::write_child(const std::string& element) {
-    if (source_)
-        source_->children += element;
+std::string script_source::str() const {
+    const std::string start = std::string("<") + name_ + attributes_;
+    return children_.empty() ? start + "/>" : start + '>' + children_ + "</" + name_ + '>';
 }
 
 std::string source_of(const event& e) {
@@ -114,12 +113,10 @@ std::string source_of(const event& e) {
     if (!form)
         return {};
     event copy = e.clone();
-    script_source source;
+    script_source source(form->name());
     script_fields fields(source);
     form->run(copy, fields);
-    const std::string start = std::string("<") + form->name() + source.attributes;
-    return source.children.empty() ? start + "/>"
-                                   : start + '>' + source.children + "</" + form->name() + '>';
+    return source.str();
 }
 
 // ---- Forms

@@ -41,11 +41,29 @@ std::string script_value(T value) {
 std::string script_value(const text& value);
 std::string script_value(const ip_addr& value);
 std::string script_value(const id8& value);
+std::string script_child(const char* name, const packet& value);
 
-// The inside of an event's element.
-struct script_source {
-    std::string attributes;
-    std::string children;
+// An element as a script writes it.
+class script_source {
+public:
+    explicit script_source(const char* name) : name_(name) {}
+
+    void attribute(const char* name, const std::string& value); // "" is left out
+    template <class T>
+    void attribute(const char* name, const T& value) {
+        if constexpr (std::is_enum_v<T>)
+            attribute(name, static_cast<std::underlying_type_t<T>>(value));
+        else
+            attribute(name, script_value(value));
+    }
+    void child(const std::string& element) { children_ += element; }
+    bool empty() const { return attributes_.empty() && children_.empty(); }
+    std::string str() const;
+
+private:
+    const char* name_;
+    std::string attributes_;
+    std::string children_;
 };
 
 // Reads an event's fields from its script element. For a check the event starts as a copy of the
@@ -80,16 +98,20 @@ public:
         if (checking_ && !source_ && !equal && !difference_)
             difference_ = name;
     }
-    // For the same fields: adds the value to the source, if there is one.
+    // For the same fields: what the source gets, if there is one.
     template <class T>
     void write(const char* name, const T& value) {
-        if constexpr (std::is_enum_v<T>)
-            write(name, static_cast<std::underlying_type_t<T>>(value));
-        else if constexpr (requires { script_value(value); })
-            write_attribute(name, script_value(value));
+        if (!source_)
+            return;
+        if constexpr (requires { script_child(name, value); })
+            source_->child(script_child(name, value));
+        else if constexpr (std::is_enum_v<T> || requires { script_value(value); })
+            source_->attribute(name, value);
     }
-    void write(const char* name, const packet& value);
-    void write_child(const std::string& element);
+    void write_child(const std::string& element) {
+        if (source_)
+            source_->child(element);
+    }
     const char* difference() const { return difference_; } // the first one, or null
 
 private:
@@ -126,7 +148,6 @@ private:
     void read(const char* name, ip_addr& field, as how);
     void read(const char* name, id8& field, as how);
     void read(const char* name, packet& field, as how);
-    void write_attribute(const char* name, const std::string& value);
 
     static const script_element no_element;
 

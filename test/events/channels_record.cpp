@@ -1,16 +1,18 @@
 // Media descriptors as scripts write them.
 
+#include "common/lib/crypto/cipher_suite.h"
 #include "common/lib/str.h"
 #include "common/os/debug.h"
 #include "test/events/voip_values.h"
 
 namespace tarv_os {
 
+static constexpr std::string_view types[] = {"",     "LOCAL",   "REMOTE", "RELAY",
+                                             "H323", "H323EFC", "SKINNY", "SIP"};
+
 static channels_type read_type(const script_element& record) {
-    static constexpr std::string_view types[] = {"LOCAL",   "REMOTE", "RELAY", "H323",
-                                                 "H323EFC", "SKINNY", "SIP"};
     const auto* found = std::ranges::find(types, str::view(record.attribute("src")));
-    return static_cast<channels_type>(found == std::end(types) ? 0 : found - types + 1);
+    return static_cast<channels_type>(found == std::end(types) ? 0 : found - types);
 }
 
 static srtp_key read_key(const script_element& element) {
@@ -96,7 +98,83 @@ static channels read_record(const script_element& element) {
     return record;
 }
 
+// ---- The other way round
+
+static std::string source_of(const srtp_key& key) {
+    std::string mode = srtp_suite_name(static_cast<uint8_t>(key.suite));
+    std::ranges::replace(mode, '_', '-');
+    script_source element("key");
+    element.attribute("tag", key.tag);
+    element.attribute("mode", mode);
+    element.child(lib_string(
+        "%H", std::span(key.material).first(cipher_key_length(key.suite, key_part::key_and_salt))));
+    return element.str();
+}
+
+static std::string source_of(const coder_entry& entry) {
+    script_source element("ch");
+    element.attribute("coder", std::string(coder_text(entry.coder)));
+    element.attribute("number", entry.number);
+    element.attribute("addr", entry.addr);
+    element.attribute("port", entry.port);
+    element.attribute("recv_packet", entry.recv);
+    element.attribute("xmit_packet", entry.xmit);
+    element.attribute("pt", entry.pt);
+    element.attribute("rate", entry.rate);
+    element.attribute("flags", entry.flags);
+    return element.str();
+}
+
+static std::string source_of(const candidate& c) {
+    script_source element("candidate");
+    element.attribute("foundation", std::string(c.foundation.view()));
+    element.attribute("type", c.type);
+    element.attribute("addr", c.addr);
+    element.attribute("rtp-port", c.rtp_port);
+    element.attribute("rtcp-port", c.rtcp_port);
+    element.attribute("related-addr", c.related_addr);
+    element.attribute("related-rtp-port", c.related_rtp_port);
+    element.attribute("related-rtcp-port", c.related_rtcp_port);
+    element.attribute("rtp-priority", c.rtp_priority);
+    element.attribute("rtcp-priority", c.rtcp_priority);
+    return element.str();
+}
+
+std::string script_child(const char* name, const candidate_section& section) {
+    if (section.empty())
+        return {};
+    script_source element(name);
+    element.attribute("usr", std::string(section.usr.view()));
+    element.attribute("pwd", std::string(section.pwd.view()));
+    element.attribute("lite", section.lite);
+    element.attribute("fingerprint", lib_string("%H", section.fingerprint.view()));
+    for (const candidate& c : section.candidates)
+        element.child(source_of(c));
+    return element.str();
+}
+
+static std::string source_of(const char* name, const channels& record) {
+    script_source element(name);
+    element.attribute("src", std::string(types[static_cast<size_t>(record.type)]));
+    element.attribute("id", record.id);
+    if (record.flags != channels().flags)
+        element.attribute("flags", record.flags);
+    if (record.key.suite)
+        element.child(source_of(record.key));
+    for (const coder_entry& entry : record.coders)
+        element.child(source_of(entry));
+    element.child(script_child("audio-ice", record.audio));
+    element.child(script_child("video-ice", record.video));
+    element.child(script_child("collab-ice", record.collab));
+    element.child(script_child("t38-ice", record.t38));
+    return element.str();
+}
+
+// ---- Descriptors in events
+
 void read_channels(script_fields& f, const char* name, packet& field, as how) {
+    if (field)
+        f.write_child(source_of(name, channels::decode(field)));
     const packet sent = field;
     if (const script_element record = f.element().child(name))
         field = read_record(record).encode();

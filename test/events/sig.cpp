@@ -76,6 +76,12 @@ static packet_list read_faststart(const script_fields& f, packet_list otherwise)
 }
 
 static void faststart(script_fields& f, packet_list& field, as how = as::plain) {
+    if (!field.empty()) {
+        script_source list("faststart");
+        for (const packet& proposal : field)
+            list.child(test_packet_source("proposal", proposal));
+        f.write_child(list.str());
+    }
     const packet_list sent = std::exchange(field, read_faststart(f, field));
     if (how & as::not_compared)
         return;

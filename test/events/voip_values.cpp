@@ -73,6 +73,23 @@ bool test_equal(const sig_party& a, const sig_party& b) {
     return test_equal(a.number, b.number) && a.name == b.name;
 }
 
+static std::string source_of_party(const char* name, const party_number& number,
+                                   const ucs2_text& email, const text& url) {
+    script_source party(name);
+    party.attribute("number", number);
+    party.attribute("email", email);
+    party.attribute("url", url);
+    return party.empty() ? "" : party.str();
+}
+
+std::string script_child(const char* name, const sig_party& value) {
+    return source_of_party(name, value.number, value.name, {});
+}
+
+std::string script_child(const char* name, const fty_party& value) {
+    return source_of_party(name, value.number, value.name, value.id);
+}
+
 // ---- Facility lists
 
 void read_facilities(script_fields& f, packet_list& field, as how) {

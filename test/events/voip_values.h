@@ -23,6 +23,8 @@ std::string script_value(const ucs2_text& value);
 void test_read_attr(sig_party& out, const script_element& element, const char* name);
 void test_read_attr(fty_party& out, const script_element& element, const char* name);
 bool test_equal(const sig_party& a, const sig_party& b);
+std::string script_child(const char* name, const sig_party& value);
+std::string script_child(const char* name, const fty_party& value);
 
 // Both none, or the same bytes; sort keys don't count.
 bool test_same_bytes(const packet& a, const packet& b);
@@ -38,5 +40,6 @@ void read_channels(script_fields& f, const char* name, packet& field, as how = a
 
 // ICE data, as the child element of that name describes them; without it the section stays.
 void test_read_attr(candidate_section& out, const script_element& element, const char* name);
+std::string script_child(const char* name, const candidate_section& value);
 
 } // namespace tarv_os

@@ -9,18 +9,24 @@ class test_modman final : public test_object {
 public:
     test_modman() : test_object("modman") {}
     void exe(const script_element& step) override {
-        if (script_element start = step.child("start"))
-            start_line(start.attribute("cmdline"));
-        if (script_element cmd = step.child("cmd"))
-            modman::cmd_cmdline(cmd.attribute("cmdline"));
+        if (script_element start = step.child("start")) {
+            const char* line = start.attribute("cmdline");
+            modman::start_cmdline(line);
+            remark_start(line);
+        }
+        if (script_element cmd = step.child("cmd")) {
+            const char* line = cmd.attribute("cmdline");
+            if (!modman::cmd_cmdline(line))
+                remark(lib_string("nobody has obeyed: %s", str::view(line)));
+        }
         serial_queue_run();
     }
 
 private:
-    static void start_line(const char* line) {
-        modman::start_cmdline(line);
-        std::string copied{str::view(line)};
-        const command_words cut = lib_tokenize(copied.data(), 2);
+    // What has kept a line from starting anything.
+    static void remark_start(const char* line) {
+        std::string copy{str::view(line)};
+        const command_words cut = lib_tokenize(copy.data(), 2);
         if (cut.words.size() < 2)
             remark("a start line is: KIND NAME ...");
         else if (!module::find(cut.words[0]))

@@ -2,6 +2,7 @@
 
 #include "common/os/file_events.h"
 #include "common/os/module.h"
+#include "common/voip/channels.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/ph_event.h"
 #include "common/voip/sig_event.h"
@@ -273,7 +274,7 @@ TEST(script_form, names_the_first_field_that_differs) {
 TEST(script_form, shows_what_was_sent_as_the_element_that_matches_it) {
     const struct {
         event sent;
-        const char* element;
+        std::string element;
     } cases[] = {
         {sample{.number = 7,
                 .name = "<n>",
@@ -295,11 +296,23 @@ TEST(script_form, shows_what_was_sent_as_the_element_that_matches_it) {
                        .facilities = {{event_to_packet(fty_event_monitor_group{.group = "g"})}}},
          R"(<sig_rel cause="16" pd="4" uui="hi"><fty><fty_monitor_group group="g"/></fty>)"
          "</sig_rel>"},
+        {sig_event_channels{
+             .media = {.channels = {channels{
+                           .type = channels_type::sip,
+                           .key = {.tag = 1, .suite = srtp_suite::aes128_32},
+                           .audio = {.usr = "u",
+                                     .candidates = {{.rtp_port = 5, .foundation = "f"}}},
+                           .coders = {{.coder = coder::g711a, .port = 9}}}
+                                        .encode()}}},
+         R"(<sig_channels><channels src="SIP"><key tag="1" mode="aes128-32">)" +
+             std::string(60, '0') +
+             R"(</key><ch coder="G711A" port="9"/><audio-ice usr="u">)"
+             R"(<candidate foundation="f" rtp-port="5"/></audio-ice></channels></sig_channels>)"},
         {module_event_leak_check{}, ""}, // no script can name it
     };
     for (const auto& c : cases) {
         EXPECT_EQ(source_of(c.sent), c.element);
-        if (*c.element) {
+        if (!c.element.empty()) {
             EXPECT_EQ(difference(c.sent, c.element), "") << c.element;
         }
     }
