@@ -196,7 +196,7 @@ bool rsa_private_key::numbers::raise(std::span<uint8_t> block) const {
 
 namespace {
 
-enum block_type : uint8_t { zeros = 0, signature = 1, encryption = 2 };
+enum block_type : uint8_t { zero_block = 0, signed_block = 1, encrypted_block = 2 };
 
 constexpr size_t least_padding = 8;
 constexpr size_t around_data = least_padding + 3;
@@ -214,7 +214,7 @@ packet raise_message(const packet& message, const Numbers* key, block_type type)
         const std::span padding = std::span(block).subspan(2, block.size() - size - 3);
         block[0] = 0;
         block[1] = type;
-        if (type == encryption)
+        if (type == encrypted_block)
             random_bytes(padding, zero_bytes::excluded);
         else
             std::ranges::fill(padding, 0xff);
@@ -233,11 +233,11 @@ std::optional<std::span<const uint8_t>> pkcs1_unpad(std::span<const uint8_t> blo
         return {};
     const std::span padded = block.subspan(2);
     auto separator = padded.end();
-    if (block[1] == signature)
+    if (block[1] == signed_block)
         separator = std::ranges::find_if(padded, [](uint8_t byte) { return byte != 0xff; });
-    else if (block[1] == encryption)
+    else if (block[1] == encrypted_block)
         separator = std::ranges::find(padded, 0);
-    else if (block[1] == zeros && !padded[0]) // the last zero
+    else if (block[1] == zero_block && !padded[0]) // the last zero
         separator = std::ranges::find_if(padded, [](uint8_t byte) { return byte; }) - 1;
     const size_t padding = separator - padded.begin();
     if (padding < least_padding || separator == padded.end() || *separator)
@@ -250,11 +250,11 @@ std::optional<std::span<const uint8_t>> pkcs1_unpad(std::span<const uint8_t> blo
 // ---- Operations
 
 packet rsa_encrypt_packet(const packet& message, const rsa_public_key& key) {
-    return raise_message(message, key.numbers_.get(), encryption);
+    return raise_message(message, key.numbers_.get(), encrypted_block);
 }
 
 packet rsa_sign(const packet& message, const rsa_private_key& key) {
-    return raise_message(message, key.numbers_.get(), signature);
+    return raise_message(message, key.numbers_.get(), signed_block);
 }
 
 packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key) {
@@ -268,7 +268,7 @@ packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key) 
         ciphertext.read(at, block.data(), size);
         const bool raised = key.numbers_->raise(block);
         const auto data = raised ? pkcs1_unpad(block) : std::nullopt;
-        if (data && block[1] == encryption) {
+        if (data && block[1] == encrypted_block) {
             out.put_tail(*data);
         } else {
             std::vector<uint8_t> random(data ? data->size() : block.size() - around_data);
@@ -295,8 +295,7 @@ bool rsa_verify(const packet& message, const packet& signature, const rsa_public
     while (signature.read(at, block.data(), size)) {
         const bool raised = key.numbers_->raise(block);
         // The padding of other types leaves room for forged blocks that are cubes of a number.
-        const auto data =
-            raised && block[1] == tarv_os::signature ? pkcs1_unpad(block) : std::nullopt;
+        const auto data = raised && block[1] == signed_block ? pkcs1_unpad(block) : std::nullopt;
         if (!data)
             return false;
         signed_message.append(data->begin(), data->end());
