@@ -73,6 +73,38 @@ TEST_F(tls_sessions, records_of_tls_1_0_are_chained) {
     }
 }
 
+TEST_F(tls_sessions, an_engine_for_triple_des_makes_the_same_records) {
+    const auto written = [&] {
+        const auto writing = client_writing(tls_suite::rsa_3des, tls_version::tls_1_0);
+        const auto reading = server_reading(tls_suite::rsa_3des, tls_version::tls_1_0);
+        std::string records;
+        for (const char* text : {"first", "second"}) {
+            packet p = record(tls_content::application_data, text);
+            writing->protect_record(p);
+            records += p.str();
+            EXPECT_TRUE(reading->unprotect_record(p));
+            EXPECT_TRUE(p.equal(record(tls_content::application_data, text)));
+        }
+        return hex(records);
+    };
+    const std::string by_software = written();
+    static int calls = 0;
+    tls_3des_hardware = [](std::span<uint8_t> blocks, byte_view keys, uint8_t* iv, direction way) {
+        ++calls;
+        std::array<DES_key_schedule, 3> schedules;
+        std::array<DES_cblock, 3> parts;
+        memcpy(parts.data(), keys.data(), keys.size());
+        for (size_t i = 0; i < 3; ++i)
+            DES_set_key_unchecked(&parts[i], &schedules[i]);
+        DES_ede3_cbc_encrypt(blocks.data(), blocks.data(), static_cast<long>(blocks.size()),
+                             &schedules[0], &schedules[1], &schedules[2],
+                             reinterpret_cast<DES_cblock*>(iv), way == direction::encrypt);
+    };
+    EXPECT_EQ(written(), by_software);
+    EXPECT_EQ(calls, 4);
+    tls_3des_hardware = nullptr;
+}
+
 TEST_F(tls_sessions, records_of_tls_1_1_bring_their_iv) {
     kernel.random = 0x33333333;
     kernel.step = 0;
