@@ -7,18 +7,17 @@ namespace tarv_os {
 
 namespace {
 
-// Plays a part of an application, which has nothing to do when somebody presses a key. It lives
-// until the script has it destroyed.
-class idle_forms_user : public test_object, public forms_user {
-public:
-    using test_object::test_object;
+// Has nothing to do when somebody presses a key. A display that the script plays may report to it
+// even when the screen is destroyed.
+class idle_forms_user final : public forms_user {
     void forms_event(forms_object&, const forms_event_record&) override {}
-};
+} idle_user;
 
-class test_forms_screen_user final : public idle_forms_user {
+// Lives until the script has it destroyed.
+class test_forms_screen_user final : public test_object {
 public:
     test_forms_screen_user(const char* name, forms_app& app)
-        : idle_forms_user(name), app_(app), screen_(app.create_screen("", *this)) {}
+        : test_object(name), app_(app), screen_(app.create_screen("", idle_user)) {}
     ~test_forms_screen_user() override { app_.destroy_screen(screen_); }
 
     void exe(const script_element&) override {}
@@ -28,10 +27,10 @@ private:
     forms_screen& screen_;
 };
 
-class test_forms_app_user final : public idle_forms_user {
+class test_forms_app_user final : public test_object {
 public:
     test_forms_app_user(const char* name, forms2& service)
-        : idle_forms_user(name), app_(service.create_app(0, 0, *this)) {}
+        : test_object(name), app_(service.create_app(0, 0, idle_user)) {}
 
     void exe(const script_element& step) override {
         const script_element command = step.first_child();
@@ -55,10 +54,9 @@ private:
 };
 
 // Draws on the displays that run as its sub-objects, as the script says.
-class test_forms_user final : public modular, public idle_forms_user {
+class test_forms_user final : public modular, public test_object {
 public:
-    explicit test_forms_user(arguments args)
-        : modular(args[0], "MODULAR"), idle_forms_user(args[0]) {}
+    explicit test_forms_user(arguments args) : modular(args[0], "MODULAR"), test_object(args[0]) {}
 
     serial* get_serial() override { return this; }
     bool configure(bool, arguments) override { return true; }
