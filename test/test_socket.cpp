@@ -82,9 +82,10 @@ public:
 
 private:
     static void create_socket(const script_element& asked) {
-        auto* provider = modman::find_interface<socket_provider>(asked.attribute("provider"));
+        const char* name = asked.attribute("provider");
+        auto* provider = modman::find_interface<socket_provider>(name);
         if (!provider)
-            return;
+            return remark(lib_string("no socket provider %s", name));
         auto type = static_cast<uint32_t>(socket_type::stream);
         uint32_t options = 0;
         test_read_attr_flags(type, asked, "type");
