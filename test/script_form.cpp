@@ -89,7 +89,7 @@ std::string script_value(const ip_addr& value) {
 }
 
 std::string script_value(const id8& value) {
-    return lib_string("%I", value);
+    return value == id8() ? "" : lib_string("%I", value);
 }
 
 std::string script_child(const char* name, const packet& value) {
@@ -107,9 +107,10 @@ std::string script_source::str() const {
 }
 
 std::string source_of(const event& e) {
-    const script_form_base* form = last_form;
-    while (form && !form->fits(e))
-        form = form->next();
+    const script_form_base* form = nullptr; // of several the first, which is the usual one
+    for (const script_form_base* at = last_form; at; at = at->next())
+        if (at->fits(e))
+            form = at;
     if (!form)
         return {};
     event copy = e.clone();

@@ -17,11 +17,12 @@ namespace tarv_os {
 
 // How a field is read and compared; values combine.
 enum class as : unsigned {
-    plain = 0,        // an absent attribute matches anything
-    demanded = 1,     // an absent attribute stands for the empty value of the field
-    not_compared = 2, // scripts set it, checks ignore it
-    flags = 4,        // a list of named constants and numbers
-    unless_false = 8, // a truth value: everything but "false" is true
+    plain = 0,           // an absent attribute matches anything
+    demanded = 1,        // an absent attribute stands for the empty value of the field
+    not_compared = 2,    // scripts set it, checks ignore it
+    flags = 4,           // a list of named constants and numbers
+    unless_false = 8,    // a truth value: everything but "false" is true
+    compared_apart = 16, // by the form, with compare()
 };
 constexpr as operator|(as a, as b) {
     return static_cast<as>(static_cast<unsigned>(a) | static_cast<unsigned>(b));
@@ -35,6 +36,8 @@ template <std::integral T>
 std::string script_value(T value) {
     if constexpr (std::is_same_v<T, bool>)
         return value ? "true" : "";
+    else if constexpr (std::is_same_v<T, char>)
+        return value ? std::string(1, value) : "";
     else
         return value && !std::is_same_v<T, context_t> ? std::to_string(value) : "";
 }
@@ -81,13 +84,15 @@ public:
     // script variables, serials the names of test objects too.
     template <class T>
     void operator()(const char* name, T& field, as how = as::plain) {
+        if (source_ && !(how & as::not_compared))
+            write(name, field);
         if (source_)
-            return write(name, field);
+            return;
         T sent = field;
         if (how & as::demanded)
             field = T{};
         read(name, field, how);
-        if (!(how & as::not_compared))
+        if (!(how & (as::not_compared | as::compared_apart)))
             compare(name, same(sent, field));
     }
 

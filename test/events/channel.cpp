@@ -40,7 +40,7 @@ static const script_form channel_recording("channel_event_recording",
 
 static const script_form channel_control([](channel_event_control& e, script_fields& f) {
     const packet sent = e.control;
-    f("data", e.control, as::not_compared);
+    f("data", e.control, as::compared_apart);
     if (const octets data = test_read_user_user(f.element()))
         e = channel_event_control::of(data);
     f.compare("data", test_packet_equal(sent, e.control));

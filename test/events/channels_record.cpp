@@ -173,7 +173,7 @@ static std::string source_of(const char* name, const channels& record) {
 // ---- Descriptors in events
 
 void read_channels(script_fields& f, const char* name, packet& field, as how) {
-    if (field)
+    if (field && !(how & as::not_compared))
         f.write_child(source_of(name, channels::decode(field)));
     const packet sent = field;
     if (const script_element record = f.element().child(name))

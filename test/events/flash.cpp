@@ -7,7 +7,7 @@ namespace tarv_os {
 // A record is bytes alone: no packet holds as much as an empty one.
 static void record(flash_event_create_record& e, script_fields& f) {
     const packet sent = e.data;
-    f("data", e.data, as::not_compared);
+    f("data", e.data, as::compared_apart);
     f.compare("data", sent.str() == e.data.str());
     f("context", e.context, as::not_compared);
 }

@@ -65,6 +65,7 @@ static const script_form ras_registration_up([](ras_event_registration_up& e, sc
 static const script_form ras_tarvelonics_data([](ras_event_tarvelonics_data& e, script_fields& f) {
     f("reference", e.reference, as::not_compared);
     f("cmd", e.cmd);
+    f.write("data", e.data.str());
     const packet sent = e.data;
     if (const char* message = f.element().attribute("data"))
         e.data = packet(std::string_view(message));

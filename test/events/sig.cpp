@@ -39,7 +39,7 @@ static std::string script_value(const octets& value) {
 
 static void display_unless_empty(script_fields& f, octets& field) {
     const octets sent = field;
-    f("dsp", field, as::not_compared);
+    f("dsp", field, as::compared_apart);
     f.compare("dsp", !field || field == sent);
 }
 
@@ -76,7 +76,7 @@ static packet_list read_faststart(const script_fields& f, packet_list otherwise)
 }
 
 static void faststart(script_fields& f, packet_list& field, as how = as::plain) {
-    if (!field.empty()) {
+    if (!field.empty() && !(how & as::not_compared)) {
         script_source list("faststart");
         for (const packet& proposal : field)
             list.child(test_packet_source("proposal", proposal));

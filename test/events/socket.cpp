@@ -10,13 +10,13 @@ namespace tarv_os {
 template <class T>
 static void any_or(script_fields& f, const char* name, T& field, T any = {}, as how = as::plain) {
     const T sent = field;
-    f(name, field, how | as::not_compared);
+    f(name, field, how | as::compared_apart);
     f.compare(name, field == any || field == sent);
 }
 
 static void any_or(script_fields& f, const char* name, ip_addr& field) {
     const ip_addr sent = field;
-    f(name, field, as::not_compared);
+    f(name, field, as::compared_apart);
     f.compare(name, ip_addr_is_any(field) || field == sent);
 }
 

@@ -93,7 +93,7 @@ std::string script_child(const char* name, const fty_party& value) {
 // ---- Facility lists
 
 void read_facilities(script_fields& f, packet_list& field, as how) {
-    if (!field.empty()) {
+    if (!field.empty() && !(how & as::not_compared)) {
         std::string sent;
         for (const event& facility : fty_packets_to_events(field))
             sent += source_of(facility);

@@ -110,6 +110,7 @@ static meaning meaning_of(const char* event, const std::string& field) {
     for (int value = 0; value < 10; value += 2) {
         const script_element element = element_of(event_with(event, field, value));
         const auto sent = read_event(element);
+        EXPECT_EQ(difference(sent, source_of(sent)), "") << source_of(sent); // as errors show it
         const auto ignored = element.ignored();
         if (!ignored.empty() && ignored[0].starts_with(field))
             return meaning::none;
