@@ -21,7 +21,14 @@ public:
     template <std::convertible_to<std::string_view> Text>
     byte_view(const Text& text) : byte_view(std::string_view(text)) {}
     byte_view(std::string_view text) : byte_view(text.data(), text.size()) {}
+
+    std::string_view characters() const { return {reinterpret_cast<const char*>(data()), size()}; }
 };
+
+// A text from a field that may be longer, or from a peer that closed it with a zero byte.
+constexpr std::string_view up_to_zero(std::string_view text) {
+    return text.substr(0, text.find('\0'));
+}
 
 // Reads a message from front to back. Numbers are in network byte order. What isn't there whole
 // gives false, and the cursor stays.

@@ -26,8 +26,4 @@ std::string create_name_based_sha1_uuid(std::string_view namespace_text, std::st
 mac_addr
 ip6_multicast_mac(const ip_addr& address); // the Ethernet address of an IPv6 multicast group
 
-constexpr uint16_t tone_set_valid(uint16_t tone_set) { // unknown ones become the default
-    return tone_set < 27 ? tone_set : 0;
-}
-
 } // namespace tarv_os

@@ -6,10 +6,6 @@
 
 namespace tarv_os {
 
-static bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
-
 static constexpr std::string_view italy = "39"; // where national numbers keep their leading 0
 
 static std::optional<std::string> within(size_t limit, std::string number) {
@@ -169,7 +165,7 @@ std::optional<std::string> number_settings::next_pbx_prefix(std::string_view& li
 std::string number_normalize(std::string_view number) {
     std::string kept;
     for (const char c : number)
-        if (is_digit(c) || c == '*' || c == '#' || (c == '+' && kept.find('+') == kept.npos))
+        if (str::is_digit(c) || c == '*' || c == '#' || (c == '+' && kept.find('+') == kept.npos))
             kept += c;
     return kept;
 }
@@ -182,7 +178,8 @@ size_t e164_country_code_length(std::string_view digits) {
     size_t length = 0;
     if (digits.starts_with('1') || digits.starts_with('7'))
         length = 1;
-    else if (digits.size() > 1 && is_digit(digits[0]) && is_digit(digits[1]) && digits[0] != '0')
+    else if (digits.size() > 1 && str::is_digit(digits[0]) && str::is_digit(digits[1]) &&
+             digits[0] != '0')
         length = lengths[digits[0] - '0'][digits[1] - '0'] - '0';
     return digits.size() > length ? length : 0;
 }

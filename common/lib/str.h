@@ -53,6 +53,9 @@ enum char_class : uint8_t {
 };
 extern const std::array<uint8_t, 256> char_classes;
 
+constexpr bool is_digit(char c) {
+    return c >= '0' && c <= '9';
+}
 constexpr char lower_char(char c) { // of ASCII
     return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 0x20) : c;
 }
@@ -63,7 +66,7 @@ inline uint8_t fold_char(char c) { // of Latin-1
     return static_cast<uint8_t>(upper_case[static_cast<uint8_t>(c)]);
 }
 constexpr int hex_value(char c) { // -1 for what is no digit
-    if (c >= '0' && c <= '9')
+    if (is_digit(c))
         return c - '0';
     c = upper_char(c);
     return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
@@ -177,10 +180,6 @@ struct ipv4_text {
 ipv4_text to_ipv4(view text); // numbers above 255 count modulo 256
 
 } // namespace str
-
-inline int lib_stricmp(const char* a, const char* b) {
-    return str::casecmp(a, b);
-}
 
 // Whether the text begins with the lower-case keyword, in any case; `rest` as in match_prefix.
 bool lib_match_prefix(const char* keyword, const char* text, const char** rest = nullptr);

@@ -57,10 +57,6 @@ static char at(std::string_view text, size_t i) {
     return i < text.size() ? text[i] : '\0';
 }
 
-static bool is_digit(char c) {
-    return char_classes[static_cast<uint8_t>(c)] & digit;
-}
-
 // Four numbers up to 255 with dots between them; 0, or the length.
 static size_t read_dotted(std::string_view text, std::array<uint8_t, 4>& address) {
     size_t end = 0;

@@ -1,14 +1,11 @@
 #include "common/lib/str.h"
 
+#include "common/lib/bytes.h"
 #include "common/os/debug.h"
 
 #include <algorithm>
 
 namespace tarv_os::str {
-
-static std::string_view until_zero(std::string_view text) {
-    return text.substr(0, text.find('\0'));
-}
 
 static bool is_continuation(char c) {
     return (c & 0xc0) == 0x80;
@@ -84,7 +81,7 @@ std::string copy_utf8_valid(view text, size_t limit) {
 
 std::string latin1_to_utf8(view text, size_t limit) {
     std::string utf8;
-    for (const char c : until_zero(text)) {
+    for (const char c : up_to_zero(text)) {
         char sequence[4];
         const size_t size = put_utf8(sequence, static_cast<uint8_t>(c));
         if (size > limit - utf8.size())
@@ -96,7 +93,7 @@ std::string latin1_to_utf8(view text, size_t limit) {
 
 std::u16string latin1_to_ucs2(view text, size_t limit) {
     std::u16string units;
-    for (const char c : until_zero(text).substr(0, limit))
+    for (const char c : up_to_zero(text).substr(0, limit))
         units += static_cast<uint8_t>(c);
     return units;
 }
@@ -128,7 +125,7 @@ std::string ucs2_to_latin1(std::u16string_view units, size_t limit) {
 
 std::u16string utf8_to_ucs2(view text, size_t limit) {
     std::u16string units;
-    std::string_view rest = until_zero(text);
+    std::string_view rest = up_to_zero(text);
     while (!rest.empty() && units.size() < limit) {
         char32_t character;
         const size_t size = get_utf8(rest, character);
@@ -145,7 +142,7 @@ std::u16string utf8_to_ucs2(view text, size_t limit) {
 
 static std::string convert_to_latin1(std::string_view text, size_t limit, const char* complaint) {
     std::string latin1;
-    std::string_view rest = until_zero(text);
+    std::string_view rest = up_to_zero(text);
     while (!rest.empty() && latin1.size() < limit) {
         char32_t character;
         const size_t size = get_utf8(rest, character);

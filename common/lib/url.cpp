@@ -1,5 +1,7 @@
 #include "common/lib/url.h"
 
+#include "common/lib/str.h"
+
 #include <algorithm>
 
 namespace tarv_os {
@@ -12,8 +14,8 @@ static std::string_view take_until(std::string_view& rest, std::string_view char
     return taken;
 }
 
-static bool is_digit(std::string_view text, size_t i) {
-    return i < text.size() && text[i] >= '0' && text[i] <= '9';
+static bool digit_at(std::string_view text, size_t i) {
+    return i < text.size() && str::is_digit(text[i]);
 }
 
 bool url::parse(std::string_view text) {
@@ -62,11 +64,11 @@ void url::set_authority(std::string_view text) {
         text.remove_prefix(at + 1);
     }
     const size_t colon = text.rfind(':');
-    if (colon != text.npos && is_digit(text, colon + 1) && text.find(']', colon) == text.npos) {
+    if (colon != text.npos && digit_at(text, colon + 1) && text.find(']', colon) == text.npos) {
         port = text.substr(colon + 1);
         text = text.substr(0, colon);
     }
-    (is_digit(text, 0) ? host_number : host_name) = text;
+    (digit_at(text, 0) ? host_number : host_name) = text;
 }
 
 void url::set_path(std::string_view text) {

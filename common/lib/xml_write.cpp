@@ -48,10 +48,6 @@ static void escape_xml(std::string_view text, line_ends ends, Put put) {
     put(text.substr(done));
 }
 
-static std::string_view up_to_zero(std::string_view text) {
-    return text.substr(0, text.find('\0'));
-}
-
 size_t xml_escape(const char* text, size_t n, char* out) {
     char* const begin = out;
     escape_xml({text, strnlen(text, n)}, line_ends::escaped,

@@ -263,14 +263,6 @@ private:
     bool is_signed_ = false;
 };
 
-std::string_view up_to_zero(std::string_view name) {
-    return name.substr(0, name.find('\0'));
-}
-
-std::string_view characters(byte_view value) {
-    return {reinterpret_cast<const char*>(value.data()), value.size()};
-}
-
 bool names_user(std::string_view name, const stun_credentials& user, stun_flavour flavour) {
     const std::string expected = lib_string("%s:%s", user.local_fragment, user.remote_fragment);
     return name == expected || (flavour == stun_flavour::microsoft && up_to_zero(name) == expected);
@@ -283,7 +275,7 @@ uint16_t read_check(stun_reader& message, const stun_credentials& credentials, s
     while (message.next()) {
         switch (message.attribute()) {
         case attr_username:
-            if (!names_user(characters(message.value()), credentials, flavour))
+            if (!names_user(message.value().characters(), credentials, flavour))
                 return stun_unauthorized;
             user_known = true;
             break;
@@ -299,7 +291,7 @@ uint16_t read_check(stun_reader& message, const stun_credentials& credentials, s
                 check.controlling = message.attribute() == attr_ice_controlling;
             break;
         case attr_candidate_identifier:
-            check.candidate_identifier = up_to_zero(characters(message.value()));
+            check.candidate_identifier = up_to_zero(message.value().characters());
             break;
         case attr_implementation_version:
             message.number(check.implementation_version);

@@ -1,4 +1,5 @@
 #include "common/lib/crypto/digest_auth.h"
+#include "common/lib/crypto/hmac.h"
 #include "common/lib/str.h"
 #include "common/os/modular.h"
 
@@ -18,20 +19,20 @@ static std::string latin1_form(std::string_view password) {
 }
 
 static bool knows(const module_event_login& e, std::string_view password) {
-    return secrets_equal(e.password, password) || secrets_equal(e.password, latin1_form(password));
+    return same_secret(e.password, password) || same_secret(e.password, latin1_form(password));
 }
 
 static bool knows(const module_event_login_digest& e, std::string_view password) {
     const auto answers = [&](std::string_view form) {
-        return secrets_equal(e.response, digest_response({.user = e.user,
-                                                          .realm = e.realm,
-                                                          .password = form,
-                                                          .method = e.method,
-                                                          .uri = e.uri,
-                                                          .nonce = e.nonce,
-                                                          .nc = e.nc,
-                                                          .cnonce = e.cnonce,
-                                                          .qop = e.qop}));
+        return same_secret(e.response, digest_response({.user = e.user,
+                                                        .realm = e.realm,
+                                                        .password = form,
+                                                        .method = e.method,
+                                                        .uri = e.uri,
+                                                        .nonce = e.nonce,
+                                                        .nc = e.nc,
+                                                        .cnonce = e.cnonce,
+                                                        .qop = e.qop}));
     };
     return answers(password) || answers(latin1_form(password));
 }

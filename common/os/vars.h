@@ -13,10 +13,8 @@ struct vars_record {
     text name; // of the variable; where records are listed, its whole key
     octets value;
 
-    std::string_view str() const { // up to the zero byte that closes a text
-        const std::string_view all(reinterpret_cast<const char*>(value.data()), value.size());
-        return all.substr(0, all.find('\0'));
-    }
+    // As a text, which ends at a zero byte.
+    std::string_view str() const { return up_to_zero(byte_view(value).characters()); }
 };
 
 // A variable that is watched has changed.

@@ -74,8 +74,7 @@ private:
     }
     template <size_t N>
     void get(bounded_text<N>& value) {
-        const auto* characters = reinterpret_cast<const char*>(take(N).data());
-        value = std::string_view(characters, strnlen(characters, N));
+        value = up_to_zero(byte_view(take(N)).characters());
     }
     void get(ip_addr& value) { get(value.bytes); }
 

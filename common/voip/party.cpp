@@ -6,19 +6,15 @@ namespace tarv_os {
 
 constexpr size_t max_octets = 255;
 
-static std::string_view characters(std::span<const uint8_t> octets) {
-    return {reinterpret_cast<const char*>(octets.data()), octets.size()};
-}
-
 party_number::party_number(std::span<const uint8_t> octets) {
     if (!octets.empty())
-        replace(0, 0, characters(octets));
+        replace(0, 0, byte_view(octets).characters());
 }
 
 party_number::party_number(uint8_t octet3, std::string_view digits) {
     if (digits.size() >= max_octets)
         return;
-    replace(0, 0, characters({&octet3, 1}));
+    replace(0, 0, byte_view(&octet3, 1).characters());
     replace(1, 0, digits);
 }
 
@@ -60,7 +56,7 @@ std::span<const uint8_t> party_number::view() const {
 }
 
 std::string_view party_number::digits() const {
-    return characters(view().subspan(std::min(length(), has_octet3a() ? 2 : 1)));
+    return byte_view(view().subspan(std::min(length(), has_octet3a() ? 2 : 1))).characters();
 }
 
 bool party_number::is_restricted() const {
@@ -73,7 +69,7 @@ party_number party_number::if_digits() const {
 
 void party_number::replace(size_t position, size_t count, std::string_view by) {
     std::string made(1, '\0');
-    made.append(characters(view())).replace(1 + position, count, by);
+    made.append(byte_view(view()).characters()).replace(1 + position, count, by);
     if (made.size() > 1 + max_octets)
         return;
     made[0] = static_cast<char>(made.size() - 1);

@@ -207,7 +207,9 @@ enum class tone : uint8_t {
 };
 
 constexpr int tone_set_count = 27;
-// By the set's number; one that there isn't means the first.
+constexpr int tone_set_valid(int number) { // unknown ones become the default
+    return number >= 0 && number < tone_set_count ? number : 0;
+}
 const ph_event_tone_on& country_tone(int tone_set, tone which);
 
 struct tone_set_name {

@@ -20,12 +20,9 @@ static const char* fast_start(const call_media& media) {
     return media.faststart.empty() ? "" : " faststart";
 }
 
-// The characters of an element, up to a zero octet that a peer may have put there.
 static std::string_view characters(const octets& element, size_t from = 0) {
-    if (element.size() <= from)
-        return {};
-    const auto* text = reinterpret_cast<const char*>(element.data()) + from;
-    return {text, strnlen(text, element.size() - from)};
+    const std::string_view all = byte_view(element).characters();
+    return up_to_zero(all.substr(std::min(from, all.size())));
 }
 
 static void trace_octets(trace_text& out, const char* title, std::span<const uint8_t> octets) {

@@ -102,9 +102,8 @@ constexpr std::array<tone_set_name, tone_set_count> names = [] {
 
 } // namespace
 
-const ph_event_tone_on& country_tone(int number, tone which) {
-    const bool is_valid = number >= 0 && number < tone_set_count;
-    return tone_sets[is_valid ? number : 0][static_cast<size_t>(which)];
+const ph_event_tone_on& country_tone(int tone_set, tone which) {
+    return tone_sets[tone_set_valid(tone_set)][static_cast<size_t>(which)];
 }
 
 std::span<const tone_set_name> tone_set_names() {

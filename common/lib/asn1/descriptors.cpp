@@ -117,8 +117,7 @@ byte_view asn1_string::get(const asn1_context& context) const {
 }
 
 std::string_view asn1_ia5_string::get(const asn1_context& context) const {
-    const byte_view text = stored(*this, context);
-    return {reinterpret_cast<const char*>(text.data()), text.size()};
+    return stored(*this, context).characters();
 }
 
 void asn1_word_string::put(asn1_context& context, std::u16string_view text) const {

@@ -2,7 +2,6 @@
 
 #include "common/lib/crypto/digest.h"
 #include "common/lib/crypto/md5.h"
-#include "common/lib/crypto/openssl.h"
 #include "common/lib/format.h"
 
 namespace tarv_os {
@@ -24,10 +23,6 @@ std::string digest_response(const digest_credentials& c) {
     if (c.qop.empty())
         return md5_text({account, c.nonce, request});
     return md5_text({account, c.nonce, c.nc, c.cnonce, c.qop, request});
-}
-
-bool secrets_equal(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
 }
 
 } // namespace tarv_os

@@ -13,7 +13,4 @@ struct digest_credentials {
 
 std::string digest_response(const digest_credentials& credentials); // 32 lower-case digits
 
-// Takes no less time when an early character differs.
-bool secrets_equal(std::string_view a, std::string_view b);
-
 } // namespace tarv_os

@@ -26,10 +26,6 @@ const char* dns_result_name(dns_result result) {
     return "";
 }
 
-static bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
-
 // ---- Events
 
 void dns_event_gethostbyname::trace(trace_text& out) const {
@@ -46,7 +42,7 @@ static std::string name_to_ask_for(str::view name, dns_type qtype) {
         if (address && !ip_addr_is_unspecified(*address))
             return dns_reverse_name(*address);
     }
-    if (qtype == dns_type::naptr && !name.empty() && is_digit(name.back()))
+    if (qtype == dns_type::naptr && !name.empty() && str::is_digit(name.back()))
         return dns_enum_domain(name).value_or(std::string(name));
     return std::string(name);
 }
@@ -69,8 +65,8 @@ std::optional<ip_addr> dns_ip_literal(str::view name) {
     if (!found)
         return std::nullopt;
     const std::string_view port = name.substr(found.end);
-    const bool is_port =
-        port.size() > 1 && port[0] == ':' && std::all_of(port.begin() + 1, port.end(), is_digit);
+    const bool is_port = port.size() > 1 && port[0] == ':' &&
+                         std::all_of(port.begin() + 1, port.end(), str::is_digit);
     return port.empty() || is_port ? std::optional(found.address) : std::nullopt;
 }
 
@@ -90,7 +86,7 @@ std::optional<std::string> dns_enum_domain(str::view number, str::view suffix) {
         return std::nullopt;
     std::string domain;
     for (auto digit = number.rbegin(); digit != number.rend(); ++digit)
-        if (is_digit(*digit))
+        if (str::is_digit(*digit))
             domain.append({*digit, '.'});
     return domain.append(suffix);
 }

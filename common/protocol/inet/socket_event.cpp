@@ -15,7 +15,7 @@ static const char* name_of(socket_addr_type type) {
 }
 
 static std::string_view characters(const id8& id) {
-    return {id.data(), strnlen(id.data(), id.size())};
+    return up_to_zero({id.data(), id.size()});
 }
 
 void socket_event_connect::trace(trace_text& out) const {
