@@ -1,9 +1,7 @@
-// Capability lists of 10, 100 and 1000 entries, and an RSA key. The time for an entry must not grow
-// with their number.
+// Capability lists and an RSA key.
 #include "common/lib/asn1/ber.h"
 #include "common/lib/asn1/per.h"
-
-#include <benchmark/benchmark.h>
+#include "test/bench/ratio.h"
 
 using namespace tarv_os;
 
@@ -74,26 +72,24 @@ packet capability_message(int count) {
 }
 
 void per_write(benchmark::State& state) {
-    const int count = static_cast<int>(state.range(0));
-    for (auto _ : state)
-        benchmark::DoNotOptimize(capability_message(count));
-    state.SetItemsProcessed(state.iterations() * count);
+    compare_lengths(state, [](int count) {
+        return [count] { benchmark::DoNotOptimize(capability_message(count)); };
+    });
 }
-BENCHMARK(per_write)->Arg(10)->Arg(100)->Arg(1000);
+RATIO_BENCHMARK(per_write);
 
 void per_read(benchmark::State& state) {
-    const int count = static_cast<int>(state.range(0));
-    const packet message = capability_message(count);
-    for (auto _ : state) {
-        asn1_context_per context(5 + 5 * count, 30 * count);
-        packet_asn1_in in(message);
-        context.read(the_capabilities, in);
-        if (in.failed() || the_capabilities.entries.get_count(context) != count)
-            state.SkipWithError("malformed");
-    }
-    state.SetItemsProcessed(state.iterations() * count);
+    compare_lengths(state, [](int count) {
+        return [count, message = capability_message(count)] {
+            asn1_context_per context(5 + 5 * count, 30 * count);
+            packet_asn1_in in(message);
+            context.read(the_capabilities, in);
+            if (in.failed() || the_capabilities.entries.get_count(context) != count)
+                std::abort();
+        };
+    });
 }
-BENCHMARK(per_read)->Arg(10)->Arg(100)->Arg(1000);
+RATIO_BENCHMARK(per_read);
 
 void ber_both_ways(benchmark::State& state) {
     const std::string modulus(257, 'n');

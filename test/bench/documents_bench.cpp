@@ -1,17 +1,9 @@
-// Documents of 1, 10 and 100 calls, as status messages list them. The time for a byte must not grow
-// with the length, and stay near that of a loop that looks at each byte twice.
+// Documents with 100 calls, as status messages list them, against others with ten.
 #include "common/lib/json.h"
 #include "common/lib/xml.h"
-
-#include <benchmark/benchmark.h>
-
-#include <cstring>
+#include "test/bench/ratio.h"
 
 using namespace tarv_os;
-
-static void sizes(benchmark::internal::Benchmark* b) {
-    b->ArgName("calls")->Arg(1)->Arg(10)->Arg(100);
-}
 
 static packet calls_xml(int count) {
     xml_io doc;
@@ -45,67 +37,58 @@ static packet calls_json(int count) {
 
 template <packet (*make)(int)>
 static void build_and_write(benchmark::State& state) {
-    int64_t bytes = 0;
-    for (auto _ : state)
-        bytes += make(static_cast<int>(state.range())).length();
-    state.SetBytesProcessed(bytes);
+    compare_lengths(state,
+                    [](int calls) { return [calls] { benchmark::DoNotOptimize(make(calls)); }; });
 }
-BENCHMARK(build_and_write<calls_xml>)->Name("xml_build_and_write")->Apply(sizes);
-BENCHMARK(build_and_write<calls_json>)->Name("json_build_and_write")->Apply(sizes);
+
+static void xml_build_and_write(benchmark::State& state) {
+    build_and_write<calls_xml>(state);
+}
+RATIO_BENCHMARK(xml_build_and_write);
+
+static void json_build_and_write(benchmark::State& state) {
+    build_and_write<calls_json>(state);
+}
+RATIO_BENCHMARK(json_build_and_write);
 
 // Readers cut their text, so each run gets a fresh copy.
 template <class Read>
-static void read(benchmark::State& state, const packet& document, Read read) {
-    const std::string text = document.str();
-    std::string buffer;
-    for (auto _ : state) {
-        buffer = text;
-        benchmark::DoNotOptimize(read(buffer.data()));
-    }
-    state.SetBytesProcessed(state.iterations() * static_cast<int64_t>(text.size()));
-}
-
-static void two_looks_at_each_byte(benchmark::State& state) {
-    read(state, calls_xml(static_cast<int>(state.range())), [](const char* text) {
-        int found = 0;
-        for (const char sign : {'<', '&'})
-            for (const char* at = text; *at; ++at)
-                found += *at == sign;
-        return found;
+static void read_documents(benchmark::State& state, packet (*make)(int), Read read) {
+    compare_lengths(state, [=](int calls) {
+        return [read, text = make(calls).str(), buffer = std::string()]() mutable {
+            buffer = text;
+            benchmark::DoNotOptimize(read(buffer.data()));
+        };
     });
 }
-BENCHMARK(two_looks_at_each_byte)->Apply(sizes);
 
 static void xml_read(benchmark::State& state) {
-    read(state, calls_xml(static_cast<int>(state.range())),
-         [](char* text) { return xml_io(text).read(); });
+    read_documents(state, calls_xml, [](char* text) { return xml_io(text).read(); });
 }
-BENCHMARK(xml_read)->Apply(sizes);
+RATIO_BENCHMARK(xml_read);
 
 static void xml_decode(benchmark::State& state) {
-    read(state, calls_xml(static_cast<int>(state.range())),
-         [](char* text) { return xml_io(text).decode(); });
+    read_documents(state, calls_xml, [](char* text) { return xml_io(text).decode(); });
 }
-BENCHMARK(xml_decode)->Apply(sizes);
+RATIO_BENCHMARK(xml_decode);
 
 static void json_decode(benchmark::State& state) {
-    read(state, calls_json(static_cast<int>(state.range())),
-         [](char* text) { return json_io(text).decode(); });
+    read_documents(state, calls_json, [](char* text) { return json_io(text).decode(); });
 }
-BENCHMARK(json_decode)->Apply(sizes);
+RATIO_BENCHMARK(json_decode);
 
 // One text that comes byte by byte.
 static void xml_read_bytewise(benchmark::State& state) {
-    const std::string text = "<t>" + std::string(state.range(), 'x') + "</t>";
-    std::string buffer;
-    for (auto _ : state) {
-        buffer.assign(text.size(), 0);
-        xml_io doc(buffer.data());
-        for (size_t i = 0; i < text.size(); ++i) {
-            buffer[i] = text[i];
-            benchmark::DoNotOptimize(doc.read());
-        }
-    }
-    state.SetBytesProcessed(state.iterations() * static_cast<int64_t>(text.size()));
+    compare_lengths(state, [](int length) {
+        return [text = "<t>" + std::string(10 * length, 'x') + "</t>",
+                buffer = std::string()]() mutable {
+            buffer.assign(text.size(), 0);
+            xml_io doc(buffer.data());
+            for (size_t i = 0; i < text.size(); ++i) {
+                buffer[i] = text[i];
+                benchmark::DoNotOptimize(doc.read());
+            }
+        };
+    });
 }
-BENCHMARK(xml_read_bytewise)->ArgName("bytes")->Arg(100)->Arg(10000);
+RATIO_BENCHMARK(xml_read_bytewise);

@@ -1,6 +1,6 @@
 // Benchmarks that say how much more one thing costs than another in the same run, since machines
-// differ. Each line shows the time of one call, its `ratio` to the reference and the `limit`, above
-// which the line is an error.
+// differ. Each line shows the time of one call, its `ratio` to the reference and the `limit`. A
+// ratio above it makes the line an error, and the whole run a failure.
 #pragma once
 
 #include "common/lib/format.h"
@@ -12,25 +12,36 @@
 
 namespace tarv_os {
 
+inline int broken_limits = 0;
+
 // The time of one call at the quickest of many turns, when nothing else disturbed it.
 class stopwatch {
 public:
     template <class Call>
     void turns(int count, Call& call) {
-        constexpr int calls = 1000;
-        using clock = std::chrono::steady_clock;
         while (count--) {
-            const auto start = clock::now();
-            for (int i = 0; i < calls; ++i)
-                call();
-            const std::chrono::duration<double> taken = clock::now() - start;
-            quickest_ = std::min(quickest_, taken.count() / calls);
+            const double taken = turn(call);
+            quickest_ = std::min(quickest_, taken / calls_);
+            if (taken > longest_turn)
+                calls_ = std::max(calls_ / 2, 1);
         }
     }
     double quickest() const { return quickest_; }
 
 private:
+    static constexpr double longest_turn = 1e-4; // longer ones are seldom left in peace
+
+    template <class Call>
+    double turn(Call& call) const {
+        using clock = std::chrono::steady_clock;
+        const auto start = clock::now();
+        for (int i = 0; i < calls_; ++i)
+            call();
+        return std::chrono::duration<double>(clock::now() - start).count();
+    }
+
     double quickest_ = 1;
+    int calls_ = 1000;
 };
 
 inline void show_ratio(benchmark::State& state, const stopwatch& cost, const stopwatch& reference,
@@ -40,10 +51,12 @@ inline void show_ratio(benchmark::State& state, const stopwatch& cost, const sto
     const double ratio = cost.quickest() / reference.quickest();
     state.counters["ratio"] = ratio;
     state.counters["limit"] = limit;
-    if (ratio > limit)
-        state.SkipWithError(lib_string("costs %u%% of the reference, allowed are %u%%",
-                                       static_cast<int>(100 * ratio), static_cast<int>(100 * limit))
-                                .c_str());
+    if (ratio <= limit)
+        return;
+    ++broken_limits;
+    state.SkipWithError(lib_string("costs %u%% of the reference, allowed are %u%%",
+                                   static_cast<int>(100 * ratio), static_cast<int>(100 * limit))
+                            .c_str());
 }
 
 template <class Call, class Reference>
@@ -54,6 +67,13 @@ void compare_costs(benchmark::State& state, double limit, Call call, Reference r
         reference_cost.turns(1, reference);
     }
     show_ratio(state, cost, reference_cost, limit);
+}
+
+// What a message of 100 elements costs against one of ten: at most 15 times as much. `call_for(n)`
+// gives the call for one of n.
+template <class CallFor>
+void compare_lengths(benchmark::State& state, CallFor call_for) {
+    compare_costs(state, 15, call_for(100), call_for(10));
 }
 
 // What a call costs among 100,000 others against the same among ten: at most three times.
