@@ -98,7 +98,7 @@ void test_report::step(const script_element& step) {
     step.document().copy_children(step.index(), echo, xml_io::none);
     for (xml_io::index i = 0; i < echo.node_count(); ++i)
         if (echo.type(i) == xml_io::node_type::content && !is_character_data(echo.text(i)))
-            echo.set_text(i, echo.keep(cdata_section(echo.text(i))));
+            echo.set_text(i, cdata_section(echo.text(i)));
     write(echo.encode().str() + '\n');
 }
 

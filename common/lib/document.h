@@ -95,23 +95,19 @@ private:
     std::array<Node, 64> few_; // not cleared: each is set when it comes into use
 };
 
-// A text for a document, or none. The document refers to it and keeps a copy only of a temporary.
+// A text for a document, which keeps a copy of it; or none.
 class document_text {
 public:
     document_text(const char* text) : none_(!text), text_(text ? text : "") {}
     document_text(std::string_view text) : text_(text) {}
     document_text(const std::string& text) : text_(text) {}
-    document_text(std::string&& text) : temporary_(true), text_(text) {}
     document_text(const text& text) : none_(!text), text_(text) {}
-    document_text(text&& text) : none_(!text), temporary_(true), text_(text) {}
 
     bool is_none() const { return none_; }
-    bool is_temporary() const { return temporary_; }
     std::string_view view() const { return text_; }
 
 private:
     bool none_ = false;
-    bool temporary_ = false;
     std::string_view text_;
 };
 
@@ -131,10 +127,6 @@ public:
         char* copy = take(text.size() + 1);
         *std::copy(text.begin(), text.end(), copy) = 0;
         return copy;
-    }
-    std::string_view lasting(const document_text& text) { // as long as the arena or its owner
-        const std::string_view view = text.view();
-        return text.is_temporary() ? std::string_view(keep(view), view.size()) : view;
     }
     void clear();
 

@@ -16,12 +16,13 @@ json_io::index json_io::add(const char* operation, index parent, const char* nam
         assertion_failed(lib_string("%s - item must have a name", operation).c_str());
     if (!top && items_[parent].type == item_type::value)
         return 0;
-    const std::string_view text = texts_.lasting(value);
-    const index added = items_.add(parent, {.type = type,
-                                            .quoted = quoted,
-                                            .length = static_cast<uint32_t>(text.size()),
-                                            .name = name,
-                                            .value = value.is_none() ? nullptr : text.data()});
+    const std::string_view text = value.view();
+    const index added =
+        items_.add(parent, {.type = type,
+                            .quoted = quoted,
+                            .length = static_cast<uint32_t>(text.size()),
+                            .name = name,
+                            .value = value.is_none() ? nullptr : texts_.keep(text)});
     return added == none ? 0 : added;
 }
 

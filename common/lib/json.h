@@ -11,9 +11,8 @@
 namespace tarv_os {
 
 // A table of items in document order: objects, arrays and values. The text of a document that was
-// read stays in the caller's buffer, which is cut into names and values. Of one that is built,
-// names and plain texts stay with their owner until it is written; formatted ones and temporaries
-// live in the document.
+// read stays in the caller's buffer, which is cut into names and values. One that is built keeps
+// copies of its texts; names are constants, or made to last by keep().
 //
 // Items are named by their index; `none` stands for no item and, as a parent, for the top level.
 // There is one top item, at index 0.
@@ -48,6 +47,10 @@ public:
     void add_printf(index parent, const char* name, const char* format, const Values&... values) {
         add("json_io::add_printf", parent, name, item_type::value, true,
             lib_string(format, values...));
+    }
+
+    const char* keep(std::string_view text) { // a copy that lives as long as the document
+        return texts_.keep(text);
     }
 
     void encode(packet& out) const; // appends the document

@@ -29,18 +29,14 @@ xml_io::index xml_io::append(node_type type, index parent, const char* text, siz
                       {.type = type, .length = static_cast<uint32_t>(length), .text = text});
 }
 
-xml_io::index xml_io::add(node_type type, index parent, const char* text, size_t length) {
-    const index added = append(type, parent, text, length);
+xml_io::index xml_io::add_tag(index parent, const char* name) {
+    const index added = append(node_type::element, parent, name, strlen(name));
     return added == none ? 0 : added;
 }
 
-xml_io::index xml_io::add_tag(index parent, const char* name) {
-    return add(node_type::element, parent, name, strlen(name));
-}
-
 void xml_io::add_content(index element, document_text content) {
-    const std::string_view text = texts_.lasting(content);
-    append(node_type::content, element, text.data(), text.size());
+    const std::string_view text = content.view();
+    append(node_type::content, element, keep(text), text.size());
 }
 
 void xml_io::add_content_escaped(index element, std::string_view content) {
@@ -56,8 +52,8 @@ void xml_io::add_attrib(index element, const char* name, document_text value) {
     if (value.is_none() || !nodes_.has_room(2) ||
         append(node_type::attribute, element, name, strlen(name)) == none)
         return;
-    const std::string_view text = texts_.lasting(value);
-    append(node_type::value, element, text.data(), text.size());
+    const std::string_view text = value.view();
+    append(node_type::value, element, keep(text), text.size());
 }
 
 void xml_io::add_attrib_bool(index element, const char* name, bool value) {
@@ -109,9 +105,9 @@ void xml_io::add_attrib_url_decoded(index element, const char* name, const char*
         add_attrib(element, name, str::url_decode(value));
 }
 
-void xml_io::set_text(index node, const char* text) {
-    nodes_[node].text = text;
-    nodes_[node].length = static_cast<uint32_t>(strlen(text));
+void xml_io::set_text(index node, std::string_view text) {
+    nodes_[node].text = keep(text);
+    nodes_[node].length = static_cast<uint32_t>(text.size());
 }
 
 void xml_io::remove_attrib(index element, const char* name) {

@@ -13,8 +13,8 @@
 namespace tarv_os {
 
 // A table of nodes in document order. The text of a document that was read stays in the caller's
-// buffer, which is cut into names and values. Of one that is built, names and plain values stay
-// with their owner until it is written; formatted ones and temporaries live in the document.
+// buffer, which is cut into names and values. One that is built keeps copies of its texts; names
+// are constants, or made to last by keep().
 //
 // Nodes are named by their index; `none` stands for no node and, as a parent, for the top level.
 // There is one top element, at index 0. An attribute is a node with its name and, right behind it,
@@ -39,7 +39,6 @@ public:
 
     // ---- Building. A new node must stand at the end of its parent's subtree; otherwise, or when a
     // document that was read is full, nothing is added and the result is 0.
-    index add(node_type type, index parent, const char* text, size_t length);
     index add_tag(index parent, const char* name);
     void add_content(index element, document_text content); // written as it is, not escaped
     void add_content_escaped(index element, std::string_view content);
@@ -66,7 +65,7 @@ public:
         return texts_.keep(text);
     }
 
-    void set_text(index node, const char* text);
+    void set_text(index node, std::string_view text); // keeps a copy
     void remove_attrib(index element, const char* name);
     void close(index element) { nodes_[element].closed = true; }
     bool closed(index element) const { return nodes_[element].closed; }

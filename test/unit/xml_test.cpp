@@ -54,7 +54,10 @@ TEST(xml, attributes_of_every_type) {
     doc.add_attrib(e, "none", text());
     doc.add_attrib(e, "empty", std::string_view());
     doc.add_attrib(e, "text", text("t"));
-    doc.add_attrib(e, "made", std::string(300, 'm') + "\n");
+    {
+        const std::string gone_before_writing = std::string(300, 'm') + "\n";
+        doc.add_attrib(e, "made", gone_before_writing);
+    }
     doc.add_attrib_bool(e, "bool", true);
     doc.add_attrib_int(e, "int", INT64_MIN);
     doc.add_attrib_unsigned(e, "unsigned", UINT64_MAX);

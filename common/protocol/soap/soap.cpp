@@ -173,9 +173,8 @@ void soap_writer::count_item() {
         return;
     const std::string_view type = document_.text(array_type_);
     const size_t count = type.rfind('[') + 1;
-    document_.set_text(array_type_,
-                       document_.keep(lib_string("%s%u]", type.substr(0, count),
-                                                 str::to_unsigned(type.substr(count)) + 1)));
+    document_.set_text(array_type_, lib_string("%s%u]", type.substr(0, count),
+                                               str::to_unsigned(type.substr(count)) + 1));
 }
 
 soap_writer soap_writer::begin_struct(const char* name, const char* type) {
