@@ -103,7 +103,7 @@ static void remark_event(const char* object, const event& e) {
 
 void test_object::event_sent(serial& receiver, serial& sender, event& e) {
     const auto wrong = [&](const char* finding, const char* error) {
-        debug::printf(finding, name(), class_name(e.record_class()), e.number());
+        debug::printf("%s: %s %s(%x):", name(), finding, class_name(e.record_class()), e.number());
         debug::print_event(e);
         debug::printf("%s is %s", name(), class_name(typeid(*this)));
         remark_event(name(), e);
@@ -111,18 +111,18 @@ void test_object::event_sent(serial& receiver, serial& sender, event& e) {
     };
     const script_element step = the_test->next_step_of(name());
     if (!step)
-        wrong("%s: check missed for event %s(%x):", "check missed");
+        wrong("check missed for event", "check missed");
     const script_element ev = step.child("ev");
     if (!ev)
-        wrong("%s: wrong check, check for event missed, received event %s(%x):", "wrong check");
+        wrong("wrong check, check for event missed, received event", "wrong check");
     const script_element element = ev.first_child();
     if (!script_form_base::find(element.name()))
-        wrong("%s: no event has the name in the check, received event %s(%x):", "unkown event");
+        wrong("no event has the name in the check, received event", "unkown event");
     auto from = reinterpret_cast<context_t>(&sender);
     test_read_attr_var(from, ev, "src"); // "$>name" keeps the sender
     const auto [expected, difference] = check_event(e, element);
     if (!expected)
-        wrong("%s: event type compare failed, received event %s(%x):", "wrong event");
+        wrong("event type compare failed, received event", "wrong event");
 
     if (difference) {
         debug::printf("%s: event compare failed, received event and read event from test script:",

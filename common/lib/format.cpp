@@ -389,7 +389,7 @@ void format_writer::print_identifier() {
     char area[32 * 11]; // one arc a byte and one more, each of up to ten digits
     size_t used = 0;
     identifier->each_arc([&](uint32_t arc) {
-        used += lib_format(area + used, sizeof area - used, used ? ".%u" : "%u", arc);
+        used += lib_format(area + used, sizeof area - used, "%s%u", used ? "." : "", arc);
     });
     put({area, used});
 }
@@ -397,7 +397,7 @@ void format_writer::print_identifier() {
 void format_writer::print(const directive& d) {
     using kind = format_value::kind;
     char area[64];
-    auto format_text = [&](const char* format, auto... values) {
+    auto format_text = [&]<class... Values>(format_for<Values...> format, Values... values) {
         return std::string_view(area, lib_snprintf(area, sizeof area, format, values...));
     };
     const size_t count = d.precision >= 0 ? d.precision : 1024; // input of the converting ones

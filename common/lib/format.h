@@ -2,94 +2,34 @@
 // printed with %i and %u; %d is a date.
 #pragma once
 
-#include "common/lib/ip_addr.h"
-#include "common/os/memory.h"
-
-#include <array>
-#include <cstdint>
-#include <ctime>
-#include <span>
-#include <string>
-#include <string_view>
+#include "common/lib/format_value.h"
 
 namespace tarv_os {
-
-struct oid;
-
-// Up to eight characters, filled up with zeros: names of interfaces and the like. %I prints it.
-using id8 = std::array<char, 8>;
-
-// One argument of a format, packed by type. What a directive cannot use prints like a null pointer.
-class format_value {
-public:
-    enum class kind : uint8_t { integer, text, utf16, bytes, address, time, identifier };
-
-    template <class T>
-    requires std::is_integral_v<T> || std::is_enum_v<T> format_value(T value)
-        : kind_(kind::integer), size_(sizeof(T)), integer_(static_cast<uint64_t>(value)) {}
-
-    format_value(const char* s) : kind_(kind::text), pointer_(s) {}
-    // A view is a text even where it has no data.
-    format_value(std::string_view s)
-        : kind_(kind::text), size_(s.size()), pointer_(s.data() ? s.data() : "") {}
-    format_value(const std::string& s) : format_value(std::string_view(s)) {}
-    format_value(const text& s) : kind_(kind::text), size_(s.size()), pointer_(s.or_null()) {}
-    format_value(const char16_t* s) : kind_(kind::utf16), pointer_(s) {}
-    format_value(std::u16string_view s)
-        : kind_(kind::utf16), size_(s.size()), pointer_(s.data() ? s.data() : u"") {}
-
-    // Bytes for %H, %A, %m and %n. Only a span bounds what is read.
-    format_value(const uint8_t* bytes) : kind_(kind::bytes), pointer_(bytes) {}
-    format_value(std::span<const uint8_t> bytes)
-        : kind_(kind::bytes), size_(bytes.size()), pointer_(bytes.data()) {}
-    format_value(const octets& bytes)
-        : kind_(kind::bytes), size_(bytes.size()), pointer_(bytes.data()) {}
-
-    format_value(const ip_addr& address) : format_value(&address) {}
-    format_value(const ip_addr* address) : kind_(kind::address), pointer_(address) {}
-    format_value(const std::tm& time) : kind_(kind::time), pointer_(&time) {}
-    format_value(const oid& identifier) : kind_(kind::identifier), pointer_(&identifier) {}
-    format_value(const id8& id) : kind_(kind::text), size_(id.size()), pointer_(id.data()) {}
-    format_value(const void* address)
-        : kind_(kind::integer), size_(sizeof(address)),
-          integer_(reinterpret_cast<uintptr_t>(address)) {}
-
-private:
-    friend class format_writer;
-    static constexpr size_t unbounded = ~size_t{0};
-
-    kind kind_;
-    size_t size_ = unbounded;
-    uint64_t integer_ = 0;
-    const void* pointer_ = nullptr;
-};
-
-using format_values = std::span<const format_value>;
 
 // Writes at most max bytes without a closing zero. A piece that doesn't fit whole ends the output.
 size_t lib_vformat(char* out, size_t max, const char* format, format_values values);
 size_t lib_vsnprintf(char* out, size_t size, const char* format, format_values values);
 
 template <class... Values>
-size_t lib_format(char* out, size_t max, const char* format, const Values&... values) {
+size_t lib_format(char* out, size_t max, format_for<Values...> format, const Values&... values) {
     const std::array<format_value, sizeof...(values)> packed{format_value(values)...};
-    return lib_vformat(out, max, format, packed);
+    return lib_vformat(out, max, format.text, packed);
 }
 
 // Closed by a zero byte within the size; the length doesn't count it.
 template <class... Values>
-size_t lib_snprintf(char* out, size_t size, const char* format, const Values&... values) {
+size_t lib_snprintf(char* out, size_t size, format_for<Values...> format, const Values&... values) {
     const std::array<format_value, sizeof...(values)> packed{format_value(values)...};
-    return lib_vsnprintf(out, size, format, packed);
+    return lib_vsnprintf(out, size, format.text, packed);
 }
 
 // The same as a text of any length.
 std::string lib_vstring(const char* format, format_values values);
 
 template <class... Values>
-std::string lib_string(const char* format, const Values&... values) {
+std::string lib_string(format_for<Values...> format, const Values&... values) {
     const std::array<format_value, sizeof...(values)> packed{format_value(values)...};
-    return lib_vstring(format, packed);
+    return lib_vstring(format.text, packed);
 }
 
 // ---- The workers of %E, %e and %U: each returns the bytes written into the room.
@@ -104,9 +44,9 @@ public:
     explicit trace_text(size_t limit) : limit_(limit) {}
 
     template <class... Values>
-    trace_text& print(const char* format, const Values&... values) {
+    trace_text& print(format_for<Values...> format, const Values&... values) {
         const std::array<format_value, sizeof...(values)> packed{format_value(values)...};
-        return vprint(format, packed);
+        return vprint(format.text, packed);
     }
     trace_text& vprint(const char* format, format_values values);
     // The last piece of a text, as much of it as fits: nothing counts as missing.

@@ -44,7 +44,8 @@ public:
     void add_ip(index parent, const char* name, const ip_addr& address);
     void add_hexstring(index parent, const char* name, std::span<const uint8_t> bytes);
     template <class... Values>
-    void add_printf(index parent, const char* name, const char* format, const Values&... values) {
+    void add_printf(index parent, const char* name, format_for<Values...> format,
+                    const Values&... values) {
         add("json_io::add_printf", parent, name, item_type::value, true,
             lib_string(format, values...));
     }

@@ -140,14 +140,14 @@ std::u16string utf8_to_ucs2(view text, size_t limit) {
     return units;
 }
 
-static std::string convert_to_latin1(std::string_view text, size_t limit, const char* complaint) {
+static std::string convert_to_latin1(std::string_view text, size_t limit, const char* function) {
     std::string latin1;
     std::string_view rest = up_to_zero(text);
     while (!rest.empty() && latin1.size() < limit) {
         char32_t character;
         const size_t size = get_utf8(rest, character);
         if (!size || character > 0xff) {
-            debug::printf(complaint, 0, text);
+            debug::printf("%s - caller %x - bad encoding %s", function, 0, text);
             return latin1.append(rest.substr(0, limit - latin1.size()));
         }
         latin1 += static_cast<char>(character);
@@ -157,11 +157,11 @@ static std::string convert_to_latin1(std::string_view text, size_t limit, const 
 }
 
 std::string to_latin1(view text, size_t limit) {
-    return convert_to_latin1(text, limit, "str::to_latin1(3) - caller %x - bad encoding %s");
+    return convert_to_latin1(text, limit, "str::to_latin1(3)");
 }
 
 std::string n_to_latin1(view text, size_t limit) {
-    return convert_to_latin1(text, limit, "str::n_to_latin1 - caller %x - bad encoding %s");
+    return convert_to_latin1(text, limit, "str::n_to_latin1");
 }
 
 } // namespace tarv_os::str

@@ -57,7 +57,7 @@ public:
     void add_attrib_utf16(index element, const char* name, std::u16string_view value);
     void add_attrib_url_decoded(index element, const char* name, const char* value);
     template <class... Values>
-    void add_attrib_printf(index element, const char* name, const char* format,
+    void add_attrib_printf(index element, const char* name, format_for<Values...> format,
                            const Values&... values) {
         add_attrib(element, name, lib_string(format, values...));
     }

@@ -17,16 +17,16 @@ namespace debug {
 void vprintf(const char* format, format_values values);
 
 template <class... Values>
-void printf(const char* format, const Values&... values) {
+void printf(format_for<Values...> format, const Values&... values) {
     const std::array<format_value, sizeof...(values)> packed{format_value(values)...};
-    vprintf(format, packed);
+    vprintf(format.text, packed);
 }
 
 void print(std::string_view text); // as it is, of any length
 
 // "SENDER -> RECEIVER " with the event's trace text, and the bytes of its packet.
 void trace_event(const serial& sender, const serial& receiver, const event& e);
-void print_event(const event& e); // its trace text
+void print_event(const event& e);  // its trace text
 bool dump_packet(const packet& p); // false for none
 void hexdump(const void* address, size_t size);
 

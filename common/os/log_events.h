@@ -20,10 +20,10 @@ struct log_event_packet {
 log_event_packet log_event_packet_vprintf(const char* source, uint32_t number, const char* format,
                                           format_values values);
 template <class... Values>
-log_event_packet log_event_packet_printf(const char* source, uint32_t number, const char* format,
-                                         const Values&... values) {
+log_event_packet log_event_packet_printf(const char* source, uint32_t number,
+                                         format_for<Values...> format, const Values&... values) {
     const std::array<format_value, sizeof...(values)> packed{format_value(values)...};
-    return log_event_packet_vprintf(source, number, format, packed);
+    return log_event_packet_vprintf(source, number, format.text, packed);
 }
 
 // The same without debug output.

@@ -380,7 +380,7 @@ TEST_F(internal_endpoint, calls_that_nobody_takes) {
                mem_client_count_is("dummysig_call", 0) &&
                mem_client_count_is("dummysig_soap_call", 0);
     };
-    const char* released = "<item><cr>%i</cr><type>r-rel</type><cause>%s</cause></item>";
+    constexpr const char* released = "<item><cr>%i</cr><type>r-rel</type><cause>%s</cause></item>";
 
     const int32_t unheard = place();
     EXPECT_EQ(soap.poll(), lib_string(released, unheard, "No cause"));

@@ -289,9 +289,9 @@ TEST_F(forms_link, ignores_what_is_no_message_for_it) {
 
 TEST_F(forms_link, survives_either_link) {
     draw();
-    const char* const state = "application app: <forms_event><event_type>4000</event_type>"
-                              "<event_size>10</event_size><up>%s</up><idle>false</idle>"
-                              "</forms_event>\n";
+    constexpr const char* state = "application app: <forms_event><event_type>4000</event_type>"
+                                  "<event_size>10</event_size><up>%s</up><idle>false</idle>"
+                                  "</forms_event>\n";
     display->detach();
     EXPECT_EQ(heard, lib_string(state, "false"));
     EXPECT_EQ(report("1", "<forms_properties><num_fkeys>8</num_fkeys></forms_properties>"),

@@ -182,7 +182,8 @@ TEST(reference, lists_all_constants) {
             documented.insert(name + ' ' + value.substr(0, value.find(',')));
     }
     for (const auto* one = test_constant_int::first(); one; one = one->next())
-        all.insert(lib_string(one->value() < 256 ? "%s %u" : "%s 0x%x", one->name(), one->value()));
+        all.insert(one->value() < 256 ? lib_string("%s %u", one->name(), one->value())
+                                      : lib_string("%s 0x%x", one->name(), one->value()));
     EXPECT_EQ(missing_in(documented, all), name_set()) << "docs/scripts.md lacks them.";
     EXPECT_EQ(missing_in(all, documented), name_set()) << "There are no such constants.";
 }

@@ -30,14 +30,14 @@ protected:
     void begin_trace(const char* direction) { direction_ = direction; }
     void trace(const asn1& type, const slot& s);
     template <class... Values>
-    void trace_line(const char* format, const Values&... values) {
+    void trace_line(format_for<int, Values...> format, const Values&... values) {
         if (trace_)
             debug::printf(format, indent_, values...);
     }
     template <class... Values>
-    void trace_outer(const char* format, const Values&... values) {
+    void trace_outer(format_for<int, Values...> format, const Values&... values) {
         if (trace_ && !indent_)
-            debug::printf(direction_);
+            debug::print(direction_);
         trace_line(format, values...);
     }
     struct indentation {

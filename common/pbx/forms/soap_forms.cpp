@@ -74,7 +74,7 @@ protected:
     }
 
     template <class... Values>
-    void trace(const char* format, const Values&... values) const {
+    void trace(format_for<Values...> format, const Values&... values) const {
         if (forms_.trace_forms)
             debug::printf(format, values...);
     }

@@ -120,9 +120,10 @@ private:
     };
 
     template <class... Values>
-    void trace(const char* format, const Values&... values) const {
+    void trace(format_for<Values...> format, const Values&... values) const {
         if (trace_)
-            vtrace(format, std::array<format_value, sizeof...(values)>{format_value(values)...});
+            vtrace(format.text,
+                   std::array<format_value, sizeof...(values)>{format_value(values)...});
     }
     void vtrace(const char* format, format_values values) const;
     void begin();
