@@ -51,6 +51,7 @@ mac_addr get_mac();      // the device's own
 std::string get_device_name(); // empty: it has none
 int get_device_type();
 bool linux_available();
+bool uses_host_address(); // an interface is reached under the address of the host that runs it
 uint32_t get_enterprise_number(); // 0: the maker's own
 
 const char* get_version_long();

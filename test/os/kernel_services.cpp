@@ -151,6 +151,10 @@ bool kernel::linux_available() {
     return false;
 }
 
+bool kernel::uses_host_address() {
+    return false;
+}
+
 uint32_t kernel::get_enterprise_number() {
     return 0;
 }
