@@ -155,7 +155,7 @@ void list_element::remove() {
 }
 
 bool list_base::put(list_element* behind, list_element& element) {
-    if (element.owner_ || (behind && behind->owner_ != this))
+    if (element.owner_ || (behind && !holds(*behind)))
         return false;
     element.owner_ = this;
     element.previous_ = behind;
@@ -167,7 +167,7 @@ bool list_base::put(list_element* behind, list_element& element) {
 }
 
 bool list_base::take_out(list_element& element) {
-    if (element.owner_ != this)
+    if (!holds(element))
         return false;
     (element.next_ ? element.next_->previous_ : last_) = element.previous_;
     (element.previous_ ? element.previous_->next_ : first_) = element.next_;

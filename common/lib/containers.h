@@ -274,6 +274,7 @@ protected:
     // Puts it behind the other, or in front of all for null.
     bool put(list_element* behind, list_element& element);
     bool take_out(list_element& element); // false: it isn't in this list
+    bool holds(const list_element& element) const { return element.owner_ == this; }
     static list_element* next(const list_element& element) { return element.next_; }
     static list_element* previous(const list_element& element) { return element.previous_; }
 
@@ -300,7 +301,8 @@ public:
         return put(element_of(other), element_of(object));
     }
     bool insert_before(T* other, T& object) { // null: at the head
-        return insert_after(other ? previous(*other) : nullptr, object);
+        return (!other || holds(element_of(*other))) &&
+               insert_after(other ? previous(*other) : nullptr, object);
     }
     // Without another, `before` puts it at the tail and `behind` at the head.
     bool insert(place where, T* other, T& object) {

@@ -1,5 +1,18 @@
-// The formatted-print engine: printf's directives and the system's own data types. Integers are
-// printed with %i and %u; %d is a date.
+// The formatted-print engine: printf's directives and the system's own data types.
+//
+//     %i %u %x %X  integers of any width, also as %+i, %04u, %#x
+//     %s %c        texts, "(NULL)" for null; a character
+//     %a %#a       an ip_addr; IPv6 in brackets
+//     %A %m        four bytes of an IPv4 address, six of a MAC address
+//     %d %D        a std::tm: 02.01.2026-03:04:05, 20260102-030405
+//     %H %#H       bytes in hexadecimal; up to 16 as a line of a dump
+//     %o %n %I     an oid, a party_number, an id8
+//     %t           so many blanks
+//     %N %S        UTF-16
+//     %E %e %U     a text put into the form of URLs or taken out of it, UTF-16 put into it
+//
+// The last two lines read up to 1024 characters and write as many, unless the precision and the
+// width say otherwise.
 #pragma once
 
 #include "common/lib/format_value.h"

@@ -11,7 +11,8 @@
 
 namespace tarv_os {
 
-// A position for walking a packet without consuming it. Valid until the packet changes.
+// A position for walking a packet without consuming it. Valid until bytes are taken from the
+// packet; more may be appended.
 class packet_cursor {
     friend class packet;
     const void* buffer = nullptr; // null with `started` set: at the end

@@ -90,7 +90,7 @@ std::string url::compose(unsigned parts) const {
     const std::string_view host = host_number.data() ? host_number : host_name;
 
     put(with_scheme, "", scheme);
-    put(with_slashes, parts & with_scheme ? ":" : "", slashes);
+    put(with_slashes, parts & with_scheme && scheme.data() ? ":" : "", slashes);
     const size_t before_user = text.size();
     put(with_user, "", user);
     put(with_password, parts & with_user && password.data() ? ":" : "", password);

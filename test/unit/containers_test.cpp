@@ -179,7 +179,7 @@ TEST(list, keeps_each_object_once) {
     list<person> one, two;
     EXPECT_TRUE(one.put_tail(b) && one.put_head(a) && two.put_tail(c));
     EXPECT_FALSE(one.put_tail(c));
-    EXPECT_FALSE(one.insert_after(&c, d));
+    EXPECT_FALSE(one.insert_after(&c, d) || one.insert_before(&c, d));
     EXPECT_FALSE(one.remove(c));
     EXPECT_EQ(names(one) + " " + names(two), "ab c");
 

@@ -42,4 +42,6 @@ TEST(url, composed_of_selected_parts) {
               "http://example.com:8080");
     EXPECT_EQ(u.compose(url::with_directory | url::with_segment | url::with_query), "/a/b.xml?x=1");
     EXPECT_EQ(u.compose(0x7ff), "http://me:pw@example.com:8080/a/b.xml#top?x=1");
+    u.parse("/a/b");
+    EXPECT_EQ(u.compose(0x7ff), "/a/b");
 }
