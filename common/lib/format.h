@@ -25,15 +25,13 @@ size_t lib_vsnprintf(char* out, size_t size, const char* format, format_values v
 
 template <class... Values>
 size_t lib_format(char* out, size_t max, format_for<Values...> format, const Values&... values) {
-    const std::array<format_value, sizeof...(values)> packed{format_value(values)...};
-    return lib_vformat(out, max, format.text, packed);
+    return lib_vformat(out, max, format.text, pack_values(values...));
 }
 
 // Closed by a zero byte within the size; the length doesn't count it.
 template <class... Values>
 size_t lib_snprintf(char* out, size_t size, format_for<Values...> format, const Values&... values) {
-    const std::array<format_value, sizeof...(values)> packed{format_value(values)...};
-    return lib_vsnprintf(out, size, format.text, packed);
+    return lib_vsnprintf(out, size, format.text, pack_values(values...));
 }
 
 // The same as a text of any length.
@@ -41,8 +39,7 @@ std::string lib_vstring(const char* format, format_values values);
 
 template <class... Values>
 std::string lib_string(format_for<Values...> format, const Values&... values) {
-    const std::array<format_value, sizeof...(values)> packed{format_value(values)...};
-    return lib_vstring(format.text, packed);
+    return lib_vstring(format.text, pack_values(values...));
 }
 
 // ---- The workers of %E, %e and %U: each returns the bytes written into the room.
@@ -58,8 +55,7 @@ public:
 
     template <class... Values>
     trace_text& print(format_for<Values...> format, const Values&... values) {
-        const std::array<format_value, sizeof...(values)> packed{format_value(values)...};
-        return vprint(format.text, packed);
+        return vprint(format.text, pack_values(values...));
     }
     trace_text& vprint(const char* format, format_values values);
     // The last piece of a text, as much of it as fits: nothing counts as missing.

@@ -65,6 +65,11 @@ private:
 
 using format_values = std::span<const format_value>;
 
+template <class... Values>
+std::array<format_value, sizeof...(Values)> pack_values(const Values&... values) {
+    return {format_value(values)...};
+}
+
 namespace detail {
 
 template <class T>

@@ -18,8 +18,7 @@ void vprintf(const char* format, format_values values);
 
 template <class... Values>
 void printf(format_for<Values...> format, const Values&... values) {
-    const std::array<format_value, sizeof...(values)> packed{format_value(values)...};
-    vprintf(format.text, packed);
+    vprintf(format.text, pack_values(values...));
 }
 
 void print(std::string_view text); // as it is, of any length

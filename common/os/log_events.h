@@ -22,8 +22,7 @@ log_event_packet log_event_packet_vprintf(const char* source, uint32_t number, c
 template <class... Values>
 log_event_packet log_event_packet_printf(const char* source, uint32_t number,
                                          format_for<Values...> format, const Values&... values) {
-    const std::array<format_value, sizeof...(values)> packed{format_value(values)...};
-    return log_event_packet_vprintf(source, number, format.text, packed);
+    return log_event_packet_vprintf(source, number, format.text, pack_values(values...));
 }
 
 // The same without debug output.

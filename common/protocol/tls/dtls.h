@@ -122,8 +122,7 @@ private:
     template <class... Values>
     void trace(format_for<Values...> format, const Values&... values) const {
         if (trace_)
-            vtrace(format.text,
-                   std::array<format_value, sizeof...(values)>{format_value(values)...});
+            vtrace(format.text, pack_values(values...));
     }
     void vtrace(const char* format, format_values values) const;
     void begin();
