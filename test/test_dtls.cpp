@@ -124,7 +124,7 @@ private:
         const auto id = hex_attribute(step, "session_id");
         tls_saved_session session;
         if (!id.empty() && read_secret(step, session.master_secret))
-            session.id = octets(id.data(), id.size());
+            session.id = octets(id);
         return session;
     }
     void save_session(const tls_saved_session& session) override {

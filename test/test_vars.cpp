@@ -71,8 +71,7 @@ private:
         if (strlen(call.attribute("ret-name")) > max_name_length)
             fail("ret-name too long");
         const std::string value = test_read_data(call);
-        return vars_record{.name = call.attribute("ret-name"),
-                           .value = octets(value.data(), value.size())};
+        return vars_record{.name = call.attribute("ret-name"), .value = octets(value)};
     }
 } test_vars;
 

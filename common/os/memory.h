@@ -2,6 +2,8 @@
 // and octet strings over them.
 #pragma once
 
+#include "common/lib/bytes.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <string>
@@ -74,7 +76,8 @@ uint16_t mem_stamp(const T* object) {
 }
 
 // Puts the objects of a class into the memory class of that name, from the start of the program
-// on. Stands in the class: MEM_CLASS(sip_call, "sip_call"). A derived class needs a line of its own.
+// on. Stands in the class: MEM_CLASS(sip_call, "sip_call"). A derived class needs a line of its
+// own.
 #define MEM_CLASS(type, name) MEM_CLASS_DESCRIBED(type, name, nullptr)
 
 // The same with a function that describes a live object in dumps.
@@ -151,6 +154,7 @@ class octets {
 public:
     octets() = default;
     octets(const void* source, size_t length);
+    explicit octets(byte_view source) : octets(source.data(), source.size()) {}
     octets(const octets& other);
     octets(octets&& other) noexcept : block_(other.block_) { other.block_ = nullptr; }
     octets& operator=(octets other) noexcept;

@@ -61,7 +61,7 @@ mib_var mib_var::from_packet(packet from) {
         break;
     case 2: {
         const std::string bytes = from.str();
-        made.value = octets(bytes.data(), bytes.size());
+        made.value = octets(bytes);
         break;
     }
     case 3:
@@ -213,7 +213,7 @@ bool mib_group::set_bytes(uint8_t id, std::span<const uint8_t> bytes) {
     octets* value = value_of<octets>(id);
     if (!value || bytes.size() > max_string)
         return false;
-    *value = octets(bytes.data(), bytes.size());
+    *value = octets(bytes);
     return true;
 }
 

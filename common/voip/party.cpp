@@ -73,7 +73,7 @@ void party_number::replace(size_t position, size_t count, std::string_view by) {
     if (made.size() > 1 + max_octets)
         return;
     made[0] = static_cast<char>(made.size() - 1);
-    octets_ = octets(made.data(), made.size());
+    octets_ = octets(made);
 }
 
 void party_number::append(std::string_view digits) {

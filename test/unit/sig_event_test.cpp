@@ -8,7 +8,7 @@
 using namespace tarv_os;
 
 static octets octets_of(std::string_view text) {
-    return octets(text.data(), text.size());
+    return octets(text);
 }
 
 static std::string trace_of(const event& e) {

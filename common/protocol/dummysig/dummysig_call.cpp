@@ -251,7 +251,7 @@ void dummysig_call::on_control(channel_event_control& e) {
     if (data.size() < 2 || !data[0])
         return;
     const auto element = std::string_view(data).substr(1, static_cast<uint8_t>(data[0]));
-    octets user_user(element.data(), element.size());
+    octets user_user(element);
     if (element.substr(1).starts_with(disconnect)) {
         user_user.erase(1, disconnect.size());
         if (user_user.size() == 1)

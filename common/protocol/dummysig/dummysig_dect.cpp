@@ -17,8 +17,7 @@ static packet item_of(const dummysig_endpoint& handset, const char* type,
         .put_string("ipei", handset.ipei.view())
         .put_string("dsp", handset.display.view())
         .put_string("pin", handset.pin.view())
-        .put_string("subscription",
-                    lib_string("%H", octets(subscription.data(), subscription.size())))
+        .put_string("subscription", lib_string("%H", octets(subscription)))
         .put_int("seq", handset.seq)
         .put_int("ack", handset.ack)
         .put_int("num", handset.num)

@@ -69,7 +69,7 @@ void dummysig_soap_call::tell_channel(const char* control, std::string_view cont
 void dummysig_soap_call::tell_fax(uint16_t control, const packet& data) {
     constexpr int most = 128;
     const std::string bytes = data.copy_head(most).str();
-    tell_channel(t38_control_name(control), lib_string("%H", octets(bytes.data(), bytes.size())));
+    tell_channel(t38_control_name(control), lib_string("%H", octets(bytes)));
 }
 
 void dummysig_soap_call::tell_digit(char digit) {

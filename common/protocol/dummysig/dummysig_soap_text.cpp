@@ -51,7 +51,7 @@ octets keypad_from_text(str::view text) {
     constexpr size_t most = 31;
     std::string made(text.substr(0, most));
     std::ranges::replace(made, 'R', recall_key);
-    return made.empty() ? octets() : octets(made.data(), made.size());
+    return made.empty() ? octets() : octets(made);
 }
 
 // ---- Facilities

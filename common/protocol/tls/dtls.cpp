@@ -45,7 +45,7 @@ void dtls::connect(tls_role role, uint32_t options, byte_view peer_fingerprint, 
     reset();
     options_ = options;
     paused_ = when == start::paused;
-    peer_fingerprint_ = octets(peer_fingerprint.data(), peer_fingerprint.size());
+    peer_fingerprint_ = octets(peer_fingerprint);
     use_srtp_pending_ = options & dtls_option::use_srtp;
     context_ =
         std::make_unique<tls_context>(tls_context::transport::datagram,

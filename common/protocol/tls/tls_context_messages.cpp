@@ -42,7 +42,7 @@ static bool read_short(byte_reader& in, octets& value) {
     byte_view bytes;
     if (!in.u8(length) || !in.bytes(length, bytes))
         return false;
-    value = octets(bytes.data(), bytes.size());
+    value = octets(bytes);
     return true;
 }
 
