@@ -104,8 +104,7 @@ packet test_read_packet(const script_element& element, packet otherwise) {
     } else if (type == "nobreak") {
         made.put_tail(joined_lines(test_read_data(element)));
     } else if (type == "json") {
-        std::string text = test_read_data(element);
-        json_io document(text.data());
+        json_io document(test_read_data(element));
         if (document.decode())
             document.encode(made);
         else

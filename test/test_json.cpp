@@ -61,8 +61,7 @@ private:
     static void check_decoding(const script_element& command) {
         bool valid = false;
         test_read_attr_bool(valid, command, "valid");
-        std::string text = content_of(command, "in");
-        json_io document(text.data());
+        json_io document(content_of(command, "in"));
         const bool decoded = document.decode();
         if (decoded)
             document.dump();
@@ -71,9 +70,8 @@ private:
     }
 
     static void check_encoding(const script_element& command) {
-        std::string text = content_of(command, "in");
+        json_io document(content_of(command, "in"));
         const std::string expected = content_of(command, "out");
-        json_io document(text.data());
         if (!document.decode())
             fail("decode error");
         document.dump();

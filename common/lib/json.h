@@ -10,9 +10,9 @@
 
 namespace tarv_os {
 
-// A table of items in document order: objects, arrays and values. The text of a document that was
-// read stays in the caller's buffer, which is cut into names and values. One that is built keeps
-// copies of its texts; names are constants, or made to last by keep().
+// A table of items in document order: objects, arrays and values. Reading cuts the text of a
+// document into names and values. One that is built keeps copies of its texts; names are constants,
+// or made to last by keep().
 //
 // Items are named by their index; `none` stands for no item and, as a parent, for the top level.
 // There is one top item, at index 0.
@@ -24,9 +24,11 @@ public:
 
     enum class item_type : uint8_t { object, array, value };
 
-    json_io() = default; // to build a document
-    // To read this text, which ends with a zero byte.
-    explicit json_io(char* text) : items_(max_items), text_(text) {}
+    json_io() = default;               // to build a document
+    explicit json_io(std::string text) // to read this text
+        : items_(max_items), own_text_(std::move(text)), text_(own_text_.data()) {}
+    explicit json_io(char* text) // the same in the caller's buffer, up to a zero byte
+        : items_(max_items), text_(text) {}
     json_io(const json_io&) = delete;
     json_io& operator=(const json_io&) = delete;
 
@@ -112,6 +114,7 @@ private:
 
     document_tree<item> items_;
     text_arena texts_;
+    std::string own_text_; // where the caller has no buffer
     char* text_ = nullptr;
 };
 

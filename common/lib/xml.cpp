@@ -6,6 +6,11 @@
 
 namespace tarv_os {
 
+xml_io::xml_io(std::string text, bool keep_whitespace) : xml_io(nullptr, keep_whitespace) {
+    own_text_ = std::move(text);
+    resume_ = end_ = buffer_ = own_text_.data();
+}
+
 xml_io::xml_io(char* buffer, bool keep_whitespace)
     : nodes_(max_nodes), buffer_(buffer), keep_whitespace_(keep_whitespace), resume_(buffer),
       end_(buffer) {}

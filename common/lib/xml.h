@@ -12,9 +12,8 @@
 
 namespace tarv_os {
 
-// A table of nodes in document order. The text of a document that was read stays in the caller's
-// buffer, which is cut into names and values. One that is built keeps copies of its texts; names
-// are constants, or made to last by keep().
+// A table of nodes in document order. Reading cuts the text of a document into names and values.
+// One that is built keeps copies of its texts; names are constants, or made to last by keep().
 //
 // Nodes are named by their index; `none` stands for no node and, as a parent, for the top level.
 // There is one top element, at index 0. An attribute is a node with its name and, right behind it,
@@ -28,8 +27,9 @@ public:
     enum class node_type : uint8_t { element, attribute, value, content, packet, reference };
     enum class result : uint8_t { complete = 0, text_ended = 1, syntax_error = 2 };
 
-    xml_io() = default; // to build a document
-    // To read the text in the buffer, which ends with a zero byte within its size.
+    xml_io() = default;                                              // to build a document
+    explicit xml_io(std::string text, bool keep_whitespace = false); // to read this text
+    // To read what is in the buffer up to a zero byte. More text may come there for read().
     explicit xml_io(char* buffer, bool keep_whitespace = false);
     xml_io(const xml_io&) = delete;
     xml_io& operator=(const xml_io&) = delete;
@@ -165,6 +165,7 @@ private:
     std::vector<packet> packets_;
     text_arena texts_;
 
+    std::string own_text_; // where the caller has no buffer
     char* buffer_ = nullptr;
     bool keep_whitespace_ = false;
     state state_{};          // what the reader expects next

@@ -168,10 +168,10 @@ static const char* find_dynamic_value(const xml_io& document, std::string key) {
 
 void config_context::dyn_config(const vars_notify& notice) {
     const int source = static_cast<int>(notice.context);
-    std::string text(notice.record ? notice.record->str() : "");
+    const std::string_view text = notice.record ? notice.record->str() : "";
     if (text.size() > max_dynamic_document)
         return;
-    xml_io document(text.data());
+    xml_io document{std::string(text)};
     if (!document.decode() || document.get_tag(xml_io::none) == xml_io::none)
         return;
 

@@ -11,8 +11,7 @@ static party_number number(const char* octets) {
 }
 
 static endpoint_addr read(std::string attributes) {
-    std::string document = "<a " + attributes + "/>";
-    xml_io xml(document.data());
+    xml_io xml("<a " + attributes + "/>");
     EXPECT_TRUE(xml.decode());
     endpoint_addr made{.number = number("80 39"), .h323 = std::u16string_view(u"old")};
     made.read_xml(xml, 0);

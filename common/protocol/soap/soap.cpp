@@ -79,7 +79,7 @@ uint32_t soap_reader::get_vx_version() const {
 // ---- Opening a message
 
 soap_message::soap_message(const packet& received, int limit, soap_references references)
-    : text_(received.copy_head(limit).str()), xml_(text_.data()), empty_(!*text_.c_str()),
+    : xml_(received.copy_head(limit).str()), empty_(!*xml_.resume_position()),
       is_xml_(xml_.decode(references == soap_references::resolved)) {
     if (is_xml_)
         open();

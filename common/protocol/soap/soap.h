@@ -80,7 +80,6 @@ private:
     void open();
     void read_ids(xml_io::index header);
 
-    std::string text_;
     xml_io xml_;
     bool empty_; // told before reading, which cuts the text
     bool is_xml_;

@@ -70,8 +70,7 @@ soap_writer soap_http_session::answer(const soap_message& request, xml_io& respo
 }
 
 const char* soap_http_session::admin_request(const text& command, soap_style style) {
-    std::string buffer(command.view());
-    xml_io document(buffer.data());
+    xml_io document{std::string(command)};
     if (!document.decode())
         return "<error/>";
     style_ = style;
