@@ -147,7 +147,7 @@ std::optional<text> config_text::read(const char* word) const {
     if (given.empty() || str::is_utf8(given))
         return given;
     const std::string converted = str::latin1_to_utf8(given, 2000);
-    const bool secret = std::string_view(name()).ends_with("pwd");
+    const bool secret = str::to_lower(name()).find("pwd") != std::string::npos;
     debug::printf("!may_be_utf8 /%s", name());
     debug::printf("utf8: %s", secret ? "********" : converted);
     return converted;

@@ -44,15 +44,21 @@ aes_ctr_key::aes_ctr_key(byte_view key) : schedule_(aes_key(key, AES_set_encrypt
 
 void aes_ctr_key::crypt(std::span<uint8_t> message, aes_block counter) const {
     aes_block stream;
-    while (!message.empty()) {
+    const auto next_block = [&] {
         AES_encrypt(counter.data(), stream.data(), &schedule_);
         for (size_t digit = aes_size; digit-- > aes_size - 4 && ++counter[digit] == 0;)
             ;
-        const size_t n = std::min(message.size(), aes_size);
-        for (size_t i = 0; i < n; ++i)
+    };
+    for (; message.size() >= aes_size; message = message.subspan(aes_size)) {
+        next_block();
+        for (size_t i = 0; i < aes_size; ++i) // a whole block in few steps
             message[i] ^= stream[i];
-        message = message.subspan(n);
     }
+    if (message.empty())
+        return;
+    next_block();
+    for (size_t i = 0; i < message.size(); ++i)
+        message[i] ^= stream[i];
 }
 
 std::vector<uint8_t> aes_ctr_crypt(byte_view message, byte_view key, const aes_block& counter) {
