@@ -102,8 +102,9 @@ struct mem_class_at_start {
     static inline mem_client& client = T::memory_client();
 };
 
-// ---- Data blocks: reference-counted bytes behind a small header. Operations take and return
-// pointers to the data; null is a valid empty block.
+// ---- Data blocks: reference-counted bytes behind a small header, on which texts, octets and
+// packets are built; all others use these. Operations take and return pointers to the data; null is
+// a valid empty block.
 
 uint8_t* mem_block_alloc(size_t length);
 uint8_t* mem_block_alloc_copy(const void* source, size_t length);
