@@ -1,8 +1,8 @@
 #include "common/voip/channel_event.h"
 
 #include "common/os/module.h"
+#include "test/doubles/test_media_channel.h"
 #include "test/events/voip_values.h"
-#include "test/test_media_channel.h"
 
 namespace tarv_os {
 

@@ -1,7 +1,7 @@
 #include "common/protocol/inet/dns_event.h"
 
+#include "test/doubles/test_dns.h"
 #include "test/script_form.h"
-#include "test/test_dns.h"
 
 namespace tarv_os {
 

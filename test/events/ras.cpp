@@ -1,8 +1,8 @@
 #include "common/voip/ras_event.h"
 
 #include "common/lib/str.h"
+#include "test/doubles/test_signal.h"
 #include "test/events/voip_values.h"
-#include "test/test_signal.h"
 
 namespace tarv_os {
 

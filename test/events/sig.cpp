@@ -2,8 +2,8 @@
 
 #include "common/lib/str.h"
 #include "common/os/debug.h"
+#include "test/doubles/test_signal.h"
 #include "test/events/voip_values.h"
-#include "test/test_signal.h"
 
 namespace tarv_os {
 

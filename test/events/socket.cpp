@@ -1,8 +1,8 @@
 #include "common/protocol/inet/socket.h"
 
+#include "test/doubles/test_serial.h"
+#include "test/doubles/test_socket.h"
 #include "test/script_form.h"
-#include "test/test_serial.h"
-#include "test/test_socket.h"
 
 namespace tarv_os {
 

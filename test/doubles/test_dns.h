@@ -1,0 +1,23 @@
+// The resolver that a script plays.
+#pragma once
+
+#include "common/protocol/inet/dns_event.h"
+#include "test/doubles/double.h"
+
+namespace tarv_os {
+
+// Its user is whoever sent the last query.
+class test_dns final : public module_double<dns_provider> {
+public:
+    explicit test_dns(arguments args) : module_double(args, "DNS") {}
+
+    // The context of the last query that a step has checked, for the one result that answers it;
+    // 0 without such a query.
+    static context_t take_query_context();
+
+private:
+    void matched_event(serial& receiver, serial& sender, event& e,
+                       const script_element& element) override;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,59 @@
+// Signalling in scripts: a protocol stack whose calls the script plays, and the call logic that
+// uses a real one.
+#pragma once
+
+#include "common/voip/signaling.h"
+#include "test/doubles/double.h"
+
+namespace tarv_os {
+
+// What the steps that a script lacks are shown with.
+inline const std::string empty_ret = script_attribute("ret", "");
+
+// The protocol number of a stack that the script plays: from the start line, or from the step that
+// answers the question for it. Such a step may come whenever it is asked.
+class scripted_protocol {
+public:
+    explicit scripted_protocol(const char* number) // null: not known yet
+        : number_(number ? str::to_int(number, 10) : unknown) {}
+    uint32_t answer(test_object& stack, const char* call);
+
+private:
+    static constexpr int32_t unknown = -1;
+    int32_t number_;
+};
+
+// A signaling that the script plays. It deletes the calls that are closed at it, and they their
+// channels. Scripts start one as a module, or test_voip makes it:
+//     test_signal NAME /sig_protocol NUMBER
+class test_signal final : public module_double<signaling> {
+public:
+    explicit test_signal(arguments start_line);
+    test_signal(const char* name, const char* protocol)
+        : module_double(arguments(&name, 1), "SIGNALING"), protocol_(protocol) {}
+
+    voip_protocol get_prot() override;
+    call* create_call(serial& user, context_t context, uint32_t options, const char* name,
+                      bool trace) override;
+
+    void exe(const script_element& step) override;
+
+private:
+    void matched_event(serial& receiver, serial& sender, event& e,
+                       const script_element& element) override;
+
+    scripted_protocol protocol_;
+};
+
+// A new call for a scripted user, with what the step that asks for it says.
+call* create_call_for(serial& user, signaling& stack, const script_element& asked,
+                      const char* name);
+
+// The call or signaling whose user the script plays under that name; null when there is none.
+template <class Object>
+Object* object_of_user(const char* user_name) {
+    auto* user = user_name ? dynamic_cast<serial*>(find_test_object(user_name)) : nullptr;
+    return user ? dynamic_cast<Object*>(user->user()) : nullptr;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,28 @@
+// Sockets in scripts: a provider whose sockets the script plays, and the user of a real provider.
+#pragma once
+
+#include "common/protocol/inet/socket.h"
+#include "test/doubles/double.h"
+
+namespace tarv_os {
+
+// A socket that the script plays. Its addresses and ports are what the steps of its user's requests
+// say. It lives until its user closes it at the provider.
+class test_socket final : public test_double<socket> {
+public:
+    test_socket(const char* name, uint32_t options) : test_double(name) { this->options = options; }
+
+private:
+    void matched_event(serial& receiver, serial& sender, event& e,
+                       const script_element& element) override;
+};
+
+// The user of one socket of a real provider, which is where its events go. "test_socket_user" makes
+// it and speaks for it.
+class socket_user final : public test_double<> {
+public:
+    using test_double::test_double;
+    static socket_user* find(const char* name); // null when there is none, or no name
+};
+
+} // namespace tarv_os

@@ -1,0 +1,62 @@
+#include "test/doubles/test_serial.h"
+
+#include "test/script_form.h"
+#include "test/unit/script_run.h"
+
+using namespace tarv_os;
+
+namespace {
+
+struct told {
+    static constexpr event_type type{0x21fd, "TOLD"};
+    uint32_t what = 0;
+};
+const script_form told_form("test_told", [](told& e, script_fields& f) { f("what", e.what); });
+
+// Says to its user what it is told by others, and back to its user what that tells it plus one.
+// Closes at 0.
+class parrot final : public serial, public module_entity {
+public:
+    explicit parrot(arguments start_line)
+        : serial(start_line[0], 0, false, this), module_entity(start_line[0]) {}
+    serial* get_serial() override { return this; }
+    void serial_event(serial* sender, event& e) override {
+        const uint32_t what = e.as<told>()->what;
+        if (what == 0)
+            send(close_receiver(), serial_event_close{.closing = this});
+        else if (user())
+            send_bound(told{what + (sender == user())});
+        else
+            send(*sender, told{what});
+    }
+};
+module_of<parrot> parrot_kind("test_parrot");
+
+} // namespace
+
+TEST(test_serial, talks_to_modules_as_their_user_or_not) {
+    EXPECT_EQ("", error_of(R"(
+        <exe obj="modman"><start cmdline="test_parrot P"/></exe>
+        <exe obj="modman"><start cmdline="test_serial USER P"/></exe>
+        <exe obj="modman"><start cmdline="test_serial OTHER /autobind"/></exe>
+
+        <exe obj="OTHER"><ev dst="P"><test_told what="1"/></ev></exe>
+        <chk obj="USER"><ev src="$>p"><test_told what="1"/></ev></chk>
+        <exe obj="USER"><ev dst="$p"><test_told what="2"/></ev></exe>
+        <chk obj="USER"><ev><test_told what="3"/></ev></chk>
+
+        <exe obj="modman"><start cmdline="test_parrot Q"/></exe>
+        <exe obj="OTHER"><ev dst="Q"><test_told what="4"/></ev></exe>
+        <chk obj="OTHER"><ev><test_told what="4"/></ev></chk>
+        <exe obj="OTHER"><ev><test_told what="5"/></ev></exe>
+        <chk obj="OTHER"><ev><test_told/></ev></chk>)"));
+}
+
+TEST(test_serial, deletes_modules_that_close) {
+    EXPECT_EQ("serial not found", error_of(R"(
+        <exe obj="modman"><start cmdline="test_parrot R"/></exe>
+        <exe obj="modman"><start cmdline="test_serial CLOSER /irql-serial"/></exe>
+        <exe obj="CLOSER"><ev dst="R"><test_told what="0"/></ev></exe>
+        <chk obj="CLOSER"><ev src="$>r"><serial_close/></ev></chk>
+        <exe obj="CLOSER"><ev dst="$r"><test_told what="1"/></ev></exe>)"));
+}

@@ -1,0 +1,253 @@
+#include "common/protocol/tls/tls_context.h"
+#include "test/unit/kernel_answers.h"
+#include "test/unit/protocol/tls/rsa_key.h"
+
+#include <gtest/gtest.h>
+
+using namespace tarv_os;
+
+namespace {
+
+// A client and a server that pass each other's messages.
+struct handshake {
+    explicit handshake(tls_context::transport over = tls_context::transport::stream)
+        : client(over), server(over) {
+        client.role = tls_role::client;
+        server.role = tls_role::server;
+    }
+
+    void hash(const packet& message) {
+        client.hash_handshake_message(message);
+        server.hash_handshake_message(message);
+    }
+    void run() {
+        for (tls_context* side : {&client, &server})
+            side->reset_handshake_hash();
+        client.client_hello_extensions.clear();
+        client.add_client_renegotiation_info();
+        const packet hello = client.write_client_hello();
+        EXPECT_EQ(server.read_client_hello(hello), tls_alert::none);
+        hash(hello);
+        EXPECT_EQ(server.check_client_renegotiation_info(), tls_renegotiation::secure);
+        server.server_hello_extensions.clear();
+        server.add_server_renegotiation_info();
+        const packet answer = server.write_server_hello();
+        EXPECT_TRUE(client.read_server_hello(answer));
+        hash(answer);
+        EXPECT_EQ(client.check_server_renegotiation_info(), tls_renegotiation::secure);
+
+        client.peer.key = key.public_key();
+        const packet secret = client.write_client_key_exchange();
+        EXPECT_TRUE(server.read_client_key_exchange(secret, key));
+        hash(secret);
+        EXPECT_TRUE(client.derive_keys() && server.derive_keys());
+        finish(client, server, "client finished");
+        finish(server, client, "server finished");
+    }
+    void finish(tls_context& from, tls_context& to, const char* label) {
+        to.compute_verify_data(label);
+        const packet finished = from.write_finished();
+        std::string changed = finished.str();
+        changed[11] ^= 1;
+        for (const packet& wrong :
+             {packet(changed), packet(finished.str() + "x"), finished.copy_head(11)})
+            EXPECT_FALSE(to.read_finished(wrong));
+        EXPECT_TRUE(to.read_finished(finished));
+        hash(finished);
+    }
+
+    kernel_answers kernel;
+    const rsa_private_key key = test_rsa_key();
+    tls_context client, server;
+};
+
+// A client's hello in TLS or DTLS: version, suites, and what follows the compression methods.
+packet client_hello(const char* version, const char* suites, const char* behind = "",
+                    const char* cookie = "") {
+    const std::string list = bytes(suites);
+    const char length = static_cast<char>(list.size());
+    return packet(bytes(version) + std::string(32, 'r') + bytes("02 4142") + bytes(cookie) + '\0' +
+                  length + list + bytes("0100") + bytes(behind));
+}
+
+} // namespace
+
+TEST(tls_context, pseudo_random_function) {
+    std::array<uint8_t, 32> out;
+    tls_prf(bytes("0102030405"), "label", "seed", out);
+    EXPECT_EQ(hex(out), "3f3064bbbf4ed9aa52f11cc12dbd3f5b0d3086b3391c3858ea1df6c559209ad6");
+}
+
+TEST(tls_context, both_sides_agree_and_renegotiate) {
+    for (const auto over : {tls_context::transport::stream, tls_context::transport::datagram}) {
+        handshake h(over);
+        h.run();
+        EXPECT_EQ(h.client.suite, tls_suite::rsa_aes256);
+        EXPECT_EQ(h.client.version, h.client.dtls ? tls_version::dtls_1_0 : tls_version::tls_1_1);
+        EXPECT_EQ(h.client.master_secret, h.server.master_secret);
+        EXPECT_EQ(h.client.peer_session_id, h.server.session_id);
+        std::array<uint8_t, 60> a, b;
+        h.client.export_keying_material("EXTRACTOR-dtls_srtp", a);
+        h.server.export_keying_material("EXTRACTOR-dtls_srtp", b);
+        EXPECT_EQ(a, b);
+        const tls_secret first = h.client.master_secret;
+        h.run();
+        EXPECT_NE(h.client.master_secret, first);
+    }
+}
+
+TEST(tls_context, renegotiations_that_are_not_of_the_same_connection_fail) {
+    handshake h;
+    h.run();
+    h.server.client_hello_extensions.clear();
+    h.server.renegotiation_scsv = true;
+    EXPECT_EQ(h.server.check_client_renegotiation_info(), tls_renegotiation::failure);
+    h.server.renegotiation_scsv = false;
+    EXPECT_EQ(h.server.check_client_renegotiation_info(), tls_renegotiation::legacy);
+    h.server.secure_renegotiation = true;
+    EXPECT_EQ(h.server.check_client_renegotiation_info(), tls_renegotiation::failure);
+    h.client.server_hello_extensions = {
+        {tls_extension::renegotiation_info, packet(std::string(1, '\0'))}};
+    EXPECT_EQ(h.client.check_server_renegotiation_info(), tls_renegotiation::failure);
+}
+
+TEST(tls_context, client_hellos) {
+    using enum tls_alert;
+    struct {
+        packet hello;
+        tls_alert alert;
+        uint16_t version = 0;
+        uint16_t suite = 0;
+    } const cases[] = {
+        {client_hello("0303", "000a 0035"), none, tls_version::tls_1_1, tls_suite::rsa_aes256},
+        {client_hello("0301", "002f"), none, tls_version::tls_1_0, tls_suite::rsa_aes128},
+        {client_hello("0300", "002f"), protocol_version},
+        {client_hello("0302", "0005 00ff"), handshake_failure},
+        {client_hello("0302", "002f", "0000"), none, tls_version::tls_1_1, tls_suite::rsa_aes128},
+        {client_hello("0302", "002f", "0004 00170000"), none, tls_version::tls_1_1,
+         tls_suite::rsa_aes128},
+        {client_hello("0302", "002f", "0005 00170000"), decode_error},
+        {client_hello("0302", "002f", "0005 0017000200"), decode_error},
+    };
+    for (const auto& c : cases) {
+        tls_context server(tls_context::transport::stream);
+        EXPECT_EQ(server.read_client_hello(c.hello), c.alert) << hex(c.hello.str());
+        EXPECT_EQ(server.hello_seen, c.alert == none);
+        if (c.alert != none)
+            continue;
+        EXPECT_EQ(server.version, c.version);
+        EXPECT_EQ(server.suite, c.suite);
+        EXPECT_EQ(hex(server.peer_session_id), "4142");
+        for (int size = 0; size < client_hello("0303", "000a 0035").length() - 2; ++size)
+            EXPECT_NE(server.read_client_hello(c.hello.copy_head(size)), none);
+    }
+    for (const char* version : {"fefd", "0100"}) {
+        tls_context server(tls_context::transport::datagram);
+        EXPECT_EQ(server.read_client_hello(client_hello(version, "002f", "", "00")),
+                  protocol_version);
+    }
+}
+
+TEST(tls_context, server_hellos_and_certificates_may_be_cut_anywhere) {
+    handshake h;
+    h.server.suite = tls_suite::rsa_aes128;
+    h.server.server_hello_extensions = {{tls_extension::use_srtp, packet("12345")}};
+    const packet hello = h.server.write_server_hello();
+    const int without_extensions = 2 + 32 + 1 + 24 + 3;
+    for (int size = 0; size <= hello.length(); ++size) {
+        const bool whole = size == hello.length() ||
+                           (size >= without_extensions && size <= without_extensions + 2);
+        EXPECT_EQ(h.client.read_server_hello(hello.copy_head(size)), whole) << size;
+    }
+    EXPECT_EQ(tls_extension_find(h.client.server_hello_extensions, tls_extension::use_srtp)->str(),
+              "12345");
+
+    certificate_chain chain;
+    chain.add(packet("mine"));
+    chain.add(packet("issuer's"));
+    const packet certificates = h.server.write_certificate(chain);
+    EXPECT_EQ(hex(certificates.str()).substr(0, 20), "0000120000046d696e65");
+    for (int size = 0; size < certificates.length(); ++size)
+        EXPECT_FALSE(h.client.read_certificate(certificates.copy_head(size)));
+    EXPECT_TRUE(h.client.read_certificate(certificates));
+    ASSERT_EQ(h.client.peer_certificates.size(), 2u);
+    EXPECT_EQ(h.client.peer_certificates[1].str(), "issuer's");
+    EXPECT_TRUE(h.client.read_certificate(h.server.write_certificate({})));
+    EXPECT_TRUE(h.client.peer_certificates.empty());
+}
+
+TEST(tls_context, second_hello_of_dtls_differs_only_in_the_cookie) {
+    kernel_answers kernel;
+    tls_context client(tls_context::transport::datagram);
+    const std::string first = client.write_client_hello().str();
+    const packet request =
+        tls_write_hello_verify_request(tls_version::dtls_1_0, packet(std::string(32, 'c')));
+    for (int size = 0; size < request.length(); ++size)
+        EXPECT_FALSE(client.read_hello_verify_request(request.copy_head(size)));
+    EXPECT_TRUE(client.read_hello_verify_request(request));
+    std::string second = first;
+    second.replace(35, 1, std::string(1, 32) + std::string(32, 'c'));
+    EXPECT_EQ(client.write_client_hello().str(), second);
+}
+
+TEST(tls_context, badly_encrypted_secrets_show_only_in_the_end) {
+    handshake h;
+    const auto secret_of = [&](const packet& ciphertext) {
+        EXPECT_TRUE(h.server.read_client_key_exchange(tls_write_value(ciphertext), h.key));
+        return h.server.pre_master_secret;
+    };
+    h.server.version = tls_version::tls_1_1;
+    h.server.client_version = 0x303;
+    const rsa_public_key half = h.key.public_key();
+    const packet good = rsa_encrypt_packet(packet("\x03\x03" + std::string(46, 's')), half);
+    EXPECT_EQ(hex(secret_of(good)), "0303" + hex(std::string(46, 's')));
+
+    const packet bad[] = {rsa_encrypt_packet(packet("\x03\x02" + std::string(46, 's')), half),
+                          rsa_encrypt_packet(packet("\x03\x03" + std::string(45, 's')), half),
+                          packet(std::string(128, 'x')), packet("short")};
+    std::set<tls_secret> secrets;
+    for (const packet& ciphertext : bad) {
+        secrets.insert(secret_of(ciphertext));
+        EXPECT_EQ(secret_of(ciphertext), secret_of(ciphertext));
+    }
+    EXPECT_EQ(secrets.size(), std::size(bad));
+
+    EXPECT_FALSE(h.server.read_client_key_exchange(good, h.key)); // without its length
+    EXPECT_FALSE(h.server.read_client_key_exchange(tls_write_value(good), {}));
+}
+
+TEST(tls_context, client_certificates_are_verified) {
+    handshake h;
+    h.hash(packet("all messages so far"));
+    const packet verify = h.client.write_certificate_verify(h.key);
+    EXPECT_TRUE(h.client.certificate_verified);
+    h.server.stored_hash = h.server.handshake_hash();
+    EXPECT_FALSE(h.server.read_certificate_verify(verify)); // of whom?
+    h.server.peer.key = h.key.public_key();
+    EXPECT_TRUE(h.server.read_certificate_verify(verify));
+    EXPECT_FALSE(h.server.read_certificate_verify(verify.copy_head(100)));
+    h.server.stored_hash = {};
+    EXPECT_FALSE(h.server.read_certificate_verify(verify));
+}
+
+TEST(tls_context, alerts) {
+    struct {
+        tls_alert alert;
+        const char* body;
+        const char* text;
+    } const cases[] = {
+        {tls_alert::close_notify, "0100", "Close notify"},
+        {tls_alert::no_renegotiation, "0164", "TLS alert 100"},
+        {tls_alert::unknown_ca, "0230", "Unknown CA"},
+    };
+    for (const auto& c : cases) {
+        const packet body = tls_write_alert(c.alert);
+        EXPECT_EQ(hex(body.str()), c.body);
+        EXPECT_EQ(tls_alert_text(c.alert), c.text);
+        tls_alert read{};
+        tls_alert_severity level{};
+        EXPECT_TRUE(tls_read_alert(body, read, level));
+        EXPECT_EQ(read, c.alert);
+        EXPECT_FALSE(tls_read_alert(body.copy_head(1), read, level));
+    }
+}
