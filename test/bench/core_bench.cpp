@@ -3,6 +3,7 @@
 #include "common/os/timer.h"
 #include "test/bench/ratio.h"
 #include "test/os/kernel.h"
+#include "test/unit/no_script.h"
 
 using namespace tarv_os;
 
@@ -99,30 +100,9 @@ RATIO_BENCHMARK(packet_sorted_among_many);
 
 // ---- Timers and test objects
 
-namespace {
-
-// Takes the place of a script in automatic mode, and of its report.
-class quiet_engine final : public test {
-public:
-    quiet_engine() {
-        the_test = this;
-        the_kernel().automatic = true;
-    }
-    ~quiet_engine() { the_test = nullptr; }
-
-    script_element next_step_of(const char*) override { return {}; }
-    void put_back() override {}
-    void error(const char*) override { std::abort(); }
-    void announce(const char*) override {}
-    void report_exe(const char*, packet) override {}
-    void report_chk(const char*, packet) override {}
-    void debug_text(std::string_view) override {}
-};
-
-} // namespace
-
 static void timer_among_many(benchmark::State& state) {
-    quiet_engine engine;
+    const no_script quiet;
+    the_kernel().automatic = true;
     counter owner;
     std::vector<std::unique_ptr<p_timer>> others;
     uint32_t ticks = 0;

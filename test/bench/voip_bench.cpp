@@ -2,40 +2,23 @@
 #include "common/os/module.h"
 #include "common/voip/signaling.h"
 #include "test/bench/ratio.h"
-#include "test/script_text.h"
-#include "test/test.h"
+#include "test/unit/no_script.h"
 
 using namespace tarv_os;
 
 namespace {
 
 // Takes the place of a script: it expects every object that is deleted, and asks for nothing.
-class any_script final : public test {
+class any_script final : public no_script {
 public:
-    any_script() {
-        constexpr std::string_view step =
-            "<chk><_dummyvoip_call_user/><_dummyvoip_call_state/>"
-            "<_dummyvoip_media_channel/><_dummyvoip_channel/><_dummyvoip_signaling/></chk>";
-        const auto text = std::make_shared<script_text>(step.size() + 1);
-        text->buffer[step.copy(text->buffer.get(), step.size())] = 0;
-        text->document.read();
-        deletions_ = {text, 0};
-        the_test = this;
-    }
-    ~any_script() { the_test = nullptr; }
-
     script_element next_step_of(const char* object) override {
         return std::string_view(object) == "test_watch" ? deletions_ : script_element();
     }
-    void put_back() override {}
-    void error(const char*) override { std::abort(); }
-    void announce(const char*) override {}
-    void report_exe(const char*, packet) override {}
-    void report_chk(const char*, packet) override {}
-    void debug_text(std::string_view) override {}
 
 private:
-    script_element deletions_;
+    const script_element deletions_ =
+        element_of("<chk><_dummyvoip_call_user/><_dummyvoip_call_state/>"
+                   "<_dummyvoip_media_channel/><_dummyvoip_channel/><_dummyvoip_signaling/></chk>");
 };
 
 struct call_logic : serial {

@@ -3,26 +3,15 @@
 #pragma once
 
 #include "common/lib/format.h"
-#include "test/script_text.h"
-#include "test/test.h"
+#include "test/unit/no_script.h"
 
 #include <gtest/gtest.h>
 
 namespace tarv_os {
 
-inline script_element script_step(const std::string& xml) {
-    const auto step = std::make_shared<script_text>(xml.size() + 1);
-    step->buffer[xml.copy(step->buffer.get(), xml.size())] = 0;
-    step->document.read();
-    return {step, 0};
-}
-
-// Stands in for the script engine as long as it lives, and expects no other calls.
-class kernel_answers final : public test {
+// Expects no other calls.
+class kernel_answers final : public no_script {
 public:
-    kernel_answers() : before_(std::exchange(the_test, this)) {}
-    ~kernel_answers() { the_test = before_; }
-
     uint32_t random = 0x12345678;
     uint32_t step = 0x01030507; // from one random number to the next
     uint32_t date = 1000000000;
@@ -35,20 +24,9 @@ public:
                                            "<get_timestamp ret='8000'/>%s</chk>",
                                            random, date, moments);
         random += step;
-        return script_step(xml);
+        return element_of(xml);
     }
-    void put_back() override {}
-    void error(const char* text) override {
-        ADD_FAILURE() << text;
-        std::abort();
-    }
-    void announce(const char*) override {}
-    void report_exe(const char*, packet) override {}
-    void report_chk(const char*, packet) override {}
     void debug_text(std::string_view text) override { debug += text; }
-
-private:
-    test* const before_;
 };
 
 } // namespace tarv_os

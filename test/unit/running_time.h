@@ -20,7 +20,7 @@ public:
 
 private:
     static void tell(const std::string& command) {
-        the_kernel().exe(script_step("<exe>" + command + "</exe>"));
+        the_kernel().exe(element_of("<exe>" + command + "</exe>"));
     }
 };
 

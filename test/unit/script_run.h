@@ -1,6 +1,7 @@
 // Script steps inside a C++ test, against code under test that the test brings along.
 #pragma once
 
+#include "common/os/module.h"
 #include "test/test_engine.h"
 
 #include <fstream>
@@ -44,6 +45,33 @@ struct script_run {
 
 inline std::string error_of(const std::string& steps) {
     return script_run(steps).error;
+}
+
+struct expected_run {
+    std::string steps;
+    const char* error;
+    const char* shown; // in the report
+};
+
+inline void expect_runs(std::initializer_list<expected_run> runs) {
+    for (const auto& [steps, error, shown] : runs) {
+        const script_run run(steps);
+        EXPECT_EQ(run.error, error) << steps;
+        EXPECT_NE(run.report.find(shown), run.report.npos) << shown << '\n' << run.report;
+    }
+}
+
+// Code under test that scripts start as a module.
+class tested_module : public serial, public module_entity {
+public:
+    explicit tested_module(arguments start_line)
+        : serial(start_line[0], 0, false, this), module_entity(start_line[0]) {}
+    serial* get_serial() override { return this; }
+};
+
+// A step that starts a module.
+inline std::string start(const std::string& cmdline) {
+    return "<exe obj='modman'><start cmdline='" + cmdline + "'/></exe>";
 }
 
 } // namespace tarv_os

@@ -19,11 +19,9 @@ I& service(const char* instance_name) {
 }
 
 // The code under test: keeps notes wherever it can.
-class notebook final : public serial, public module_entity {
+class notebook final : public tested_module {
 public:
-    explicit notebook(arguments start_line)
-        : serial(start_line[0], 0, false, this), module_entity(start_line[0]) {}
-    serial* get_serial() override { return this; }
+    using tested_module::tested_module;
 
     bool cmd(arguments words) override {
         const std::string_view what = words[0];
@@ -103,9 +101,6 @@ private:
 };
 module_of<cabinet> cabinet_kind("test_cabinet");
 
-std::string start(const std::string& cmdline) {
-    return "<exe obj='modman'><start cmdline='" + cmdline + "'/></exe>";
-}
 std::string tell_notebook(const std::string& what) {
     return start("test_notebook N") + "<exe obj='modman'><cmd cmdline='N " + what + "'/></exe>";
 }
@@ -183,11 +178,7 @@ TEST(doubles, show_what_a_wrong_script_should_say) {
     const std::string files = start("test_file_provider FILES") + tell_notebook("write milk");
     const std::string flash = start("test_flashman FLASH") + tell_notebook("collect") +
                               "<chk obj='FLASH'><create_owner ret='owner'/></chk>";
-    struct {
-        std::string steps;
-        const char* error;
-        const char* shown;
-    } const cases[] = {
+    expect_runs({
         {files, "chk failed", R"(<chk obj="FILES"><create_file name="NOTES"/></chk>)"},
         {files + "<chk obj='FILES'><create_file/></chk>", "chk failed", "difference: ret"},
         {files + "<chk obj='FILES'><create_file ret='f'/></chk>"
@@ -206,10 +197,5 @@ TEST(doubles, show_what_a_wrong_script_should_say) {
              "<exe obj='test_fileio_user'><create_directory provider='FILES' ret='d'/></exe>"
              "<exe obj='d'><ev><file_readdir/></ev></exe>",
          "serial not found", ""},
-    };
-    for (const auto& [steps, error, shown] : cases) {
-        const script_run run(steps);
-        EXPECT_EQ(run.error, error) << steps;
-        EXPECT_NE(run.report.find(shown), run.report.npos) << run.report;
-    }
+    });
 }

@@ -45,10 +45,10 @@ TEST(forms_double, reports_what_the_script_presses) {
 }
 
 TEST(forms_double, ends_the_run_over_wrong_steps) {
-    const std::string start = R"(
+    const std::string phone = R"(
         <exe obj="modman"><start cmdline="test_forms_user MENU"/></exe>
         <exe obj="modman"><cmd cmdline="MENU test_forms PHONE"/></exe>)";
-    const std::string create_app = R"(
+    const std::string create_app = phone + R"(
         <exe obj="MENU"><find id="PHONE"/></exe>
         <exe obj="MENU"><create_app ret="menu"/></exe>)";
     const std::string create_screen = create_app + R"(
@@ -57,13 +57,9 @@ TEST(forms_double, ends_the_run_over_wrong_steps) {
     const std::string destroy_screen = create_screen + R"(
         <chk obj="app"><create_screen ret="screen"/></chk>
         <exe obj="menu"><destroy_screen screen="first"/></exe>)";
-    struct {
-        std::string steps;
-        const char* error;
-        const char* shown;
-    } const cases[] = {
-        {R"(<exe obj="MENU"><find id="FAX"/></exe>)", "forms not found", ""},
-        {R"(<exe obj="MENU"><create_app ret="menu"/></exe>)", "forms not found", ""},
+    expect_runs({
+        {phone + R"(<exe obj="MENU"><find id="FAX"/></exe>)", "forms not found", ""},
+        {phone + R"(<exe obj="MENU"><create_app ret="menu"/></exe>)", "forms not found", ""},
         {create_app, "test_forms::create_app", R"(<chk obj="PHONE"><create_app ret="..."/></chk>)"},
         {create_app + R"(<chk obj="PHONE"><create_app/></chk>)", "test_forms::create_app", ""},
         {create_screen, "test_forms::create_screen",
@@ -71,10 +67,5 @@ TEST(forms_double, ends_the_run_over_wrong_steps) {
         {destroy_screen, "test_forms::create_screen", R"(<chk obj="app"><destroy_screen/></chk>)"},
         {destroy_screen + R"(<chk obj="app"><destroy_screen screen="app"/></chk>)", "wrong screen",
          ""},
-    };
-    for (const auto& [steps, error, shown] : cases) {
-        const script_run run(start + steps);
-        EXPECT_EQ(run.error, error) << steps;
-        EXPECT_NE(run.report.find(shown), run.report.npos) << run.report;
-    }
+    });
 }

@@ -209,7 +209,7 @@ TEST(reference, examples_run) {
             inside = true;
         } else if (line == "```") {
             inside = false;
-        } else if (inside && line.find("<test>") && line.find("steps>") == line.npos) {
+        } else if (inside && !line.ends_with("test>") && !line.ends_with("steps>")) {
             steps += line + '\n';
         }
     }

@@ -10,11 +10,9 @@ namespace {
 
 // The code under test: a telegraph office. Commands make it ask another office by datagram, call
 // one, or take calls.
-class telegraph final : public serial, public module_entity {
+class telegraph final : public tested_module {
 public:
-    explicit telegraph(arguments start_line)
-        : serial(start_line[0], 0, false, this), module_entity(start_line[0]) {}
-    serial* get_serial() override { return this; }
+    using tested_module::tested_module;
 
     bool cmd(arguments words) override {
         const std::string_view what = words[0];
@@ -192,10 +190,7 @@ TEST(socket_double, shows_what_a_wrong_script_should_say) {
                  "<exe obj='s'><ev><socket_connect_complete/></ev></exe>";
     const char* const asked =
         R"(<chk obj="NET"><create_socket type="1" options="240" name="TELEGRAPH"/></chk>)";
-    const struct {
-        std::string steps;
-        const char *error, *shown;
-    } cases[] = {
+    expect_runs({
         {called, "chk failed", asked},
         {called + "<chk obj='NET'><create_socket ret='s'/></chk>", "chk failed",
          "difference: type"},
@@ -209,12 +204,7 @@ TEST(socket_double, shows_what_a_wrong_script_should_say) {
         {connected + "<chk obj='s'><ev><socket_send>"
                      "<data type='text'>:::0 calls 10.0.0.9:1843</data></socket_send></ev></chk>",
          "event compare failed", ":::0 calls 10.0.0."},
-    };
-    for (const auto& c : cases) {
-        const script_run run(c.steps);
-        EXPECT_EQ(run.error, c.error) << c.steps;
-        EXPECT_NE(run.report.find(c.shown), run.report.npos) << run.report;
-    }
+    });
 }
 
 TEST(socket_user, uses_the_sockets_of_a_real_provider) {

@@ -15,11 +15,9 @@ const script_form told_form("test_told", [](told& e, script_fields& f) { f("what
 
 // Says to its user what it is told by others, and back to its user what that tells it plus one.
 // Closes at 0.
-class parrot final : public serial, public module_entity {
+class parrot final : public tested_module {
 public:
-    explicit parrot(arguments start_line)
-        : serial(start_line[0], 0, false, this), module_entity(start_line[0]) {}
-    serial* get_serial() override { return this; }
+    using tested_module::tested_module;
     void serial_event(serial* sender, event& e) override {
         const uint32_t what = e.as<told>()->what;
         if (what == 0)

@@ -10,11 +10,9 @@ using namespace tarv_os;
 namespace {
 
 // Code under test that shows a chain of two certificates, or wants its own.
-class certificate_user final : public serial, public module_entity {
+class certificate_user final : public tested_module {
 public:
-    explicit certificate_user(arguments start_line)
-        : serial(start_line[0], 0, false, this), module_entity(start_line[0]) {}
-    serial* get_serial() override { return this; }
+    using tested_module::tested_module;
 
     bool cmd(arguments words) override {
         const std::string_view what = words[0];
@@ -45,10 +43,8 @@ private:
 module_of<certificate_user> certificate_user_kind("test_certificate_user");
 
 std::string use(const std::string& what, const std::string& answer) {
-    return "<exe obj='modman'><start cmdline='test_certificate_manager CERTS'/></exe>"
-           "<exe obj='modman'><start cmdline='test_certificate_user USER'/></exe>"
-           "<exe obj='modman'><cmd cmdline='USER " +
-           what + "'/></exe>" + answer;
+    return start("test_certificate_manager CERTS") + start("test_certificate_user USER") +
+           "<exe obj='modman'><cmd cmdline='USER " + what + "'/></exe>" + answer;
 }
 
 std::string chk(const std::string& object, const std::string& what) {
@@ -65,15 +61,11 @@ TEST(tls_doubles, tell_what_they_got_and_what_differs) {
     const std::string two = "<certificate>01</certificate><certificate>02</certificate>";
     const std::string key = "<key>" + hex(rsa_key_der) + "</key>";
     const std::string stopped = chk("test_dtls", "<timer_stop/>");
-    const std::string certificate =
-        "<exe obj='modman'><start cmdline='test_certificate_manager CERTS'/></exe>" +
-        dtls_step("<initialize certificate_manager='CERTS'/>") + stopped +
-        chk("CERTS", "<get_device_cert>" + two + "</get_device_cert>");
-    struct {
-        std::string steps;
-        const char* error;
-        const char* shown;
-    } const cases[] = {
+    const std::string certificate = start("test_certificate_manager CERTS") +
+                                    dtls_step("<initialize certificate_manager='CERTS'/>") +
+                                    stopped +
+                                    chk("CERTS", "<get_device_cert>" + two + "</get_device_cert>");
+    expect_runs({
         {use("info", chk("CERTS", "<get_certificate_info cn='us' ret='true'>" + two + "<privkey>" +
                                       hex(rsa_key_der) +
                                       "</privkey>"
@@ -115,10 +107,5 @@ TEST(tls_doubles, tell_what_they_got_and_what_differs) {
         {"<exe obj='test_dtls_buffer'><get_message><data/></get_message></exe>", "", ""},
         {"<exe obj='test_dtls_buffer'><get_message><data data='x'/></get_message></exe>",
          "compare failed", "Buffer type=0 length=0 complete=false"},
-    };
-    for (const auto& [steps, error, shown] : cases) {
-        const script_run run(steps);
-        EXPECT_EQ(run.error, error) << steps;
-        EXPECT_NE(run.report.find(shown), run.report.npos) << run.report;
-    }
+    });
 }

@@ -152,9 +152,6 @@ private:
 };
 module_of<borrower> borrower_kind("test_borrower");
 
-std::string start(const std::string& cmdline) {
-    return "<exe obj='modman'><start cmdline='" + cmdline + "'/></exe>";
-}
 const std::string line =
     start("test_signal STACK /sig_protocol 1") + start("test_patched_line LINE STACK");
 const std::string call_of_ann = line + R"(
@@ -256,11 +253,7 @@ TEST(voip_doubles, show_what_a_wrong_script_should_say) {
     std::string coders;
     for (int i = 0; i < 33; ++i)
         coders += "<ch/>";
-    const struct {
-        std::string steps;
-        const char* error;
-        const char* shown;
-    } cases[] = {
+    expect_runs({
         {start("test_signal STACK") + start("test_patched_line LINE STACK") +
              "<exe obj='modman'><cmd cmdline='LINE protocol'/></exe>",
          "chk failed", R"(<chk obj="STACK"><get_prot ret=""/></chk>)"},
@@ -294,10 +287,5 @@ TEST(voip_doubles, show_what_a_wrong_script_should_say) {
         {start("test_voip STACK") + start("test_patched_provider VOIP STACK") +
              "<exe obj='modman'><cmd cmdline='VOIP protocol'/></exe>",
          "chk failed", R"(<chk obj="STACK"><get_protocol ret=""/></chk>)"},
-    };
-    for (const auto& [steps, error, shown] : cases) {
-        const script_run run(steps);
-        EXPECT_EQ(run.error, error) << steps;
-        expect_in(run.report, shown);
-    }
+    });
 }

@@ -142,11 +142,9 @@ TEST(dns_event, traces_show_context_and_result) {
 namespace {
 
 // The code under test: looks up the names that it is told, and says what it found.
-class directory final : public serial, public module_entity {
+class directory final : public tested_module {
 public:
-    explicit directory(arguments start_line)
-        : serial(start_line[0], 0, false, this), module_entity(start_line[0]) {}
-    serial* get_serial() override { return this; }
+    using tested_module::tested_module;
 
     bool cmd(arguments words) override {
         serial& resolver = *modman::find_interface<dns_provider>("DNS");
@@ -203,26 +201,16 @@ TEST(dns_double, answers_whoever_asked_last_with_the_context_of_the_query) {
 }
 
 TEST(dns_double, shows_what_differs) {
-    const std::string asked = R"(
-        <exe obj="modman"><start cmdline="test_dns DNS"/></exe>
-        <exe obj="modman"><start cmdline="test_directory A"/></exe>)";
-    const struct {
-        const char *steps, *error, *shown;
-    } cases[] = {
-        {"<exe obj='modman'><cmd cmdline='A find a'/></exe>"
-         "<chk obj='DNS'><ev><dns_query name='A'/></ev></chk>",
-         "event compare failed", "difference: name"},
-        {"<exe obj='modman'><cmd cmdline='A find a'/></exe>"
-         "<chk obj='DNS'><ev><dns_query name='a' qtype='QTYPE_A'/></ev></chk>",
+    const std::string started = start("test_dns DNS") + start("test_directory A");
+    const std::string find = started + "<exe obj='modman'><cmd cmdline='A find a'/></exe>";
+    const std::string host = started + "<exe obj='modman'><cmd cmdline='A host a'/></exe>";
+    expect_runs({
+        {find + "<chk obj='DNS'><ev><dns_query name='A'/></ev></chk>", "event compare failed",
+         "difference: name"},
+        {find + "<chk obj='DNS'><ev><dns_query name='a' qtype='QTYPE_A'/></ev></chk>",
          "event compare failed", "DNS_QUERY ctx=0x1 type=33 rd=1"},
-        {"<exe obj='modman'><cmd cmdline='A host a'/></exe>"
-         "<chk obj='DNS'><ev><dns_gethostbyname recursion='false'/></ev></chk>",
+        {host + "<chk obj='DNS'><ev><dns_gethostbyname recursion='false'/></ev></chk>",
          "event compare failed", "difference: recursion"},
-        {"<exe obj='DNS'><ev><dns_query_result/></ev></exe>", "serial not found", ""},
-    };
-    for (const auto& c : cases) {
-        const script_run run(asked + c.steps);
-        EXPECT_EQ(run.error, c.error) << c.steps;
-        EXPECT_NE(run.report.find(c.shown), run.report.npos) << run.report;
-    }
+        {started + "<exe obj='DNS'><ev><dns_query_result/></ev></exe>", "serial not found", ""},
+    });
 }
