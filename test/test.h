@@ -72,6 +72,10 @@ inline void remark(const std::string& text) {
         the_test->remark(text);
 }
 
+// What ends the run when the next step doesn't answer a call to the system or to TLS; other objects
+// say "chk failed".
+constexpr char wrong_chk[] = "wrong chk";
+
 // Anything that a script can name: "exe" steps tell it what to do, "chk" steps answer what the code
 // under test asks of it. Names are unique and exact.
 class test_object : public event_watcher {

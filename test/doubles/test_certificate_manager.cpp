@@ -41,8 +41,6 @@ public:
     }
 
 private:
-    static constexpr char wrong_chk[] = "wrong chk";
-
     static certificate_chain certificates_in(const script_element& step) {
         certificate_chain chain;
         for (script_element c = step.child("certificate"); c; c = c.next_sibling("certificate"))

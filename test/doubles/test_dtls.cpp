@@ -2,8 +2,7 @@
 #include "common/os/debug.h"
 #include "common/os/module.h"
 #include "common/protocol/tls/dtls.h"
-#include "test/test.h"
-#include "test/values.h"
+#include "test/events/voip_values.h"
 
 #include <algorithm>
 
@@ -28,23 +27,11 @@ static bool is_true(const script_element& element, const char* name) {
 
 // ---- Keys
 
-static uint16_t suite_of(const char* mode) {
-    static constexpr std::pair<const char*, uint16_t> modes[] = {
-        {"aes128-32", srtp_suite::aes128_32}, {"aes128-80", srtp_suite::aes128_80},
-        {"aes192-32", srtp_suite::aes192_32}, {"aes192-80", srtp_suite::aes192_80},
-        {"aes256-32", srtp_suite::aes256_32}, {"aes256-80", srtp_suite::aes256_80},
-    };
-    for (const auto& [name, suite] : modes)
-        if (text(mode) == name)
-            return suite;
-    return srtp_suite::none;
-}
-
 static void check_key(const script_element& step, const char* side, const srtp_key* key) {
     const script_element expected = step.child(side);
     if (!key && !expected)
         return;
-    if (!key || !expected || key->suite != suite_of(expected.attribute("mode")) || key->mki ||
+    if (!key || !expected || srtp_mode(*key) != str::view(expected.attribute("mode")) || key->mki ||
         key->mki_length)
         fail(lib_string("%s key mismatch", side).c_str());
     std::string material = test_read_hex_data(expected);
@@ -66,8 +53,6 @@ public:
     void exe(const script_element& step) override;
 
 private:
-    static constexpr char wrong_chk[] = "wrong chk";
-
     void connect(const script_element& element);
 
     void initialized(context_t, byte_view fingerprint) override {

@@ -16,7 +16,7 @@ public:
 
     std::unique_ptr<tls_session> create_session(uint16_t suite, uint16_t version,
                                                 const tls_session_keys&) override {
-        const script_element step = expect_call("create_session", "wrong chk");
+        const script_element step = expect_call("create_session", wrong_chk);
         check(step, "cs", suite, "wrong cipher suite");
         check(step, "ver", version, "wrong protocol version");
         return std::make_unique<tls_session_null>();

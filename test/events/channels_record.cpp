@@ -100,12 +100,16 @@ static channels read_record(const script_element& element) {
 
 // ---- The other way round
 
-static std::string source_of(const srtp_key& key) {
+std::string srtp_mode(const srtp_key& key) {
     std::string mode = srtp_suite_name(static_cast<uint8_t>(key.suite));
     std::ranges::replace(mode, '_', '-');
+    return mode;
+}
+
+static std::string source_of(const srtp_key& key) {
     script_source element("key");
     element.attribute("tag", key.tag);
-    element.attribute("mode", mode);
+    element.attribute("mode", srtp_mode(key));
     element.child(lib_string(
         "%H", std::span(key.material).first(cipher_key_length(key.suite, key_part::key_and_salt))));
     return element.str();

@@ -38,6 +38,9 @@ void read_facilities(script_fields& f, packet_list& field, as how = as::plain);
 // A channels record, as the child element of that name describes it.
 void read_channels(script_fields& f, const char* name, packet& field, as how = as::plain);
 
+// The "mode" of an SRTP key: "aes128-32"; "" without a suite.
+std::string srtp_mode(const srtp_key& key);
+
 // ICE data, as the child element of that name describes them; without it the section stays.
 void test_read_attr(candidate_section& out, const script_element& element, const char* name);
 std::string script_child(const char* name, const candidate_section& value);

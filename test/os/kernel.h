@@ -6,9 +6,6 @@
 
 namespace tarv_os {
 
-// The error that ends the run when the next step doesn't answer a call to the system.
-constexpr char unanswered_call[] = "wrong chk";
-
 struct script_kernel final : test_object {
     script_kernel() : test_object("kernel") {}
     void exe(const script_element& step) override;

@@ -12,7 +12,7 @@ namespace tarv_os {
 
 // The "ret" of the step that must stand there.
 static uint32_t required_number(const char* call) {
-    const script_element step = the_kernel().expect_call(call, unanswered_call);
+    const script_element step = the_kernel().expect_call(call, wrong_chk);
     uint32_t number = 0;
     test_read_attr_u32(number, step, "ret");
     return number;
@@ -86,8 +86,7 @@ void kernel::set_date(int64_t seconds) {
     const script_element step = the_kernel().optional_call("set_date");
     const char* expected = step.attribute("time");
     if (expected && strtoll(expected, nullptr, 0) != seconds)
-        the_kernel().unexpected_call("set_date", lib_string("time=\"%i\"", seconds),
-                                     unanswered_call);
+        the_kernel().unexpected_call("set_date", lib_string("time=\"%i\"", seconds), wrong_chk);
     the_kernel().date = seconds;
 }
 
@@ -103,7 +102,7 @@ int64_t kernel::local_to_date(const std::tm& local) {
 // ---- Chance and identity
 
 uint32_t kernel::get_random() {
-    const script_element step = the_kernel().expect_call("get_random", unanswered_call);
+    const script_element step = the_kernel().expect_call("get_random", wrong_chk);
     uint32_t number = str::to_unsigned(step.attribute("ret-hex"), 16);
     test_read_attr_u32(number, step, "ret");
     return number;
@@ -206,7 +205,7 @@ void kernel::mode(const char* module, const char* name) {
     if (!step || !names_mode(step, module, name))
         the_kernel().unexpected_call(
             "mode", lib_string("mod=\"%s\" name=\"%s\"", str::view(module), str::view(name)),
-            unanswered_call);
+            wrong_chk);
 }
 
 std::optional<std::string> kernel::get_mode(const char* module, const char* name) {

@@ -80,7 +80,7 @@ void script_timer::set_running(bool running) {
 }
 
 script_element script_timer::step_for(const char* call) {
-    return skip_ ? optional_call(call) : expect_call(call, unanswered_call);
+    return skip_ ? optional_call(call) : expect_call(call, wrong_chk);
 }
 
 void script_timer::run(uint32_t timeout) {
@@ -116,7 +116,7 @@ void script_timer::start(uint32_t timeout) {
         uint32_t expected = timeout;
         test_read_attr_u32(expected, step, "timeout");
         if (expected != timeout)
-            unexpected_call("start", lib_string("timeout=\"%i\"", timeout), unanswered_call);
+            unexpected_call("start", lib_string("timeout=\"%i\"", timeout), wrong_chk);
     }
     set_running(true);
 }
