@@ -135,8 +135,7 @@ static std::string content_of(const script_element& element, bool digits) {
 }
 
 std::string test_read_data(const script_element& element) {
-    const char* type = element.attribute("type");
-    return content_of(element, type && !strcmp(type, "hex"));
+    return content_of(element, str::view(element.attribute("type")) == "hex");
 }
 
 std::string test_read_hex_data(const script_element& element) {

@@ -11,10 +11,9 @@ namespace tarv_os {
 
 // A short text repeated up to a length makes a packet of any size.
 static packet packet_of_data(const script_element& element) {
-    const char* data = element.attribute("data");
-    if (!data || !*data)
+    const str::view text = element.attribute("data");
+    if (text.empty())
         return {};
-    const std::string_view text = data;
     uint32_t length = 0;
     test_read_attr_u32(length, element, "len");
     if (length == 0 || length >= test_max_length)
@@ -97,8 +96,7 @@ packet test_read_packet(const script_element& element, packet otherwise) {
     if (!element)
         return otherwise;
     packet made = packet_of_data(element);
-    const char* type_attribute = element.attribute("type");
-    const std::string_view type = type_attribute ? type_attribute : "";
+    const str::view type = element.attribute("type");
     if (type == "hex" || type == "text") {
         made.put_tail(test_read_data(element));
     } else if (type == "nobreak") {

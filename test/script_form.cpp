@@ -134,7 +134,7 @@ const script_form_base* script_form_base::find(const char* name) {
 }
 
 static const script_form_base& form_of(const script_element& element) {
-    const script_form_base* form = element ? script_form_base::find(element.name()) : nullptr;
+    const script_form_base* form = script_form_base::find(element.name());
     if (!form)
         fail("unkown event");
     return *form;

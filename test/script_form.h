@@ -84,7 +84,7 @@ public:
     // script variables, serials the names of test objects too.
     template <class T>
     void operator()(const char* name, T& field, as how = as::plain) {
-        if (source_ && !(how & as::not_compared))
+        if (!(how & as::not_compared))
             write(name, field);
         if (source_)
             return;

@@ -112,8 +112,7 @@ void test_engine::run() {
         else if (kind == "inc")
             include(step);
         else {
-            const char* object = step.attribute("obj");
-            debug::printf("exe expected, ev=%s, obj=%s.", kind, object ? object : "");
+            debug::printf("exe expected, ev=%s, obj=%s.", kind, str::view(step.attribute("obj")));
             const int timers = the_kernel().running_timers;
             remark("came: nothing" + (timers ? lib_string("; timers running: %i", timers) : ""));
             fail("exe expected");

@@ -140,7 +140,7 @@ const test_constant_int* test_constant_int::find(std::string_view name) {
 }
 
 template <class Convert>
-static auto read_flags(std::string_view list, Convert to_number) {
+static auto read_flags(str::view list, Convert to_number) {
     decltype(to_number("")) flags = 0;
     while (!list.empty()) {
         const std::string name(list.substr(0, list.find('|')));
@@ -155,11 +155,11 @@ static auto read_flags(std::string_view list, Convert to_number) {
 }
 
 uint32_t test_read_flags(const char* list) {
-    return read_flags(list ? list : "", to_unsigned);
+    return read_flags(list, to_unsigned);
 }
 
 uint64_t test_read_flags64(const char* list) {
-    return read_flags(list ? list : "",
+    return read_flags(list,
                       [](const char* value) { return uint64_t{std::strtoull(value, nullptr, 0)}; });
 }
 

@@ -34,7 +34,7 @@ public:
 
     void exe(const script_element& step) override {
         const script_element command = step.first_child();
-        const std::string_view name = command ? command.name() : "";
+        const std::string_view name = command.name();
         if (name == "create_screen")
             new test_forms_screen_user(command.attribute("ret"), app_);
         else if (name == "destroy_screen")
@@ -64,7 +64,7 @@ public:
 
     void exe(const script_element& step) override {
         const script_element command = step.first_child();
-        const std::string_view name = command ? command.name() : "";
+        const std::string_view name = command.name();
         if (name == "find") {
             service_ = forms_lookup(*this, command.has("id") ? command.attribute("id") : "");
             service();

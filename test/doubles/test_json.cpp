@@ -15,7 +15,7 @@ public:
 
     void exe(const script_element& step) override {
         const script_element command = step.first_child();
-        const std::string_view name = command ? command.name() : "";
+        const std::string_view name = command.name();
         if (name == "escape")
             check_text(command, json_escape);
         else if (name == "unescape")

@@ -1,6 +1,7 @@
 #include "common/protocol/tls/kerberos.h"
 
 #include "common/lib/crypto/nfold.h"
+#include "common/lib/str.h"
 #include "common/os/debug.h"
 #include "test/test.h"
 #include "test/values.h"
@@ -59,8 +60,7 @@ private:
     }
 
     static kerberos_cipher& cipher_of(const script_element& command) {
-        const char* type = command.attribute("etype");
-        const std::string_view name = type ? type : "";
+        const str::view name = command.attribute("etype");
         if (name == "AES256")
             return kerberos_aes256_cts_hmac_sha1_96();
         if (name == "RC4")

@@ -13,7 +13,7 @@ public:
 
     void exe(const script_element& step) override {
         const script_element command = step.first_child();
-        if (command && command.name() == std::string_view("to_ip"))
+        if (command.name() == std::string_view("to_ip"))
             check_address(command);
     }
 

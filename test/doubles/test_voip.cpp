@@ -103,7 +103,7 @@ public:
 
     void exe(const script_element& step) override {
         const script_element command = step.first_child();
-        const char* instance = command ? command.attribute("voip") : nullptr;
+        const char* instance = command.attribute("voip");
         if (auto* provider = modman::find_interface<voip_provider>(instance))
             tell(*provider, command, step);
         serial_queue_run();

@@ -45,10 +45,9 @@ mem_client& mem_init(const char* name, size_t object_size, mem_client::describe_
 void* mem_client::alloc(size_t size) {
     if (size > object_size_)
         assertion_failed("mem size");
-    auto* made = static_cast<block*>(std::malloc(sizeof(block) + object_size_));
+    auto* made = static_cast<block*>(std::calloc(1, sizeof(block) + object_size_));
     if (!made)
         throw std::bad_alloc();
-    memset(static_cast<void*>(made), 0, sizeof(block) + object_size_);
     made->older = newest_;
     (newest_ ? newest_->newer : oldest_) = made;
     newest_ = made;
