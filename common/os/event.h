@@ -131,9 +131,9 @@ public:
     const E* as() const {
         return const_cast<event*>(this)->as<E>();
     }
-    template <event_class E>
-    bool is() const {
-        return record_ && record_->type == &E::type;
+    template <event_class... E>
+    bool is() const { // of one of these classes
+        return record_ && ((record_->type == &E::type) || ...);
     }
 
     uint32_t number() const { return record_ ? record_->type->number : 0; }
@@ -255,6 +255,12 @@ protected:
 
 // Whether the address is that of a living serial.
 bool serial_is_alive(const serial* candidate);
+
+// The serial as an object of that class; null when it is gone or of another class.
+template <class Object>
+Object* alive_as(serial* candidate) {
+    return serial_is_alive(candidate) ? dynamic_cast<Object*>(candidate) : nullptr;
+}
 
 // Delivers all waiting events, oldest first, those that the handlers send included.
 void serial_queue_run();

@@ -64,7 +64,7 @@ void sig::on_close(serial_event_close& e) {
 }
 
 dummysig_call_user* sig::find(serial* call) const {
-    auto* found = serial_is_alive(call) ? dynamic_cast<dummysig_call_user*>(call) : nullptr;
+    auto* found = alive_as<dummysig_call_user>(call);
     return found && &found->endpoint == this ? found : nullptr;
 }
 

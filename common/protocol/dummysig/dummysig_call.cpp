@@ -34,14 +34,8 @@ void dummysig_call::enter(state next) {
     state_ = next;
 }
 
-template <event_class... E>
-static bool is_one_of(const event& e) {
-    return (e.is<E>() || ...);
-}
-
 void dummysig_call::send(event e) {
-    if (is_one_of<sig_event_call_proc, sig_event_alert, sig_event_conn, sig_event_disc,
-                  sig_event_rel>(e))
+    if (e.is<sig_event_call_proc, sig_event_alert, sig_event_conn, sig_event_disc, sig_event_rel>())
         timer_.stop();
     if (user_)
         user_->send_bound(std::move(e));

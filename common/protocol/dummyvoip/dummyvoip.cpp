@@ -48,18 +48,13 @@ public:
         const auto* close = e.as<serial_event_close>();
         if (!close)
             answer(*sender, e);
-        else if (auto* line = find<dummyvoip_signaling>(close->closing))
+        else if (auto* line = alive_as<dummyvoip_signaling>(close->closing))
             line->close();
-        else if (auto* gatekeeper = find<dummyvoip_gk_user>(close->closing))
+        else if (auto* gatekeeper = alive_as<dummyvoip_gk_user>(close->closing))
             gatekeepers_.remove(*gatekeeper);
     }
 
 private:
-    template <class T>
-    static T* find(serial* object) {
-        return serial_is_alive(object) ? dynamic_cast<T*>(object) : nullptr;
-    }
-
     owning_list<dummyvoip_signaling> lines_;
     owning_list<dummyvoip_gk_user> gatekeepers_;
 };

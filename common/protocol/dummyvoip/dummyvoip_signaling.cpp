@@ -35,7 +35,7 @@ call* dummyvoip_signaling::create_call(serial& user, context_t context, uint32_t
 }
 
 dummyvoip_call_user* dummyvoip_signaling::find(serial* call) {
-    auto* found = serial_is_alive(call) ? dynamic_cast<dummyvoip_call_user*>(call) : nullptr;
+    auto* found = alive_as<dummyvoip_call_user>(call);
     return found && &found->line == this ? found : nullptr;
 }
 

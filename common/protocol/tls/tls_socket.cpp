@@ -33,22 +33,17 @@ void tls_socket::describe(const void* object, packet& into) {
                    s.send_pending_, s.user(), s.tcp_));
 }
 
-template <event_class... E>
-static bool is_any(const event& e) {
-    return (e.is<E>() || ...);
-}
-
 void tls_socket::serial_event(serial* sender, event& e) {
     const bool plain = state_ == state::plain;
     if (auto* shutdown = e.as<socket_event_shutdown>())
         on_shutdown(*shutdown, sender);
-    else if (is_any<socket_event_listen, socket_event_listen_cancel>(e) ||
-             (plain && is_any<socket_event_send, socket_event_recv>(e)))
+    else if (e.is<socket_event_listen, socket_event_listen_cancel>() ||
+             (plain && e.is<socket_event_send, socket_event_recv>()))
         to_tcp(std::move(e));
-    else if (is_any<socket_event_listen_result>(e) ||
-             (plain && is_any<socket_event_send_result, socket_event_recv_result>(e)))
+    else if (e.is<socket_event_listen_result>() ||
+             (plain && e.is<socket_event_send_result, socket_event_recv_result>()))
         send_bound(std::move(e));
-    else if (is_any<socket_event_sendto, socket_event_sendfromto, socket_event_recvfrom_result>(e))
+    else if (e.is<socket_event_sendto, socket_event_sendfromto, socket_event_recvfrom_result>())
         assertion_failed("TLS socket received UDP message");
     else
         dispatch<&tls_socket::on_connect, &tls_socket::on_connect_complete,
@@ -130,7 +125,7 @@ void tls_socket::on_listen_cancel_complete(socket_event_listen_cancel_complete& 
 // Another socket of this kind becomes the server of the connection. Gives its TCP socket, or null
 // for anything else.
 socket* tls_socket::start_server(serial* taker, const text& local_cert_name) {
-    auto* server = serial_is_alive(taker) ? dynamic_cast<tls_socket*>(taker) : nullptr;
+    auto* server = alive_as<tls_socket>(taker);
     if (!server)
         return nullptr;
     server->context_->local_cert_name = local_cert_name;

@@ -58,10 +58,8 @@ void tls_socket_provider::serial_event(serial* sender, event& e) {
             sockets_.erase(found);
     } else if (std::ranges::count(certificate_event_subscribe::changed, e.number())) {
         sessions_->clear();
-    } else if (tcp_ &&
-               (e.is<socket_event_addr_check_local>() || e.is<socket_event_addr_check_private>() ||
-                e.is<socket_event_addr_check_local_host>() ||
-                e.is<socket_event_get_local_addr>())) {
+    } else if (tcp_ && e.is<socket_event_addr_check_local, socket_event_addr_check_private,
+                            socket_event_addr_check_local_host, socket_event_get_local_addr>()) {
         ask(*tcp_, e);
     }
 }

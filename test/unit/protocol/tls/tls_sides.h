@@ -32,7 +32,7 @@ struct tcp_socket final : socket {
 
 private:
     void serial_event(serial*, event& e) override {
-        if (e.is<socket_event_connect>() || e.is<socket_event_accept>()) {
+        if (e.is<socket_event_connect, socket_event_accept>()) {
             auto* accept = e.as<socket_event_accept>();
             auto& up =
                 accept && accept->socket ? dynamic_cast<tcp_socket&>(*accept->socket) : *this;
