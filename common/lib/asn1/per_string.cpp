@@ -68,6 +68,7 @@ void asn1_context_per::read_words(const asn1_word_string& type, packet_asn1_in& 
     slot* text = take(type, add_string(type.index(), length, length * 2), in);
     if (!text)
         return;
+    in.align();
     for (char16_t& c : std::span(reinterpret_cast<char16_t*>(octets(*text)), length))
         c = static_cast<char16_t>(in.get_number(2));
 }

@@ -53,6 +53,13 @@ struct address : asn1_choice {
 };
 const address the_address{asn1_root, "address"};
 
+struct titled : asn1_sequence {
+    using asn1_sequence::asn1_sequence;
+    asn1_word_string title{this, "title", 0, 127, 7};
+    asn1_boolean flag{this, "flag"};
+};
+const titled the_titled{asn1_root, "titled"};
+
 struct numbers : asn1_sequence_of {
     using asn1_sequence_of::asn1_sequence_of;
     asn1_int16 number{this, "number"};
@@ -190,6 +197,13 @@ TEST(asn1_per, messages) {
              the_address.id.put(c, "ab");
          },
          "84026162"},
+        {the_titled, // an empty text, too, is followed by a whole octet
+         [](per& c) {
+             the_titled.put(c);
+             the_titled.title.put(c, u"");
+             the_titled.flag.put(c, true);
+         },
+         "0080"},
         {the_numbers,
          [](per& c) {
              the_numbers.put(c, 2);
