@@ -87,13 +87,14 @@ void modular::delete_objects() {
 }
 
 void modular::serial_event(serial* sender, event& e) {
+    if (answer(*sender, e))
+        return;
     const auto* upload = e.as<module_event_upload>();
     const auto* message = e.as<module_event_message>();
     if ((upload && !upload->context) || (message && !message->context) ||
-        !dispatch<&modular::on_close, &modular::on_update, &modular::on_login,
-                  &modular::on_login_digest, &modular::on_logout, &modular::on_cmd,
-                  &modular::on_upload, &modular::on_message, &modular::on_leak_check>(*this, e,
-                                                                                      *sender))
+        !dispatch<&modular::on_close, &modular::on_login, &modular::on_login_digest,
+                  &modular::on_logout, &modular::on_cmd, &modular::on_upload, &modular::on_message>(
+            *this, e, *sender))
         module_event(sender, e);
 }
 
@@ -104,14 +105,6 @@ void modular::on_close(serial_event_close& e, serial&) {
 void modular::serial_close(const serial_event_close& e) {
     if (serial_is_alive(e.closing))
         delete e.closing;
-}
-
-void modular::on_update(module_event_update& e, serial& sender) {
-    send(sender, module_event_update_result{.result = update(e.data)});
-}
-
-void modular::on_leak_check(module_event_leak_check&, serial& sender) {
-    send(sender, module_event_leak_check_result{});
 }
 
 // ---- Sessions

@@ -172,14 +172,12 @@ private:
     void close_when_empty();
 
     void on_close(serial_event_close& e, serial&);
-    void on_update(module_event_update& e, serial& sender);
     void on_login(module_event_login& e, serial& client);
     void on_login_digest(module_event_login_digest& e, serial& client);
     void on_logout(module_event_logout& e, serial& client);
     void on_cmd(module_event_cmd& e, serial& requester);
     void on_upload(module_event_upload& e, serial& requester);
     void on_message(module_event_message& e, serial&);
-    void on_leak_check(module_event_leak_check& e, serial& sender);
 
     template <class Login>
     void log_in(const Login& e, serial& client);
