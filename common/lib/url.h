@@ -42,7 +42,6 @@ struct url {
 
 private:
     void set_authority(std::string_view text);
-    void set_host(std::string_view text);
     void set_path(std::string_view text);
 };
 
