@@ -143,8 +143,24 @@ std::string punycode_encode_utf8(view label, size_t limit = no_limit);
 std::string url_encode(view text, size_t limit = no_limit);
 std::string url_escape_light(view text, size_t limit = no_limit); // line ends and "%+<>{}" only
 std::string url_decode(view text, size_t limit = no_limit);       // zero bytes are dropped
-std::string xml_escape(view text, size_t limit = no_limit);       // quotes, "&<>"
-std::string escape_quotes(view text, size_t limit = no_limit);    // '\' before quotes and itself
+constexpr std::string_view xml_entity(char c) { // empty for a character that needs none
+    switch (c) {
+    case '"':
+        return "&quot;";
+    case '&':
+        return "&amp;";
+    case '\'':
+        return "&apos;";
+    case '<':
+        return "&lt;";
+    case '>':
+        return "&gt;";
+    default:
+        return {};
+    }
+}
+std::string xml_escape(view text, size_t limit = no_limit);    // quotes, "&<>"
+std::string escape_quotes(view text, size_t limit = no_limit); // '\' before quotes and itself
 
 // ---- Hexadecimal texts
 

@@ -52,20 +52,8 @@ std::string url_decode(view text, size_t limit) {
 
 std::string xml_escape(view text, size_t limit) {
     return join_pieces(text, limit, [](const char& c) -> std::string_view {
-        switch (c) {
-        case '"':
-            return "&quot;";
-        case '&':
-            return "&amp;";
-        case '\'':
-            return "&apos;";
-        case '<':
-            return "&lt;";
-        case '>':
-            return "&gt;";
-        default:
-            return {&c, 1};
-        }
+        const std::string_view entity = xml_entity(c);
+        return entity.empty() ? std::string_view(&c, 1) : entity;
     });
 }
 

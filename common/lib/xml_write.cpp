@@ -13,34 +13,12 @@ template <class Put>
 static void escape_xml(std::string_view text, line_ends ends, Put put) {
     size_t done = 0;
     for (size_t i = 0; i < text.size(); ++i) {
-        std::string_view entity;
-        switch (text[i]) {
-        case '"':
-            entity = "&quot;";
-            break;
-        case '&':
-            entity = "&amp;";
-            break;
-        case '\'':
-            entity = "&apos;";
-            break;
-        case '<':
-            entity = "&lt;";
-            break;
-        case '>':
-            entity = "&gt;";
-            break;
-        case '\n':
-        case '\r':
-            if (ends == line_ends::kept)
-                continue;
-            entity = text[i] == '\n' ? "&#xA;" : "&#xD;";
-            break;
-        case 0:
-            break;
-        default:
+        const char c = text[i];
+        std::string_view entity = str::xml_entity(c);
+        if (ends == line_ends::escaped && (c == '\n' || c == '\r'))
+            entity = c == '\n' ? "&#xA;" : "&#xD;";
+        if (entity.empty() && c)
             continue;
-        }
         put(text.substr(done, i - done));
         put(entity);
         done = i + 1;

@@ -205,8 +205,7 @@ T* mib_group::value_of(uint8_t id) {
 
 bool mib_group::set_text(uint8_t id, std::string_view text) {
     const variable* v = find(id);
-    return v && v->type == mib_type::octets &&
-           set_bytes(id, {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+    return v && v->type == mib_type::octets && set_bytes(id, byte_view(text));
 }
 
 bool mib_group::set_bytes(uint8_t id, std::span<const uint8_t> bytes) {
