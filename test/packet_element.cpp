@@ -1,7 +1,7 @@
 // Packets as scripts describe them.
 
 #include "common/lib/bytes.h"
-#include "common/lib/json.h"
+#include "common/lib/document/json.h"
 #include "common/lib/str.h"
 #include "common/media/stun.h"
 #include "test/test.h"

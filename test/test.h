@@ -2,8 +2,8 @@
 // objects that a script can name.
 #pragma once
 
+#include "common/lib/document/xml.h"
 #include "common/lib/packet.h"
-#include "common/lib/xml.h"
 #include "common/os/event.h"
 
 #include <memory>

@@ -11,9 +11,9 @@
 #pragma once
 
 #include "common/lib/command_line.h"
+#include "common/lib/document/xml.h"
 #include "common/lib/ip_addr.h"
 #include "common/lib/packet.h"
-#include "common/lib/xml.h"
 
 #include <optional>
 

@@ -1,7 +1,7 @@
 #include "common/voip/endpoint_addr.h"
 
+#include "common/lib/document/soap.h"
 #include "common/lib/str.h"
-#include "common/protocol/soap/soap.h"
 
 namespace tarv_os {
 

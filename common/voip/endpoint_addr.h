@@ -1,7 +1,7 @@
 // The names and the number of an endpoint, as call logic and gatekeepers know it.
 #pragma once
 
-#include "common/lib/xml.h"
+#include "common/lib/document/xml.h"
 #include "common/voip/party.h"
 
 namespace tarv_os {

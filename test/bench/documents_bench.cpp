@@ -1,6 +1,6 @@
 // Documents with 100 calls, as status messages list them, against others with ten.
-#include "common/lib/json.h"
-#include "common/lib/xml.h"
+#include "common/lib/document/json.h"
+#include "common/lib/document/xml.h"
 #include "test/bench/ratio.h"
 
 using namespace tarv_os;

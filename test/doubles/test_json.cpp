@@ -1,4 +1,4 @@
-#include "common/lib/json.h"
+#include "common/lib/document/json.h"
 
 #include "common/os/debug.h"
 #include "test/test.h"

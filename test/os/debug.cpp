@@ -1,7 +1,7 @@
 #include "common/os/debug.h"
 
+#include "common/lib/document/xml.h"
 #include "common/lib/packet.h"
-#include "common/lib/xml.h"
 #include "test/test.h"
 
 #include <cstdio>

@@ -2,8 +2,8 @@
 // for a single object, whose id stands in the header.
 #pragma once
 
+#include "common/lib/document/soap.h"
 #include "common/pbx/forms/forms.h"
-#include "common/protocol/soap/soap.h"
 
 namespace tarv_os {
 

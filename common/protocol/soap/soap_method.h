@@ -1,7 +1,7 @@
 // The methods that clients may call. Sessions over HTTP and over websockets answer them alike.
 #pragma once
 
-#include "common/protocol/soap/soap.h"
+#include "common/lib/document/soap.h"
 
 #include <utility>
 

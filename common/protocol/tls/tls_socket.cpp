@@ -1,6 +1,6 @@
 #include "common/protocol/tls/tls_socket.h"
 
-#include "common/lib/xml.h"
+#include "common/lib/document/xml.h"
 #include "common/os/debug.h"
 #include "common/os/log_events.h"
 #include "common/protocol/tls/tls_socket_provider.h"

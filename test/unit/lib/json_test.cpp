@@ -1,4 +1,4 @@
-#include "common/lib/json.h"
+#include "common/lib/document/json.h"
 
 #include <gtest/gtest.h>
 

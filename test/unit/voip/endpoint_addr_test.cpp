@@ -1,4 +1,4 @@
-#include "common/protocol/soap/soap.h"
+#include "common/lib/document/soap.h"
 #include "common/voip/endpoint_addr.h"
 #include "test/unit/hex.h"
 

@@ -1,7 +1,7 @@
 // XML documents: built node by node and written as text, or read in place from a text buffer.
 #pragma once
 
-#include "common/lib/document.h"
+#include "common/lib/document/document.h"
 #include "common/lib/format.h"
 #include "common/lib/packet.h"
 

@@ -2,8 +2,8 @@
 // value.
 #pragma once
 
+#include "common/lib/document/xml.h"
 #include "common/lib/str.h"
-#include "common/lib/xml.h"
 
 #include <string>
 

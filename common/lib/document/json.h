@@ -1,7 +1,7 @@
 // JSON documents: built item by item and written as text, or read in place from a text buffer.
 #pragma once
 
-#include "common/lib/document.h"
+#include "common/lib/document/document.h"
 #include "common/lib/format.h"
 
 #include <cstdint>

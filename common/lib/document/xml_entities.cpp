@@ -1,5 +1,5 @@
+#include "common/lib/document/xml.h"
 #include "common/lib/str.h"
-#include "common/lib/xml.h"
 
 #include <charconv>
 #include <cstring>

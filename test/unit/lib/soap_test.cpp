@@ -1,4 +1,4 @@
-#include "common/protocol/soap/soap.h"
+#include "common/lib/document/soap.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "common/lib/xml.h"
+#include "common/lib/document/xml.h"
 
 #include "common/lib/str.h"
 

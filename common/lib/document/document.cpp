@@ -1,4 +1,4 @@
-#include "common/lib/document.h"
+#include "common/lib/document/document.h"
 
 namespace tarv_os {
 
