@@ -75,6 +75,7 @@ public:
     void line_selected(const packet& selected); // local media start
     void deactivate();                          // its user hears when no media are open any more
     void call_gone() { call_ = nullptr; }
+    bool has_call() const { return call_; }
 
 private:
     enum class mode : uint8_t { undecided, local, remote, unpaused };

@@ -73,11 +73,14 @@ void dummyvoip_call_user::release(const cause_ie& cause) {
 }
 
 void dummyvoip_call_user::on_close(serial_event_close& e) {
-    if (!channel_ || e.closing != channel_)
-        return;
-    delete std::exchange(channel_, nullptr);
-    if (releasing_)
-        release({});
+    auto* closing = alive_as<dummyvoip_channel>(e.closing);
+    if (closing && !closing->has_call()) { // another one has taken its place
+        delete closing;
+    } else if (closing && closing == channel_) {
+        delete std::exchange(channel_, nullptr);
+        if (releasing_)
+            release({});
+    }
 }
 
 } // namespace tarv_os
