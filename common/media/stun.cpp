@@ -343,7 +343,9 @@ bool stun_is_message(const packet& datagram) {
         return true;
     std::array<uint8_t, fingerprint_size> last{};
     datagram.look_tail(last.data(), last.size());
-    return !(last[0] == 0x80 && last[1] == 0x28) || (last[2] == 0 && last[3] == 4);
+    const int attribute = last[0] << 8 | last[1];
+    const int value_length = last[2] << 8 | last[3];
+    return attribute != attr_fingerprint || value_length == 4;
 }
 
 const char* stun_message_kind_name(const packet& message) {

@@ -93,6 +93,7 @@ public:
 
     forms_soap_fkey(forms_soap& service, forms_user& user)
         : forms_soap_object(service, *this, user) {}
+    // Scripts know the end of a function key by this name; that of a page isn't reported.
     ~forms_soap_fkey() override { watch("_forms_soap_page"); }
 
     void update(const forms_key_update& state) override;

@@ -139,6 +139,7 @@ private:
     packet write_record(tls_content type, packet body);
     packet write_fragment(tls_message type, const packet& message, int offset);
     void write_message(tls_message type, const packet& message);
+    void hash_message(tls_message type, uint32_t sequence, const packet& message);
     void write_change_cipher_spec();
     void add_to_flight(packet record);
     void send_flight();
@@ -146,7 +147,6 @@ private:
     // ---- The handshake, as both sides do it (dtls_handshake.cpp)
     bool has(uint32_t slot, tls_message type) const;
     packet take(uint32_t slot); // and hashes it
-    void hash_message(tls_message type, uint32_t sequence, const packet& message);
     void advance(uint32_t messages) { buffers_->reset(buffers_->next() + messages); }
     void continue_handshake(const sender& from);
     bool expects_finished() const;

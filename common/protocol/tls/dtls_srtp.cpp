@@ -88,6 +88,7 @@ bool dtls::read_use_srtp_answer() {
     const bool one_profile = bytes.size() >= 5 && bytes.starts_with(std::string_view("\0\2", 2));
     if (!one_profile || !profile || !read_mki(in, remote_key_)) {
         trace("Read ServerHello extension \"use_srtp\" FAILED");
+        // The exact text, which has two blanks without a CertificateRequest.
         const bool certificate_requested = has(2, tls_message::certificate_request);
         trace("DTLS-SRTP FAILED %s(invalid response from server)",
               certificate_requested ? "" : " ");

@@ -49,38 +49,4 @@ module_of<rsa_crypt> rsa_crypt_kind("rsa_crypt");
 
 } // namespace
 
-// ---- Traces
-
-void rsa_event_encrypt::trace(trace_text& out) const {
-    out.print("RSA_ENCRYPT context=%x", context);
-}
-
-void rsa_event_encrypt_result::trace(trace_text& out) const {
-    out.print("RSA_ENCRYPT_RESULT context=%x", context);
-}
-
-void rsa_event_decrypt::trace(trace_text& out) const {
-    out.print("RSA_DECRYPT context=%x", context);
-}
-
-void rsa_event_decrypt_result::trace(trace_text& out) const {
-    out.print("RSA_DECRYPT_RESULT context=%x", context);
-}
-
-void rsa_event_sign::trace(trace_text& out) const {
-    out.print("RSA_SIGN context=%x", context);
-}
-
-void rsa_event_sign_result::trace(trace_text& out) const {
-    out.print("RSA_SIGN_RESULT context=%x", context);
-}
-
-void rsa_event_verify::trace(trace_text& out) const {
-    out.print("RSA_VERIFY context=%x", context);
-}
-
-void rsa_event_verify_result::trace(trace_text& out) const {
-    out.print("RSA_VERIFY_RESULT result=%s context=%x", result ? "true" : "false", context);
-}
-
 } // namespace tarv_os

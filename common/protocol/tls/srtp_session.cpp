@@ -148,10 +148,6 @@ std::vector<uint8_t> take(packet& p, size_t room = 0) {
     return taken;
 }
 
-void put(packet& p, std::span<const uint8_t> bytes) {
-    p.put_tail(bytes);
-}
-
 bool srtp_session_aes_software::protect_rtp(packet& p) {
     std::vector<uint8_t> out = take(p, rtp_.tag_length());
     const std::span rtp = std::span(out).first(out.size() - rtp_.tag_length());
@@ -161,7 +157,7 @@ bool srtp_session_aes_software::protect_rtp(packet& p) {
     highest_ = std::max(highest_, index);
     rtp_.crypt(rtp.subspan(rtp_header_length(rtp)), &rtp[8], index);
     rtp_.put_tag(&out[rtp.size()], rtp, to_word(index >> 16));
-    put(p, out);
+    p.put_tail(out);
     return true;
 }
 
@@ -177,7 +173,7 @@ bool srtp_session_aes_software::unprotect_rtp(packet& p) {
         return false;
     highest_ = std::max(highest_, index);
     rtp_.crypt(rtp.subspan(rtp_header_length(rtp)), &rtp[8], index);
-    put(p, rtp);
+    p.put_tail(rtp);
     return true;
 }
 
@@ -195,7 +191,7 @@ bool srtp_session_aes_software::protect_rtcp(packet& p) {
     std::ranges::copy(to_word(index | encrypted), signed_part.last(index_length).begin());
     rtcp_.crypt(rtcp.subspan(rtcp_header), &rtcp[4], index);
     rtcp_.put_tag(&out[signed_part.size()], signed_part);
-    put(p, out);
+    p.put_tail(out);
     return true;
 }
 
@@ -210,7 +206,7 @@ bool srtp_session_aes_software::unprotect_rtcp(packet& p) {
     const uint32_t index = from_word(signed_part.last(index_length).data());
     if (index & encrypted)
         rtcp_.crypt(rtcp.subspan(rtcp_header), &rtcp[4], index & ~encrypted);
-    put(p, rtcp);
+    p.put_tail(rtcp);
     return true;
 }
 
