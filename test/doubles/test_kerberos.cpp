@@ -1,4 +1,4 @@
-#include "common/protocol/tls/kerberos.h"
+#include "common/protocol/kerberos/kerberos.h"
 
 #include "common/lib/crypto/nfold.h"
 #include "common/lib/str.h"

@@ -1,4 +1,4 @@
-#include "common/protocol/tls/ntlm.h"
+#include "common/protocol/ntlm/ntlm.h"
 
 #include "common/os/debug.h"
 #include "test/test.h"

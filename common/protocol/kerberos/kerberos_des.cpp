@@ -3,7 +3,7 @@
 #include "common/lib/crypto/cipher.h"
 #include "common/lib/crypto/hmac.h"
 #include "common/lib/crypto/random.h"
-#include "common/protocol/tls/kerberos.h"
+#include "common/protocol/kerberos/kerberos.h"
 
 #include <algorithm>
 

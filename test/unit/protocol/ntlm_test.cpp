@@ -1,5 +1,5 @@
 // The known answers of the NTLMv2 response stand in the script of "test_ntlm".
-#include "common/protocol/tls/ntlm.h"
+#include "common/protocol/ntlm/ntlm.h"
 #include "test/unit/hex.h"
 
 #include <gtest/gtest.h>

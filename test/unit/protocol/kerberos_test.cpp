@@ -1,6 +1,6 @@
 // The known answers of the encryption types stand in the script of "test_kerberos_encryption".
-#include "common/protocol/tls/kerberos.h"
-#include "common/protocol/tls/kerberos_event.h"
+#include "common/protocol/kerberos/kerberos.h"
+#include "common/protocol/kerberos/kerberos_event.h"
 #include "test/unit/hex.h"
 #include "test/unit/kernel_answers.h"
 

@@ -1,4 +1,4 @@
-#include "common/protocol/tls/kerberos_event.h"
+#include "common/protocol/kerberos/kerberos_event.h"
 
 #include "common/lib/format.h"
 

@@ -1,4 +1,4 @@
-#include "common/protocol/tls/ntlm.h"
+#include "common/protocol/ntlm/ntlm.h"
 
 #include "common/lib/crypto/hmac.h"
 #include "common/lib/str.h"
