@@ -25,6 +25,11 @@ public:
     std::string_view characters() const { return {reinterpret_cast<const char*>(data()), size()}; }
 };
 
+// The length in whole blocks.
+constexpr size_t rounded_up(size_t length, size_t block) {
+    return (length + block - 1) / block * block;
+}
+
 // A text from a field that may be longer, or from a peer that closed it with a zero byte.
 constexpr std::string_view up_to_zero(std::string_view text) {
     return text.substr(0, text.find('\0'));

@@ -32,7 +32,7 @@ constexpr size_t integrity_size = 4 + sha1::size; // with the attribute's own he
 constexpr size_t fingerprint_size = 4 + 4;
 
 size_t padded(size_t length) {
-    return (length + 3) / 4 * 4;
+    return rounded_up(length, 4);
 }
 
 // ---- Signatures and check sums. They cover the message in front of their attribute, with a length
@@ -57,7 +57,7 @@ std::array<uint8_t, 20> integrity_of(byte_view front, const text& password) {
 // Padded to a whole number of digest blocks, and with the fingerprint counted in the header.
 std::array<uint8_t, 20> microsoft_integrity_of(byte_view front, const text& password) {
     std::vector<uint8_t> message = with_length(front, integrity_size + fingerprint_size);
-    message.resize((message.size() + sha1::block_size - 1) / sha1::block_size * sha1::block_size);
+    message.resize(rounded_up(message.size(), sha1::block_size));
     return hmac_sha1(message, password);
 }
 

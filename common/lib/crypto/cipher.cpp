@@ -34,10 +34,6 @@ AES_KEY aes_key(byte_view key, set_key_function set_key) {
 
 constexpr size_t aes_size = std::tuple_size_v<aes_block>;
 
-size_t whole_aes_blocks(size_t length) {
-    return (length + aes_size - 1) / aes_size * aes_size;
-}
-
 } // namespace
 
 aes_ctr_key::aes_ctr_key(byte_view key) : schedule_(aes_key(key, AES_set_encrypt_key)) {}
@@ -71,7 +67,7 @@ std::vector<uint8_t> aes_cts_encrypt(byte_view message, byte_view key, const aes
     const AES_KEY schedule = aes_key(key, AES_set_encrypt_key);
     const size_t length = std::max(message.size(), aes_size);
     std::vector<uint8_t> out(message.begin(), message.end());
-    out.resize(whole_aes_blocks(length));
+    out.resize(rounded_up(length, aes_size));
     aes_block chained = iv;
     AES_cbc_encrypt(out.data(), out.data(), out.size(), &schedule, chained.data(), AES_ENCRYPT);
     if (out.size() > aes_size)
@@ -84,7 +80,7 @@ std::vector<uint8_t> aes_cts_decrypt(byte_view message, byte_view key, const aes
     const AES_KEY schedule = aes_key(key, AES_set_decrypt_key);
     const size_t length = std::max(message.size(), aes_size);
     std::vector<uint8_t> out(message.begin(), message.end());
-    out.resize(whole_aes_blocks(length));
+    out.resize(rounded_up(length, aes_size));
     if (out.size() > aes_size) {
         const size_t last = length - (out.size() - aes_size);
         // The block before the last was made with the end of its predecessor, which was cut off.
@@ -116,7 +112,7 @@ DES_key_schedule des_key(des_block key) { // libcrypto takes no constant one
 des_block des_mac(byte_view message, const des_block& key, const des_block& iv) {
     DES_key_schedule schedule = des_key(key);
     std::vector<uint8_t> padded(message.begin(), message.end());
-    padded.resize((padded.size() + des_size - 1) / des_size * des_size);
+    padded.resize(rounded_up(padded.size(), des_size));
     des_block chained = iv; // holds the last block in the end
     DES_ncbc_encrypt(padded.data(), padded.data(), static_cast<long>(padded.size()), &schedule,
                      reinterpret_cast<DES_cblock*>(chained.data()), DES_ENCRYPT);

@@ -13,10 +13,6 @@ namespace {
 
 constexpr size_t block_size = sizeof(des_block);
 
-size_t whole_blocks(size_t size) {
-    return (size + block_size - 1) / block_size * block_size;
-}
-
 // The state holds the last block of ciphertext in the end.
 std::vector<uint8_t> des_cbc(byte_view message, byte_view key, kerberos_state& state,
                              direction way) {
@@ -66,7 +62,7 @@ public:
                                        byte_view) override {
         std::string text(password);
         text += salt;
-        text.resize(whole_blocks(text.size()));
+        text.resize(rounded_up(text.size(), block_size));
         des_block key = with_parity(fan_fold(text));
         if (DES_is_weak_key(reinterpret_cast<DES_cblock*>(key.data())))
             key.back() ^= 0xf0;
@@ -86,7 +82,7 @@ public:
 
     std::vector<uint8_t> encrypt(byte_view message, byte_view key, kerberos_state& state,
                                  uint32_t) override {
-        std::vector<uint8_t> plain(header_size + whole_blocks(message.size()));
+        std::vector<uint8_t> plain(header_size + rounded_up(message.size(), block_size));
         if (plain.size() > max_size || key.size() != block_size)
             return {};
         const std::span all(plain);
