@@ -38,6 +38,20 @@ void channel_event_init::trace(trace_text& out) const {
 
 // ---- Texts
 
+// What a letter in a text or an attribute of a form tells.
+static constexpr struct {
+    char letter;
+    const char* name;
+    bool coder_config::*setting;
+    bool value;
+} marks[] = {
+    {'e', "exclusive", &coder_config::exclusive, true},
+    {'s', "sc", &coder_config::sc, true},
+    {'c', "cng", &coder_config::cng, true},
+    {'n', "no-dtmf", &coder_config::dtmf, false},
+    {'a', "audio-only", &coder_config::audio_only, true},
+};
+
 static uint16_t read_coder(const char*& text) {
     static constexpr struct {
         const char* keyword; // small letters stand for both cases
@@ -70,29 +84,13 @@ coder_config coder_spec_parse(const char* text) {
     if (!(text = behind_comma(text)))
         return made;
     for (; *text && *text != ','; ++text) {
-        switch (*text) {
-        case 'e':
-            made.exclusive = true;
-            break;
-        case 's':
-            made.sc = true;
-            break;
-        case 'c':
-            made.cng = true;
-            break;
-        case 'n':
-            made.dtmf = false;
-            break;
-        case 'a':
-            made.audio_only = true;
-            break;
-        case 'x':
+        for (const auto& mark : marks)
+            if (*text == mark.letter)
+                made.*mark.setting = mark.value;
+        if (*text == 'x')
             made.srtp = from_digit(srtp_suites, text[1]);
-            break;
-        case 'k':
+        else if (*text == 'k')
             made.keying = from_digit(srtp_modes, text[1]);
-            break;
-        }
     }
     return made;
 }
@@ -100,10 +98,15 @@ coder_config coder_spec_parse(const char* text) {
 std::string coder_spec_text(const coder_config& c) {
     const bool has_suite = c.srtp != srtp_suite::aes128_32 && c.keying != srtp_keying::none &&
                            c.keying != srtp_keying::no_srtp;
-    return lib_string("%s,%u,%s%s%s%s%s%s%s", coder_text(c.coder), c.frame, c.exclusive ? "e" : "",
-                      c.sc ? "s" : "", c.cng ? "c" : "", c.dtmf ? "" : "n", c.audio_only ? "a" : "",
-                      has_suite ? letter('x', srtp_suites, c.srtp) : "",
-                      c.keying != srtp_keying::sdes_dtls ? letter('k', srtp_modes, c.keying) : "");
+    std::string letters;
+    for (const auto& mark : marks)
+        if (c.*mark.setting == mark.value)
+            letters += mark.letter;
+    if (has_suite)
+        letters += letter('x', srtp_suites, c.srtp);
+    if (c.keying != srtp_keying::sdes_dtls)
+        letters += letter('k', srtp_modes, c.keying);
+    return lib_string("%s,%u,%s", coder_text(c.coder), c.frame, letters);
 }
 
 // ---- Forms
@@ -128,14 +131,9 @@ void coder_spec_form(xml_io& form, xml_io::index parent, const char* name, const
                      uint64_t coders) {
     const xml_io::index element = form.add_tag(parent, name);
     form.add_attrib_unsigned(element, "frame", c.frame);
-    const std::pair<const char*, bool> marks[] = {{"exclusive", c.exclusive},
-                                                  {"sc", c.sc},
-                                                  {"cng", c.cng},
-                                                  {"no-dtmf", !c.dtmf},
-                                                  {"audio-only", c.audio_only}};
-    for (const auto& [mark, is_set] : marks)
-        if (is_set)
-            form.add_attrib_bool(element, mark, true);
+    for (const auto& mark : marks)
+        if (c.*mark.setting == mark.value)
+            form.add_attrib_bool(element, mark.name, true);
 
     const xml_io::index models = form.add_tag(element, "model");
     for (uint16_t n = 0; n < coder::count; ++n)
@@ -190,29 +188,23 @@ void config_channel_init::prepare() {
 }
 
 void config_channel_init::print(arguments group, config_lines&) {
-    const str::view field = group[0] + 1 + std::strlen(name());
-    if (field == ".exclusive")
-        in_form_.exclusive = true;
-    else if (field == ".sc")
-        in_form_.sc = true;
-    else if (field == ".cng")
-        in_form_.cng = true;
-    else if (field == ".no-dtmf")
-        in_form_.dtmf = false;
-    else if (field == ".audio-only")
-        in_form_.audio_only = true;
+    const char* behind_name = group[0] + 1 + std::strlen(name());
+    const str::view field = *behind_name ? behind_name + 1 : ""; // "/coder.sc"
+    for (const auto& mark : marks)
+        if (field == mark.name)
+            in_form_.*mark.setting = mark.value;
     if (group.size() < 2)
         return;
 
     const char* value = group[1];
-    if (field == ".model") {
+    if (field == "model") {
         if (const uint16_t coder = coder_from_name(value))
             in_form_.coder = coder;
-    } else if (field == ".frame") {
+    } else if (field == "frame") {
         in_form_.frame = static_cast<uint16_t>(str::to_unsigned(value));
-    } else if (field == ".srtp") {
+    } else if (field == "srtp") {
         in_form_.srtp = from_digit(srtp_suites, value[0]);
-    } else if (field == ".keying") {
+    } else if (field == "keying") {
         in_form_.keying = from_digit(srtp_modes, value[0]);
     }
 }
