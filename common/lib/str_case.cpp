@@ -119,14 +119,7 @@ int utf8_casecmp_table(view a, view b, const case_table& table) {
 }
 
 int ucs2_n_casecmp(std::u16string_view a, std::u16string_view b) {
-    const size_t common = std::min(a.size(), b.size());
-    for (size_t i = 0; i < common; ++i) {
-        const bool folded = a[i] < upper_case.size() && b[i] < upper_case.size();
-        const int difference = folded ? upper_case[a[i]] - upper_case[b[i]] : a[i] - b[i];
-        if (difference)
-            return difference;
-    }
-    return (a.size() > common) - (b.size() > common);
+    return compare(a, b, [](char16_t c) { return c < upper_case.size() ? upper_case[c] : c; });
 }
 
 // ---- Wildcards
