@@ -45,7 +45,7 @@ public:
     static constexpr interface_id id = interface_id::voip_provider;
     using serial::serial;
 
-    virtual uint32_t get_protocol() = 0;
+    virtual voip_protocol get_protocol() = 0;
     virtual signaling* create_voip_signaling(const signaling_config& config) = 0;
     virtual serial* create_gatekeeper(const char* id, serial& user, context_t context,
                                       const char* second_id) = 0;

@@ -21,7 +21,9 @@ public:
             debug::print("use /voip_protocol option to set the voip protocol");
     }
 
-    uint32_t get_protocol() override { return protocol_.answer(*this, "get_protocol"); }
+    voip_protocol get_protocol() override {
+        return static_cast<voip_protocol>(protocol_.answer(*this, "get_protocol"));
+    }
 
     signaling* create_voip_signaling(const signaling_config& config) override {
         const script_element step = creating_step("create_voip_signaling", empty_ret);

@@ -20,7 +20,7 @@ public:
         : module_entity(args[0]), voip_provider("dummyvoip", 0, false, this) {}
 
     serial* get_serial() override { return this; }
-    uint32_t get_protocol() override { return static_cast<uint32_t>(voip_protocol::none); }
+    voip_protocol get_protocol() override { return voip_protocol::none; }
 
     signaling* create_voip_signaling(const signaling_config& config) override {
         auto* line = dynamic_cast<dummyvoip_signaling*>(config.existing);

@@ -79,7 +79,7 @@ public:
         return true;
     }
 
-    uint32_t get_protocol() override { return stack_.get_protocol(); }
+    voip_protocol get_protocol() override { return stack_.get_protocol(); }
     signaling* create_voip_signaling(const signaling_config& config) override {
         debug::printf("%s type=%x gk=%s options=%x at %a, %a, alias=%s", config.name,
                       config.voip_type, config.gk_id, config.options, config.addr, config.alt_gk,
