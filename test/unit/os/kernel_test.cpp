@@ -1,7 +1,7 @@
 #include "common/os/debug.h"
 #include "common/os/kernel.h"
 #include "common/os/timer.h"
-#include "test/os/timer_queue.h"
+#include "test/os/kernel.h"
 #include "test/unit/script_run.h"
 
 #include <gtest/gtest.h>
@@ -77,6 +77,7 @@ std::string date_set_to_5() {
 } // namespace
 
 TEST(kernel, steps_answer_its_services) {
+    the_kernel().next_guid = 0; // other tests of this process may have taken some
     const std::string ends_the_run;
     const struct {
         std::string (*call)();
