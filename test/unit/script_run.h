@@ -11,9 +11,25 @@
 
 namespace tarv_os {
 
+inline std::string content_of_file(const std::string& name) {
+    std::ostringstream all;
+    all << std::ifstream(name).rdbuf();
+    return all.str();
+}
+
+// The error that ended the run; empty when all steps passed.
+inline std::string error_in(const std::string& report) {
+    const std::string cause = "<error cause=\"";
+    const size_t at = report.find(cause);
+    if (at == report.npos)
+        return {};
+    const size_t begin = at + cause.size();
+    return report.substr(begin, report.find('"', begin) - begin);
+}
+
 struct script_run {
-    std::string error; // that ended the run; empty when all steps passed
     std::string report;
+    std::string error;
 
     // In a process of its own, so that each run starts with no instances and no time gone by.
     explicit script_run(const std::string& steps) {
@@ -30,14 +46,8 @@ struct script_run {
         EXPECT_EXIT(
             run(), [](int status) { return WIFEXITED(status); }, "");
 
-        std::ostringstream all;
-        all << std::ifstream(report_file).rdbuf();
-        report = all.str();
-        const std::string cause = "<error cause=\"";
-        if (const size_t at = report.find(cause); at != report.npos) {
-            const size_t begin = at + cause.size();
-            error = report.substr(begin, report.find('"', begin) - begin);
-        }
+        report = content_of_file(report_file);
+        error = error_in(report);
         std::remove(file.c_str());
         std::remove(report_file.c_str());
     }
@@ -45,6 +55,10 @@ struct script_run {
 
 inline std::string error_of(const std::string& steps) {
     return script_run(steps).error;
+}
+
+inline void expect_shown(const script_run& run, const std::string& text) {
+    EXPECT_NE(run.report.find(text), run.report.npos) << text << '\n' << run.report;
 }
 
 struct expected_run {
@@ -57,7 +71,7 @@ inline void expect_runs(std::initializer_list<expected_run> runs) {
     for (const auto& [steps, error, shown] : runs) {
         const script_run run(steps);
         EXPECT_EQ(run.error, error) << steps;
-        EXPECT_NE(run.report.find(shown), run.report.npos) << shown << '\n' << run.report;
+        expect_shown(run, shown);
     }
 }
 

@@ -30,10 +30,6 @@ std::string kernel_step(const std::string& content) {
     return "<chk obj='kernel'><" + content + "/></chk>";
 }
 
-bool shows(const script_run& run, const std::string& text) {
-    return run.report.find(text) != std::string::npos;
-}
-
 std::string kernel_command(const std::string& content) {
     return "<exe obj='kernel'><" + content + "/></exe>";
 }
@@ -111,14 +107,13 @@ TEST(kernel, steps_answer_its_services) {
         SCOPED_TRACE(service.step);
         code under_test(service.call);
         const script_run run(go + kernel_step(service.step) + go + go);
-        EXPECT_TRUE(shows(run, "results: " + service.answer + "\n"));
+        expect_shown(run, "results: " + service.answer + "\n");
         if (service.answer_without_step == ends_the_run) {
             EXPECT_EQ(run.error, "wrong chk");
-            EXPECT_TRUE(shows(run, "<chk obj=\"kernel\"><" + service.step.substr(0, 4)));
+            expect_shown(run, "<chk obj=\"kernel\"><" + service.step.substr(0, 4));
         } else {
             EXPECT_EQ(run.error, "");
-            EXPECT_TRUE(
-                shows(run, "results: " + service.answer + " " + service.answer_without_step));
+            expect_shown(run, "results: " + service.answer + " " + service.answer_without_step);
         }
     }
 }
@@ -131,8 +126,8 @@ TEST(kernel, scripts_set_its_date_and_its_budget) {
     code under_test(spend);
     const script_run run(go + go + kernel_command("set-mips-max value='20'") + go + go +
                          kernel_command("set-date date='24.12.2019' time='18:30'") + go);
-    EXPECT_TRUE(shows(run, "kernel: date set 24.12.2019-18:30:00"));
-    EXPECT_TRUE(shows(run, "results: 1@0 1@0 1@0 0@0 0@1577212200"));
+    expect_shown(run, "kernel: date set 24.12.2019-18:30:00");
+    expect_shown(run, "results: 1@0 1@0 1@0 0@0 0@1577212200");
 }
 
 // ---- Timers
@@ -187,9 +182,9 @@ TEST(timer, among_equals_the_one_started_last_expires_first) {
     });
     const script_run run(automatic + go + within(7) + go + within(18) + go +
                          kernel_command("next-timer"));
-    EXPECT_TRUE(shows(run, "results: @0 D@7 DAECB@25"));
-    EXPECT_TRUE(shows(run, "<start ticks=\"7\"/>"));
-    EXPECT_TRUE(shows(run, "<serial_timeout ticks=\"25\"/>"));
+    expect_shown(run, "results: @0 D@7 DAECB@25");
+    expect_shown(run, "<start ticks=\"7\"/>");
+    expect_shown(run, "<serial_timeout ticks=\"25\"/>");
     EXPECT_EQ(run.error, "no timer running");
 }
 
@@ -249,7 +244,7 @@ TEST(timer, a_time_out_may_start_stop_and_destroy_timers) {
         return owner.state();
     });
     const script_run run(automatic + go + within(10) + go + within(6) + go);
-    EXPECT_TRUE(shows(run, "results: @0 abace5gXx@10 abace5gXxh@16"));
+    expect_shown(run, "results: @0 abace5gXx@10 abace5gXxh@16");
 }
 
 TEST(timer, of_the_system_knows_its_end_in_seconds) {
@@ -259,7 +254,7 @@ TEST(timer, of_the_system_knows_its_end_in_seconds) {
         timer.start(149);
         return lib_string("%u %u", timer.interval(), timer.expiry());
     });
-    EXPECT_TRUE(shows(script_run(go + kernel_step("get_uptime ret='7'")), "results: 2 9"));
+    expect_shown(script_run(go + kernel_step("get_uptime ret='7'")), "results: 2 9");
 }
 
 TEST(timer, steps_answer_it_without_automatic_mode) {
@@ -302,6 +297,6 @@ TEST(timer, steps_answer_it_without_automatic_mode) {
         });
         const script_run run(steps);
         EXPECT_EQ(run.error, error);
-        EXPECT_TRUE(shows(run, report));
+        expect_shown(run, report);
     }
 }

@@ -1,11 +1,8 @@
 #include "common/os/debug.h"
 #include "test/script_form.h"
-#include "test/test_engine.h"
+#include "test/unit/script_run.h"
 
 #include <filesystem>
-#include <fstream>
-#include <gtest/gtest.h>
-#include <unistd.h>
 
 using namespace tarv_os;
 using testing::ExitedWithCode;
@@ -65,21 +62,13 @@ protected:
         runner.run();
         return a.heard;
     }
-    std::string report() const {
-        std::ostringstream all;
-        all << std::ifstream(report_file).rdbuf();
-        return all.str();
-    }
+    std::string report() const { return content_of_file(report_file); }
     // The error that ends the run of the script.
     std::string error_of(std::string_view script) {
         EXPECT_EXIT(run(script), ExitedWithCode(1), "");
         return cause();
     }
-    std::string cause() const {
-        const std::string text = report();
-        const size_t at = text.find("cause=\"") + 7;
-        return text.substr(at, text.find('"', at) - at);
-    }
+    std::string cause() const { return error_in(report()); }
 
     const std::string folder = testing::TempDir() + "engine_test_" + std::to_string(getpid()) + "/";
     const std::string report_file = folder + "out.xml";

@@ -41,7 +41,7 @@ TEST(forms_double, reports_what_the_script_presses) {
         <chk obj="app"><create_screen ret="screen"/></chk>
         <exe obj="screen"><forms_event event_type="3" event_size="0"/></exe>)");
     EXPECT_EQ(run.error, "");
-    EXPECT_NE(run.report.find("screen: 1, type: 3, size: 0, code: 0"), run.report.npos);
+    expect_shown(run, "screen: 1, type: 3, size: 0, code: 0");
 }
 
 TEST(forms_double, ends_the_run_over_wrong_steps) {

@@ -13,10 +13,9 @@ namespace {
 
 std::string read_document(const char* name) {
     const auto program = std::filesystem::read_symlink("/proc/self/exe"); // in build/PRESET
-    std::ostringstream all;
-    all << std::ifstream(program.parent_path() / "../.." / name).rdbuf();
-    EXPECT_FALSE(all.str().empty()) << name;
-    return all.str();
+    const std::string document = content_of_file(program.parent_path() / "../.." / name);
+    EXPECT_FALSE(document.empty()) << name;
+    return document;
 }
 
 // From the heading to the next one of the same level.

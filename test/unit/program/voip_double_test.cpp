@@ -163,10 +163,6 @@ const std::string provider_with_ann =
       addr="10.0.0.1" alt_gk="10.0.0.2" voip_type="2" options="0x200000001" proxy="p1"/></exe>
     <chk obj="STACK"><create_voip_signaling ret="line" sig_protocol="1"/></chk>)";
 
-void expect_in(const std::string& report, const char* text) {
-    EXPECT_NE(report.find(text), report.npos) << text << "\n" << report;
-}
-
 } // namespace
 
 TEST(signal_double, plays_both_ends_of_a_call) {
@@ -202,8 +198,8 @@ TEST(signal_double, answers_with_the_protocol_that_it_knows) {
     const std::string ask = "<exe obj='modman'><cmd cmdline='LINE protocol'/></exe>";
     const script_run run(line + ask + ask + "<chk obj='STACK'><get_prot ret='7'/></chk>" + ask);
     EXPECT_EQ(run.error, "");
-    expect_in(run.report, "protocol 1");
-    expect_in(run.report, "protocol 7");
+    expect_shown(run, "protocol 1");
+    expect_shown(run, "protocol 7");
 }
 
 TEST(voip_double, plays_both_sides_of_a_provider) {
@@ -233,11 +229,11 @@ TEST(voip_double, plays_both_sides_of_a_provider) {
         <exe obj="test_voip_user"><create_voip_signaling voip="VOIP" ret="carl"/></exe>
         <chk obj="STACK"><create_voip_signaling ret="line_of_carl"/></chk>)");
     EXPECT_EQ(run.error, "");
-    expect_in(run.report, "VOIP-SIG type=2 gk=pbx options=200000001 at 10.0.0.1, 10.0.0.2, "
-                          "alias=0100060061006e006e00");
+    expect_shown(run, "VOIP-SIG type=2 gk=pbx options=200000001 at 10.0.0.1, 10.0.0.2, "
+                      "alias=0100060061006e006e00");
     for (const char* text : {"proxy p1, ", "password secret", "stun server s1", "domain d1",
                              "options 300000000", "alias=none"})
-        expect_in(run.report, text);
+        expect_shown(run, text);
     EXPECT_EQ(run.report.find("unused</"), run.report.npos);
 }
 

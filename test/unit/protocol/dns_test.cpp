@@ -197,7 +197,7 @@ TEST(dns_double, answers_whoever_asked_last_with_the_context_of_the_query) {
          {"A: query 2: two is 10.0.0.2 for 60 seconds", "A: query 0: none is 0.0.0.0 for 0 seconds",
           "B: query 1:  is 10.0.0.3 for 0 seconds", "A: host 10.0.0.4, SUCCESS",
           "B: host ::, NXDOMAIN/NAME ERROR"})
-        EXPECT_NE(run.report.find(line), run.report.npos) << line;
+        expect_shown(run, line);
 }
 
 TEST(dns_double, shows_what_differs) {

@@ -69,6 +69,6 @@ TEST(dummyvoip, line_talks_to_local_media) {
 <chk obj="media"><ev><ph_deactivate/></ev></chk>
 )");
     EXPECT_EQ(run.error, "") << run.report;
-    EXPECT_NE(run.report.find("media_config 16 10.0.0.2:6004;"), std::string::npos);
+    expect_shown(run, "media_config 16 10.0.0.2:6004;");
     rtp_channels = nullptr;
 }
