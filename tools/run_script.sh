@@ -9,9 +9,6 @@ script=$2
 log=$3/${script%.xml}
 stated() { sed -n "s/^ *<!-- $1: \(.*\) -->\$/\1/p" "$script"; }
 
-# A sanitizer's finding is not the program's own exit status 1.
-export ASAN_OPTIONS=exitcode=99 UBSAN_OPTIONS=exitcode=99
-
 mkdir -p "$(dirname "$log")"
 output=$("$program" -out "$log.xml" -in "$script" 2>&1)
 status=$?

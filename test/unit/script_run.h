@@ -43,11 +43,16 @@ struct script_run {
             engine.run();
             engine.exit(0);
         };
-        EXPECT_EXIT(
-            run(), [](int status) { return WIFEXITED(status); }, "");
+        int status = 0;
+        const auto has_exited = [&](int how) {
+            status = how;
+            return WIFEXITED(how);
+        };
+        EXPECT_EXIT(run(), has_exited, "");
 
         report = content_of_file(report_file);
         error = error_in(report);
+        EXPECT_EQ(WEXITSTATUS(status), error.empty() ? 0 : 1) << steps << '\n' << report;
         std::remove(file.c_str());
         std::remove(report_file.c_str());
     }
