@@ -37,8 +37,14 @@ public:
         if (!difference.empty()) {
             if (step)
                 remark("difference: " + difference);
-            unexpected_call("create_socket", lib_string("type=\"%u\" options=\"%x\" name=\"%s\"",
-                                                        type, options, name));
+            const auto call_with = [&](const std::string& shown_options) {
+                return lib_string("<chk obj=\"%s\"><create_socket type=\"%u\" options=\"%s\" "
+                                  "name=\"%s\"/></chk>",
+                                  this->name(), type, shown_options, name);
+            };
+            debug::print(call_with(lib_string("%x", options)));
+            remark("came: " + call_with(lib_string("0x%x", options))); // can be copied
+            fail("chk failed");
         }
         auto* made = new test_socket(step.attribute("ret"), options);
         made->bind(user, context);

@@ -192,6 +192,8 @@ TEST(socket_double, shows_what_a_wrong_script_should_say) {
         R"(<chk obj="NET"><create_socket type="1" options="240" name="TELEGRAPH"/></chk>)";
     expect_runs({
         {called, "chk failed", asked},
+        {called, "chk failed",
+         R"(came: <chk obj="NET"><create_socket type="1" options="0x240" name="TELEGRAPH"/></chk>)"},
         {called + "<chk obj='NET'><create_socket ret='s'/></chk>", "chk failed",
          "difference: type"},
         {called + "<chk obj='NET'><create_socket type='1'/></chk>", "chk failed",
