@@ -1,6 +1,7 @@
 // Bytes in memory as functions take them, and the cursors that read and write messages.
 #pragma once
 
+#include <array>
 #include <concepts>
 #include <cstdint>
 #include <span>
@@ -33,6 +34,15 @@ constexpr size_t rounded_up(size_t length, size_t block) {
 // A text from a field that may be longer, or from a peer that closed it with a zero byte.
 constexpr std::string_view up_to_zero(std::string_view text) {
     return text.substr(0, text.find('\0'));
+}
+
+// The bytes of a number as it stands in a message, in network byte order.
+template <std::unsigned_integral T>
+constexpr std::array<uint8_t, sizeof(T)> network_order(T number) {
+    std::array<uint8_t, sizeof(T)> bytes{};
+    for (size_t i = 0; i < sizeof(T); ++i)
+        bytes[i] = static_cast<uint8_t>(number >> 8 * (sizeof(T) - 1 - i));
+    return bytes;
 }
 
 // Reads a message from front to back. Numbers are in network byte order. What isn't there whole
@@ -74,23 +84,16 @@ class byte_writer {
 public:
     explicit byte_writer(std::vector<uint8_t>& out) : out_(out) {}
 
-    byte_writer& u8(uint8_t value) { return number(value); }
-    byte_writer& u16(uint16_t value) { return number(value); }
-    byte_writer& u32(uint32_t value) { return number(value); }
-    byte_writer& u64(uint64_t value) { return number(value); }
+    byte_writer& u8(uint8_t value) { return bytes(network_order(value)); }
+    byte_writer& u16(uint16_t value) { return bytes(network_order(value)); }
+    byte_writer& u32(uint32_t value) { return bytes(network_order(value)); }
+    byte_writer& u64(uint64_t value) { return bytes(network_order(value)); }
     byte_writer& bytes(byte_view value) {
         out_.insert(out_.end(), value.begin(), value.end());
         return *this;
     }
 
 private:
-    template <class T>
-    byte_writer& number(T value) {
-        for (size_t shift = 8 * sizeof(T); shift > 0; shift -= 8)
-            out_.push_back(static_cast<uint8_t>(value >> (shift - 8)));
-        return *this;
-    }
-
     std::vector<uint8_t>& out_;
 };
 

@@ -40,9 +40,8 @@ size_t padded(size_t length) {
 
 std::vector<uint8_t> with_length(byte_view front, size_t behind) {
     std::vector<uint8_t> message(front.begin(), front.end());
-    const size_t length = message.size() + behind - header_size;
-    message[2] = static_cast<uint8_t>(length >> 8);
-    message[3] = static_cast<uint8_t>(length);
+    const auto length = static_cast<uint16_t>(message.size() + behind - header_size);
+    std::ranges::copy(network_order(length), message.begin() + 2);
     return message;
 }
 

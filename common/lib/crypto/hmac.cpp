@@ -11,9 +11,7 @@ std::vector<uint8_t> pbkdf2_hmac_sha1(std::string_view password, std::string_vie
     const hmac_key<sha1> key(password);
     std::vector<uint8_t> made;
     for (uint32_t block = 1; made.size() < length; ++block) {
-        const uint8_t number[] = {uint8_t(block >> 24), uint8_t(block >> 16), uint8_t(block >> 8),
-                                  uint8_t(block)};
-        auto u = key.mac(salt, number);
+        auto u = key.mac(salt, network_order(block));
         auto sum = u;
         for (uint32_t i = 1; i < iterations; ++i) {
             u = key.mac(u);

@@ -21,16 +21,6 @@ public:
     bool unprotect_rtcp(packet&) override { return true; }
 };
 
-using word = std::array<uint8_t, 4>;
-
-constexpr word to_word(uint32_t number) {
-    return {uint8_t(number >> 24), uint8_t(number >> 16), uint8_t(number >> 8), uint8_t(number)};
-}
-
-uint32_t from_word(const uint8_t* bytes) {
-    return uint32_t{bytes[0]} << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
-}
-
 // The keys of one kind of stream, derived from its master key (RFC 3711, section 4.3).
 class srtp_stream {
 public:
@@ -140,6 +130,11 @@ uint64_t srtp_session_aes_software::index_of(std::span<const uint8_t> rtp) const
     return index > highest_ + round / 2 && index >= round ? index - round : index;
 }
 
+// The part of the index that isn't sent. The tag covers it behind the packet.
+std::array<uint8_t, 4> rollover_counter(uint64_t index) {
+    return network_order(static_cast<uint32_t>(index >> 16));
+}
+
 // All bytes of the packet, which is empty then, with room for more behind them.
 std::vector<uint8_t> take(packet& p, size_t room = 0) {
     const int length = p.length();
@@ -156,7 +151,7 @@ bool srtp_session_aes_software::protect_rtp(packet& p) {
     const uint64_t index = index_of(rtp);
     highest_ = std::max(highest_, index);
     rtp_.crypt(rtp.subspan(rtp_header_length(rtp)), &rtp[8], index);
-    rtp_.put_tag(&out[rtp.size()], rtp, to_word(index >> 16));
+    rtp_.put_tag(&out[rtp.size()], rtp, rollover_counter(index));
     p.put_tail(out);
     return true;
 }
@@ -169,7 +164,7 @@ bool srtp_session_aes_software::unprotect_rtp(packet& p) {
     if (!has_rtp_header(rtp))
         return false;
     const uint64_t index = index_of(rtp);
-    if (!rtp_.is_authentic(std::span(in).last(rtp_.tag_length()), rtp, to_word(index >> 16)))
+    if (!rtp_.is_authentic(std::span(in).last(rtp_.tag_length()), rtp, rollover_counter(index)))
         return false;
     highest_ = std::max(highest_, index);
     rtp_.crypt(rtp.subspan(rtp_header_length(rtp)), &rtp[8], index);
@@ -188,7 +183,7 @@ bool srtp_session_aes_software::protect_rtcp(packet& p) {
     if (rtcp.size() < rtcp_header)
         return false;
     const uint32_t index = next_rtcp_++ & ~encrypted;
-    std::ranges::copy(to_word(index | encrypted), signed_part.last(index_length).begin());
+    std::ranges::copy(network_order(index | encrypted), signed_part.last(index_length).begin());
     rtcp_.crypt(rtcp.subspan(rtcp_header), &rtcp[4], index);
     rtcp_.put_tag(&out[signed_part.size()], signed_part);
     p.put_tail(out);
@@ -203,7 +198,8 @@ bool srtp_session_aes_software::unprotect_rtcp(packet& p) {
     if (!rtcp_.is_authentic(std::span(in).last(rtcp_.tag_length()), signed_part))
         return false;
     const std::span rtcp = signed_part.first(signed_part.size() - index_length);
-    const uint32_t index = from_word(signed_part.last(index_length).data());
+    uint32_t index = 0;
+    byte_reader(signed_part.last(index_length)).u32(index);
     if (index & encrypted)
         rtcp_.crypt(rtcp.subspan(rtcp_header), &rtcp[4], index & ~encrypted);
     p.put_tail(rtcp);

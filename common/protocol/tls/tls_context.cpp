@@ -67,8 +67,7 @@ static std::array<uint8_t, 64> joined(const tls_random& first, const tls_random&
 }
 
 void tls_context::create_pre_master_secret() {
-    pre_master_secret[0] = static_cast<uint8_t>(client_version >> 8);
-    pre_master_secret[1] = static_cast<uint8_t>(client_version);
+    std::ranges::copy(network_order(client_version), pre_master_secret.begin());
     random_bytes(std::span(pre_master_secret).subspan(2));
 }
 

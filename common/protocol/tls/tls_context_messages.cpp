@@ -18,8 +18,7 @@ static constexpr uint16_t renegotiation_info_scsv = 0xff;
 static tls_random make_random() {
     tls_random made;
     const auto date = static_cast<uint32_t>(kernel::get_date());
-    for (size_t i = 0; i < 4; ++i)
-        made[i] = static_cast<uint8_t>(date >> (24 - 8 * i));
+    std::ranges::copy(network_order(date), made.begin());
     random_bytes(std::span(made).subspan(4));
     return made;
 }

@@ -87,9 +87,7 @@ packet tls_write_hello_verify_request(uint16_t version, packet cookie) {
 }
 
 packet tls_write_value(packet value) {
-    const uint8_t length[] = {static_cast<uint8_t>(value.length() >> 8),
-                              static_cast<uint8_t>(value.length())};
-    value.put_head(length, sizeof length);
+    value.put_head(network_order(static_cast<uint16_t>(value.length())));
     return value;
 }
 

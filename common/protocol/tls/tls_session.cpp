@@ -52,23 +52,21 @@ private:
     const size_t iv_length_; // in front of each record; 0: the IV comes from the record before
     const hmac_key<sha1> mac_key_;
     block iv_;
-    uint32_t sequence_ = 0; // of TLS, which doesn't send it
+    uint64_t sequence_ = 0; // of TLS, which doesn't send it
 };
 
 void put_length(std::span<uint8_t> header, size_t length) {
-    header[header.size() - 2] = static_cast<uint8_t>(length >> 8);
-    header[header.size() - 1] = static_cast<uint8_t>(length);
+    std::ranges::copy(network_order(static_cast<uint16_t>(length)), header.last(2).begin());
 }
 
 // The header gets the length of the plaintext, which the MAC covers.
 tls_session_cbc::mac tls_session_cbc::mac_of(std::span<uint8_t> header,
                                              std::span<const uint8_t> plaintext) {
-    std::array<uint8_t, 8> sequence{};
+    std::array<uint8_t, 8> sequence;
     if (dtls_)
         std::copy_n(header.begin() + 3, sequence.size(), sequence.begin());
     else
-        for (uint32_t i = 0, number = sequence_++; i < 4; ++i, number >>= 8)
-            sequence[7 - i] = static_cast<uint8_t>(number);
+        sequence = network_order(sequence_++);
     put_length(header, plaintext.size());
     return mac_key_.mac(sequence, header.first(3), header.last(2), plaintext);
 }
