@@ -85,6 +85,10 @@ void test_engine::include(const script_element& step) {
     const char* file_name = step.attribute("file");
     if (!file_name)
         fail("file open failed");
+    if (std::ranges::find(files_, file_name, &script_file::name) != files_.end()) {
+        remark("this file includes itself, without end");
+        fail("file open failed");
+    }
     open(file_name);
 }
 

@@ -93,6 +93,9 @@ static const script_form file_read_result([](file_event_read_result& e, script_f
     hex(f, e.data);
 });
 
-static const script_form file_write([](file_event_write& e, script_fields& f) { hex(f, e.data); });
+static const script_form file_write([](file_event_write& e, script_fields& f) {
+    f.element().attribute("bytes"); // their number, which the data tell as well
+    hex(f, e.data);
+});
 
 } // namespace tarv_os

@@ -123,6 +123,7 @@ TEST_F(engine, ends_the_run_with_the_error_of_the_script) {
         {script_of("<inc/>"), "file open failed"},
         {script_of("<inc file='/nowhere.xml'/>"), "file open failed"},
         {script_of("<inc file='/'/>"), "XML read error"},
+        {script_of("<inc file='" + folder + "script.xml'/>"), "file open failed"},
         {script_of(say("1") + "<exe obj=></exe>"), "XML read error"},
         {script_of("<exe obj='A'><say what='1'></exe>" + say("2")), "XML read error"},
         // Only the closing tags behind the last step may be missing.
