@@ -46,7 +46,9 @@ packet soap_http_session::cmd(packet body) {
     if (request.empty())
         return packet::empty_packet();
     if (!request.is_xml()) {
-        debug::printf("XML error %s", body.copy_head(max_request).str());
+        const std::string text = body.copy_head(max_request).str();
+        const size_t secret = std::min(text.find("Admin"), text.find("pwd")); // may follow there
+        debug::printf("XML error %s", text.substr(0, secret));
         return packet("<error/>\r\n");
     }
     if (!request.method()) {

@@ -206,6 +206,8 @@ TEST_F(soap_over_http, other_requests) {
     EXPECT_EQ(anna.request("<a>" + std::string(9999, 'x') + "</a>"), "<error/>\r\n");
     EXPECT_EQ(anna.request("<a>"), "<error/>\r\n");
     EXPECT_TRUE(kernel.debug.ends_with("XML error <a>")) << kernel.debug;
+    EXPECT_EQ(anna.request("<user pwd='secret'"), "<error/>\r\n");
+    EXPECT_TRUE(kernel.debug.ends_with("XML error <user ")) << kernel.debug;
 }
 
 TEST_F(soap_over_http, log_shows_no_administration_commands) {
