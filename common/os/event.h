@@ -256,6 +256,10 @@ protected:
 // Whether the address is that of a living serial.
 bool serial_is_alive(const serial* candidate);
 
+// Deletes the object that closes, unless it is gone already: for who owns whatever names itself.
+void delete_closed(const serial_event_close& e);
+void delete_closed(const event& e); // nothing for another event
+
 // The serial as an object of that class; null when it is gone or of another class.
 template <class Object>
 Object* alive_as(serial* candidate) {

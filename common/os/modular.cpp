@@ -103,8 +103,7 @@ void modular::on_close(serial_event_close& e, serial&) {
 }
 
 void modular::serial_close(const serial_event_close& e) {
-    if (serial_is_alive(e.closing))
-        delete e.closing;
+    delete_closed(e);
 }
 
 // ---- Sessions

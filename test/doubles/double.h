@@ -17,13 +17,6 @@
 
 namespace tarv_os {
 
-// Deletes what the event closes; nothing when it is another event.
-inline void delete_closed(const event& e) {
-    const auto* close = e.as<serial_event_close>();
-    if (close && serial_is_alive(close->closing))
-        delete close->closing;
-}
-
 // A serial, or an interface that is one, under the name by which scripts know it.
 template <std::derived_from<serial> Interface = serial>
 class test_double : public Interface, public test_object {

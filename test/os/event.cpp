@@ -213,6 +213,16 @@ bool serial_is_alive(const serial* candidate) {
     return living.contains(candidate);
 }
 
+void delete_closed(const serial_event_close& e) {
+    if (serial_is_alive(e.closing))
+        delete e.closing;
+}
+
+void delete_closed(const event& e) {
+    if (const auto* close = e.as<serial_event_close>())
+        delete_closed(*close);
+}
+
 void serial::serial_event(serial*, event&) {}
 void serial::serial_timeout(context_t) {}
 void serial::serial_timeoutx(p_timer&, context_t) {}

@@ -46,11 +46,7 @@ public:
 class built_in_close_receiver final : public serial {
 public:
     built_in_close_receiver() : serial("CLOSE") {}
-    void serial_event(serial*, event& e) override {
-        auto* close = e.as<serial_event_close>();
-        if (close && serial_is_alive(close->closing))
-            delete close->closing;
-    }
+    void serial_event(serial*, event& e) override { delete_closed(e); }
 };
 
 constinit serial* scripted_close_receiver = nullptr;
