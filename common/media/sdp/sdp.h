@@ -1,0 +1,91 @@
+// Session descriptions (RFC 4566) to and from the media channel descriptor, with SDES keys
+// (RFC 4568), DTLS fingerprints (RFC 4572) and ICE (RFC 5245).
+#pragma once
+
+#include "common/voip/channels.h"
+
+namespace tarv_os {
+
+namespace sdp {
+
+constexpr size_t max_length = 4095; // of a description, read or written
+constexpr size_t max_sections = 10; // further media sections are ignored
+
+enum class media_type : uint8_t {
+    unknown,
+    audio,
+    video,
+    image,
+    application,
+    data,
+    control,
+    message,
+    x_ms_message,
+};
+
+enum class direction : uint8_t { inactive, recvonly, sendonly, sendrecv };
+const char* direction_name(direction which);
+
+// ---- Reading
+
+struct media_section {
+    media_type type = media_type::unknown;
+    sdp::direction direction = direction::sendrecv; // only audio with a port has another
+};
+
+// What a description tells beside its coders, key and candidates.
+struct session {
+    int64_t id = 0; // of the origin line
+    int64_t version = 0;
+    bool mixed_profiles = false;         // it has streams of plain RTP and of SRTP
+    uint32_t srtp_streams = 0;           // bit n: stream n has an SRTP profile
+    std::vector<media_section> sections; // the first is stream 1
+
+    sdp::direction audio_direction() const; // of the first audio section; sendrecv without one
+};
+
+// Replaces the coders and the key of the descriptor and adds to its candidate sections; a coder's
+// `number` is its stream. None, and no coders, for a text that is too long or has a line without
+// "="; whatever else can't be read is passed over.
+std::optional<session> decode(str::view description, channels& into);
+
+// ---- Writing
+
+enum class t38_declaration : uint8_t { media_line, capability, none };
+
+struct options {
+    std::optional<std::string> session_name; // none: no such line
+    std::optional<std::string> origin;       // all behind "o="
+    bool one_coder_per_stream = false;       // beside DTMF, CN and RED: for answers
+    sdp::direction direction = direction::sendrecv;
+    t38_declaration t38 = t38_declaration::media_line;
+    bool t38_first_only = false; // T.38 in front stands alone
+    bool no_t38 = false;
+    bool no_sdes = false;
+    bool no_fingerprint = false;
+    bool hold_address = false;        // media go to 0.0.0.0 (RFC 2543)
+    bool session_connection = false;  // a "c=" line for the session too
+    bool silence_suppression = false; // audio streams announce comfort noise
+    uint32_t srtp_streams = 0;        // bit n: only stream n is protected; 0: all that can be
+    bool feedback_profile = false;    // RFC 4585
+};
+
+// What doesn't fit into max_length is left out, in whole lines.
+std::string encode(const channels& media, const options& how = {});
+
+const char* address_type(const ip_addr& addr); // "IP4" or "IP6"; the former for an unspecified one
+ip_addr first_addr(const channels& media);     // of the first coder; unspecified without one
+
+} // namespace sdp
+
+// The description of a session of instant messages.
+packet sdp_encode_message_session(const ip_addr& addr, uint16_t port);
+
+// For who needs nothing but the descriptor.
+bool channels_from_sdp(str::view description, channels& into);
+enum class rtp_profile : uint8_t { plain, feedback };
+std::string channels_to_sdp(const channels& media, std::optional<std::string> session_name = {},
+                            std::optional<std::string> origin = {},
+                            rtp_profile profile = rtp_profile::plain);
+
+} // namespace tarv_os

@@ -1,0 +1,37 @@
+// STUN Binding messages of the first kind (RFC 3489): no cookie, no signature, IPv4 only.
+#pragma once
+
+#include "common/media/stun.h"
+
+#include <vector>
+
+namespace tarv_os {
+
+// From where the server shall answer.
+enum class stun_change : uint32_t { nothing = 0, port = 2, address_and_port = 6 };
+
+stun_transaction stun_classic_transaction(); // a new one; draws a GUID
+packet stun_classic_request(const stun_transaction& transaction, stun_change change);
+packet stun_classic_request(); // 20 bytes with a new transaction
+
+struct stun_address_attribute {
+    static constexpr uint16_t mapped_address = 1; // types
+    static constexpr uint16_t changed_address = 5;
+    static constexpr uint16_t value_length = 8;
+    static constexpr uint16_t ipv4 = 1; // the family
+
+    uint16_t type = 0;
+    ip_addr address;
+    uint16_t port = 0;
+};
+
+struct stun_classic_response {
+    stun_transaction transaction{};
+    std::vector<stun_address_attribute> attributes; // up to the first that is no IPv4 address
+};
+std::optional<stun_classic_response> stun_read_classic_response(const packet& message);
+
+// The first MAPPED-ADDRESS of a response to whatever transaction; unspecified with port 0 for none.
+stun_mapping stun_read_mapped_address(const packet& message);
+
+} // namespace tarv_os

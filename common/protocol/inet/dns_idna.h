@@ -1,0 +1,12 @@
+// Host names with characters outside ASCII (RFC 3490).
+#pragma once
+
+#include "common/lib/str.h"
+
+namespace tarv_os {
+
+// The name as DNS knows it, of at most `limit` characters. An ASCII name stays as it is, whatever
+// its length.
+std::string dns_idna_encode(str::view name, size_t limit = 1023);
+
+} // namespace tarv_os

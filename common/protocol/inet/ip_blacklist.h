@@ -1,0 +1,33 @@
+// Remote addresses that have misbehaved, kept for a while to turn them away without further work.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+
+#include <list>
+#include <map>
+
+namespace tarv_os {
+
+// Times are seconds of uptime.
+class ip_blacklist {
+public:
+    explicit ip_blacklist(uint32_t lifetime) : lifetime_(lifetime) {}
+    ip_blacklist(const ip_blacklist&) = delete;
+    ip_blacklist& operator=(const ip_blacklist&) = delete;
+
+    void add(const ip_addr& address, uint32_t now); // renews one that is listed
+    void expire(uint32_t now);
+    bool find(const ip_addr& address) const { return index_.contains(address); } // expire first
+
+private:
+    struct entry {
+        ip_addr address;
+        uint32_t added = 0;
+    };
+
+    const uint32_t lifetime_;
+    std::list<entry> entries_; // in the order of adding
+    std::map<ip_addr, std::list<entry>::iterator> index_;
+};
+
+} // namespace tarv_os
