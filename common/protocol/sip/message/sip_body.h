@@ -1,0 +1,48 @@
+// A body on its way into a message.
+#pragma once
+
+#include "common/lib/packet.h"
+#include "common/protocol/sip/message/sip_tables.h"
+
+namespace tarv_os {
+
+// The parameters of a Content-Type; empty ones are not written.
+struct sip_body_parameters {
+    std::string version, charset, type, boundary, cmd;
+};
+
+// SIP_Body body(sip_content_type::pidf, {.charset = "UTF-8"}); body.append_text(document);
+class SIP_Body {
+public:
+    enum class text_kind : uint8_t { plain, html, xml }; // any other value: octets
+
+    SIP_Body() = default;
+    explicit SIP_Body(sip_content_type type, sip_body_parameters parameters = {});
+    static SIP_Body of(sip_content_type type, str::view content,
+                       sip_body_parameters parameters = {});
+    explicit SIP_Body(text_kind kind, sip_body_parameters parameters = {});
+    explicit SIP_Body(const packet& content); // of no type
+    explicit SIP_Body(str::view content);
+
+    // Each gives the bytes that it added.
+    size_t append(const packet& bytes);
+    size_t append_text(str::view more) { return append_data(more); }
+    size_t append_data(byte_view bytes);
+    template <class... Values>
+    size_t printf(format_for<Values...> format, const Values&... values) { // at most 1024 bytes
+        return vprintf(format.text, pack_values(values...));
+    }
+
+    bool empty() const { return data.empty(); }
+    size_t count_lines(size_t limit = str::no_limit) const; // within the first so many bytes
+    std::string content_type_text() const;                  // with the parameters
+
+    sip_content_type content_type = sip_content_type::none;
+    sip_body_parameters parameters;
+    packet data;
+
+private:
+    size_t vprintf(const char* format, format_values values);
+};
+
+} // namespace tarv_os

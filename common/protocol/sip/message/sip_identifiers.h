@@ -1,0 +1,27 @@
+// What SIP draws by chance, and what it makes of passwords.
+#pragma once
+
+#include "common/lib/bytes.h"
+#include "common/lib/crypto/digest_auth.h"
+#include "common/lib/str.h"
+
+namespace tarv_os {
+
+// 32 hexadecimal digits, '@' and the address.
+std::string sip_make_call_id(const ip_addr& local, const guid& id);
+std::string sip_make_call_id(const ip_addr& local); // asks the kernel for a GUID
+
+// For CSeq numbers and tags; never 0. The first call of all asks the kernel for a random value.
+uint32_t sip_next_sequence();
+
+// An index, each as likely as its weight says (RFC 2782); 0 when all weights are 0.
+size_t sip_weighted_pick(std::span<const uint16_t> weights);
+
+inline std::string sip_digest_response(const digest_credentials& credentials) {
+    return digest_response(credentials);
+}
+
+// Hides a password that is kept in memory, and brings it back.
+std::string sip_rc4_crypt(byte_view key, byte_view input, size_t limit = str::no_limit);
+
+} // namespace tarv_os

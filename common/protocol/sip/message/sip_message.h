@@ -1,0 +1,195 @@
+// One SIP request or response, received or being built.
+#pragma once
+
+#include "common/lib/packet.h"
+#include "common/os/memory.h"
+#include "common/protocol/sip/message/sip_tables.h"
+
+#include <vector>
+
+namespace tarv_os {
+
+class SIP_Body;
+
+// What can be written into a message as the value of a header.
+class SIP_Generic_Parameter {
+public:
+    virtual sip_header get_header_index() const = 0;
+    virtual std::string encode() const = 0;
+
+protected:
+    ~SIP_Generic_Parameter() = default;
+};
+
+// The values of one row, in their order: for (std::string_view via : message.headers(row)).
+class sip_header_values {
+public:
+    static constexpr size_t capacity = 21; // further values of a row are never seen
+
+    void add(std::string_view value) { values_.at(size_++) = value; }
+    size_t size() const { return size_; }
+    bool empty() const { return size_ == 0; }
+    std::string_view operator[](size_t n) const { return values_.at(n); }
+    auto begin() const { return values_.begin(); }
+    auto end() const { return values_.begin() + size_; }
+
+private:
+    std::array<std::string_view, capacity> values_;
+    size_t size_ = 0;
+};
+
+// A whole body, or one part of a multipart body.
+struct sip_body_part {
+    sip_content_type type = sip_content_type::none;
+    std::string text;
+    std::string content_id; // of a part that has one
+};
+
+struct sip_message_options {
+    bool compact = false; // headers are sent under their one-letter names
+    bool trace = false;   // the text and the allocation counters go to the debug output
+};
+
+// What all live messages hold.
+struct sip_message_allocations {
+    unsigned messages = 0;
+    unsigned alloc_size = 0; // the sum of their buffer sizes
+    unsigned alloc_size_max = 0;
+};
+
+// The start line and all header values lie in one buffer of a fixed size. Every value that comes
+// back is closed by a zero and valid as long as the message, unless its row is replaced; the To
+// value also ends with the next add_to_tag or set_to_display_name. CR and LF in a text that is
+// stored become blanks, so that no value can begin a line of its own.
+class SIPMessage {
+public:
+    MEM_CLASS(SIPMessage, "SIPMessage");
+
+    enum class message_kind : uint8_t { request, response, unknown };
+    static constexpr size_t max_size = 8192;
+
+    // With room for so many characters; 0 asks for the most.
+    explicit SIPMessage(size_t length = 0, sip_message_options options = {});
+    SIPMessage(const SIPMessage&) = delete;
+    SIPMessage& operator=(const SIPMessage&) = delete;
+    ~SIPMessage();
+
+    static const sip_message_allocations& allocations();
+    size_t size() const { return buffer_.size(); }
+    size_t used() const { return used_; }
+
+    // ---- Reading
+
+    message_kind kind() const { return kind_; }
+    bool is_request() const { return kind_ == message_kind::request; }
+    bool is_response() const { return kind_ == message_kind::response; }
+    std::string_view request_uri() const { return header(sip_header::request_uri); }
+    unsigned response_code() const; // 0 for a request
+    std::string_view call_id() const { return header(sip_header::call_id); }
+
+    // A value is a whole line, commas included.
+    const char* get_header(sip_header row, size_t n = 0) const;  // null for none
+    std::string_view header(sip_header row, size_t n = 0) const; // empty for none
+    sip_header_values headers(sip_header row) const;
+    size_t count_header(sip_header row) const;
+    bool has_header(sip_header row) const { return count_header(row) > 0; } // even an empty one
+
+    // ---- Building. What doesn't fit the buffer is left out, with false and a debug line.
+
+    void set_request_line(sip_method method, str::view uri);
+    // The code must be one that sip_reason_phrase knows, whose phrase stands for an empty reason.
+    void set_status_line(unsigned code, str::view reason = {});
+
+    bool add_header(sip_header row, str::view value);    // an empty value too
+    bool add_header(sip_header row, const char* value) { // but not null
+        return value && add_header(row, str::view(value));
+    }
+    bool add_header(sip_header row, const text& value) { return add_header(row, value.or_null()); }
+    bool add_parameter(const SIP_Generic_Parameter& parameter);
+    // Overwrites the row's first value where the new one is no longer, else replaces the whole row.
+    bool replace_header(sip_header row, str::view value);
+    bool replace_parameter(const SIP_Generic_Parameter& parameter);
+    void copy_header(const SIPMessage& source, sip_header row); // all its values
+
+    // Authorization or Proxy-Authorization, sent before all other headers; it needs no room.
+    void set_auth_header(sip_header row, str::view value);
+    // Whole lines, sent behind all other headers; see sip_raw_header_line for those that aren't.
+    void set_raw_headers(str::view lines);
+
+    // These make a text that stands for the To header from then on; false without a To.
+    bool add_to_tag(uint32_t tag);
+    bool set_to_display_name(str::view name); // false for an empty one
+
+    // ---- The body
+
+    // Both add Content-Type and Content-Length; for an empty body nothing, with false.
+    bool set_body(const SIP_Body& body);
+    bool set_body_text(str::view body, str::view content_type = {}); // SDP unless told
+    size_t append_body_data(byte_view bytes);                        // the new length of the body
+    size_t append_body_packet(const packet& bytes);                  // the bytes added
+
+    const packet& get_body() const { return body_; }
+    packet take_body();
+
+    // The body, or the part of a multipart body, that has this type; null for none. Valid until the
+    // body is changed. A body without Content-Type counts as SDP.
+    const sip_body_part* find_body_part(sip_content_type wanted) const;
+    const char* get_body_part(sip_content_type wanted) const; // its text
+
+    // ---- On the wire
+
+    // False when there is no start line to read. The packet's sort key is the length of its header
+    // block without the line ends that close it; with 0 the block ends at the first empty line.
+    bool decode(packet received);
+    bool validate() const;     // a debug line names the first mandatory field that is missing
+    bool encode(packet& into); // false, and nothing written, when it is invalid or too long
+
+    bool verified = false; // the domain of the caller has been checked
+
+private:
+    struct stored_value {
+        uint16_t offset = 0, length = 0; // in the buffer
+        uint16_t next = 0;               // the row's next one in values_
+    };
+    struct row_values {
+        uint16_t first = 0, last = 0; // in values_
+        uint8_t count = 0;
+    };
+
+    void trace_allocations() const;
+    bool has_stored(sip_header row) const;
+    bool has_room(sip_header row, size_t length) const;
+    void store(size_t offset, std::string_view value);
+    void link(sip_header row, size_t offset, size_t length);
+    void link_in_place(sip_header row, std::string_view value);
+    bool parse(size_t length);
+    bool parse_start_line(std::string_view line);
+    std::string header_text() const;
+    bool add_body(packet bytes, std::string_view content_type);
+    std::vector<sip_body_part> split_body() const;
+
+    sip_message_options options_;
+    message_kind kind_ = message_kind::unknown;
+    std::vector<char> buffer_; // never resized
+    size_t used_ = 0;
+    std::array<row_values, sip_header_count> rows_{};
+    std::vector<stored_value> values_;
+
+    sip_header auth_row_ = sip_header::authorization;
+    std::string auth_text_;
+    std::optional<std::string> to_override_;
+    std::string raw_headers_;
+
+    packet body_;
+    mutable std::optional<std::vector<sip_body_part>> parts_; // made by the first lookup
+};
+
+// The Content-Length of a header block, start line included, exactly as the decoder reads it; 0
+// without one, and at most 0xffffffff.
+uint32_t sip_content_length(std::string_view header_block);
+
+// "name: value" and CR LF for set_raw_headers, from fields that a peer chose. Empty for the headers
+// that route and frame a request, which nobody else may set (RFC 3261, section 19.1.5).
+std::string sip_raw_header_line(str::view name, str::view value);
+
+} // namespace tarv_os

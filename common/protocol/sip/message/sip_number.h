@@ -1,0 +1,30 @@
+// Telephone numbers and names between the texts of SIP and the forms of the call layer.
+//
+// A size is the room for a party number with its length octet; digits beyond it are cut.
+#pragma once
+
+#include "common/lib/packet.h"
+#include "common/lib/str.h"
+#include "common/voip/party.h"
+
+namespace tarv_os {
+
+constexpr size_t sip_number_size = 64;
+
+bool sip_is_number(str::view text); // not empty, and nothing but digits, '+', '*' and '#'
+
+// A leading '+' makes the number international. None when anything but digits, '*' and '#' follows.
+party_number sip_digits_to_q931(str::view text, size_t size = sip_number_size);
+// The same with any characters.
+party_number sip_text_to_q931(str::view text, size_t size = sip_number_size);
+// With a presentation octet and any characters; none when it is empty and not restricted.
+party_number sip_digits_to_q931_presentation(str::view text, bool restricted,
+                                             size_t size = sip_number_size);
+
+// The digits, behind a '+' when the number is international.
+std::string sip_q931_to_text(const party_number& number, size_t limit = str::no_limit);
+
+// The n-th number or name of an alias list in UTF-8; none when the list is shorter.
+std::optional<std::string> sip_tlv_text(const packet& aliases, int n, size_t limit = str::no_limit);
+
+} // namespace tarv_os

@@ -1,0 +1,105 @@
+// Taking SIP texts apart. Nothing here changes its input; the views that come back lie in it, and
+// are not closed by a zero. A limit counts characters.
+#pragma once
+
+#include "common/lib/str.h"
+
+#include <iterator>
+#include <optional>
+
+namespace tarv_os {
+
+// ---- Tokens and lines
+
+constexpr std::string_view sip_white_space = " \t\r\n";
+
+enum class sip_quotes : uint8_t { keep, remove }; // one enclosing pair of '"' or '\''
+
+std::string_view sip_trim(str::view text, std::string_view characters = sip_white_space,
+                          sip_quotes quotes = sip_quotes::keep);
+
+// The text up to the next separator, trimmed and without enclosing quotes; none for an empty
+// cursor. The cursor moves behind all separators and blanks that follow. Separators within "", (),
+// <> and
+// [] don't count, and where the closing character is missing the rest is the token.
+std::optional<std::string_view> sip_next_token(std::string_view& cursor,
+                                               std::string_view separators);
+
+// The first token alone; empty when there is none.
+std::string_view sip_first_token(str::view text, std::string_view separators);
+
+// for (std::string_view parameter : sip_tokens(value, ";"))
+class sip_tokens {
+public:
+    sip_tokens(str::view text, std::string_view separators) : rest_(text), separators_(separators) {
+        ++*this;
+    }
+
+    sip_tokens begin() const { return *this; }
+    std::default_sentinel_t end() const { return {}; }
+    std::string_view operator*() const { return *token_; }
+    sip_tokens& operator++() {
+        token_ = sip_next_token(rest_, separators_);
+        return *this;
+    }
+    bool operator==(std::default_sentinel_t) const { return !token_; }
+
+private:
+    std::string_view rest_, separators_;
+    std::optional<std::string_view> token_;
+};
+
+// Up to the next CR or LF; the cursor moves past one CR and one LF. None for an empty cursor.
+std::optional<std::string_view> sip_next_line(std::string_view& cursor);
+
+struct sip_pair {
+    std::string_view name, value;
+};
+// What stands before and behind the first separator, trimmed; none without the separator.
+std::optional<sip_pair> sip_split_pair(str::view text, char separator,
+                                       sip_quotes quotes = sip_quotes::keep);
+
+// ---- Comparing
+
+bool sip_equal_nocase(str::view a, str::view b);
+// What follows the prefix, whose case doesn't count: sip_after_prefix(parameter, "expires=").
+std::optional<std::string_view> sip_after_prefix(str::view text, std::string_view prefix);
+inline bool sip_contains(str::view text, std::string_view pattern) { // case counts
+    return text.find(pattern) != text.npos;
+}
+
+// A decimal number at the start of the text, at most 0xffffffff; none without a digit.
+std::optional<uint32_t> sip_parse_number(str::view text);
+
+// ---- Escaping
+
+std::string sip_remove_backslashes(str::view text); // what stands behind one is kept
+std::string sip_escape_quoted(str::view text, size_t limit = str::no_limit); // '\' and '"'
+
+// The user part of a URI, with %XX for what may not stand there.
+std::string sip_escape_user(str::view text, size_t limit = str::no_limit);
+std::string sip_unescape(str::view text); // %00 is dropped, a '%' without two digits stays
+// As in URLs, '+' for a blank included.
+std::u16string sip_unescape_to_ucs2(str::view text, size_t limit = str::no_limit);
+
+// ---- The pieces of a From, To or Contact value. Quoted display names are never searched.
+
+struct sip_name_addr_parts {
+    std::string_view display_name; // as it stands, with quotes and blanks
+    std::string_view uri;          // between the angle brackets
+    std::string_view parameters;   // all behind them
+};
+std::optional<sip_name_addr_parts> sip_split_name_addr(str::view text); // none without <>
+
+// "Al" <sip:al@host;user=phone?x=1>;tag=7 gives:
+std::string_view sip_get_uri(str::view text, size_t limit = 511); // sip:al@host
+std::string_view sip_get_uri_with_params(str::view text,
+                                         size_t limit = 511); // sip:al@host;user=phone
+std::string_view sip_get_name_addr(str::view text,
+                                   size_t limit = 511);           // <sip:al@host;user=phone?x=1>
+std::string_view sip_get_tag(str::view text, size_t limit = 511); // 7; empty without a tag
+
+// From the '<' on; the whole text when it has none.
+std::string_view sip_skip_display_name(str::view text);
+
+} // namespace tarv_os

@@ -1,0 +1,85 @@
+// The addresses that a peer sends, taken apart.
+#pragma once
+
+#include "common/protocol/sip/message/sip_number.h"
+#include "common/protocol/sip/message/sip_tables.h"
+
+#include <vector>
+
+namespace tarv_os {
+
+struct sip_number_options {
+    size_t size = sip_number_size;
+    size_t name_limit = 64;
+    bool anonymous = false; // a restricted number without digits, whatever the URI says
+};
+
+// A URI, or a display name and a URI in angle brackets; the first 511 characters count. It owns its
+// texts, and what the URI doesn't have is empty.
+class SIP_URI {
+public:
+    SIP_URI() = default;
+    explicit SIP_URI(str::view text) { parse(text); }
+    bool parse(str::view text); // false when there is no address in it
+
+    bool is_sip() const { return scheme == sip_scheme::sip || scheme == sip_scheme::sips; }
+    bool is_phone() const;                                            // user=phone
+    std::string get_display_name(size_t limit = str::no_limit) const; // without backslashes
+
+    // The user as a number when it is one, else as a name.
+    sig_party get_number(sip_number_options options = {}) const;
+    sig_party get_party() const; // the same, with no number rather than one without digits
+
+    ip_addr get_host_addr() const; // unspecified when the host is a name
+    uint16_t get_port(uint16_t default_port) const;
+    size_t get_user_length() const { return user.size(); }
+
+    sip_scheme scheme = sip_scheme::other;
+    bool anonymous = false;   // the user or the display name said so, and is empty now
+    std::string display_name; // without its quotes
+    std::string user;         // with its escapes decoded
+    std::string password;
+    std::string host; // an IPv6 address with its brackets
+    std::string port;
+
+    // Parameters
+    std::string user_param = "ip";
+    std::string ttl, maddr, method, transport, phone_context, orbit, target;
+    uint32_t cause = 0;
+    bool loose_routing = false;
+
+    // Headers, with their escapes decoded
+    std::vector<std::string> headers; // the first four, each as name=value
+    std::string reason, replaces;
+
+private:
+    void read_parameter(std::string_view parameter);
+    void read_header(std::string_view header);
+    void read_address(std::string_view address);
+    void read_user(std::string_view part);
+    void read_host(std::string_view part);
+};
+
+// A tel URI (RFC 3966) without angle brackets. It owns its texts.
+class SIP_Tel_URI {
+public:
+    SIP_Tel_URI() = default;
+    explicit SIP_Tel_URI(str::view text) { parse(text); }
+    void parse(str::view text);
+
+    party_number get_number(size_t size = sip_number_size) const; // its characters unchanged
+    octets get_subaddress(size_t size) const; // without the length octet, which the size counts
+
+    std::string number, ext, isub, phone_context, postd, tsp, tgrp, trunk_context;
+};
+
+// A sip or sips URI with a host.
+bool sip_is_sip_uri(std::u16string_view text);
+bool sip_is_sip_uri_utf8(str::view text);
+
+bool sip_has_domain_part(str::view text); // user@example.com
+
+// A URI that the call layer gave as a name, with its user part escaped.
+std::string sip_uri_from_ucs2(std::u16string_view text, size_t limit = str::no_limit);
+
+} // namespace tarv_os
