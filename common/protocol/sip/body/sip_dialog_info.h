@@ -1,0 +1,60 @@
+// The body "application/dialog-info+xml" (RFC 4235), with the attributes by which our boxes tell
+// each other what H.450 knows of a call.
+#pragma once
+
+#include "common/lib/str.h"
+#include "common/voip/sig_event.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+enum class dialog_info_state : uint32_t { trying, proceeding, early, confirmed, terminated, none };
+
+struct dialog_info_h450 { // negative: not told
+    int32_t call_type = -1;
+    int32_t call_state = -1;
+    int32_t park_position = -1;
+};
+
+// The first dialog of a document. A terminated one keeps its id as long as this object lives.
+struct dialog_info {
+    dialog_info() = default;
+    dialog_info(const dialog_info&) = delete;
+    dialog_info& operator=(const dialog_info&) = delete;
+    ~dialog_info();
+
+    bool decode(str::view body); // false without a dialog
+
+    bool full = false;
+    bool recipient = false;
+    dialog_info_state state = dialog_info_state::none;
+    call_identifier dialog_id{};
+    text id;
+    text call_id;
+    text local_tag;
+    text remote_tag;
+    text local_identity;
+    text local_display;
+    text remote_identity;
+    text remote_display;
+    dialog_info_h450 h450;
+};
+
+struct dialog_info_document {
+    uint32_t version = 0;
+    text entity;
+    uint32_t id = 0;
+    bool recipient = false;
+    dialog_info_state state = dialog_info_state::terminated;
+    std::optional<call_identifier> dialog_id;
+    text local_tag;
+    text remote_tag;
+    text local_identity;
+    text remote_identity;
+    dialog_info_h450 h450;
+};
+
+std::string dialog_info_encode(const dialog_info_document& document); // empty when too long
+
+} // namespace tarv_os

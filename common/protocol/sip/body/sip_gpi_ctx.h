@@ -1,0 +1,30 @@
+// A call that a member of a pickup group is told about.
+#pragma once
+
+#include "common/lib/str.h"
+#include "common/os/memory.h"
+#include "common/voip/sig_event.h"
+
+namespace tarv_os {
+
+// Owned by the control call that indicates it.
+struct sip_gpi_ctx {
+    MEM_CLASS(sip_gpi_ctx, "sip_gpi_ctx")
+
+    explicit sip_gpi_ctx(const call_identifier& dialog_id); // takes the next sequence number
+
+    // The body of its NOTIFY, with the parties as URIs of the domain; empty when too long.
+    std::string encode_dialog_info(uint32_t version, const text& entity, str::view domain) const;
+
+    const uint32_t sequence;
+    const call_identifier dialog_id;
+    bool recipient = false;
+    int32_t park_position = 0;
+    int32_t call_state = 0;
+    int32_t call_type = 0;
+    sig_party local;
+    sig_party remote;
+    sig_party third;
+};
+
+} // namespace tarv_os

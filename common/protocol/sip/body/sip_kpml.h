@@ -1,0 +1,32 @@
+// The bodies "application/kpml-request+xml" and "application/kpml-response+xml" (RFC 4730).
+#pragma once
+
+#include "common/lib/packet.h"
+#include "common/os/memory.h"
+
+#include <vector>
+
+namespace tarv_os {
+
+struct kpml_request {
+    struct regex {
+        text tag;
+        text pattern;
+    };
+    static constexpr size_t max_regexes = 5; // further ones are ignored
+
+    void decode(const packet& body); // a body without a pattern gives the defaults
+
+    uint32_t inter_digit_timer = 4000; // milliseconds
+    uint32_t critical_digit_timer = 1000;
+    uint32_t extra_digit_timer = 500;
+    text persist;
+    std::vector<regex> regexes;
+};
+
+constexpr uint32_t kpml_success = 200;
+
+// Digits and tag may be none. Empty when too long.
+std::string kpml_response_encode(uint32_t code, const text& digits, const text& tag);
+
+} // namespace tarv_os

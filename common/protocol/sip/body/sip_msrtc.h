@@ -1,0 +1,46 @@
+// The bodies of Microsoft's SIP extensions: batch subscriptions, the publication of call routing,
+// provisioning and roaming.
+#pragma once
+
+#include "common/lib/packet.h"
+#include "common/lib/str.h"
+#include "common/os/memory.h"
+
+#include <vector>
+
+namespace tarv_os {
+
+// A batch subscription, "application/msrtc-adrl-categorylist+xml".
+class msrtc_adrl_categorylist_xml {
+public:
+    msrtc_adrl_categorylist_xml() = default; // a new one
+    explicit msrtc_adrl_categorylist_xml(str::view body);
+
+    bool decode_failed() const { return decode_failed_; }
+    text get_resource(size_t n) const; // counted from 0; none behind the last
+    text get_category(size_t n) const;
+
+    void add_resource(text uri) { resources_.push_back(std::move(uri)); }
+    void add_category(text name) { categories_.push_back(std::move(name)); }
+    packet encode() const;
+
+private:
+    bool decode_failed_ = false;
+    std::vector<text> resources_;
+    std::vector<text> categories_;
+};
+
+// Has the calls for `uri` forwarded to the target after so many seconds.
+packet msrtc_routing_publish(str::view uri, str::view target, uint32_t wait_seconds);
+packet msrtc_provisioning_group_list(const text& subnet = {});
+packet msrtc_roaming_self_list();
+
+// The server's answers are only shown in the debug output.
+namespace vnd_microsoft_roaming_self {
+void decode_response(const packet& body);
+}
+namespace vnd_microsoft_roaming_provisioning_v2 {
+void decode_response(const packet& body);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,72 @@
+// Presence bodies: PIDF (RFC 3863) with RPID, the data model and CIPID (RFC 4480, 4479, 4482), and
+// resource lists made of such documents (RFC 4662).
+#pragma once
+
+#include "common/lib/str.h"
+#include "common/voip/fty_event.h"
+
+#include <span>
+#include <vector>
+
+namespace tarv_os {
+
+// A document that was read.
+class sip_presence {
+public:
+    struct tuple {
+        text contact;
+        presence::status status = presence::open;
+        presence::activity activity = presence::none;
+    };
+    struct person {
+        presence::activity activity = presence::none;
+        text user_input;
+        text note;
+        bool dnd = false;
+    };
+    static constexpr size_t max_entries = 5; // tuples, and persons; further ones are ignored
+
+    explicit sip_presence(bool trace) : trace_(trace) {}
+
+    // True for PIDF, and for the index of a resource list, of which nothing is kept.
+    bool decode(str::view body);
+    // One event for each part of a multipart body that has a tuple.
+    std::vector<fty_event_presence_notify> decode_list(const packet& body,
+                                                       str::view boundary) const;
+
+    tuple first_tuple() const { return tuples.empty() ? tuple() : tuples.front(); }
+    person first_person() const { return persons.empty() ? person() : persons.front(); }
+
+    text entity; // without "sip:" or "sips:"
+    text display_name;
+    std::vector<tuple> tuples;
+    std::vector<person> persons;
+
+private:
+    bool trace_;
+};
+
+// The encoders take entity and contacts with or without angle brackets. Of the facilities they use
+// each FTY_PRESENCE_NOTIFY.
+
+struct presence_document {
+    text entity;
+    text contact;
+    uint32_t status = presence::open;
+    uint32_t activity = presence::none;
+    text note;
+    bool dnd = false;
+};
+std::string sip_presence_encode_simple(const presence_document& document);
+
+// A tuple and a person for each event.
+std::string sip_presence_encode_full(const text& entity, std::span<const event> facilities,
+                                     const text& display_name);
+// The short form for Microsoft's clients: only the first event that is open.
+std::string sip_presence_encode_status(const text& entity, std::span<const event> facilities,
+                                       const text& display_name);
+// Appends a part for each event that says more than "closed". True when the body is complete: the
+// last part written announces no more.
+bool sip_presence_encode_list(packet& body, std::span<const event> facilities, str::view boundary);
+
+} // namespace tarv_os

@@ -1,0 +1,117 @@
+// How the XML bodies of SIP messages are read and written. Texts are plain on this side: entities
+// are resolved when reading and put in when writing.
+#pragma once
+
+#include "common/lib/document/xml.h"
+#include "common/lib/str.h"
+
+#include <set>
+
+namespace tarv_os {
+
+// ---- Reading
+
+// The prefixes that stand for a namespace; the empty one for names without a prefix.
+using xml_prefixes = std::set<std::string_view>;
+
+// An element of a body, valid as long as its reader; or none, which has no attributes, text or
+// children. So a path needs no check on the way: root.child("a").child("b").content().
+class xml_body_element {
+public:
+    xml_body_element() = default;
+    explicit operator bool() const { return document_; }
+
+    std::string_view name() const;
+    std::string_view local_name() const; // behind the last colon
+    bool is(std::string_view name, const xml_prefixes& prefixes = no_prefix()) const;
+    // What this element declares for the namespaces. Peers that declare nothing use no prefix.
+    xml_prefixes prefixes_of(std::initializer_list<std::string_view> namespaces) const;
+
+    xml_body_element first_child() const;
+    xml_body_element child(std::string_view name, const xml_prefixes& prefixes = no_prefix()) const;
+    std::vector<xml_body_element> children() const;
+    std::vector<xml_body_element> children(std::string_view name,
+                                           const xml_prefixes& prefixes = no_prefix()) const;
+
+    text attribute(const char* name) const;      // none when absent
+    text content() const;                        // none for <a/>, empty for <a></a>
+    text content_as_utf8() const;                // also that of a document in Latin-1
+    uint32_t number() const;                     // the content in decimal; else 0
+    bool flag_attribute(const char* name) const; // present and not "false"
+    int32_t number_attribute(const char* name, int32_t absent) const; // decimal
+
+private:
+    friend class xml_body_reader;
+    xml_body_element(const xml_io* document, xml_io::index node)
+        : document_(node == xml_io::none ? nullptr : document), node_(node) {}
+
+    static const xml_prefixes& no_prefix();
+    xml_body_element next_sibling() const;
+    text joined_content(std::string (*convert)(std::string_view)) const;
+
+    const xml_io* document_ = nullptr;
+    xml_io::index node_ = xml_io::none;
+};
+
+// Reads a copy of the first `limit` bytes of a body. No text can end the run.
+class xml_body_reader {
+public:
+    explicit xml_body_reader(str::view body, size_t limit = str::no_limit);
+    xml_body_reader(const packet& body, int limit);
+
+    // False when the text is broken, ends early or has more nodes than a document holds.
+    explicit operator bool() const { return complete_; }
+    xml_body_element root() const;                      // none unless the text is sound
+    xml_body_element root(std::string_view name) const; // none for another name, too
+
+private:
+    xml_io document_;
+    const bool complete_;
+};
+
+// ---- Writing
+
+// An element that is being written, valid as long as its writer. Elements are written in document
+// order: one takes nothing more once a later one outside of it was added.
+class xml_body_node {
+public:
+    // These give the element itself. A text that is none adds no attribute.
+    xml_body_node attribute(const char* name, document_text value) const;
+    xml_body_node number_attribute(const char* name, int64_t value) const;
+
+    // These give the new child.
+    xml_body_node add(std::string_view name) const;
+    xml_body_node add(std::string_view name, document_text content) const;
+    void add_if_given(std::string_view name, document_text content) const;
+    void add_number(std::string_view name, int64_t value) const;
+
+private:
+    friend class xml_body_writer;
+    xml_body_node(xml_io& document, xml_io::index node) : document_(&document), node_(node) {}
+
+    xml_io* document_;
+    xml_io::index node_;
+};
+
+enum class xml_declaration : uint8_t { none, plain, utf8 };
+
+class xml_body_writer {
+public:
+    xml_body_writer(xml_declaration declaration, const char* root);
+
+    xml_body_node root() { return {document_, 0}; }
+    std::string str(size_t limit = str::no_limit); // empty when longer: half a document is no use
+    packet to_packet();
+
+private:
+    const xml_declaration declaration_;
+    xml_io document_;
+};
+
+// The limit of the bodies that are small by nature.
+constexpr size_t max_xml_body = 4095;
+
+// A URI as bodies hold it: out of its angle brackets, at most 255 bytes. None stays none.
+text xml_body_uri(document_text uri);
+
+} // namespace tarv_os
