@@ -1,0 +1,46 @@
+// What SIP runs on, and the addresses between which it runs.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+
+#include <string_view>
+
+namespace tarv_os {
+
+enum class sip_protocol : uint32_t { udp, tcp, tls };
+
+const char* sip_transport_name(sip_protocol protocol);       // "UDP", "TCP", "TLS"
+sip_protocol sip_transport_from_text(std::string_view text); // by two letters; else UDP
+
+constexpr uint16_t sip_default_port(sip_protocol protocol = sip_protocol::udp) {
+    return protocol == sip_protocol::tls ? 5061 : 5060;
+}
+
+constexpr ip_addr sip_multicast_addr = ip_addr::v4(224, 0, 1, 75); // RFC 3261, section 10.2.6
+
+struct sip_socket_addr {
+    ip_addr addr;
+    uint16_t port = 0;
+
+    friend auto operator<=>(const sip_socket_addr&, const sip_socket_addr&) = default;
+};
+
+// Names a TCP or TLS connection, or none. Anybody may keep it: once the connection is gone no
+// transport knows the number, and no other connection ever gets it.
+struct tsip_conn_ref {
+    uint64_t number = 0;
+
+    explicit operator bool() const { return number != 0; }
+    friend auto operator<=>(const tsip_conn_ref&, const tsip_conn_ref&) = default;
+};
+
+// Where a message goes.
+struct sip_destination {
+    tsip_conn_ref connection; // taken while it exists, whatever the rest says
+    ip_addr addr;
+    uint16_t port = 0;
+    uint16_t alt_port = 0; // a TLS connection that the other side began may have this one
+    std::string_view name; // that the certificate of a TLS peer must bear; empty: any
+};
+
+} // namespace tarv_os

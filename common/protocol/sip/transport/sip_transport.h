@@ -1,0 +1,158 @@
+// Where SIP messages enter and leave the system.
+#pragma once
+
+#include "common/lib/containers.h"
+#include "common/protocol/sip/transport/sip_nat_mapping.h"
+#include "common/protocol/sip/transport/sip_stack.h"
+
+namespace tarv_os {
+
+class SIPMessage;
+class sip_transaction;
+class sip_transaction_table;
+class sip_transaction_user;
+class tsip_conn;
+class tsip_conn_table;
+struct sip_certificate_names;
+enum class sip_method : uint8_t;
+
+struct sip_transport_config {
+    uint16_t port = 0; // 0: any free one
+    sip_protocol protocol = sip_protocol::udp;
+    bool mutual_tls = false; // accepted connections ask for the peer's certificate
+    text tls_name;           // names the own certificate; empty: the stack's default
+    const char* name = "SIP_TRANSPORT";
+};
+
+// How a message came.
+struct sip_arrival {
+    tsip_conn_ref connection;
+    sip_socket_addr local;
+    sip_socket_addr source;
+    text cert_name; // of a TLS peer
+
+    bool multicast() const { return local.addr == sip_multicast_addr; }
+};
+
+// A request that belongs to no transaction. It has Via, From, To, Call-ID and CSeq.
+struct sip_new_request {
+    SIPMessage& message;
+    sip_method method; // of its CSeq: a known one, never ACK
+    sip_socket_addr source;
+    sip_socket_addr reply; // where its responses go
+    bool behind_nat = false;
+    bool multicast = false;
+    text cert_name; // of a TLS peer
+};
+
+// The User-Agent of owners that have none, as the first of all transports decided; may be empty.
+std::string_view sip_default_user_agent();
+
+// One protocol on one local port, for IPv4 and IPv6. Owns the sockets, the connections and the
+// transactions on it; a derived class knows who uses it. Its stack owns it, until try_delete() has
+// found it unused and closed its sockets.
+class sip_transport : public serial, public list_element, private sip_nat_mapping::port {
+public:
+    sip_transport(sip_stack& stack, const sip_transport_config& config);
+    ~sip_transport() override;
+
+    sip_stack& stack() const { return stack_; }
+    sip_protocol protocol() const { return config_.protocol; }
+    bool reliable() const { return protocol() != sip_protocol::udp; }
+    bool mutual_tls() const { return config_.mutual_tls; }
+    bool bound() const { return bound_; } // ready for use
+    bool deleting() const { return deleting_; }
+    bool debug_trace() const override { return debug_trace_; }
+
+    // As configured, and from the bind result on as bound.
+    uint16_t local_port() const { return ip4_.local.port; }
+    const sip_socket_addr& local_ip4() const { return ip4_.local; }
+    const sip_socket_addr& local_ip6() const { return ip6_.local; }
+
+    // ---- Transactions
+
+    sip_transaction_table& transactions() const { return *transactions_; }
+    void forget_user(sip_transaction_user& owner); // before it is destroyed
+    void dump(packet* into) const;                 // null: to the debug output
+
+    // ---- Sending: true when the message has left, or waits for its connection
+
+    // The transaction, if any, hears when the connection fails while the message waits.
+    bool xmit(SIPMessage& message, sip_transaction* transaction, const sip_destination& to);
+    // Answers without a transaction.
+    bool xmit_ack(const SIPMessage& response, const sip_destination& to);
+    bool xmit_response(const SIPMessage& request, unsigned code, const sip_destination& to);
+    void send_keepalive(const ip_addr& addr, uint16_t port);
+
+    // ---- Connections. The first two leave all but outgoing ones alone.
+
+    void close_connection(tsip_conn_ref connection);
+    void set_connection_permanent(tsip_conn_ref connection); // opened again whenever it is lost
+    void shutdown_connections();                             // and accepts no more
+
+    // Whether the certificate is that of the expected host; any is when none is expected.
+    bool check_certificate(std::string_view expected, const sip_certificate_names& names) const;
+
+    // ---- NAT
+
+    void set_stun_servers(const sip_socket_addr& first, const sip_socket_addr& second);
+    std::optional<sip_socket_addr> get_stun_server() const { return nat_.server(); }
+    void get_nat_mapping() { nat_.start(); }
+    const sip_socket_addr& mapped() const { return nat_.mapped(); } // port 0: none is known
+    bool stun_failed() const { return nat_.failed(); }
+
+    // ---- Life
+
+    void update();     // the stack's settings have changed
+    void try_delete(); // a user has left; the transport may be gone afterwards
+
+    // A whole message: a datagram, or one from a stream with its header length as sort key.
+    void recv_sip_msg(packet data, const sip_arrival& arrival);
+
+    void serial_event(serial* sender, event& e) override;
+    void serial_timeout(context_t timer) override;
+
+protected:
+    // Who gets the request, if anybody; may be an endpoint that is made for it.
+    virtual sip_transaction_user* find_owner(const sip_new_request& request) = 0;
+    virtual bool in_use() const = 0; // by a registrar or an interface
+    // The last call before the transport is destroyed; nothing can be sent any more.
+    virtual void drop_endpoints() = 0;
+    virtual void update_users() = 0;
+    // A permanent connection had closed and is being opened again.
+    virtual void connection_lost(tsip_conn_ref connection) = 0;
+
+    // The first interface that has a domain and that name as its proxy or alternative proxy.
+    struct proxy_domain {
+        std::string proxy;
+        std::string alt_proxy;
+        std::string domain;
+    };
+    virtual std::optional<proxy_domain> domain_of_proxy(std::string_view name) const = 0;
+
+private:
+    enum timer_context : context_t { tcp_timer = 1, nat_timer };
+
+    struct family {
+        serial_ptr<socket_provider> provider;
+        serial_ptr<socket> port_socket; // for datagrams, or the one that listens
+        sip_socket_addr local;
+    };
+
+    sip_socket_addr port_to_map() const override;
+    void send_datagram(const sip_socket_addr& to, packet data) override;
+
+    sip_stack& stack_;
+    const sip_transport_config config_;
+    family ip4_;
+    family ip6_;
+    std::unique_ptr<tsip_conn_table> connections_;
+    p_timer tcp_timer_;
+    bool bound_ = false;
+    bool deleting_ = false;
+    bool debug_trace_ = false;
+    sip_nat_mapping nat_;
+    std::unique_ptr<sip_transaction_table> transactions_;
+};
+
+} // namespace tarv_os
