@@ -16,9 +16,7 @@ class SIP_Generic_Parameter {
 public:
     virtual sip_header get_header_index() const = 0;
     virtual std::string encode() const = 0;
-
-protected:
-    ~SIP_Generic_Parameter() = default;
+    virtual ~SIP_Generic_Parameter() = default;
 };
 
 // The values of one row, in their order: for (std::string_view via : message.headers(row)).

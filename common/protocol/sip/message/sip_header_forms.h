@@ -1,0 +1,65 @@
+// The forms that many headers share: one number, one text, a value with parameters.
+#pragma once
+
+#include "common/protocol/sip/message/sip_message.h"
+#include "common/protocol/sip/message/sip_text.h"
+
+namespace tarv_os {
+
+constexpr size_t sip_header_limit = 511; // characters that a header class reads and writes
+
+// The n-th value of the row within that limit; empty for none. It lies in the message.
+inline std::string_view sip_read_header(const SIPMessage& message, sip_header row, size_t n = 0) {
+    return message.header(row, n).substr(0, sip_header_limit);
+}
+
+// The base of a class whose objects all belong to the same row.
+template <sip_header Row>
+struct sip_header_in : SIP_Generic_Parameter {
+    static constexpr sip_header row = Row;
+    sip_header get_header_index() const final { return Row; }
+};
+
+template <sip_header Row>
+struct sip_number_header : sip_header_in<Row> {
+    explicit sip_number_header(const SIPMessage& message)
+        : value(sip_parse_number(message.header(Row)).value_or(0)),
+          present(message.has_header(Row)) {}
+    explicit sip_number_header(uint32_t number) : value(number), present(true) {}
+
+    std::string encode() const override { return std::to_string(value); }
+    uint32_t value_or(uint32_t otherwise) const { return present ? value : otherwise; }
+
+    uint32_t value = 0;
+    bool present = false;
+};
+
+template <sip_header Row, size_t ReadLimit = sip_header_limit>
+struct sip_text_header : sip_header_in<Row> {
+    explicit sip_text_header(const SIPMessage& message, size_t n = 0)
+        : text(message.header(Row, n).substr(0, ReadLimit)) {}
+    explicit sip_text_header(str::view value) : text(value.substr(0, sip_header_limit)) {}
+
+    std::string encode() const override { return text; }
+
+    std::string text;
+};
+
+// Parameters that are looked up by name, whose case doesn't count. The first of a name wins.
+struct sip_parameter_list {
+    struct parameter {
+        std::string name;
+        std::string value; // without its quotes when it was read; empty for a flag
+    };
+
+    bool has_param(str::view name) const;
+    std::string get_param(str::view name) const; // empty for none
+
+    std::vector<parameter> parameters;
+
+protected:
+    // Takes the first so many parameters of "head;name=value;..." and gives back the head.
+    std::string_view read_parameters(std::string_view text, size_t most);
+};
+
+} // namespace tarv_os

@@ -1,0 +1,115 @@
+// Challenges and credentials. These are never cut: with a part of a nonce nobody gets in.
+#pragma once
+
+#include "common/protocol/sip/message/sip_header_forms.h"
+
+namespace tarv_os {
+
+// Who asks: a server with 401 and WWW-Authenticate, or a proxy with 407 and Proxy-Authenticate.
+enum class sip_challenger : uint8_t { server, proxy };
+
+constexpr sip_challenger sip_challenger_of(unsigned status) {
+    return status == 407 ? sip_challenger::proxy : sip_challenger::server;
+}
+
+enum class sip_auth_scheme : uint8_t { digest, kerberos, ntlm, tls_dsk };
+
+struct sip_credentials {
+    std::string username;
+    std::string cnonce;
+    std::string response;
+    std::string uri;
+    std::string qop;
+    std::string nc;
+    std::string realm;
+    std::string nonce;
+    std::string opaque;
+    std::string gssapi_data; // these three are only written, for NTLM and Kerberos
+    std::string targetname;
+    std::string version;
+};
+
+// Authorization or Proxy-Authorization. A scheme that isn't known reads as an empty Digest.
+struct SIP_Authorization : SIP_Generic_Parameter, sip_credentials {
+    SIP_Authorization(const SIPMessage& request, sip_challenger asked_by);
+    SIP_Authorization(sip_challenger asked_by, sip_credentials credentials);
+    sip_header get_header_index() const final;
+    std::string encode() const override; // empty for TLS-DSK
+
+    sip_challenger challenger = sip_challenger::server;
+    sip_auth_scheme scheme = sip_auth_scheme::digest;
+};
+
+// WWW-Authenticate or Proxy-Authenticate; each class reads the first line that has its scheme.
+struct sip_challenge : SIP_Generic_Parameter {
+    sip_header get_header_index() const final;
+
+    sip_challenger challenger = sip_challenger::server;
+    bool present = false; // the response offers this scheme
+    std::string realm;
+    std::string opaque;
+
+protected:
+    explicit sip_challenge(sip_challenger asked_by) : challenger(asked_by) {}
+    // Takes what all schemes share and gives back the line's parameters, which lie in the response.
+    std::string_view read_challenge(const SIPMessage& response, std::string_view scheme);
+};
+
+struct sip_digest_challenge_values {
+    str::view realm;
+    str::view domain;
+    str::view nonce;
+    str::view qop;
+};
+
+struct SIP_Digest_Authenticate : sip_challenge {
+    explicit SIP_Digest_Authenticate(const SIPMessage& response) // the header that its code names
+        : SIP_Digest_Authenticate(response, sip_challenger_of(response.response_code())) {}
+    SIP_Digest_Authenticate(const SIPMessage& response, sip_challenger asked_by);
+    SIP_Digest_Authenticate(sip_challenger asked_by, const sip_digest_challenge_values& values);
+    std::string encode() const override;
+
+    std::string domain;
+    std::string nonce;
+    std::string qop;
+    std::string version;
+    bool stale = false;
+};
+
+struct SIP_NTLM_Authenticate : sip_challenge {
+    explicit SIP_NTLM_Authenticate(const SIPMessage& response)
+        : SIP_NTLM_Authenticate(response, sip_challenger_of(response.response_code())) {}
+    SIP_NTLM_Authenticate(const SIPMessage& response, sip_challenger asked_by);
+    std::string encode() const override;
+
+    std::string targetname;
+    std::string gssapi_data;  // in base64
+    std::string decoded_data; // its bytes
+    uint32_t version = 0;
+};
+
+// How much each mechanism of RFC 3329 is liked, up to 1000; 0 when it isn't offered. The digits
+// behind the point are read as a number of their own: "0.5" is 5, "0.500" is 500.
+struct sip_security_preferences {
+    unsigned digest = 0;
+    unsigned tls = 0;
+    unsigned ipsec_ike = 0;
+    unsigned ipsec_man = 0;
+
+    static sip_security_preferences read(std::string_view text);
+    sip_security_preferences limited() const;
+    std::string write() const; // only digest
+};
+
+template <sip_header Row>
+struct sip_security_header : sip_header_in<Row>, sip_security_preferences {
+    explicit sip_security_header(const SIPMessage& message, size_t n = 0)
+        : sip_security_preferences(read(sip_read_header(message, Row, n))) {}
+    explicit sip_security_header(const sip_security_preferences& preferences)
+        : sip_security_preferences(preferences.limited()) {}
+    std::string encode() const override { return write(); }
+};
+using SIP_Security_Client = sip_security_header<sip_header::security_client>;
+using SIP_Security_Server = sip_security_header<sip_header::security_server>;
+
+} // namespace tarv_os

@@ -1,0 +1,64 @@
+// The headers of subscriptions, and of the referrals that are built on them.
+#pragma once
+
+#include "common/protocol/sip/message/sip_header_forms.h"
+
+namespace tarv_os {
+
+struct SIP_Event : sip_header_in<sip_header::event> {
+    explicit SIP_Event(const SIPMessage& message);
+    explicit SIP_Event(sip_event_package event_package, str::view event_id = {});
+    std::string encode() const override; // the package and the id
+
+    sip_event_package package = sip_event_package::unknown;
+    std::string id;
+    std::string purpose;
+    std::string call_id; // without its quotes
+    std::string local_tag;
+    std::string remote_tag;
+};
+
+struct SIP_Allow_Events : sip_header_in<sip_header::allow_events> {
+    explicit SIP_Allow_Events(const SIPMessage& message);
+    std::string encode() const override { return text; }
+
+    // Anywhere in the text: "reg" is found in "registration" too.
+    bool contains(std::string_view name) const { return sip_contains(text, name); }
+    sip_event_package_set get_mask() const;
+
+    std::string text; // the first ten lines, joined with "," and in lower case
+};
+
+struct SIP_Subscription_State : sip_header_in<sip_header::subscription_state> {
+    explicit SIP_Subscription_State(const SIPMessage& message);
+    explicit SIP_Subscription_State(str::view state_text, str::view reason_text = {},
+                                    str::view expires_text = {});
+    std::string encode() const override;
+
+    bool is_terminated() const { return sip_equal_nocase(state, "terminated"); }
+    std::optional<uint32_t> get_expires() const { return sip_parse_number(expires); }
+
+    std::string state;
+    std::string reason;
+    std::string expires;
+};
+
+struct SIP_Refer_To : sip_header_in<sip_header::refer_to> {
+    explicit SIP_Refer_To(const SIPMessage& message);
+    explicit SIP_Refer_To(str::view target, str::view replaced_dialog = {});
+    std::string encode() const override;
+
+    std::string address;  // when it was read, with the URI's own "?Replaces=..."
+    std::string replaces; // only written: a Replaces value, not yet escaped
+};
+
+struct SIP_Referred_By : sip_header_in<sip_header::referred_by> {
+    explicit SIP_Referred_By(const SIPMessage& message);
+    explicit SIP_Referred_By(str::view referrer, str::view content_id = {});
+    std::string encode() const override;
+
+    std::string address;
+    std::string cid; // without its quotes
+};
+
+} // namespace tarv_os

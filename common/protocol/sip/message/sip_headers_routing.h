@@ -1,0 +1,80 @@
+// The headers that say where requests and responses go.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/protocol/sip/message/sip_header_forms.h"
+
+namespace tarv_os {
+
+using SIP_Max_Forwards = sip_number_header<sip_header::max_forwards>;
+
+struct SIP_Request_URI : sip_text_header<sip_header::request_uri, str::no_limit> {
+    using sip_text_header::sip_text_header;
+
+    sip_scheme scheme() const; // by the first letters; sip for all it doesn't know
+};
+
+struct sip_via_values {
+    str::view transport; // "UDP", "TCP" or "TLS"
+    str::view host;
+    uint16_t port = 0; // always written
+    str::view branch;
+    bool alias = false;
+};
+
+// The fields are those of the first hop of the n-th line.
+struct SIP_Via : sip_header_in<sip_header::via> {
+    explicit SIP_Via(const SIPMessage& message, size_t n = 0);
+    explicit SIP_Via(const sip_via_values& values); // asks for rport
+    std::string encode() const override;
+
+    uint16_t port_or(uint16_t otherwise) const;
+
+    std::string text;     // the line as it was read; it is written in place of the fields
+    std::string protocol; // "SIP/2.0/UDP"
+    std::string transport;
+    std::string host; // an IPv6 address keeps its brackets
+    std::string port;
+    std::string branch;
+    ip_addr received;
+    uint16_t rport = 0;
+    bool alias = false;
+};
+
+// Each is written when it is given: SIP_Contact(address, {.expires = 120, .instance = uuid}).
+struct sip_contact_values {
+    str::view tag;
+    str::view transport;
+    str::view methods;
+    str::view q;
+    uint32_t expires = 0;
+    str::view instance; // these three are put into quotes
+    str::view fax;
+    str::view model;
+};
+
+// One address with its first ten parameters.
+struct SIP_Contact : sip_header_in<sip_header::contact>, sip_parameter_list {
+    // The k-th address of the n-th line.
+    explicit SIP_Contact(const SIPMessage& message, size_t n = 0, size_t k = 0);
+    explicit SIP_Contact(str::view contact_address, const sip_contact_values& values = {});
+    static std::vector<SIP_Contact> all(const SIPMessage& message); // of all lines, in order
+    std::string encode() const override;
+
+    uint32_t get_expires(uint32_t otherwise) const;
+    unsigned get_q() const; // in thousandths; 0 without one
+
+    std::string address; // with display name and brackets where it has them; "*" too
+
+private:
+    SIP_Contact() = default;
+};
+
+struct SIP_Record_Route : sip_header_in<sip_header::record_route> {
+    explicit SIP_Record_Route(const SIPMessage& message, size_t n = 0);
+    std::string encode() const override;
+
+    std::vector<std::string> routes; // the first ten of the line, as they stand
+};
+
+} // namespace tarv_os

@@ -1,0 +1,103 @@
+// The headers that say how a call is to ring and be answered, and why it ends.
+#pragma once
+
+#include "common/protocol/sip/message/sip_header_forms.h"
+
+namespace tarv_os {
+
+// Of several reasons the first of Q.850 counts, else the last.
+struct SIP_Reason : sip_header_in<sip_header::reason> {
+    explicit SIP_Reason(const SIPMessage& message) : SIP_Reason(message.header(row)) {}
+    explicit SIP_Reason(str::view text);
+    SIP_Reason(sip_reason_protocol cause_protocol, uint32_t value, str::view parameter = {});
+    std::string encode() const override;
+
+    uint32_t get_q850_cause() const { return protocol == sip_reason_protocol::q850 ? cause : 0; }
+    uint32_t get_sip_cause() const { return protocol == sip_reason_protocol::sip ? cause : 0; }
+
+    sip_reason_protocol protocol = sip_reason_protocol::sip;
+    uint32_t cause = 0;
+    std::string accepted_by; // only read: "ms-acceptedby" without its quotes
+    std::string extra;       // only written: a whole parameter
+};
+
+struct SIP_Priority : sip_header_in<sip_header::priority> {
+    explicit SIP_Priority(const SIPMessage& message);
+    explicit SIP_Priority(sip_priority priority) : value(priority) {}
+    std::string encode() const override;
+
+    sip_priority value = sip_priority::none;
+};
+
+struct SIP_Alert_Info : sip_header_in<sip_header::alert_info> {
+    explicit SIP_Alert_Info(const SIPMessage& message);
+    std::string encode() const override;
+
+    std::string uri;
+    std::string service; // all of the URI behind "urn:alert:service:", a closing '>' included
+    std::string call_type;
+    std::string info;
+};
+
+struct SIP_Call_Info : sip_header_in<sip_header::call_info> {
+    explicit SIP_Call_Info(const SIPMessage& message, size_t n = 0);
+    std::string encode() const override;
+
+    std::vector<std::string> parts; // the first eight: the URI, then whole parameters
+};
+
+struct SIP_Answer_Mode : sip_header_in<sip_header::answer_mode> {
+    enum answer_mode : uint8_t { manual, automatic };
+
+    explicit SIP_Answer_Mode(const SIPMessage& message);
+    explicit SIP_Answer_Mode(answer_mode mode) : value(mode) {}
+    std::string encode() const override { return value == automatic ? "Auto" : "Manual"; }
+
+    answer_mode value = manual;
+};
+
+// The bytes go in and come out without a length before them.
+struct SIP_User_To_User : sip_header_in<sip_header::user_to_user> {
+    explicit SIP_User_To_User(const SIPMessage& message);
+    explicit SIP_User_To_User(byte_view data); // the first 249 bytes
+    std::string encode() const override { return text; }
+
+    octets get_data(size_t limit = str::no_limit) const; // none without a value
+
+    std::string text;
+};
+
+struct SIP_Sig_Options : sip_header_in<sip_header::p_sig_options> {
+    explicit SIP_Sig_Options(const SIPMessage& message);
+    explicit SIP_Sig_Options(sip_sig_option option) : value(option), present(true) {}
+    std::string encode() const override { return sip_sig_option_name(value); }
+
+    sip_sig_option value = sip_sig_option::sending_complete; // without the header too
+    bool present = false;
+};
+
+struct SIP_Call_Source : sip_header_in<sip_header::ms_call_source> {
+    enum call_source : uint8_t { non_ms_rtc, ms_rtc };
+
+    explicit SIP_Call_Source(call_source source) : value(source) {}
+    std::string encode() const override { return value == ms_rtc ? "ms-rtc" : "non-ms-rtc"; }
+
+    call_source value = non_ms_rtc;
+};
+
+struct SIP_Confidential_Access_Level : sip_header_in<sip_header::confidential_access_level> {
+    enum level_mode : uint8_t { variable, fixed };
+
+    explicit SIP_Confidential_Access_Level(const SIPMessage& message);
+    SIP_Confidential_Access_Level(uint32_t own_level, level_mode own_mode, uint32_t reflected_level,
+                                  level_mode reflected_mode, str::view parameter = {});
+    std::string encode() const override;
+
+    uint32_t level = 0;
+    level_mode mode = variable;
+    uint32_t ref = 0;
+    level_mode rmode = variable;
+    std::string extra;
+};
+
+} // namespace tarv_os
