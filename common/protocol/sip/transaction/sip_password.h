@@ -1,0 +1,47 @@
+// Passwords as SIP keeps them in memory: never in the clear for longer than one computation.
+#pragma once
+
+#include "common/lib/bytes.h"
+#include "common/lib/str.h"
+
+namespace tarv_os {
+
+// Differs from process to process, and exists only in memory.
+const std::array<uint8_t, 16>& sip_password_key();
+
+// Wipes itself.
+class sip_clear_password {
+public:
+    sip_clear_password(const sip_clear_password&) = delete;
+    sip_clear_password& operator=(const sip_clear_password&) = delete;
+    ~sip_clear_password();
+
+    std::string_view view() const { return up_to_zero(byte_view(bytes_).characters()); }
+
+private:
+    friend class sip_password;
+    explicit sip_clear_password(byte_view hidden);
+
+    std::vector<uint8_t> bytes_;
+};
+
+// A password under sip_password_key. Of a longer one the first 32 bytes count.
+class sip_password {
+public:
+    static constexpr size_t max_length = 32;
+
+    sip_password() = default; // the empty one
+    static sip_password protect(str::view clear);
+    static sip_password from_protected(byte_view bytes); // as they travel in events
+
+    bool empty() const { return bytes_.empty(); }
+    byte_view protected_bytes() const { return bytes_; }
+    sip_clear_password reveal() const { return sip_clear_password(bytes_); }
+
+    friend bool operator==(const sip_password&, const sip_password&) = default;
+
+private:
+    std::vector<uint8_t> bytes_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,102 @@
+// Server transactions: one received request and its responses (RFC 3261, section 17.2).
+//
+//     tas.xmit_response(200, {.contact = contact, .expires = 3600});
+//     invite.xmit_reject(407, {.challenge = {.realm = domain, .nonce = nonce}});
+#pragma once
+
+#include "common/protocol/sip/transaction/sip_requests.h"
+#include "common/protocol/sip/transaction/sip_responses.h"
+#include "common/protocol/sip/transaction/sip_transaction.h"
+
+namespace tarv_os {
+
+// Made by the transport. A builder returns whether the response was sent, and false after a final
+// one. When a final response cannot be sent the owner may try another, for 32 seconds.
+class sip_server_transaction : public sip_transaction {
+protected:
+    using sip_transaction::sip_transaction;
+
+    enum class via : uint8_t { plain, with_received };
+
+    void take_request(std::unique_ptr<SIPMessage>& request);
+    // The status line and what all responses copy. `room` is the least that it has.
+    std::unique_ptr<SIPMessage> new_response(unsigned code, size_t room, via first_via = via::plain,
+                                             str::view phrase = {}) const;
+};
+
+// Every method but INVITE and ACK.
+class sip_tas final : public sip_server_transaction {
+public:
+    MEM_CLASS(sip_tas, "sip_tas");
+
+    static sip_tas& create(sip_transaction_user& user, const ip_addr& reply_addr,
+                           uint16_t reply_port);
+
+    bool xmit_response(unsigned code, const sip_response& response = {});
+    bool xmit_reject(unsigned code, const sip_reject& reject = {});
+    bool xmit_update_response(unsigned code, const sip_update_response& response = {});
+    // Counts as sent in any case. A REGISTER to the multicast address gets no error response.
+    bool xmit_register_response(unsigned code, const sip_register_response& response = {});
+    bool xmit_register_redirect(str::view contact, sip_moved moved = sip_moved::temporarily);
+
+    void discard(); // ends it without an answer
+    void cancel() override {}
+
+private:
+    sip_tas(sip_transaction_user& user, const sip_destination& reply_to);
+
+    void on_message(std::unique_ptr<SIPMessage>& request) override;
+    void deliver();
+    void on_timer(context_t expired) override;
+    void before_destroy() override;
+    void stop_timers() override { linger_timer_.stop(); }
+
+    bool may_answer() const { return state_ == state_id::trying || state_ == state_id::proceeding; }
+    bool send_response(std::unique_ptr<SIPMessage> response, bool final);
+    void answered(std::unique_ptr<SIPMessage> response, bool final);
+
+    sip_transaction_timer linger_timer_; // J
+};
+
+class sip_tas_invite final : public sip_server_transaction {
+public:
+    MEM_CLASS(sip_tas_invite, "sip_tas_invite");
+
+    static sip_tas_invite& create(sip_transaction_user& user, const ip_addr& reply_addr,
+                                  uint16_t reply_port);
+
+    bool xmit_provisional(unsigned code, const sip_provisional_response& response = {});
+    // 100 or 2xx.
+    bool xmit_response(unsigned code, str::view contact = {}, const sip_call_options& options = {});
+    bool xmit_redirect(unsigned code, str::view contact);
+    bool xmit_reject(unsigned code, const sip_invite_reject& reject = {});
+
+    void cancel() override; // no longer waits for the ACK
+
+    // The INVITE came with a To tag; by the time the owner sees it, it has one in any case.
+    bool in_dialog = false;
+    bool sdp_sent_in_provisional = false; // the owner's
+
+private:
+    sip_tas_invite(sip_transaction_user& user, const sip_destination& reply_to);
+
+    void on_message(std::unique_ptr<SIPMessage>& request) override;
+    void on_invite(std::unique_ptr<SIPMessage>& invite);
+    void on_ack(SIPMessage& ack);
+    void on_timer(context_t expired) override;
+    void on_timer_h();
+    void before_destroy() override;
+    void stop_timers() override;
+    void confirm();
+
+    std::unique_ptr<SIPMessage> begin_response(const char* builder, unsigned code,
+                                               via first_via = via::plain, str::view phrase = {});
+    bool send_response(std::unique_ptr<SIPMessage> response);
+
+    sip_transaction_timer trying_timer_; // 100
+    sip_transaction_timer repeat_timer_; // G
+    sip_transaction_timer ack_timer_;    // H
+    sip_transaction_timer linger_timer_; // I
+};
+
+} // namespace tarv_os

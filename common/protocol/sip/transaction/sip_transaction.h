@@ -1,0 +1,195 @@
+// What client and server transactions have in common (RFC 3261, section 17).
+#pragma once
+
+#include "common/lib/containers.h"
+#include "common/os/serial_ptr.h"
+#include "common/os/timer.h"
+#include "common/protocol/sip/message/sip_message.h"
+#include "common/protocol/sip/transaction/sip_auth_data.h"
+#include "common/protocol/sip/transaction/sip_dialog.h"
+#include "common/protocol/sip/transport/sip_protocol.h"
+
+namespace tarv_os {
+
+class sip_transaction_user;
+class sip_transport;
+
+// Where a message came from.
+struct sip_source {
+    tsip_conn_ref connection; // none on UDP
+    ip_addr address;
+    uint16_t port = 0;
+    bool multicast = false; // it was sent to the SIP multicast address
+};
+
+// Runs twice as long with each start. Its context is its own address.
+class sip_transaction_timer {
+public:
+    static constexpr uint32_t never = 0xffffffff;
+
+    sip_transaction_timer(serial& owner, uint32_t ticks);
+
+    void start();
+    void start_once(uint32_t ticks) { timer_.start(ticks); } // its interval stays as it is
+    void stop() { timer_.stop(); }
+    void set_interval(uint32_t ticks) { interval_ = ticks; }
+    bool is(context_t expired) const { return expired == context(); }
+
+private:
+    context_t context() const { return reinterpret_cast<context_t>(this); }
+
+    p_timer timer_;
+    uint32_t interval_;
+};
+
+namespace detail {
+
+struct transaction_of_transport : list_element {};
+struct transaction_of_owner : list_element {};
+struct transaction_by_cseq : list_element {};
+struct transaction_by_request : list_element {};
+
+} // namespace detail
+
+// A transaction belongs to its transport and ends by itself when its timers say so, so all others
+// keep it in a serial_ptr. One that ends within a callback to its owner sends and reports nothing
+// more, and is deleted when that callback has returned.
+class sip_transaction : public serial,
+                        public detail::transaction_of_transport,
+                        public detail::transaction_of_owner,
+                        public detail::transaction_by_cseq,
+                        public detail::transaction_by_request {
+public:
+    enum class kind_id : uint8_t { tac, tac_invite, tas, tas_invite };
+    // An INVITE that was sent is "Calling" where others are trying; one that was received begins
+    // with proceeding, and is confirmed by the ACK.
+    enum class state_id : uint8_t { idle, trying, proceeding, completed, terminated, confirmed };
+
+    ~sip_transaction() override;
+
+    kind_id kind() const { return kind_; }
+    bool is_client() const { return kind_ == kind_id::tac || kind_ == kind_id::tac_invite; }
+    state_id state() const { return state_; }
+    const char* state_name() const;
+    bool is_final() const { return state_ >= state_id::completed; } // a final response has passed
+
+    sip_method method() const { return method_; } // as in its CSeq
+    uint32_t cseq() const { return cseq_; }
+    const std::string& call_id() const { return call_id_; }
+
+    // Null for none. A request that was received goes with its final response, an INVITE with the
+    // ACK: read it before answering.
+    SIPMessage* request() const { return request_.get(); }
+    SIPMessage* response() const { return response_.get(); } // the last one that it kept
+
+    sip_transaction_user& user() const { return *user_; }
+    sip_transport* transport() const { return transport_; } // null once it has ended
+
+    // Where its messages go.
+    const ip_addr& remote_addr() const { return remote_addr_; }
+    uint16_t remote_port() const { return remote_port_; }
+    const text& remote_name() const { return remote_name_; }
+    sip_destination destination() const; // valid while the transaction lives
+    void set_remote(const ip_addr& address, uint16_t port);
+
+    // Where the last message came from.
+    const ip_addr& source_addr() const { return source_.address; }
+    uint16_t source_port() const { return source_.port; }
+    tsip_conn_ref connection() const { return source_.connection; }
+    bool multicast() const { return source_.multicast; }
+
+    // Why the connection failed; 0 when it didn't.
+    unsigned error_code() const { return error_code_; }
+
+    // Signs all requests that it sends from now on. A method is named when it isn't that of the
+    // request that was challenged.
+    void set_auth_data(sip_auth_data& auth, sip_method method = sip_method::none);
+
+    // Stops repeating its message. An INVITE that still waits for its final response ends at once.
+    virtual void cancel() = 0;
+    // Ends it at once. A request without final response gets a 500.
+    void destroy();
+    // The same, but nothing is sent.
+    void abandon();
+
+    // ---- For the transport
+
+    void receive(std::unique_ptr<SIPMessage> message, const sip_source& from);
+    void transport_error(unsigned code);
+    void serial_timeout(context_t context) final;
+
+protected:
+    sip_transaction(kind_id kind, sip_transaction_user& user, const sip_destination& to);
+
+    // Hands a new transaction to its transport.
+    template <class Transaction>
+    static Transaction& launch(std::unique_ptr<Transaction> made) {
+        Transaction& transaction = *made;
+        enlist(std::move(made));
+        return transaction;
+    }
+
+    // These three may call the owner, and may end the transaction. The first may take the message.
+    virtual void on_message(std::unique_ptr<SIPMessage>& message) = 0;
+    virtual void on_timer(context_t expired) = 0;
+    virtual void on_transport_error() {}
+
+    virtual void before_destroy() {}
+    virtual void stop_timers() = 0;
+
+    bool ended() const { return !transport_; }
+    bool reliable() const { return reliable_; } // TCP or TLS
+    uint32_t by_protocol(uint32_t udp, uint32_t tcp) const { return reliable_ ? tcp : udp; }
+
+    // From now on the transport finds it. Only a received request has the last two.
+    void identify(sip_method method, uint32_t cseq, std::string_view call_id,
+                  std::string_view via = {}, std::string_view request_uri = {});
+
+    std::unique_ptr<SIPMessage> new_message(size_t length) const;
+    void add_product(SIPMessage& message, sip_header row) const; // User-Agent or Server
+    bool xmit(SIPMessage& message);
+    // Frees a message as soon as no callback can be looking at it.
+    void retire(std::unique_ptr<SIPMessage>& message);
+
+    template <class... Values>
+    void note(format_for<Values...> format, const Values&... values) const {
+        if (trace)
+            write_note(format.text, pack_values(values...));
+    }
+    std::string_view cseq_text() const; // of the request, for notes
+
+    state_id state_ = state_id::idle;
+    std::unique_ptr<SIPMessage> request_, response_;
+
+private:
+    friend class sip_transaction_table;
+    class busy;
+
+    static void enlist(std::unique_ptr<sip_transaction> made);
+    static void write_note(const char* format, format_values values);
+
+    const kind_id kind_;
+    sip_transaction_user* user_;
+    sip_transport* transport_;
+    const bool reliable_;
+
+    ip_addr remote_addr_;
+    uint16_t remote_port_;
+    text remote_name_;
+    sip_source source_; // until a response comes, its port is the alternative one
+    unsigned error_code_ = 0;
+
+    sip_method method_ = sip_method::none;
+    uint32_t cseq_ = 0;
+    std::string call_id_, via_, request_uri_;
+
+    sip_header auth_row_ = sip_header::authorization;
+    std::string auth_text_;
+
+    unsigned handlers_running_ = 0;
+    // What waits for the last of them to return: messages, and the transaction that has ended.
+    std::vector<std::unique_ptr<SIPMessage>> retired_;
+    std::unique_ptr<sip_transaction> self_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,53 @@
+// The transactions of one transport.
+#pragma once
+
+#include "common/protocol/sip/transaction/sip_transaction.h"
+
+#include <unordered_map>
+
+namespace tarv_os {
+
+// Owns them from their creation to their end. No operation takes longer for the number of others.
+class sip_transaction_table {
+public:
+    using transaction_list = owning_list<sip_transaction, detail::transaction_of_transport>;
+
+    ~sip_transaction_table() { clear(); }
+
+    // Oldest first.
+    const transaction_list& clients() const { return clients_; }
+    const transaction_list& servers() const { return servers_; }
+
+    // The transaction that a received message belongs to, or null. A response and an ACK go by CSeq
+    // and Call-ID alone, to the oldest that has them. Any other request belongs to one only as an
+    // exact repeat, with the same first Via and Request-URI too.
+    sip_transaction* find(const SIPMessage& message) const;
+
+    // The owner's transactions go to sip_default_user and are cancelled. Those that only their
+    // owner could bring to an end, such as requests without final response, end silently.
+    void forget_user(sip_transaction_user& user);
+
+    void clear(); // all end silently
+
+private:
+    friend class sip_transaction;
+    friend class sip_transaction_user;
+
+    // By the hash of what identifies them; oldest first. No list in here is empty.
+    template <class Link>
+    using index = std::unordered_map<size_t, list<sip_transaction, Link>>;
+
+    static void forget(sip_transaction_user& user, const sip_transaction_table* only_in);
+    static void orphan(sip_transaction& transaction);
+
+    void add(std::unique_ptr<sip_transaction> transaction);
+    std::unique_ptr<sip_transaction> remove(sip_transaction& transaction);
+    void put_in_indexes(sip_transaction& transaction);
+    void take_from_indexes(sip_transaction& transaction);
+
+    transaction_list clients_, servers_;
+    index<detail::transaction_by_cseq> by_cseq_;       // clients, and servers of an INVITE
+    index<detail::transaction_by_request> by_request_; // servers
+};
+
+} // namespace tarv_os

@@ -1,0 +1,74 @@
+// What owns transactions: an endpoint, an outgoing registration or an interface.
+#pragma once
+
+#include "common/protocol/sip/transaction/sip_transaction.h"
+
+namespace tarv_os {
+
+class sip_tac;
+class sip_tac_invite;
+class sip_tas;
+class sip_tas_invite;
+
+// Within a callback the owner may do anything: answer, restart or end the transaction, or delete
+// itself. The transaction and the message stay valid until the callback returns; what is needed
+// later is copied, and the transaction is kept in a serial_ptr.
+//
+// The list element is its place in one of its transport's lists.
+class sip_transaction_user : public list_element {
+public:
+    // Its transactions go on without it, as after sip_transport::forget_user.
+    virtual ~sip_transaction_user();
+
+    // ---- Requests. Each must get a final response, now or later.
+
+    virtual void recv_register(sip_tas&, SIPMessage&) {}
+    virtual void recv_options(sip_tas&, SIPMessage&) {}
+    virtual void recv_invite(sip_tas_invite&, SIPMessage&) {}
+    virtual void recv_bye(sip_tas&, SIPMessage&) {}
+    virtual void recv_cancel(sip_tas&, SIPMessage&) {}
+    virtual void recv_refer(sip_tas&, SIPMessage&) {}
+    virtual void recv_info(sip_tas&, SIPMessage&) {}
+    virtual void recv_message(sip_tas&, SIPMessage&) {}
+    virtual void recv_update(sip_tas&, SIPMessage&) {}
+    virtual void recv_prack(sip_tas&, SIPMessage&) {}
+    virtual void recv_publish(sip_tas&, SIPMessage&) {}
+    virtual void recv_subscribe(sip_tas&, SIPMessage&) {}
+    virtual void recv_notify(sip_tas&, SIPMessage&) {}
+
+    // The first ACK of any final response.
+    virtual void recv_ack(sip_tas_invite&, SIPMessage&) {}
+
+    // ---- Responses. Only the first final one comes; the owner acknowledges that of an INVITE.
+
+    virtual void recv_response(sip_tac&, SIPMessage&) {}
+    virtual void recv_provisional(sip_tac_invite&, SIPMessage&) {}
+    virtual void recv_connect(sip_tac_invite&, SIPMessage&) {}
+    virtual void recv_reject(sip_tac_invite& invite, SIPMessage&); // sends a plain ACK
+
+    // Follows recv_response for a 487.
+    virtual void request_terminated(sip_method, uint32_t /*cseq*/, std::string_view /*call_id*/) {}
+
+    // No final response or no ACK came, or the connection failed. The transaction ends afterwards.
+    virtual void recv_timeout(sip_transaction&, SIPMessage& /*request*/, bool /*proceeding*/) {}
+
+    // ---- What its messages say of this side
+
+    virtual std::string get_user_agent() { return {}; } // empty: the text of the system
+    virtual ip_addr get_local_addr() { return {}; }
+    virtual std::string get_local_addr_text() { return "0.0.0.0"; }
+    virtual uint16_t get_local_port() { return 0; }
+    virtual tsip_conn_ref get_connection() { return {}; } // none: the transport looks for one
+
+    sip_transport* transport = nullptr; // set before its first transaction is made
+
+private:
+    friend class sip_transaction_table;
+
+    list<sip_transaction, detail::transaction_of_owner> client_transactions_, server_transactions_;
+};
+
+// Takes the transactions of owners that are gone.
+extern sip_transaction_user sip_default_user;
+
+} // namespace tarv_os
