@@ -14,9 +14,9 @@ constexpr uint16_t classic_response = 0x0101;
 constexpr uint16_t attr_change_request = 0x0003;
 
 bool read_address_attribute(byte_reader& in, stun_address_attribute& out) {
-    uint16_t length = 0, family = 0;
+    uint16_t family = 0;
     byte_view address;
-    if (!(in.u16(out.type) && in.u16(length) && in.u16(family) && in.u16(out.port) &&
+    if (!(in.u16(out.type) && in.u16(out.length) && in.u16(family) && in.u16(out.port) &&
           in.bytes(4, address)))
         return false;
     out.address = ip_addr::v4(address.data());

@@ -17,10 +17,10 @@ packet stun_classic_request(); // 20 bytes with a new transaction
 struct stun_address_attribute {
     static constexpr uint16_t mapped_address = 1; // types
     static constexpr uint16_t changed_address = 5;
-    static constexpr uint16_t value_length = 8;
     static constexpr uint16_t ipv4 = 1; // the family
 
     uint16_t type = 0;
+    uint16_t length = 0; // as told; the value is taken to have 8 bytes
     ip_addr address;
     uint16_t port = 0;
 };

@@ -13,6 +13,7 @@ class stun_query;
 class stun_shadow;
 struct socket_event_bind_result;
 struct socket_event_recvfrom_result;
+enum class stun_test : uint8_t;
 
 enum class stun_nat_type : uint32_t {
     unknown,
@@ -59,8 +60,9 @@ private:
     void on_response(socket_event_recvfrom_result& e, serial*);
 
     std::optional<stun_nat_type> learn(stun_query& query, const stun_address_attribute& attribute);
-    void start_test(stun_query& query, uint8_t test);
+    void start_test(stun_query& query, stun_test test);
     void transmit(stun_query& query);
+    void on_no_answer(stun_query& query);
     void finish(stun_query& query, stun_nat_type result);
     void on_socket_gone();
     ip_addr local_addr_towards(const ip_addr& server);
@@ -70,7 +72,7 @@ private:
     stun_shadow* shadow_ = nullptr; // null once the socket is gone
     uint16_t local_port_ = 0;       // 0 until the socket is bound
     context_t last_query_ = 0;
-    std::map<context_t, std::unique_ptr<stun_query>> queries_; // one for each SIP interface at most
+    std::map<context_t, std::unique_ptr<stun_query>> queries_; // its users run one at a time
 };
 
 } // namespace tarv_os
