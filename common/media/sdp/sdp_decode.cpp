@@ -1,0 +1,286 @@
+#include "common/media/sdp/sdp_lines.h"
+#include "common/media/sdp/sdp_names.h"
+#include "common/media/sdp/sdp_security.h"
+
+#include <cstdlib>
+
+namespace tarv_os::sdp {
+
+namespace {
+
+constexpr std::string_view data_channel = "webrtc-datachannel";
+
+// ---- Lines of the session
+
+int64_t decimal64(std::string_view token) { // saturates
+    return std::strtoll(std::string(token).c_str(), nullptr, 10);
+}
+
+void read_origin(std::string_view line, session& into) {
+    tokenizer words(line);
+    std::array<std::string_view, 6> fields; // user, id, version, network, type of address, address
+    for (std::string_view& field : fields)
+        field = words.next();
+    if (fields.back().empty())
+        return;
+    into.id = decimal64(fields[1]);
+    into.version = decimal64(fields[2]);
+}
+
+ip_addr connection_address(const part& lines, const ip_addr& otherwise) {
+    tokenizer words(lines.connection.value_or(""));
+    const std::string network = str::to_upper(words.next());
+    const std::string type = str::to_upper(words.next());
+    const str::ip_text read = str::to_ip(words.next());
+    return network == "IN" && (type == "IP4" || type == "IP6") && read ? read.address : otherwise;
+}
+
+// ---- The coder of one format
+
+uint16_t coder_of_format(std::string_view format, std::string_view transport) {
+    if (format == "t38")
+        return behind("t", transport) ? coder::t38tcp : coder::t38udp;
+    if (transport == "sip")
+        return coder::text_msg;
+    if (format == data_channel || transport == data_channel)
+        return coder::jrfb;
+    const auto number = decimal(format);
+    return number ? coder_from_static_payload_type(*number) : uint16_t{coder::undefined};
+}
+
+// "96 opus/48000/2"
+void apply_rtpmap(tokenizer line, media_type type, coder_entry& entry) {
+    if (decimal(line.next()) != entry.pt)
+        return;
+    const std::string_view name = line.next('/');
+    const auto rate = decimal(line.next('/'));
+    const bool mono = decimal(line.next()).value_or(1) == 1;
+    entry.coder = mono ? coder_from_encoding_name(name) : uint16_t{coder::undefined};
+    if (!entry.coder && type == media_type::audio)
+        entry.coder = coder::unknown_audio;
+    if (!entry.coder && type == media_type::video)
+        entry.coder = coder::unknown_video;
+    if (rate && entry.coder != coder::g722) // whose clock is 8000 by RFC 3551, whatever peers say
+        entry.rate = *rate;
+}
+
+// "5000 webrtc-datachannel 16": the packet times hold the SCTP port and the number of streams.
+void apply_sctpmap(tokenizer line, coder_entry& entry) {
+    if (entry.coder || decimal(line.next()) != entry.pt || !line.next().starts_with(data_channel))
+        return;
+    entry.coder = coder::jrfb;
+    entry.recv = entry.pt;
+    entry.xmit = decimal16(line.next());
+}
+
+bool is_voice_band_data(std::string_view gpmd, const coder_entry& entry) { // V.152
+    return decimal(gpmd) == entry.pt && gpmd.find("vbd=yes") != gpmd.npos;
+}
+
+void apply_to_coder(std::string_view attribute, media_type type, coder_entry& entry) {
+    if (const auto rtpmap = behind("rtpmap:", attribute))
+        apply_rtpmap(tokenizer(*rtpmap), type, entry);
+    else if (const auto sctpmap = behind("sctpmap:", attribute))
+        apply_sctpmap(tokenizer(*sctpmap), entry);
+    else if (const auto ptime = behind("ptime:", attribute))
+        entry.xmit = entry.recv = static_cast<uint16_t>(decimal16(*ptime) / 10 * 10);
+    else if (const auto gpmd = behind("gpmd:", attribute); gpmd && is_voice_band_data(*gpmd, entry))
+        entry.coder = coder::undefined;
+    else if (behind("crypto:", attribute))
+        entry.flags |= coder_entry::srtp;
+    else if (behind("silenceSupp:on", attribute))
+        entry.flags |= coder_entry::silence_compression;
+}
+
+uint16_t default_packet_time(uint16_t number) {
+    constexpr uint64_t of_30_ms = coder_bits(coder::g723_53, coder::g723_63);
+    constexpr uint64_t of_20_ms = coder_bits(coder::g711a, coder::g726_16) |
+                                  coder_bits(coder::gsm, coder::l16) | coder_bit(coder::speex) |
+                                  coder_bit(coder::g722) | coder_bit(coder::xparent);
+    return coder_bit(number) & of_30_ms ? 30 : coder_bit(number) & of_20_ms ? 20 : 0;
+}
+
+// Whether it is the first parameter of any format of the section.
+bool has_format_parameter(const part& section, std::string_view parameter) {
+    return std::ranges::any_of(section.attributes, [&](std::string_view attribute) {
+        tokenizer line(behind("fmtp:", attribute).value_or(""));
+        return decimal(line.next()) && behind(parameter, line.next());
+    });
+}
+
+// The variants of G.729 that the section allows, the richest first.
+std::vector<uint16_t> g729_variants(const part& section) {
+    const bool annex_a = has_format_parameter(section, "annexa=yes");
+    const bool annex_b = has_format_parameter(section, "annexb=yes");
+    if (annex_a && annex_b)
+        return {coder::g729ab, coder::g729b, coder::g729a, coder::g729};
+    if (annex_b)
+        return {coder::g729b, coder::g729};
+    if (annex_a)
+        return {coder::g729a, coder::g729};
+    return {coder::g729};
+}
+
+std::optional<direction> direction_of(std::string_view attribute) {
+    for (const direction which : {direction::inactive, direction::recvonly, direction::sendonly})
+        if (behind(direction_name(which), attribute))
+            return which;
+    return {};
+}
+
+// ---- The whole
+
+class decoder {
+public:
+    explicit decoder(channels& into) : media_(into) {}
+
+    session read(const lines& description) {
+        read_session(description.session);
+        for (const part& section : description.sections)
+            if (!read_section(section))
+                break;
+        session_.mixed_profiles = has_plain_rtp_ && session_.srtp_streams;
+        return session_;
+    }
+
+private:
+    void read_session(const part& lines) {
+        read_origin(lines.origin.value_or(""), session_);
+        session_addr_ = connection_address(lines, {});
+        for (const std::string_view attribute : lines.attributes) {
+            read_identity(attribute, nullptr);
+            ice_lite_ = ice_lite_ || behind("ice-lite", attribute);
+        }
+    }
+
+    // False for an unknown kind of media.
+    bool read_section(const part& section) {
+        tokenizer words(section.media);
+        const media_type type = media_type_from_name(words.next());
+        if (type == media_type::unknown)
+            return false;
+        session_.sections.push_back({.type = type});
+        coder_entry stream{.number = static_cast<uint16_t>(session_.sections.size()),
+                           .rate = 8000,
+                           .addr = connection_address(section, session_addr_),
+                           .port = decimal16(words.next())};
+        const std::string_view transport = words.next();
+        read_profile(transport, stream);
+        if (words.at_end())
+            return true; // without formats its attributes mean nothing
+
+        for (const std::string_view attribute : section.attributes)
+            read_stream_attribute(attribute, type, stream.port);
+        media_.key = key_;
+        while (type != media_type::control && !words.at_end() &&
+               media_.coders.size() < channels::max_coders)
+            add_format(words.next(), transport, section, stream);
+        return true;
+    }
+
+    void read_profile(std::string_view transport, coder_entry& stream) {
+        if (transport == "RTP/AVP" || transport == "RTP/AVPF") {
+            has_plain_rtp_ = true;
+        } else if (transport == "RTP/SAVP" || transport == "RTP/SAVPF") {
+            session_.srtp_streams |= 1u << stream.number;
+            stream.flags |= coder_entry::srtp;
+        }
+    }
+
+    void add_format(std::string_view format, std::string_view transport, const part& section,
+                    coder_entry entry) {
+        entry.coder = coder_of_format(format, transport);
+        entry.pt = decimal16(format);
+        for (const std::string_view attribute : section.attributes)
+            apply_to_coder(attribute, session_.sections.back().type, entry);
+        if (!entry.coder)
+            return;
+        if (!entry.recv)
+            entry.recv = default_packet_time(entry.coder);
+        if (!entry.xmit)
+            entry.xmit = entry.recv;
+        if (entry.coder != coder::g729)
+            return media_.add_coder(entry);
+        for (const uint16_t variant : g729_variants(section)) {
+            entry.coder = variant;
+            media_.add_coder(entry);
+        }
+    }
+
+    void read_stream_attribute(std::string_view attribute, media_type type, uint16_t port) {
+        candidate_section* ice = candidates_for(type, media_);
+        if (const auto crypto = behind("crypto:", attribute)) {
+            if (!key_.suite || key_.mki || key_.mki_length) // one without MKI is preferred
+                key_ = read_crypto(*crypto).value_or(key_);
+        } else if (const auto way = behind("candidate:", attribute)) {
+            if (ice && read_candidate(*way, *ice))
+                inherit_identity(*ice);
+        } else if (const auto which = direction_of(attribute)) {
+            if (type == media_type::audio && port)
+                session_.sections.back().direction = *which;
+        } else {
+            read_identity(attribute, ice);
+        }
+    }
+
+    // What ICE and DTLS know the peer by. It also holds for all candidates that follow.
+    void read_identity(std::string_view attribute, candidate_section* ice) {
+        if (const auto value = behind("fingerprint:", attribute)) {
+            const auto digest = read_fingerprint(*value);
+            if (digest)
+                fingerprint_ = digest;
+            if (digest && ice)
+                ice->fingerprint = *digest;
+        } else if (const auto fragment = behind("ice-ufrag:", attribute)) {
+            user_fragment_ = fragment;
+            if (ice)
+                ice->usr = *fragment;
+        } else if (const auto password = behind("ice-pwd:", attribute)) {
+            password_ = password;
+            if (ice)
+                ice->pwd = *password;
+        }
+    }
+
+    void inherit_identity(candidate_section& ice) const {
+        if (user_fragment_)
+            ice.usr = *user_fragment_;
+        if (password_)
+            ice.pwd = *password_;
+        if (fingerprint_)
+            ice.fingerprint = *fingerprint_;
+        ice.lite = ice_lite_;
+    }
+
+    channels& media_;
+    session session_;
+    ip_addr session_addr_;
+    bool has_plain_rtp_ = false;
+    srtp_key key_; // one for all streams
+    bool ice_lite_ = false;
+    std::optional<std::string_view> user_fragment_; // the last that were read
+    std::optional<std::string_view> password_;
+    std::optional<fingerprint> fingerprint_;
+};
+
+} // namespace
+
+direction session::audio_direction() const {
+    const auto audio = std::ranges::find(sections, media_type::audio, &media_section::type);
+    return audio == sections.end() ? direction::sendrecv : audio->direction;
+}
+
+std::optional<session> decode(str::view description, channels& into) {
+    into.coders.clear();
+    const std::string_view text = up_to_zero(description);
+    const std::optional<lines> found = text.size() <= max_length ? split_lines(text) : std::nullopt;
+    if (!found)
+        return {};
+    return decoder(into).read(*found);
+}
+
+} // namespace tarv_os::sdp
+
+bool tarv_os::channels_from_sdp(str::view description, channels& into) {
+    return sdp::decode(description, into).has_value();
+}

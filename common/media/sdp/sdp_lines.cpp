@@ -1,0 +1,80 @@
+#include "common/media/sdp/sdp_lines.h"
+
+namespace tarv_os::sdp {
+
+namespace {
+
+std::string_view without_blanks(std::string_view text) {
+    constexpr std::string_view blanks = " \t";
+    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+    return text.substr(0, text.find_last_not_of(blanks) + 1);
+}
+
+// A CR without LF ends the whole text.
+std::string_view take_line(std::string_view& text) {
+    const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
+    text.remove_prefix(line.size());
+    text.remove_prefix(text.starts_with("\r\n") ? 2 : text.starts_with('\n') ? 1 : text.size());
+    return line;
+}
+
+void keep_line(part& into, std::string_view type, std::string_view value) {
+    if (type.starts_with('a') && into.attributes.size() < part::max_attributes)
+        into.attributes.push_back(value);
+    else if (type.starts_with('o') && !into.origin)
+        into.origin = value;
+    else if (type.starts_with('c') && !into.connection)
+        into.connection = value;
+}
+
+} // namespace
+
+std::optional<lines> split_lines(std::string_view description) {
+    lines found;
+    part* current = &found.session; // null in the sections that are too many
+    while (!description.empty()) {
+        const std::string_view line = take_line(description);
+        if (line.empty())
+            continue;
+        const size_t equals = line.find('=');
+        if (equals == line.npos)
+            return {};
+        const std::string_view type = without_blanks(line.substr(0, equals));
+        const std::string_view value = without_blanks(line.substr(equals + 1));
+        if (type.starts_with('m'))
+            current = found.sections.size() < max_sections
+                          ? &found.sections.emplace_back(part{.media = value})
+                          : nullptr;
+        else if (current)
+            keep_line(*current, type, value);
+    }
+    return found;
+}
+
+std::optional<std::string_view> behind(std::string_view name, std::string_view attribute) {
+    if (str::n_casecmp(name, attribute, name.size()) != 0)
+        return {};
+    return without_blanks(attribute.substr(name.size()));
+}
+
+std::string_view tokenizer::next(char delimiter) {
+    size_t end = 0;
+    while (end < rest_.size() && rest_[end] != delimiter)
+        end = rest_[end] == '(' ? std::min(rest_.find(')', end), rest_.size()) : end + 1;
+    const std::string_view token = rest_.substr(0, end);
+    const char skipped[] = {delimiter, ' ', '\t', '\0'};
+    rest_.remove_prefix(std::min(rest_.find_first_not_of(skipped, end), rest_.size()));
+    return without_blanks(token);
+}
+
+std::optional<uint32_t> decimal(std::string_view token) {
+    size_t end = 0;
+    const uint32_t number = str::to_unsigned(token, 10, &end);
+    return end ? std::optional(number) : std::nullopt;
+}
+
+uint16_t decimal16(std::string_view token) {
+    return static_cast<uint16_t>(decimal(token).value_or(0));
+}
+
+} // namespace tarv_os::sdp
