@@ -1,0 +1,27 @@
+#include "common/protocol/inet/ip_blacklist.h"
+
+#include <gtest/gtest.h>
+
+using namespace tarv_os;
+
+TEST(ip_blacklist, holds_an_address_for_its_lifetime_from_the_last_adding) {
+    const ip_addr renewed = ip_addr::v4(192, 0, 2, 1);
+    ip_addr other = renewed;
+    other.bytes[0] = 0x20;
+    ip_blacklist list(20);
+    list.add(renewed, 100);
+    EXPECT_FALSE(list.find(other));
+    list.add(other, 100);
+    list.add(renewed, 110);
+
+    const struct {
+        uint32_t now;
+        bool has_renewed, has_other;
+    } moments[] = {{0, true, true},    {119, true, true},   {120, true, false},
+                   {129, true, false}, {130, false, false}, {131, false, false}};
+    for (const auto& [now, has_renewed, has_other] : moments) {
+        list.expire(now);
+        EXPECT_EQ(list.find(renewed), has_renewed) << now;
+        EXPECT_EQ(list.find(other), has_other) << now;
+    }
+}
