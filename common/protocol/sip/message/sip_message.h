@@ -102,7 +102,9 @@ public:
     bool add_header(sip_header row, const char* value) { // but not null
         return value && add_header(row, str::view(value));
     }
-    bool add_header(sip_header row, const text& value) { return add_header(row, value.or_null()); }
+    bool add_header(sip_header row, const std::same_as<text> auto& value) { // nor none
+        return add_header(row, value.or_null());
+    }
     bool add_parameter(const SIP_Generic_Parameter& parameter);
     // Overwrites the row's first value where the new one is no longer, else replaces the whole row.
     bool replace_header(sip_header row, str::view value);

@@ -1,0 +1,42 @@
+#include "common/protocol/sip/message/sip_identifiers.h"
+
+#include "common/lib/crypto/cipher.h"
+
+#include <numeric>
+#include <random>
+
+namespace tarv_os {
+
+std::string sip_make_call_id(const ip_addr& local, const guid& id) {
+    return lib_string("%.*H@%a", id.size(), id.data(), local);
+}
+
+std::string sip_make_call_id(const ip_addr& local) {
+    return sip_make_call_id(local, kernel::create_guid());
+}
+
+uint32_t sip_next_sequence() {
+    static uint32_t next = kernel::get_random();
+    if (next == 0)
+        next = 1;
+    return next++;
+}
+
+size_t sip_weighted_pick(std::span<const uint16_t> weights) {
+    static std::minstd_rand chance; // not the kernel's, whose every value is a step of a script
+    const uint64_t sum = std::accumulate(weights.begin(), weights.end(), uint64_t{0});
+    if (sum == 0)
+        return 0;
+    uint64_t drawn = chance() % sum;
+    size_t index = 0;
+    while (drawn >= weights[index])
+        drawn -= weights[index++];
+    return index;
+}
+
+std::string sip_rc4_crypt(byte_view key, byte_view input, size_t limit) {
+    const std::vector<uint8_t> output = rc4(input.first(std::min(input.size(), limit)), key);
+    return {output.begin(), output.end()};
+}
+
+} // namespace tarv_os

@@ -1,0 +1,655 @@
+#include "common/protocol/sip/message/sip_tables.h"
+
+#include "common/os/debug.h"
+#include "common/protocol/sip/message/sip_text.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+// The place of the first name that the text is equal to, in any case; behind them all for none.
+static size_t place_of_name(std::span<const char* const> names, std::string_view text) {
+    const auto same = [&](const char* name) { return sip_equal_nocase(name, text); };
+    return std::ranges::find_if(names, same) - names.begin();
+}
+
+// The same where the case of the first letter counts.
+static size_t place_of_name_with_initial(std::span<const char* const> names,
+                                         std::string_view text) {
+    const auto same = [&](const char* name) {
+        return text.starts_with(*name) && sip_equal_nocase(name, text);
+    };
+    return std::ranges::find_if(names, same) - names.begin();
+}
+
+template <class Id>
+static const char* name_in_table(std::span<const char* const> names, Id id, const char* otherwise) {
+    const auto place = static_cast<size_t>(id);
+    return place < names.size() ? names[place] : otherwise;
+}
+
+// ---- Headers
+
+namespace {
+struct header_names {
+    const char* name;
+    const char* compact = nullptr;
+};
+} // namespace
+
+constexpr header_names sip_header_names[] = {
+    {"Request-Method"},
+    {"Request-URI"},
+    {"Protocol-Version"},
+    {"Response-Code"},
+    {"Response-Comment"},
+    {"Via", "v"},
+    {"From", "f"},
+    {"To", "t"},
+    {"Call-ID", "i"},
+    {"CSeq"},
+    {"Contact", "m"},
+    {"Accept"},
+    {"Accept-Encoding"},
+    {"Accept-Language"},
+    {"Alert-Info"},
+    {"Allow"},
+    {"Authentication-Info"},
+    {"Authorization"},
+    {"Call-Info"},
+    {"Content-Disposition"},
+    {"Content-Encoding", "e"},
+    {"Content-Language"},
+    {"Content-Length", "l"},
+    {"Content-Type", "c"},
+    {"Date"},
+    {"Error-Info"},
+    {"Expires"},
+    {"In-Reply-To"},
+    {"Max-Forwards"},
+    {"MIME-Version"},
+    {"Min-Expires"},
+    {"Organization"},
+    {"Priority"},
+    {"Proxy-Authenticate"},
+    {"Proxy-Authorization"},
+    {"Proxy-Authentication-Info"},
+    {"Proxy-Require"},
+    {"Reply-To"},
+    {"Require"},
+    {"Retry-After"},
+    {"Record-Route"},
+    {"Route"},
+    {"Server"},
+    {"Subject", "s"},
+    {"Supported", "k"},
+    {"Timestamp"},
+    {"Unsupported"},
+    {"User-Agent"},
+    {"Warning"},
+    {"WWW-Authenticate"},
+    {"Refer-To", "r"},
+    {"Referred-By", "b"},
+    {"Target-Dialog"},
+    {"Refer-Sub"},
+    {"Event", "o"},
+    {"Allow-Events", "u"},
+    {"Subscription-State"},
+    {"Replaces"},
+    {"Reason"},
+    {"P-Asserted-Identity"},
+    {"P-Preferred-Identity"},
+    {"Privacy"},
+    {"History-Info"},
+    {"Diversion"},
+    {"Remote-Party-ID"},
+    {"Min-SE"},
+    {"Session-Expires", "x"},
+    {"RSeq"},
+    {"RAck"},
+    {"Security-Client"},
+    {"Security-Server"},
+    {"Security-Verify"},
+    {"SIP-ETag"},
+    {"SIP-If-Match"},
+    {"P-Early-Media"},
+    {"P-Associated-URI"},
+    {"P-Called-Party-ID"},
+    {"P-Charging-Vector"},
+    {"Accept-Contact", "a"},
+    {"Reject-Contact", "j"},
+    {"Request-Disposition", "d"},
+    {"Path"},
+    {"Flow-Timer"},
+    {"Answer-Mode"},
+    {"Priv-Answer-Mode"},
+    {"User-to-User"},
+    {"Info-Package"},
+    {"Recv-Info"},
+    {"P-Service-Indication"},
+    {"Feature-Caps"},
+    {"Content-ID"},
+    {"Resource-Priority"},
+    {"Accept-Resource-Priority"},
+    {"Geolocation"},
+    {"Geolocation-Routing"},
+    {"Geolocation-Error"},
+    {"Max-Breadth"},
+    {"Confidential-Access-Level"},
+    {"Presence-State"},
+    {"Ms-Keep-Alive"},
+    {"Ms-Call-Source"},
+    {"Ms-Call-Info"},
+    {"Ms-Conversation-Id"},
+    {"Ms-Correlation-Id"},
+    {"Ms-Sender"},
+    {"Ms-Subnet"},
+    {"Ms-Device-Info"},
+    {"Ms-Focus-Uri"},
+    {"Ms-Forking"},
+    {"Ms-Sensitivity"},
+    {"ms-diagnostics"},
+    {"ms-diagnostics-public"},
+    {"ms-piggyback-cseq"},
+    {"ms-endpoint-location-data"},
+    {"P-Preferred-Registrar"},
+    {"P-Dialog-Recovery-Action"},
+    {"P-Agent-On-Behalf-Of"},
+    {"Message-Id"},
+    {"X-Siemens-Call-Type"},
+    {"P-Alias"},
+    {"P-Sig-Options"},
+    {"AOC"},
+    {"P-AoC"},
+    {"P-Login"},
+    {"??"},
+};
+static_assert(std::size(sip_header_names) == sip_header_count);
+
+static constexpr uint32_t hash_of_header_name(std::string_view name) {
+    uint32_t sum = 0;
+    for (size_t i = 0; i < name.size(); ++i)
+        sum += uint32_t{static_cast<uint8_t>(str::lower_char(name[i]))} << 8 * (3 - i % 4);
+    return sum;
+}
+
+constexpr auto sip_header_hashes = [] {
+    std::array<uint32_t, sip_header_count> hashes{};
+    for (size_t row = 0; row < sip_header_count; ++row)
+        hashes[row] = hash_of_header_name(sip_header_names[row].name);
+    return hashes;
+}();
+static_assert(std::ranges::all_of(sip_header_hashes,
+                                  [](uint32_t hash) {
+                                      return std::ranges::count(sip_header_hashes, hash) == 1;
+                                  }),
+              "Double hash values for SIP header tags!");
+
+uint32_t sip_header_hash(str::view name) {
+    return hash_of_header_name(name);
+}
+
+static size_t row_of_compact_name(char letter) {
+    const auto same = [&](const header_names& row) {
+        return row.compact && *row.compact == letter;
+    };
+    return std::ranges::find_if(sip_header_names, same) - std::begin(sip_header_names);
+}
+
+// Other names have the same hash, "Soutd" that of Route: it only says which row to compare.
+static size_t row_of_long_name(std::string_view name) {
+    const size_t row =
+        std::ranges::find(sip_header_hashes, sip_header_hash(name)) - sip_header_hashes.begin();
+    return row < sip_header_count && sip_equal_nocase(name, sip_header_names[row].name)
+               ? row
+               : sip_header_count;
+}
+
+sip_header sip_header_index(str::view name) {
+    const size_t row = name.size() == 1 ? row_of_compact_name(name[0]) : row_of_long_name(name);
+    return row < sip_header_count ? static_cast<sip_header>(row) : sip_header::unknown;
+}
+
+const char* sip_header_name(sip_header row, bool compact) {
+    if (row > sip_header::unknown)
+        assertion_failed("SIPParameter::tags out of date!");
+    const header_names& names = sip_header_names[static_cast<size_t>(row)];
+    return compact && names.compact ? names.compact : names.name;
+}
+
+// ---- Methods
+
+namespace {
+struct method_letters {
+    const char* name;
+    size_t telling; // with the first letter, the one at this place tells the method from all others
+};
+} // namespace
+
+constexpr method_letters sip_methods[] = {
+    {"REGISTER", 2}, {"OPTIONS", 2}, {"INVITE", 2},    {"ACK", 1},      {"BYE", 1},   {"CANCEL", 3},
+    {"PRACK", 2},    {"PUBLISH", 2}, {"SUBSCRIBE", 2}, {"NOTIFY", 2},   {"REFER", 2}, {"INFO", 2},
+    {"UPDATE", 2},   {"MESSAGE", 3}, {"SERVICE", 2},   {"BENOTIFY", 1},
+};
+static_assert(std::size(sip_methods) == static_cast<size_t>(sip_method::benotify));
+
+sip_method sip_method_id(str::view token) {
+    for (size_t i = 0; i < std::size(sip_methods); ++i) {
+        const auto [name, telling] = sip_methods[i];
+        if (token.size() > telling && token[0] == name[0] && token[telling] == name[telling])
+            return static_cast<sip_method>(i + 1);
+    }
+    return sip_method::none;
+}
+
+const char* sip_method_name(sip_method method) {
+    if (method == sip_method::none || method > sip_method::benotify)
+        return nullptr;
+    return sip_methods[static_cast<size_t>(method) - 1].name;
+}
+
+// ---- Response codes
+
+namespace {
+struct numbered_text {
+    unsigned number;
+    const char* text;
+};
+} // namespace
+
+static const char* text_of_number(std::span<const numbered_text> table, unsigned number) {
+    const auto row = std::ranges::find(table, number, &numbered_text::number);
+    return row == table.end() ? nullptr : row->text;
+}
+
+constexpr numbered_text sip_reason_phrases[] = {
+    {100, "Trying"},
+    {180, "Ringing"},
+    {181, "Call Is Being Forwarded"},
+    {182, "Queued"},
+    {183, "Session Progress"},
+    {199, "Early Dialog Terminated"},
+    {200, "OK"},
+    {202, "Accepted"},
+    {300, "Multiple Choices"},
+    {301, "Moved Permanently"},
+    {302, "Moved Temporarily"},
+    {305, "Use Proxy"},
+    {380, "Alternative Service"},
+    {400, "Bad Request"},
+    {401, "Unauthorized"},
+    {402, "Payment Required"},
+    {403, "Forbidden"},
+    {404, "Not Found"},
+    {405, "Method Not Allowed"},
+    {406, "Not Acceptable"},
+    {407, "Proxy Authentication Required"},
+    {408, "Request Timeout"},
+    {410, "Gone"},
+    {413, "Request Entity Too Large"},
+    {414, "Request-URI Too Large"},
+    {415, "Unsupported Media Type"},
+    {416, "Unsupported URI Scheme"},
+    {417, "Unknown Resource-Priority"},
+    {418, "Incompatible CAL"},
+    {420, "Bad Extension"},
+    {421, "Extension Required"},
+    {422, "Session Interval Too Small"},
+    {423, "Interval Too Brief"},
+    {433, "Anonymity Disallowed"},
+    {440, "Max-Breadth Exceeded Response"},
+    {480, "Temporarily not available"},
+    {481, "Call Leg/Transaction Does Not Exist"},
+    {482, "Loop Detected"},
+    {483, "Too Many Hops"},
+    {484, "Address Incomplete"},
+    {485, "Ambiguous"},
+    {486, "Busy Here"},
+    {487, "Request Terminated"},
+    {488, "Not Acceptable Here"},
+    {489, "Bad Event"},
+    {491, "Request Pending"},
+    {493, "Undecipherable"},
+    {494, "Security Agreement Required"},
+    {500, "Internal Server Error"},
+    {501, "Not Implemented"},
+    {502, "Bad Gateway"},
+    {503, "Service Unavailable"},
+    {504, "Server Time-out"},
+    {505, "SIP Version not supported"},
+    {513, "Message Too Large"},
+    {580, "Precondition Failure"},
+    {600, "Busy Everywhere"},
+    {603, "Decline"},
+    {604, "Does not exist anywhere"},
+    {605, "Decline Everywhere"},
+    {606, "Not Acceptable"},
+};
+
+const char* sip_reason_phrase(unsigned code) {
+    return text_of_number(sip_reason_phrases, code);
+}
+
+// ---- Bodies
+
+constexpr const char* sip_content_types[] = {
+    "application/sdp",
+    "application/isup",
+    "application/qsig",
+    "application/cpim-pidf+xml",
+    "application/pidf+xml",
+    "application/xpidf+xml",
+    "application/adrl+xml",
+    "application/watcherinfo+xml",
+    "application/rlmi+xml",
+    "application/im-iscomposing+xml",
+    "application/reginfo+xml",
+    "application/dialog-info+xml",
+    "application/media_control+xml",
+    "application/simple-message-summary",
+    "application/call-completion",
+    "application/kpml-request+xml",
+    "application/kpml-response+xml",
+    "application/conference-info+xml",
+    "application/resource-lists+xml",
+    "application/rls-services+xml",
+    "application/soap+xml",
+    "application/dtmf-relay",
+    "application/dtmf",
+    "application/octet-stream",
+    "application/xml",
+    "application/pkcs7-mime",
+    "application/x-cisco-remotecc-request+xml",
+    "application/x-cisco-remotecc-response+xml",
+    "application/x-cisco-remotecc-cm+xml",
+    "application/vnd.cirpack.isdn-ext",
+    "application/vnd-microsoft-roaming-acls+xml",
+    "application/vnd-microsoft-roaming-contacts+xml",
+    "application/vnd-microsoft-roaming-provisioning-v2+xml",
+    "application/vnd-microsoft-roaming-self+xml",
+    "application/msrtc-category-publish+xml",
+    "application/msrtc-event-categories+xml",
+    "application/msrtc-adrl-categorylist+xml",
+    "application/ms-conversation-context+xml",
+    "application/ms-call-park+xml",
+    "application/xml+conversationinfo",
+    "application/mihotdesk",
+    "text/plain",
+    "text/html",
+    "text/xml",
+    "text/registration-event",
+    "text/xml+msrtc.wpending",
+    "text/xml+msrtc.pidf",
+    "message/sip",
+    "message/sipfrag",
+    "message/cpim",
+    "tarvelonics/ct-complete",
+    "tarvelonics/data",
+    "tarvelonics/mcid",
+    "multipart/mixed",
+    "multipart/related",
+    "multipart/alternative",
+};
+static_assert(std::size(sip_content_types) == static_cast<size_t>(sip_content_type::none));
+
+sip_content_type sip_content_type_id(str::view text) {
+    const auto type = static_cast<sip_content_type>(place_of_name(sip_content_types, text));
+    const bool own =
+        type >= sip_content_type::own_ct_complete && type <= sip_content_type::own_mcid;
+    return own || text.starts_with(*sip_content_type_name(type)) ? type : sip_content_type::none;
+}
+
+const char* sip_content_type_name(sip_content_type type) {
+    return name_in_table(sip_content_types, type, "");
+}
+
+// ---- Option tags
+
+constexpr const char* sip_option_tags[] = {
+    "100rel",
+    "precondition",
+    "replaces",
+    "privacy",
+    "sec-agree",
+    "join",
+    "timer",
+    "eventlist",
+    "from-change",
+    "histinfo",
+    "tdialog",
+    "resource-priority",
+    "norefersub",
+    "path",
+    "recipient-list-message",
+    "recipient-list-subscribe",
+    "answermode",
+    "gruu",
+    "gruu-10",
+    "geolocation",
+    "adhoclist",
+    "categorylist",
+    "remotecc",
+    "extended-refer",
+    "refer-response",
+    "X-cisco-callinfo",
+    "X-cisco-srtp-fallback",
+    "X-cisco-sis-3.0.0",
+    "X-cisco-serviceuri",
+    "ms-early-media",
+    "ms-safe-transfer",
+    "ms-dialog-route-set-update",
+    "ms-sender",
+    "ms-benotify",
+    "ms-piggyback-first-notify",
+    "ms-userservices-state-notification",
+    "ms-cluster-failover",
+    "ms-conf-invite",
+    "msrtc-event-categories",
+    "com.microsoft.msrtc.presence",
+    "com.microsoft.autoextend",
+};
+static_assert(std::size(sip_option_tags) == static_cast<size_t>(sip_option_tag::none));
+
+sip_option_tag sip_option_tag_id(str::view text) {
+    return static_cast<sip_option_tag>(place_of_name_with_initial(sip_option_tags, text));
+}
+
+const char* sip_option_tag_name(sip_option_tag tag) {
+    return name_in_table(sip_option_tags, tag, "");
+}
+
+// ---- Event packages
+
+constexpr const char* sip_event_packages[] = {
+    "presence",
+    "presence.winfo",
+    "refer",
+    "kpml",
+    "reg",
+    "dialog",
+    "message-summary",
+    "eventlist",
+    "call-completion",
+    "keep-alive",
+    "telephone-event",
+    "registration",
+    "registration-notify",
+    "talk",
+    "hold",
+    "conference",
+    "mihotdesk",
+    "gin",
+    "presence.wpending",
+    "vnd-microsoft-provisioning",
+    "vnd-microsoft-roaming-contacts",
+    "vnd-microsoft-roaming-ACL",
+    "vnd-microsoft-roaming-self",
+    "vnd-microsoft-provisioning-v2",
+};
+static_assert(std::size(sip_event_packages) == static_cast<size_t>(sip_event_package::unknown));
+
+sip_event_package sip_event_package_id(str::view text) {
+    return static_cast<sip_event_package>(place_of_name(sip_event_packages, text));
+}
+
+const char* sip_event_package_name(sip_event_package package) {
+    return name_in_table(sip_event_packages, package, "unknown");
+}
+
+// ---- Diversions
+
+constexpr const char* sip_diversion_reasons[] = {
+    "unknown",        "user-busy",  "no-answer", "unavailable",    "unconditional", "time-of-day",
+    "do-not-disturb", "deflection", "follow-me", "out-of-service", "away",
+};
+
+sip_diversion_reason sip_diversion_reason_id(str::view text) {
+    const size_t place = place_of_name(sip_diversion_reasons, text);
+    return place < std::size(sip_diversion_reasons) ? static_cast<sip_diversion_reason>(place)
+                                                    : sip_diversion_reason::unknown;
+}
+
+const char* sip_diversion_reason_name(sip_diversion_reason reason) {
+    return name_in_table(sip_diversion_reasons, reason, "unknown");
+}
+
+// By the number that facilities give the reason.
+constexpr std::array sip_redirect_reasons = {
+    sip_diversion_reason::unknown, sip_diversion_reason::unconditional,
+    sip_diversion_reason::user_busy, sip_diversion_reason::no_answer};
+
+unsigned sip_diversion_to_redirect_reason(sip_diversion_reason reason) {
+    const auto found = std::ranges::find(sip_redirect_reasons, reason);
+    return found == sip_redirect_reasons.end()
+               ? 0
+               : static_cast<unsigned>(found - sip_redirect_reasons.begin());
+}
+
+sip_diversion_reason sip_redirect_reason_to_diversion(unsigned reason) {
+    return reason < sip_redirect_reasons.size() ? sip_redirect_reasons[reason]
+                                                : sip_diversion_reason::unknown;
+}
+
+// ---- Reasons
+
+constexpr const char* sip_reason_protocols[] = {"SIP", "Q.850", "Redirection", "Preemption"};
+
+const char* sip_reason_protocol_name(sip_reason_protocol protocol) {
+    return name_in_table(sip_reason_protocols, protocol, "");
+}
+
+// Peers see these texts, misspellings included.
+constexpr numbered_text sip_q850_texts[] = {
+    {1, "Unallocated (unassigned) number"},
+    {2, "No route to specified transit network"},
+    {3, "No route to destination"},
+    {6, "Channel unacceptable"},
+    {7, "Call awarded and being deliverd in an established channel"},
+    {16, "Normal call clearing"},
+    {17, "User busy"},
+    {18, "No user responding"},
+    {19, "No answer from user (user alerted)"},
+    {21, "Call rejected"},
+    {22, "Number changed"},
+    {26, "Non-selected user clearing"},
+    {27, "Destination out of order"},
+    {28, "Invalid number format (incomplete number)"},
+    {29, "Facility rejected"},
+    {30, "Response to STATUS ENQUIRY"},
+    {31, "Normal, unspecified"},
+    {34, "No circuit/channel available"},
+    {38, "Network out of order"},
+    {41, "Temporary failure"},
+    {42, "Switching equipment congestion"},
+    {43, "Access information discarded"},
+    {44, "Requested circuit/channel not available"},
+    {47, "Resources unavailable, unspecified"},
+    {49, "Quality of service unavailable"},
+    {50, "Requested facility not subscribed"},
+    {52, "Outgoing calls barred"},
+    {53, "Outgoing calls barred within CUG"},
+    {57, "Bearer capability not authorized"},
+    {58, "Bearer capabliity not presently available"},
+    {63, "Service or option not available, unspecified"},
+    {65, "Bearer capability not implemented"},
+    {66, "Channel type not implemented"},
+    {69, "Requested facility not implemented"},
+    {70, "Only restricted digital information bearer capability is available"},
+    {79, "Service or option not implemented, unspecified"},
+    {81, "Invalid call reference value"},
+    {82, "Identified channel does not exist"},
+    {83, "A suspended call exists, but this call identity does not"},
+    {84, "Call identity in use"},
+    {85, "No call suspended"},
+    {86, "Call having the requested call identity has been cleared"},
+    {88, "Incompatible destination"},
+    {91, "Invalid transit network selection"},
+    {95, "Invalid message, unspecified"},
+    {96, "Mandatory information element is missing"},
+    {97, "Message type non-existent or not implemented"},
+    {98, "Message not compatible with call state or not implemented"},
+    {99, "Information element non-existent or not implemented"},
+    {100, "Invalid information element contents"},
+    {101, "Message not compatible with call state"},
+    {102, "Recovery on timer expiry"},
+    {111, "Protocol error, unspecified"},
+    {127, "Internetworking, unspecified"},
+};
+constexpr unsigned highest_q850_cause = 127;
+
+constexpr const char* sip_redirection_texts[] = {
+    "",
+    "Normal redirection",
+    "Forward unavailable",
+    "Forward busy",
+    "Forward no reply",
+    "Forward unconditional",
+    "Deflection immediate",
+    "Deflection alerting",
+    "Hunting",
+    "Mobile not reachable",
+};
+
+constexpr const char* sip_preemption_texts[] = {
+    "",
+    "UA Preemption",
+    "Reserved Resources Preempted",
+    "Generic Preemption",
+    "Non-IP Preemption",
+    "Network Preemption",
+};
+
+static const char* named_cause(sip_reason_protocol protocol, unsigned cause) {
+    switch (protocol) {
+    case sip_reason_protocol::sip:
+        return cause == 200 ? "Call completed elsewhere" : sip_reason_phrase(cause);
+    case sip_reason_protocol::q850:
+        return text_of_number(sip_q850_texts, cause);
+    case sip_reason_protocol::redirection:
+        return name_in_table(sip_redirection_texts, cause, nullptr);
+    case sip_reason_protocol::preemption:
+        return name_in_table(sip_preemption_texts, cause, nullptr);
+    }
+    return nullptr;
+}
+
+std::optional<std::string> sip_cause_text(sip_reason_protocol protocol, unsigned cause) {
+    if (const char* name = named_cause(protocol, cause))
+        return name;
+    if (protocol == sip_reason_protocol::q850 && cause <= highest_q850_cause)
+        return std::to_string(cause);
+    return std::nullopt;
+}
+
+// ---- Priorities and options
+
+const char* sip_priority_name(sip_priority priority) {
+    static constexpr const char* names[] = {nullptr, "non-urgent", "normal", "urgent", "emergency"};
+    return name_in_table(names, priority, nullptr);
+}
+
+const char* sip_sig_option_name(sip_sig_option option) {
+    return option == sip_sig_option::overlap_dialing ? "Overlap-Dialing" : "Sending-Complete";
+}
+
+} // namespace tarv_os

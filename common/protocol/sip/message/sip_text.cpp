@@ -1,0 +1,248 @@
+#include "common/protocol/sip/message/sip_text.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+// From that position on; empty for one behind the end.
+static std::string_view text_from(std::string_view text, size_t position) {
+    return text.substr(std::min(position, text.size()));
+}
+
+// ---- Tokens and lines
+
+std::string_view sip_trim(str::view untrimmed, std::string_view characters, sip_quotes quotes) {
+    std::string_view text = text_from(untrimmed, untrimmed.find_first_not_of(characters));
+    text = text.substr(0, text.find_last_not_of(characters) + 1);
+    const bool quoted = text.size() >= 2 && text.front() == text.back() &&
+                        (text.front() == '"' || text.front() == '\'');
+    return quoted && quotes == sip_quotes::remove ? text.substr(1, text.size() - 2) : text;
+}
+
+static size_t closing_quote(std::string_view text, size_t opening) {
+    for (size_t at = opening + 1; at < text.size(); ++at) {
+        if (text[at] == '"')
+            return at;
+        if (text[at] == '\\')
+            ++at;
+    }
+    return text.npos;
+}
+
+// The last character of what opens at this position: that position itself where nothing opens.
+static size_t end_of_enclosed(std::string_view text, size_t at) {
+    switch (text[at]) {
+    case '"':
+        return closing_quote(text, at);
+    case '(':
+        return text.find(')', at);
+    case '<':
+        return text.find('>', at);
+    case '[':
+        return text.find(']', at);
+    default:
+        return at;
+    }
+}
+
+static size_t find_separator(std::string_view text, std::string_view separators) {
+    for (size_t at = 0; at < text.size(); ++at) {
+        const size_t end = end_of_enclosed(text, at);
+        if (end == text.npos)
+            break;
+        if (end == at && separators.find(text[at]) != text.npos)
+            return at;
+        at = end;
+    }
+    return text.size();
+}
+
+std::optional<std::string_view> sip_next_token(std::string_view& cursor,
+                                               std::string_view separators) {
+    if (cursor.empty())
+        return std::nullopt;
+    const std::string_view token = cursor.substr(0, find_separator(cursor, separators));
+    const auto skipped = [&](char c) {
+        return c == ' ' || c == '\t' || separators.find(c) != separators.npos;
+    };
+    cursor.remove_prefix(token.size());
+    while (!cursor.empty() && skipped(cursor.front()))
+        cursor.remove_prefix(1);
+    return sip_trim(token, sip_white_space, sip_quotes::remove);
+}
+
+std::string_view sip_first_token(str::view text, std::string_view separators) {
+    return sip_next_token(text, separators).value_or("");
+}
+
+std::optional<std::string_view> sip_next_line(std::string_view& cursor) {
+    if (cursor.empty())
+        return std::nullopt;
+    const auto end = std::ranges::find_if(cursor, [](char c) { return c == '\r' || c == '\n'; });
+    const std::string_view line(cursor.begin(), end);
+    cursor.remove_prefix(line.size());
+    for (const char line_end : {'\r', '\n'})
+        if (cursor.starts_with(line_end))
+            cursor.remove_prefix(1);
+    return line;
+}
+
+std::optional<sip_pair> sip_split_pair(str::view text, char separator, sip_quotes quotes) {
+    const size_t at = text.find(separator);
+    if (at == text.npos)
+        return std::nullopt;
+    return sip_pair{sip_trim(text.substr(0, at), sip_white_space, quotes),
+                    sip_trim(text.substr(at + 1), sip_white_space, quotes)};
+}
+
+// ---- Comparing
+
+bool sip_equal_nocase(str::view a, str::view b) {
+    return std::ranges::equal(a, b, {}, str::lower_char, str::lower_char);
+}
+
+std::optional<std::string_view> sip_after_prefix(str::view text, std::string_view prefix) {
+    if (!sip_equal_nocase(text.substr(0, prefix.size()), prefix))
+        return std::nullopt;
+    return text.substr(prefix.size());
+}
+
+std::optional<uint32_t> sip_parse_number(str::view text) {
+    size_t end = 0;
+    const uint32_t number = str::to_unsigned(text, 10, &end);
+    return end ? std::optional(number) : std::nullopt;
+}
+
+// ---- Escaping
+
+std::string sip_remove_backslashes(str::view text) {
+    std::string plain;
+    for (size_t at = 0; at < text.size(); ++at)
+        if (text[at] != '\\' || ++at < text.size())
+            plain += text[at];
+    return plain;
+}
+
+// A backslash is never the last that fits: it would take the closing quote for its character.
+std::string sip_escape_quoted(str::view text, size_t limit) {
+    std::string escaped;
+    for (const char c : text) {
+        const bool special = c == '\\' || c == '"';
+        if (escaped.size() + special >= limit)
+            break;
+        if (special)
+            escaped += '\\';
+        escaped += c;
+    }
+    return escaped;
+}
+
+static bool may_stand_in_user(char c) { // RFC 3261, section 25.1
+    const char lower = str::lower_char(c);
+    return (lower >= 'a' && lower <= 'z') || str::is_digit(c) ||
+           std::string_view("-_.!~*'()&=+$,;?/").find(c) != std::string_view::npos;
+}
+
+std::string sip_escape_user(str::view text, size_t limit) {
+    std::string escaped;
+    for (const char c : text) {
+        const std::string piece = may_stand_in_user(c)
+                                      ? std::string(1, c)
+                                      : lib_string("%%%02X", static_cast<uint8_t>(c));
+        if (escaped.size() + piece.size() > limit)
+            break;
+        escaped += piece;
+    }
+    return escaped;
+}
+
+std::string sip_unescape(str::view text) {
+    std::string plain;
+    for (size_t at = 0; at < text.size(); ++at) {
+        uint8_t byte = 0;
+        if (text[at] != '%' || !str::hex_to_bytes(text.substr(at + 1), {&byte, 1})) {
+            plain += text[at];
+            continue;
+        }
+        if (byte)
+            plain += static_cast<char>(byte);
+        at += 2;
+    }
+    return plain;
+}
+
+std::u16string sip_unescape_to_ucs2(str::view text, size_t limit) {
+    return str::utf8_to_ucs2(str::url_decode(text, 511), limit);
+}
+
+// ---- The pieces of a From, To or Contact value
+
+// A quote that is never closed is a character like any other.
+static size_t find_unquoted(std::string_view text, std::string_view wanted) {
+    for (size_t at = 0; at < text.size(); ++at) {
+        if (wanted.find(text[at]) != wanted.npos)
+            return at;
+        if (text[at] != '"')
+            continue;
+        const size_t closing = closing_quote(text, at);
+        if (closing == text.npos)
+            return text.find_first_of(wanted, at);
+        at = closing;
+    }
+    return text.npos;
+}
+
+std::optional<sip_name_addr_parts> sip_split_name_addr(str::view text) {
+    const size_t opening = find_unquoted(text, "<");
+    const size_t closing = text.find('>', opening);
+    if (closing == text.npos)
+        return std::nullopt;
+    return sip_name_addr_parts{.display_name = text.substr(0, opening),
+                               .uri = text.substr(opening + 1, closing - opening - 1),
+                               .parameters = text.substr(closing + 1)};
+}
+
+std::string_view sip_skip_display_name(str::view text) {
+    const size_t opening = find_unquoted(text, "<");
+    return opening == text.npos ? std::string_view(text) : text.substr(opening);
+}
+
+std::string_view sip_get_uri(str::view text, size_t limit) {
+    const std::string_view address = sip_skip_display_name(text);
+    if (!address.starts_with('<'))
+        return address.substr(0, std::min(address.find(';'), limit));
+    const std::string_view uri = address.substr(1);
+    return uri.substr(0, std::min(uri.find_first_of(">;"), limit));
+}
+
+std::string_view sip_get_uri_with_params(str::view text, size_t limit) {
+    const auto parts = sip_split_name_addr(text);
+    const std::string_view uri = parts ? parts->uri : text;
+    return uri.substr(0, std::min(uri.find('?'), limit));
+}
+
+std::string_view sip_get_name_addr(str::view text, size_t limit) {
+    const auto parts = sip_split_name_addr(text);
+    if (!parts)
+        return text.substr(0, limit);
+    return text.substr(parts->display_name.size(), std::min(parts->uri.size() + 2, limit));
+}
+
+std::string_view sip_get_tag(str::view text, size_t limit) {
+    constexpr std::string_view delimiters = " \t;=";
+    const auto parts = sip_split_name_addr(text);
+    std::string_view rest = parts ? parts->parameters : text;
+    while (!rest.empty()) {
+        rest = text_from(rest, find_unquoted(rest, delimiters));
+        rest = text_from(rest, rest.find_first_not_of(delimiters));
+        const std::string_view word = rest.substr(0, rest.find_first_of(delimiters));
+        if (!sip_equal_nocase(word, "tag"))
+            continue;
+        const std::string_view value =
+            text_from(rest, rest.find_first_not_of(delimiters, word.size()));
+        return value.substr(0, std::min(value.find_first_of(delimiters), limit));
+    }
+    return "";
+}
+
+} // namespace tarv_os

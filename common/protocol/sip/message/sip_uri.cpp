@@ -1,0 +1,227 @@
+#include "common/protocol/sip/message/sip_uri.h"
+
+#include "common/os/debug.h"
+#include "common/protocol/sip/message/sip_text.h"
+
+namespace tarv_os {
+
+constexpr size_t max_uri_text = 511;
+constexpr size_t max_uri_headers = 4;
+
+namespace {
+
+// What stands before and behind the first separator.
+struct uri_halves {
+    uri_halves(std::string_view text, char separator)
+        : before(text.substr(0, text.find(separator))) {
+        if (before.size() < text.size())
+            behind = text.substr(before.size() + 1);
+    }
+
+    std::string_view before, behind;
+};
+
+struct uri_field {
+    std::string_view prefix;
+    std::string& value;
+};
+
+} // namespace
+
+static void read_uri_field(std::string_view token, std::initializer_list<uri_field> fields) {
+    for (const uri_field& field : fields)
+        if (const auto value = sip_after_prefix(token, field.prefix))
+            field.value = *value;
+}
+
+static sip_scheme scheme_named(std::string_view name) {
+    static constexpr std::pair<std::string_view, sip_scheme> schemes[] = {
+        {"sip", sip_scheme::sip}, {"sips", sip_scheme::sips},   {"tel", sip_scheme::tel},
+        {"fax", sip_scheme::fax}, {"modem", sip_scheme::modem}, {"cid", sip_scheme::cid},
+    };
+    for (const auto& [known, scheme] : schemes)
+        if (sip_equal_nocase(name, known))
+            return scheme;
+    return sip_scheme::other;
+}
+
+// ---- SIP_URI
+
+bool SIP_URI::parse(str::view text) {
+    const std::string copy = str::copy(up_to_zero(text), max_uri_text); // it may be one of our own
+    *this = {};
+    std::string_view rest = copy;
+    if (const auto parts = sip_split_name_addr(rest)) {
+        display_name = sip_trim(parts->display_name, " \t", sip_quotes::remove);
+        rest = parts->uri;
+    }
+    if (copy.empty())
+        return false;
+    const std::string_view first = sip_next_token(rest, ":").value_or("");
+    scheme = rest.empty() ? sip_scheme::none : scheme_named(first);
+    if (rest.empty())
+        rest = first;
+    if (rest.empty())
+        return false;
+
+    const uri_halves at_headers(rest, '?');
+    const uri_halves at_parameters(at_headers.before, ';');
+    for (const std::string_view parameter : sip_tokens(at_parameters.behind, ";"))
+        read_parameter(parameter);
+    for (const std::string_view header : sip_tokens(at_headers.behind, "&"))
+        read_header(header);
+    read_address(at_parameters.before);
+    if (sip_equal_nocase(display_name, "Anonymous")) {
+        anonymous = true;
+        display_name.clear();
+    }
+    return true;
+}
+
+void SIP_URI::read_parameter(std::string_view parameter) {
+    if (const auto value = sip_after_prefix(parameter, "cause="))
+        cause = sip_parse_number(*value).value_or(0);
+    if (sip_after_prefix(parameter, "lr"))
+        loose_routing = true;
+    read_uri_field(parameter, {{"method=", method},
+                               {"maddr=", maddr},
+                               {"orbit=", orbit},
+                               {"phone-context=", phone_context},
+                               {"transport=", transport},
+                               {"ttl=", ttl},
+                               {"target=", target},
+                               {"user=", user_param}});
+}
+
+void SIP_URI::read_header(std::string_view header) {
+    const std::string decoded = sip_unescape(header);
+    read_uri_field(decoded, {{"reason=", reason}, {"replaces=", replaces}});
+    if (headers.size() < max_uri_headers)
+        headers.push_back(decoded);
+}
+
+void SIP_URI::read_address(std::string_view address) {
+    if (sip_contains(address, "@")) {
+        const uri_halves halves(address, '@');
+        read_user(halves.before);
+        read_host(halves.behind);
+    } else if (scheme == sip_scheme::sip && sip_contains(phone_context, "@")) {
+        // sip:12;phone-context=site@host, whose first ';' has ended the address
+        read_user(address);
+        read_host(uri_halves(phone_context, '@').behind);
+    } else if (scheme != sip_scheme::tel && !is_phone() && phone_context.empty()) {
+        read_host(address);
+    } else {
+        read_user(address);
+    }
+}
+
+void SIP_URI::read_user(std::string_view part) {
+    const uri_halves halves(part, ':');
+    anonymous = sip_equal_nocase(halves.before, "anonymous");
+    if (!anonymous)
+        user = sip_unescape(halves.before);
+    password = halves.behind;
+}
+
+void SIP_URI::read_host(std::string_view part) {
+    size_t colon = part.find(':');
+    if (part.starts_with('[')) {
+        const size_t bracket = part.find(']');
+        colon = bracket != part.npos && part.substr(bracket).starts_with("]:") ? bracket + 1
+                                                                               : part.npos;
+    }
+    host = part.substr(0, colon);
+    if (colon != part.npos)
+        port = part.substr(colon + 1);
+}
+
+bool SIP_URI::is_phone() const {
+    return sip_equal_nocase(user_param, "phone");
+}
+
+std::string SIP_URI::get_display_name(size_t limit) const {
+    return sip_remove_backslashes(str::copy(display_name, limit));
+}
+
+sig_party SIP_URI::get_number(sip_number_options options) const {
+    if (options.anonymous)
+        return {.number = sip_digits_to_q931_presentation("", true)};
+    if (sip_is_number(user))
+        return {.number = sip_digits_to_q931(user, options.size)};
+    std::u16string name = str::utf8_to_ucs2(user, options.name_limit);
+    for (char16_t& character : name)
+        if (character > 0xff80) // a Latin-1 byte that its sender widened with the sign
+            character -= 0xff00;
+    return {.name = ucs2_text(name)};
+}
+
+sig_party SIP_URI::get_party() const {
+    sig_party party = get_number();
+    party.number = party.number.if_digits();
+    return party;
+}
+
+ip_addr SIP_URI::get_host_addr() const {
+    return str::to_ip(host).address;
+}
+
+uint16_t SIP_URI::get_port(uint16_t default_port) const {
+    return port.empty() ? default_port : static_cast<uint16_t>(sip_parse_number(port).value_or(0));
+}
+
+// ---- SIP_Tel_URI
+
+void SIP_Tel_URI::parse(str::view text) {
+    const std::string copy = str::copy(up_to_zero(text), max_uri_text);
+    *this = {};
+    std::string_view rest = uri_halves(copy, ':').behind;
+    number = sip_next_token(rest, ";").value_or("");
+    for (const std::string_view parameter : sip_tokens(rest, ";"))
+        read_uri_field(parameter, {{"ext=", ext},
+                                   {"isub=", isub},
+                                   {"phone-context=", phone_context},
+                                   {"postd=", postd},
+                                   {"tsp=", tsp},
+                                   {"tgrp=", tgrp},
+                                   {"trunk-context=", trunk_context}});
+}
+
+party_number SIP_Tel_URI::get_number(size_t size) const {
+    return number.empty() ? party_number() : sip_text_to_q931(number, size);
+}
+
+octets SIP_Tel_URI::get_subaddress(size_t size) const {
+    constexpr uint8_t user_specified = 0xa0;
+    return isub.empty() ? octets() : ie_from_text(isub.c_str(), user_specified, size);
+}
+
+// ---- Names that are URIs
+
+bool sip_is_sip_uri(std::u16string_view text) {
+    return sip_is_sip_uri_utf8(str::ucs2_to_utf8(text, max_uri_text));
+}
+
+bool sip_is_sip_uri_utf8(str::view text) {
+    const SIP_URI uri(text);
+    return uri.is_sip() && !uri.host.empty();
+}
+
+bool sip_has_domain_part(str::view text) {
+    const std::string_view domain = uri_halves(text, '@').behind;
+    return sip_contains(domain, ".") && domain.find_first_of(",;@") == domain.npos;
+}
+
+std::string sip_uri_from_ucs2(std::u16string_view text, size_t limit) {
+    const size_t colon = text.find(':');
+    const size_t user = colon == text.npos ? text.size() : colon + 1;
+    const size_t host = std::min(text.find('@', user), text.size());
+    const std::string uri = str::ucs2_to_latin1(text.substr(0, user)) +
+                            sip_escape_user(str::ucs2_to_utf8(text.substr(user, host - user))) +
+                            str::ucs2_to_latin1(text.substr(host));
+    if (uri.size() > limit)
+        debug::printf("Buffer too small");
+    return str::copy(uri, limit);
+}
+
+} // namespace tarv_os
