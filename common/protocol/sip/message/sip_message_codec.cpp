@@ -160,10 +160,14 @@ std::string SIPMessage::header_text() const {
                          sip_header::response_comment);
     if (!auth_text_.empty())
         write_line(auth_row_, auth_text_);
-    for (auto row = sip_header::via; row < sip_header::unknown;
-         row = static_cast<sip_header>(static_cast<int>(row) + 1))
+    for (auto i = static_cast<size_t>(sip_header::via); i < sip_header_count - 1; ++i) {
+        const auto row = static_cast<sip_header>(i);
         for (size_t n = 0; n < count_header(row); ++n)
             write_line(row, header(row, n));
+        // Even where the buffer had no room for it: the body would pass for the next message.
+        if (row == sip_header::content_length && !has_header(row) && !body_.empty())
+            write_line(row, std::to_string(body_.length()));
+    }
     if (text.size() + raw_headers_.size() + sip_line_end.size() <= max_sent_header_text)
         text += raw_headers_;
     text += sip_line_end;
