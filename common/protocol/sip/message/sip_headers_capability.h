@@ -31,7 +31,7 @@ struct SIP_Allow : sip_header_in<sip_header::allow> {
     explicit SIP_Allow(const SIPMessage& message);
     std::string encode() const override { return text; }
 
-    bool has_method(sip_method method) const;
+    bool has_method(sip_method method) const; // its name in capitals, anywhere in the text
 
     std::string text; // all lines, joined with ","
 };

@@ -1,0 +1,82 @@
+// What the header classes are written with: fields out of a value, and a value out of fields.
+#pragma once
+
+#include "common/protocol/sip/message/sip_header_forms.h"
+
+namespace tarv_os {
+
+// ---- Reading
+
+struct sip_field {
+    std::string_view prefix; // "tag=", in any case
+    std::string& value;
+    sip_quotes quotes = sip_quotes::keep;
+};
+
+// Fills the fields from the parameters of "head;name=value;..." and gives back the head. The last
+// parameter of a name wins.
+std::string_view sip_read_fields(std::string_view text, std::initializer_list<sip_field> fields,
+                                 std::string_view separators = ";");
+bool sip_has_flag(std::string_view text, std::string_view name); // a parameter without value
+
+// The first tokens, for a structured binding; those that are missing are empty.
+template <size_t Count>
+std::array<std::string_view, Count> sip_leading_tokens(std::string_view text,
+                                                       std::string_view separators) {
+    std::array<std::string_view, Count> tokens;
+    for (std::string_view& token : tokens)
+        token = sip_next_token(text, separators).value_or("");
+    return tokens;
+}
+
+std::vector<std::string> sip_token_list(std::string_view text, std::string_view separators,
+                                        size_t most);
+
+inline uint32_t sip_number_or_zero(str::view text) {
+    return sip_parse_number(text).value_or(0);
+}
+
+// The first lines of a row as one list.
+std::string sip_join_lines(const SIPMessage& message, sip_header row,
+                           size_t limit = sip_header_limit,
+                           size_t lines = sip_header_values::capacity);
+
+// ---- Building
+
+// The texts that a header is built from share its limit, each with one more character for its end.
+class sip_text_budget {
+public:
+    std::string take(str::view text); // as much of it as there is room for
+
+private:
+    size_t left_ = sip_header_limit;
+};
+
+class sip_header_writer {
+public:
+    explicit sip_header_writer(str::view head = {}, size_t limit = sip_header_limit)
+        : limit_(limit) {
+        add(head);
+    }
+
+    sip_header_writer& add(str::view text);
+    sip_header_writer& quoted(str::view prefix, str::view value);
+    sip_header_writer& item(str::view separator, str::view text); // none before the first
+
+    // These write nothing for an empty value.
+    sip_header_writer& optional(str::view prefix, str::view value);
+    sip_header_writer& optional_quoted(str::view prefix, str::view value);
+
+    std::string done() { return std::move(text_); }
+
+private:
+    size_t limit_;
+    std::string text_;
+};
+
+std::string sip_join_list(const std::vector<std::string>& list, std::string_view separator);
+
+// The address in angle brackets, unless it has them.
+std::string sip_in_brackets(str::view address);
+
+} // namespace tarv_os
