@@ -1,0 +1,56 @@
+// What one side has said of its media, and the questions that SIP asks of a channels record.
+#pragma once
+
+#include "common/voip/channels.h"
+
+namespace tarv_os {
+
+constexpr int32_t sdp_packet_key = 7; // the sort key of a packet that holds an SDP text
+
+class channels_descriptor {
+public:
+    enum class side : uint8_t { network, app };
+    enum class role_id : uint8_t { none, offer, answer };
+
+    explicit channels_descriptor(side of) : side_(of) {}
+
+    bool offers() const { return role == role_id::offer; }
+    bool answers() const { return role == role_id::answer; }
+    bool empty() const { return record.coders.empty(); }
+
+    // Each gives the number of entries.
+    size_t set_offer(const channels& offer, str::view sdp = {}, bool srtp_alternatives = false);
+    size_t set_offer_from_sdp(const channels& offer, const packet& sdp, bool srtp_alternatives);
+    size_t set_answer(const channels& answer, str::view sdp = {});
+
+    void copy_from(const channels_descriptor& other); // role, coders, key and candidates
+    void keep_srtp_variant(bool srtp);
+    void drop_srtp();
+    void clear(); // coders and SDP text; the role stays
+    void next_version() { ++version; }
+
+    bool set_sdp(str::view description); // false for an empty or overlong one
+    packet get_sdp() const;              // none without a text
+    void dump() const;
+
+    channels record;
+    role_id role = role_id::none;
+    uint64_t id = 0, version = 0; // of the SDP session
+    text sdp;                     // from which it was made
+    bool srtp_alternatives = false;
+    uint32_t srtp_streams = 0; // bit n: stream n is the protected alternative of another
+    bool modifying = false;    // the offer came in a re-INVITE or UPDATE
+
+private:
+    side side_;
+};
+
+bool channels_has_audio(const channels& record);
+size_t channels_audio_count(const channels& record);
+uint16_t channels_first_coder(const channels& record);                  // 0 without entries
+uint16_t channels_payload_type(const channels& record, uint16_t coder); // or no_payload_type
+bool channels_equal(const channels& a, const channels& b);
+bool channels_has_srtp_alternatives(const channels& record);
+bool channels_mixes_media_kinds(const channels& record);
+
+} // namespace tarv_os

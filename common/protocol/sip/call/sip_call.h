@@ -1,0 +1,237 @@
+// One SIP dialog as a call.
+#pragma once
+
+#include "common/lib/text_index.h"
+#include "common/protocol/sip/body/sip_gpi_ctx.h"
+#include "common/protocol/sip/call/sip_call_media.h"
+#include "common/protocol/sip/provider/sip_signaling.h"
+#include "common/protocol/sip/transaction/sip_tas.h"
+#include "common/voip/fty_event.h"
+
+#include <deque>
+
+namespace tarv_os {
+
+enum class sip_call_state : uint8_t {
+    idle,
+    initiated, // incoming: the call layer has accepted it
+    ringback,  // incoming: it rings here
+    waiting,   // outgoing: the INVITE is sent or due
+    alerting,  // outgoing: it rings there
+    connected,
+    suspended, // the peer holds this side
+    holding,   // this side holds the peer
+    disconnected,
+};
+
+// Who is at the other end, in either direction.
+enum class sip_route_kind : uint8_t {
+    none,
+    registered_client, // an endpoint that is registered here
+    direct,            // a peer or proxy without registration
+    registrar,         // the server at which the interface is registered
+};
+
+// Those that the call waits for, or has yet to answer.
+struct sip_call_transactions {
+    serial_ptr<sip_tas_invite> invite_in;   // the one that opened the call, until its ACK
+    serial_ptr<sip_tas_invite> reinvite_in; // until its ACK
+    serial_ptr<sip_tas> update_in;          // waits for the call layer's answer
+    serial_ptr<sip_tas> cancel_in;          // answered when SIG_REL passes
+    serial_ptr<sip_tas> control_in;         // the request that a control call stands for
+
+    serial_ptr<sip_tac_invite> invite_out;
+    serial_ptr<sip_tac_invite> queued_invite_out; // an earlier one of overlap dialling
+    serial_ptr<sip_tac> bye, cancel, media_update, refresh_update;
+    serial_ptr<sip_tac> dtmf_info, qsig_info, mcid_info, typing_info;
+    serial_ptr<sip_tac> publish, message, service;
+
+    bool invite_open() const { return invite_in || reinvite_in || invite_out; }
+};
+
+struct sip_call_party {
+    party_number number;
+    ucs2_text name; // to display
+    ucs2_text id;   // a user name, a mail address or a URI
+    bool restricted = false;
+};
+
+// What the call layer's SIG_SETUP wants the INVITE to say.
+struct sip_call_setup {
+    sip_call_party diverting, first_called;
+    unsigned diversion_reason = 0, first_diversion_reason = 0;
+    text replaces, referred_by, refer_to, raw_headers;
+    octets user_user;
+    uint8_t hops = 0;
+    std::optional<uint16_t> answer_mode;
+};
+
+struct sip_dialling {
+    bool number_complete = false; // sending complete, or the peer proceeds
+    bool app_proceeds = false;    // incoming: the call layer wants no more digits
+    bool invite_postponed = false;
+    std::string overlap_digits; // wait for a key-press subscription; at most 31
+    std::string dtmf_digits;    // wait for the answer to the last INFO
+};
+
+// Reliable provisional responses (RFC 3262).
+struct sip_reliability {
+    uint32_t next_rseq = 0; // to send; 0: none is sent reliably
+    bool all_reliable = false;
+    uint32_t received_rseq = 0, acknowledged_rseq = 0;
+};
+
+struct sip_call_transfer {
+    uint32_t identity = 0;
+    bool pending = false;                    // its REFER is under way
+    serial_ptr<sip_call> partner;            // of an attended transfer, linked both ways
+    serial_ptr<sip_client> replacing_client; // whose INVITE with Replaces waits
+    std::optional<fty_event_ct_setup> setup;
+};
+
+// Facilities of the call layer that wait for the end of an exchange.
+struct sip_postponed_facilities {
+    event ct_identify, ct_initiate, hold_or_retrieve;
+    std::vector<event> chain;
+};
+
+// What only a control call has: one that stands for a subscription, a message or another service.
+struct sip_control_data {
+    uint32_t fty_type = 0; // the number of the facility event that it began with
+    std::deque<std::unique_ptr<sip_gpi_ctx>> group_indications;
+    packet resource_list; // grows until the last presence has come
+};
+
+// The call layer reaches it through its call object, the network through the endpoint to which it
+// is bound. Its interface owns it; it has itself deleted when it has lost both and no listener has
+// it on offer.
+class sip_call final : public serial,
+                       public sip_bound_to_endpoint,
+                       public sip_owned_by_interface,
+                       public sip_debug,
+                       public sip_call_media {
+public:
+    static sip_call& create_incoming(sip_signaling& sig_app, sip_route_kind route);
+    static sip_call& create_outgoing(sip_call_user& user);
+    ~sip_call() override;
+
+    sip_call_state state() const { return state_; }
+    void change_state(sip_call_state next);
+    bool was_connected() const { return was_connected_; }
+    bool is_control() const { return is_control_; }
+    sip_client* client() const { return client_; }          // null when it is not bound
+    sip_call_user* call_user() const { return call_user_; } // null until a listener has accepted it
+    sip_channel* channel() const;                           // null without one
+    void try_delete();
+
+    // ---- Events
+
+    void process_app_event(event e);    // from the call layer
+    void process_net_event(event e);    // towards it
+    void give_facility(event facility); // towards it, in a SIG_FACILITY
+    // By way of the queue and the call object, as if the call layer had sent it.
+    void send_to_call_user(event e);
+    bool awaits_ports() const; // events of the call layer wait for PRIVATE_MEDIA
+    // Those that waited for an INVITE transaction: each returns to the call, or the chain runs.
+    void resume_postponed_facilities();
+
+    void serial_event(serial* sender, event& e) override;
+    void serial_timeout(context_t timer) override;
+    void dns_result(const dns_event_query_result& answer, const sip_dns_query_context& query);
+
+    // ---- Addresses
+
+    const text& call_id() const { return call_id_; }
+    sip_dialog dialog() const; // for the requests of this side
+    bool is_dialog(const sip_dialog_key& key) const;
+    void take_call_id(const SIPMessage& request);
+    void take_from(const SIPMessage& request);
+    void take_to(const SIPMessage& request);
+    void init_to();
+    void init_contact();
+    void init_identity();
+    void process_routing(const SIPMessage& message, const sip_transaction& came_by);
+    ip_addr get_local_media_addr();
+
+    // ---- Requests and responses. The call is bound; each request goes to its endpoint's
+    // destination and enters its slot among the transactions.
+
+    void send_new_invite();
+    void send_reinvite(sip_reinvite_reason reason);
+    void send_pending_modification();
+    void send_ack(sip_tac_invite& invite, const text& sdp = {});
+    void send_prack(uint32_t invite_cseq);
+    sip_tac& send_update(const text& sdp = {}); // the caller knows its slot
+    void send_invite_ok(sip_tas_invite& invite, const text& sdp);
+    void send_provisional(unsigned code, const text& sdp = {}, const text& alert_info = {});
+    void cancel_tac_invite(unsigned code);
+    void forget_invite_out(); // and stops the retry timer
+    void refresh_session();   // by UPDATE or re-INVITE
+    void start_session_timer();
+    void replace(); // by a new dialog with the same peer
+
+    const char* get_call_type() const;              // "ST-secure", "ST-insecure" or null
+    bool read_call_type(const SIPMessage& message); // true when it has changed
+    void give_security_info();                      // SIG_SECURITY_INFO with that type
+
+    sip& provider;
+    sip_signaling& sig_app;
+    const uint32_t call_number; // in traces, and its SDP session id
+    const bool outgoing;
+    call_identifier guid{}, second_guid{};
+    sip_route_kind route_kind = sip_route_kind::none;
+
+    text remote_target_uri;
+    text remote_uri, local_uri; // From and To, with their tags
+    text contact;
+    text local_identity, remote_identity;
+    sip_route_set route_set;
+    sip_auth_data auth;
+    sip_call_transactions transactions;
+
+    sip_call_party calling, called; // the called one becomes the connected one
+    sip_call_setup setup;
+    sip_dialling dialling;
+    sip_reliability reliability;
+    sip_call_transfer transfer;
+    sip_postponed_facilities postponed;
+    sip_control_data control;
+    sip_subscription* subscription = nullptr; // that reports to it, or takes its digits
+
+    uint32_t session_interval = 0; // seconds; 0: no session timer
+    bool refresher = false;        // this side refreshes the session
+    sys_timer session_timer;
+    sys_timer retry_timer; // repeats a re-INVITE
+
+    unsigned proxy_retries = 0; // the proxy in use is that many behind the first
+    const unsigned first_proxy;
+    unsigned redirects = 0;
+    uint8_t disconnect_cause = 0; // in place of the call layer's
+
+    bool call_waiting = false;
+    bool connected_number_changed = false;
+    bool reroute_pending = false;
+    bool retrieve_pending = false;
+    bool modification_pending = false;
+    bool ccbs_possible = false;
+    bool peer_allows_talk = false, peer_allows_conf = false, peer_allows_completion = false;
+    text cisco_call_info;
+
+private:
+    friend class sip_client; // binds and unbinds it
+
+    sip_call(sip_signaling& sig_app, sip_call_user* user);
+
+    void on_session_timer();
+    void on_retry_timer();
+
+    sip_call_state state_ = sip_call_state::idle;
+    bool was_connected_ = false;
+    bool is_control_ = false;
+    sip_client* client_ = nullptr;
+    sip_call_user* call_user_ = nullptr;
+    text call_id_;
+    text_index<sip_call>::entry by_id_; // at the port of its endpoint
+};
+
+} // namespace tarv_os

@@ -1,0 +1,46 @@
+// The call object that the call layer holds.
+#pragma once
+
+#include "common/protocol/sip/provider/sip_signaling.h"
+
+namespace tarv_os {
+
+// Stands between the call layer and one sip_call, or listens for calls on its interface. The
+// interface owns it until the call layer closes it.
+class sip_call_user final : public call,
+                            public sip_listening,
+                            public sip_owned_by_interface,
+                            public sip_debug {
+public:
+    sip_call_user(sip_signaling& sig_app, uint32_t call_flags, const char* name, bool traced);
+    // Stops listening, and releases a call that is still up.
+    ~sip_call_user() override;
+
+    serial* create_channel(int kind, serial& user, context_t context, const char* name,
+                           uint32_t options) override;
+    void serial_event(serial* sender, event& e) override;
+
+    sip_call* linked_call() const { return call_; }
+    sip_channel* channel() const { return channel_; } // the last one made, or null
+    bool release_postponed() const;                   // SIG_REL waits for the channel to close
+    void channel_closed();
+
+    void report_error(uint32_t code, const char* message, packet details = {});
+    void coder_selection_failed();
+    void media_config_failed();
+
+    // How digits may come and go; both ways until the peer has shown one.
+    struct dtmf_ways {
+        bool rtp = true, info = true;
+    };
+
+    sip_signaling& sig_app;
+    dtmf_ways dtmf;
+    const bool sends_rtp_dtmf; // as its call flags say
+
+private:
+    sip_call* call_ = nullptr;
+    sip_channel* channel_ = nullptr;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,25 @@
+// Who a message says that the other party is.
+#pragma once
+
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/sip_forward.h"
+
+namespace tarv_os {
+
+struct sip_identity {
+    std::string address; // the header's text; empty when the message names nobody
+    SIP_URI uri;
+    bool restricted = false;
+
+    explicit operator bool() const { return !address.empty(); }
+    ucs2_text display_name() const;
+};
+
+// P-Asserted-Identity, else P-Preferred-Identity, else Remote-Party-ID, else that header, if any.
+sip_identity sip_read_identity(const SIPMessage& message, std::optional<sip_header> last_resort);
+
+// The "diversion-message=" or "absence-reason=" parameter of the first two Call-Info headers,
+// whole.
+std::string sip_diversion_parameter(const SIPMessage& message);
+
+} // namespace tarv_os

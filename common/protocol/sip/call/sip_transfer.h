@@ -1,0 +1,23 @@
+// What a call transfer remembers while the call layer sets up the new call.
+#pragma once
+
+#include "common/os/memory.h"
+#include "common/protocol/sip/sip_forward.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+// What a REFER asked for.
+struct sip_blind_transfer {
+    text referrer, refer_to;
+    text raw_headers; // whole lines, from the header fields of the Refer-To
+};
+
+// Ten can be under way in the whole process. Gives the identity for FTY_CT_INITIATE, or 0.
+uint32_t sip_transfer_register(const sip_call& call, const sip_blind_transfer& transfer);
+// For the call whose FTY_CT_SETUP brings that identity; the record is free afterwards.
+std::optional<sip_blind_transfer> sip_transfer_take(uint32_t identity);
+void sip_transfer_forget_call(const sip_call& call);
+
+} // namespace tarv_os

@@ -1,0 +1,192 @@
+// A remote SIP endpoint.
+#pragma once
+
+#include "common/protocol/inet/dns_event.h"
+#include "common/protocol/sip/provider/sip_debug.h"
+#include "common/protocol/sip/provider/sip_port.h"
+#include "common/protocol/sip/transaction/sip_tac.h"
+#include "common/protocol/sip/transaction/sip_tas.h"
+#include "common/protocol/sip/transaction/sip_transaction_user.h"
+#include "common/voip/sig_event.h"
+
+namespace tarv_os {
+
+struct fty_event_cp_group_indication_off;
+struct fty_event_cp_group_indication_on;
+struct sip_dns_query_context;
+
+// What a peer has shown of itself.
+struct sip_peer_traits {
+    bool same_make = false;
+    bool rtc_client = false;
+    bool multipoint_unit = false;
+    bool allows_refer = false, allows_update = false, allows_info = false, allows_prack = false;
+    bool accepts_qsig = true;
+    bool supports_is_composing = false;
+    sip_option_tag_set supported;
+
+    void read_invite(const SIPMessage& invite); // that opens a call
+    void read_connect(const SIPMessage& ok);    // the 2xx to an INVITE
+};
+
+// Why a call ends, as one side tells the other.
+struct sip_release {
+    cause_ie cause;
+    octets user_user;
+    octets display;
+};
+
+// An address of record and where it is reached: one registered contact, or a passing peer that
+// lives as long as it has calls. It owns the transactions with that peer and its subscriptions; its
+// port owns it.
+class sip_client final : public serial, public sip_transaction_user, public sip_debug {
+public:
+    MEM_CLASS(sip_client, "sip_client")
+
+    enum class state_id : uint8_t { idle, registering, registered };
+
+    sip_client(sip_port& port, const text& aor);
+    ~sip_client() override;
+
+    static unsigned count(); // in the whole process, without those that have ended
+
+    // ---- Life
+
+    void serial_timeout(context_t timer) override;
+    void update(); // the provider's trace switches have changed
+    void dns_result(const dns_event_query_result& answer, const sip_dns_query_context& query);
+
+    // Ends it, with its calls and subscriptions. It stays in memory until the running handler has
+    // returned, so a caller needs to ask ended() only before giving it new work.
+    void unregister();
+    void unregister_if_unused(); // when it is neither registered nor in a call
+    bool ended() const { return ended_; }
+    state_id state() const { return state_; }
+    bool registered() const { return state_ == state_id::registered; }
+
+    // ---- The way to it
+
+    sip_port& port() const { return static_cast<sip_port&>(*transport); }
+    // Port 0 is the default port. Asks the IP stack for the local address, or the registration of
+    // an interface that has one.
+    void set_addr_port(const sip_socket_addr& to, const text& name = {});
+    const sip_socket_addr& remote() const { return remote_; }
+    const sip_socket_addr& local() const { return local_; }
+    sip_destination destination() const;
+    sip_tac& new_request(); // to the destination, with the next CSeq number
+
+    std::string get_user_agent() override;
+    ip_addr get_local_addr() override { return local_.addr; }
+    std::string get_local_addr_text() override;
+    uint16_t get_local_port() override { return local_.port; }
+    tsip_conn_ref get_connection() override { return connection; }
+
+    // ---- Whether a request may be handled. With false it has been answered, or will be.
+
+    // Finds the interface that serves it, else 404, 403 or 407. The name is that of the handler.
+    bool require_interface(sip_server_transaction& tas, SIPMessage& request, const char* handler);
+    // On a federation over TLS, DNS must confirm the sender; the handler then runs again.
+    bool validate_calling_domain(sip_server_transaction& tas, SIPMessage& request);
+    // With a password: check_auth(), else a challenge, 407 for an INVITE and 401 for others.
+    bool require_credentials(sip_server_transaction& tas, SIPMessage& request);
+    bool check_auth(const SIPMessage& request) const;
+
+    // ---- Requests outside of calls
+
+    void recv_register(sip_tas& tas, SIPMessage& request) override;
+    void recv_options(sip_tas& tas, SIPMessage& request) override;
+    void recv_message(sip_tas& tas, SIPMessage& request) override;
+    void recv_publish(sip_tas& tas, SIPMessage& request) override;
+    void recv_subscribe(sip_tas& tas, SIPMessage& request) override;
+    void recv_notify(sip_tas& tas, SIPMessage& request) override;
+    void recv_cisco_remotecc(sip_tas& tas, SIPMessage& request);
+
+    // ---- Its calls
+
+    void bind_call(sip_call& call);
+    void bind_control_call(sip_call& call);
+    void take_over(sip_call& call); // an outgoing one of another endpoint
+    // The call layer gets SIG_REL. An endpoint that is unused then ends.
+    void unbind_call(sip_call& call, const sip_release& why = {});
+    bool has_calls() const;
+    sip_call* find_call(const SIPMessage& message) const; // by its Call-ID alone
+
+    // ---- What the peer does to a call
+
+    void recv_invite(sip_tas_invite& tas, SIPMessage& invite) override;
+    void recv_ack(sip_tas_invite& tas, SIPMessage& ack) override;
+    void recv_cancel(sip_tas& tas, SIPMessage& request) override;
+    void recv_bye(sip_tas& tas, SIPMessage& request) override;
+    void recv_prack(sip_tas& tas, SIPMessage& request) override;
+    void recv_update(sip_tas& tas, SIPMessage& request) override;
+    void recv_refer(sip_tas& tas, SIPMessage& request) override;
+    void recv_info(sip_tas& tas, SIPMessage& request) override;
+    // Offers the call layer a new call, whose INVITE this is; null when that was rejected.
+    sip_call* start_call(sip_tas_invite& tas, packet_list facilities);
+
+    void recv_provisional(sip_tac_invite& tac, SIPMessage& response) override;
+    void recv_connect(sip_tac_invite& tac, SIPMessage& response) override;
+    void recv_reject(sip_tac_invite& tac, SIPMessage& response) override;
+    void recv_response(sip_tac& tac, SIPMessage& response) override;
+    void recv_timeout(sip_transaction& transaction, SIPMessage& request, bool proceeding) override;
+
+    // ---- What the call layer does to a call
+
+    // Its facilities come first. False when nothing could be sent.
+    bool app_event(sip_call& call, const event& e, const std::vector<event>& facilities);
+    void offering(sip_call& call, bool sending_complete);
+    void media(sip_call& call);
+    void facility(sip_call& call, const std::vector<event>& facilities);
+    void keypad(sip_call& call, const octets& digits);
+    void send_dtmf_info(sip_call& call, char digit);
+    void released(sip_call& call, const sip_release& why = {});
+
+    void control_call_setup(sip_call& call, const std::vector<event>& facilities);
+    void control_call_alert(sip_call& call);
+    void control_call_conn(sip_call& call, const std::vector<event>& facilities);
+    void control_call_disc(sip_call& call, const cause_ie& cause);
+    void control_call_facility(sip_call& call, const std::vector<event>& facilities);
+
+    // ---- Its subscriptions
+
+    // The first of that package; an empty Call-ID is not tested.
+    sip_subscription* find_subscription(sip_event_package package,
+                                        std::string_view call_id = {}) const;
+    void notify_kpml_digit(sip_subscription& kpml, char digit); // 0 for none
+    void send_message_summary(unsigned new_messages);
+    void send_group_indication(sip_call& call, const fty_event_cp_group_indication_on& on);
+    void send_group_indication(sip_call& call, const fty_event_cp_group_indication_off& off);
+    std::optional<sig_party> find_pickup_party(const call_identifier& pickup_id) const;
+
+    sip& provider;
+    const text aor;
+    const text domain;   // of the AOR, and the realm of its challenges
+    const uint64_t rank; // grows with its place in the list of its port
+    serial_ptr<sip_signaling> sig_app;
+    context_t registration_handle = 0;
+    text contact; // as registered
+    packet aliases;
+    text product, version;
+    sip_peer_traits peer;
+
+    uint16_t source_port = 0; // of the request that made it
+    text remote_cert_name;
+    bool behind_nat = false;
+    tsip_conn_ref connection;
+
+    list<sip_call, sip_bound_to_endpoint> outgoing_calls, incoming_calls, control_calls;
+    owning_list<sip_subscription> subscriptions;
+    serial_ptr<sip_tas_invite> transfer_invite; // waits for FTY_CT_IDENTIFY_RESULT
+    sys_timer expiry_timer;
+
+private:
+    void on_subscription_timer(context_t timer);
+    void terminate_subscriptions(); // tells the peer that its registration takes them along
+
+    state_id state_ = state_id::idle;
+    bool ended_ = false;
+    sip_socket_addr remote_, local_;
+    text host_name_;
+};
+
+} // namespace tarv_os

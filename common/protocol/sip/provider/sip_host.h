@@ -1,0 +1,79 @@
+// The servers that SIP knows by name, and the addresses that DNS gave for them.
+#pragma once
+
+#include "common/protocol/inet/dns_event.h"
+#include "common/protocol/sip/transport/sip_protocol.h"
+
+#include <deque>
+
+namespace tarv_os {
+
+// Where a URI leads.
+struct sip_target_uri {
+    std::string host;
+    ip_addr addr;      // of its "maddr" or its host; unspecified for a name
+    uint16_t port = 0; // 0 for none
+    std::optional<sip_protocol> protocol;
+};
+sip_target_uri sip_parse_target_uri(str::view uri);
+
+// A server in a DNS answer.
+struct sip_srv_target {
+    std::string name;
+    ip_addr addr; // unspecified when the answer held none
+    uint16_t port = 0;
+};
+
+struct sip_srv_targets {
+    std::vector<sip_srv_target> targets; // at most ten
+    uint32_t ttl = 0;
+};
+// In the order in which they are to be tried (RFC 2782). Their addresses enter the cache.
+sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view name);
+
+// One configured server of an interface.
+class sip_host {
+public:
+    void set_text(str::view configured); // "name" or "name:port"; due for a lookup at once
+    void clear() { *this = {}; }
+    void add_addr(const sip_socket_addr& addr); // unless it is unspecified, or there are ten
+    void set_results(std::span<const sip_srv_target> found, uint16_t default_port, uint32_t ttl);
+    void set_failed(const sip_socket_addr& addr, bool failed);
+
+    size_t addr_count() const { return addrs_.size(); }
+    sip_socket_addr get_addr(size_t index = 0) const; // unspecified behind the last
+    bool is_failed(size_t index) const { return failed_mask >> index & 1; }
+
+    std::string name;
+    uint16_t fixed_port = 0;
+    uint32_t failed_mask = 0; // a bit for each address
+    bool lookup_failed = false;
+
+private:
+    std::vector<sip_socket_addr> addrs_;
+};
+
+// The last forty answers, for the whole process. Names are alike in both cases.
+class sip_host_cache {
+public:
+    struct entry {
+        std::string name;
+        std::string target; // of an SRV record; empty in an entry for an address
+        ip_addr addr;
+        uint16_t port = 0;
+    };
+
+    static sip_host_cache& instance();
+
+    void add(str::view name, const ip_addr& addr, uint16_t port);
+    void add_srv(str::view name, str::view target, uint16_t port);
+    // Null for none; valid until the next entry is added.
+    const entry* find_addr(str::view name) const;
+    const entry* find_target(str::view name) const;
+    const std::deque<entry>& entries() const { return entries_; } // the oldest first
+
+private:
+    std::deque<entry> entries_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,70 @@
+// A transport with those who use it.
+#pragma once
+
+#include "common/lib/text_index.h"
+#include "common/protocol/sip/message/sip_tables.h"
+#include "common/protocol/sip/sip_forward.h"
+#include "common/protocol/sip/transport/sip_transport.h"
+
+namespace tarv_os {
+
+// The place of a call in one of the three lists of its endpoint.
+struct sip_bound_to_endpoint : list_element {};
+
+// Names a dialog. A tag that is empty is not tested.
+struct sip_dialog_key {
+    std::string_view call_id;
+    std::string_view remote_tag, local_tag;
+
+    sip_dialog_key swapped() const { return {call_id, local_tag, remote_tag}; }
+};
+
+// Knows to whom a new request belongs. It owns its endpoints; interfaces and registrars are only
+// listed, and it ends when the last of them has left.
+class sip_port final : public sip_transport {
+public:
+    MEM_CLASS(sip_port, "sip_transport")
+
+    sip_port(sip& provider, const sip_transport_config& config);
+    ~sip_port() override;
+
+    sip& provider;
+    list<sip_signaling> interfaces;
+    list<sip_registrar> registrars;
+
+    // ---- Interfaces
+
+    sip_signaling* find_sig_app(const sip_socket_addr& source, str::view request_uri,
+                                sip_method method);
+    bool find_active_sig_app() const; // there is one at which peers register
+    // Whether a request from there may come from the interface's server. May ask the IP stack.
+    bool accepts_sender(const sip_signaling& sig_app, const ip_addr& sender);
+
+    // ---- Endpoints
+
+    const owning_list<sip_client>& clients() const { return clients_; }
+    sip_client& add_client(std::unique_ptr<sip_client> client);
+    // Nobody finds it any more. It is deleted by the next turn of the queue, so that handlers which
+    // have ended their endpoint can return safely.
+    void end_client(sip_client& client);
+    sip_client* find_registered(context_t registration_handle) const;
+
+    // ---- Calls that are bound to its endpoints: in the order of these, then outgoing, incoming
+    // and control calls. Each enters and leaves by itself.
+
+    sip_call* find_call(const sip_dialog_key& dialog, const sip_client* only_of = nullptr) const;
+    text_index<sip_call> calls_by_id;
+    text_index<sip_subscription> subscriptions_by_id; // the inbound ones, by Call-ID
+
+private:
+    sip_transaction_user* find_owner(const sip_new_request& request) override;
+    bool in_use() const override { return !interfaces.empty() || !registrars.empty(); }
+    void drop_endpoints() override;
+    void update_users() override;
+    void connection_lost(tsip_conn_ref connection) override;
+    std::optional<proxy_domain> domain_of_proxy(std::string_view name) const override;
+
+    owning_list<sip_client> clients_;
+};
+
+} // namespace tarv_os

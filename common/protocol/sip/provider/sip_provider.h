@@ -1,0 +1,155 @@
+// A running SIP module.
+#pragma once
+
+#include "common/media/stun_client.h"
+#include "common/protocol/inet/dns_event.h"
+#include "common/protocol/sip/provider/sip_debug.h"
+#include "common/protocol/sip/provider/sip_settings.h"
+#include "common/protocol/sip/sip_forward.h"
+#include "common/protocol/sip/transaction/sip_password.h"
+#include "common/protocol/sip/transport/sip_transport.h"
+#include "common/voip/signaling.h"
+
+#include <unordered_map>
+
+namespace tarv_os {
+
+// A call has ended: sent by the call to its provider.
+struct private_event_delete {
+    static constexpr event_type type{0x2101};
+    uint32_t call_number = 0;
+};
+
+// What the asker of a DNS query needs to know when the answer comes.
+struct sip_dns_query_context {
+    MEM_CLASS(sip_dns_query_context, "sip_dns_query_context")
+
+    serial_ref owner; // an interface, a call or an endpoint
+    std::string name; // the owner's note: for an interface the name as it was asked for
+    dns_type qtype = dns_type::a;
+    uint16_t port = 0;       // for the addresses of an A answer
+    unsigned host_index = 0; // which of an interface's hosts
+    unsigned request_num = 0;
+    bool first_query = false;
+    serial_ref waiting; // the server transaction whose sender is being checked
+};
+
+// One line for the log provider.
+struct sip_log_entry {
+    const char* category = ""; // "EP" for own registrations, "GK" for those of peers
+    std::string event;
+    str::view domain;
+    sip_socket_addr addr;
+    packet aliases;
+    str::view reason;
+};
+
+// Owns the ports, interfaces and registrars of one instance, and what they share.
+class sip final : public module_entity, public voip_provider, public sip_stack, public sip_debug {
+public:
+    MEM_CLASS(sip, "sip")
+
+    explicit sip(arguments start_line);
+    ~sip() override;
+    bool configure(arguments start_line);
+
+    serial* get_serial() override { return this; }
+    void serial_event(serial* sender, event& e) override;
+
+    // ---- For the call layer
+
+    voip_protocol get_protocol() override;
+    signaling* create_voip_signaling(const signaling_config& config) override;
+    serial* create_gatekeeper(const char* domain, serial& user, context_t context,
+                              const char* second_id) override;
+    void set_proxy(signaling& of, const char* proxy, const char* alt1, const char* alt2,
+                   const char* alt3) override;
+    void set_stun_server(signaling& of, const char* server) override;
+    void set_local_domain(signaling& of, const char* domain) override;
+    void set_user_agent(signaling& of, const char* product) override;
+    void set_reg_ttl(signaling& of, uint32_t seconds) override;
+    void set_voip_options(signaling& of, uint64_t options) override;
+    void set_peer_name(signaling& of, const char* certificate_name) override;
+    octets protect_password(const char* password) override;
+    bool check_private_addr(const ip_addr& addr) override;
+    bool check_local_addr(const ip_addr& addr) override;
+
+    // ---- For its transports
+
+    serial& stack_serial() override { return *this; }
+    const char* stack_name() const override { return instance_name(); }
+    const sip_transport_settings& transport_settings() const override { return settings; }
+    text default_tls_name() const override { return local_domain; }
+    std::string host_alias(std::string_view name) const override;
+    void retire_transport(sip_transport& closing) override;
+    void delete_transport(sip_transport& closed) override;
+
+    // ---- Its objects
+
+    // The one on that local port, else a new one; port 0 always gets a new one.
+    sip_port& get_port(const sip_transport_config& config);
+    const owning_list<sip_port>& ports() const { return ports_; }
+
+    struct new_client {
+        text aor;
+        uint16_t source_port = 0;
+        text remote_cert_name;
+        bool behind_nat = false;
+    };
+    sip_client& allocate_client(sip_port& port, const new_client& peer); // at the end of its list
+
+    // Each gives null for what isn't a living object of this provider.
+    sip_signaling* find_signaling(const serial* candidate) const;
+    sip_call* find_call(uint32_t call_number) const;
+    std::unordered_map<uint32_t, sip_call*> calls_by_number; // the calls enter and leave themselves
+
+    // ---- Questions to the IP stack: scripts see each, so ask them last and once
+
+    struct local_address {
+        ip_addr addr, mask;
+    };
+    local_address get_local_addr(const ip_addr& towards);
+    bool is_local_addr(const ip_addr& addr) override;
+    bool is_outside_local_net(const ip_addr& destination);
+
+    // ---- Services
+
+    // The answer goes to dns_result(answer, context) of the context's owner, unless that is gone.
+    // False without a DNS provider: no answer will come.
+    bool queue_dns_event(str::view name, const sip_dns_query_context& context,
+                         bool recursion = true);
+    const char* srv_prefix() const;
+
+    void start_nat_discovery(const sip_socket_addr& stun_server);
+    stun_nat_type nat_type() const { return nat_type_; }
+
+    const std::string& nonce() const { return nonce_; }
+    void refresh_nonce(); // when it is due
+
+    unsigned map_q931_to_sip(uint8_t cause) const;
+    static uint8_t map_sip_to_q931(unsigned code); // 0 for none
+
+    // From the sender to the log provider, if there is one. Details are XML for "fault_sip.xsl".
+    void log_line(const sip_log_entry& entry);
+    void raise_alarm(serial& sender, uint32_t code, const char* message, std::string_view details);
+    void clear_alarm(serial& sender, uint32_t code);
+    void log_error(serial& sender, uint32_t code, const char* message, std::string_view details);
+
+    sip_protocol protocol() const { return protocol_; }
+    const char* transport_name() const { return sip_transport_name(protocol_); }
+    uint16_t default_port() const { return sip_default_port(protocol_); }
+    bool is_tls() const { return protocol_ == sip_protocol::tls; }
+    bool stopped() const { return stopped_; } // the device is about to restart
+
+    sip_settings settings;
+    text local_domain;
+
+private:
+    sip_protocol protocol_ = sip_protocol::udp;
+    bool stopped_ = false;
+    std::string nonce_;
+    stun_nat_type nat_type_ = stun_nat_type::unknown;
+    owning_list<sip_port> ports_;
+};
+
+} // namespace tarv_os

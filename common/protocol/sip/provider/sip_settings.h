@@ -1,0 +1,106 @@
+// What can be set for a SIP module, and for each of its interfaces.
+#pragma once
+
+#include "common/protocol/sip/transport/sip_stack.h"
+
+namespace tarv_os {
+
+// The options of the module's command line, by their names there.
+struct sip_settings : sip_transport_settings {
+    // Registrations
+    bool reg_redirect_support = false;
+    bool epid = false;
+    bool gruu = false;
+    bool gruu_10 = false;
+    bool auto_instance = false;
+    bool fixed_contact_addr = false;
+    bool keep_active_endpoints = false;
+    bool accept_any_reg_interval = false;
+    uint32_t register_interval = 0; // seconds, as all intervals
+    uint32_t nat_keepalive_interval = 30;
+    uint32_t options_interval = 0;
+    text product_id;
+
+    // Addresses and identities
+    text uri_scheme = "sip";
+    text phone_context;
+    bool pai = false;
+    bool ppi = false;
+    bool prefer_pai = false;
+    bool prefer_pai2 = false;
+    bool prefer_tel_uri = false;
+    bool get_cdpn_from_request_uri = false;
+    bool remote_domain_in_from = false;
+    bool no_user_param_in_from = false;
+    bool no_user_param_in_to = false;
+    bool anonymize_host = false;
+    bool no_diverting_name = false;
+
+    // Calls
+    bool sc = false;
+    bool always_send_100_trying = false;
+    bool cause_21_to_403 = false;
+    bool cal_header = false;
+    bool no_alert_info = false;
+    bool no_app_rerouting = false;
+    bool no_ms_acceptedby = false;
+    bool no_hr_notify = false;
+    bool hold_notify_as_inactive = false;
+    uint32_t session_expires = 0;
+
+    // Media
+    bool ice_disabled = false;
+    bool dtls_disabled = false;
+    bool red = false;
+    bool take_zero_addr_for_hold = false;
+    bool take_sendonly_as_inactive = false;
+    bool no_recvonly = false;
+    bool rem_cn_capability = false;
+    bool no_t38_in_initial_offer = false;
+    bool no_cng_tone_detection = false;
+    bool c_line_at_session_level = false;
+    bool separate_encryption = false;
+    uint32_t t38_cap = 0;
+    ip_addr fixed_media_addr;
+};
+
+enum class sip_voip_type : uint32_t {
+    gateway,      // without registration
+    registrar,    // its peers register here
+    reg_endpoint, // registers at a server, as an endpoint
+    reg_gateway,  // or as a gateway
+    enum_gateway,
+};
+
+// The bits of an interface's voip options that SIP reads.
+enum class sip_option : uint64_t {
+    ice_off = 0x100,
+    dtls_off = 0x200,
+    no_video = 0x1ull << 32,
+    local_domain_as_filter = 0x2ull << 32,
+    secure_call_type = 0x4ull << 32,
+    no_early_media = 0x8ull << 32,
+    take_refer_to_as_remote_target = 0x10ull << 32,
+    no_inband_disc = 0x20ull << 32,
+    no_remote_hold = 0x40ull << 32,
+    from_uri_option_1 = 0x80ull << 32,
+    from_uri_option_2 = 0x100ull << 32,
+    to_uri_option_1 = 0x200ull << 32,
+    hold_as_sendonly = 0x400ull << 32,
+    hold_with_zero_addr = 0x800ull << 32,
+    hold_before_transfer = 0x1000ull << 32,
+    direct_sig = 0x2000ull << 32, // requests may come from any sender
+    identity_option_1 = 0x4000ull << 32,
+    no_inband_error = 0x8000ull << 32,
+    no_100rel = 0x40000ull << 32,
+    kpml_dialing = 0x80000ull << 32, // further digits wait for a key-press subscription
+    closed_federation = 0x100000ull << 32,
+    open_federation = 0x200000ull << 32,
+    remote_cc = 0x400000ull << 32,
+    ms_presence_format = 0x800000ull << 32,
+};
+
+// No interval that a peer names counts for more: its ticks would wrap around.
+constexpr uint32_t sip_max_interval = 604800;
+
+} // namespace tarv_os

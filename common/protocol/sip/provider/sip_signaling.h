@@ -1,0 +1,147 @@
+// One configured interface of the call layer.
+#pragma once
+
+#include "common/protocol/sip/provider/sip_auth.h"
+#include "common/protocol/sip/provider/sip_debug.h"
+#include "common/protocol/sip/provider/sip_host.h"
+#include "common/protocol/sip/provider/sip_port.h"
+#include "common/protocol/sip/provider/sip_settings.h"
+#include "common/protocol/sip/transaction/sip_transaction_user.h"
+#include "common/voip/signaling.h"
+
+namespace tarv_os {
+
+struct fty_event_cisco_remotecc_request;
+struct fty_event_mwi_interrogate;
+struct sip_dns_query_context;
+
+// The places of calls and call objects in lists.
+struct sip_owned_by_interface : list_element {};
+struct sip_listening : list_element {};
+
+// A gateway to a peer, the listening side of a registrar, or a registration at a server. Its
+// provider owns it until the call layer closes it; its calls and call objects end with it.
+class sip_signaling final : public signaling, public sip_transaction_user, public sip_debug {
+public:
+    MEM_CLASS(sip_signaling, "sip_signaling")
+
+    sip_signaling(sip& provider, const signaling_config& config);
+    ~sip_signaling() override;
+
+    // ---- For the call layer and the provider
+
+    voip_protocol get_prot() override { return voip_protocol::sip; }
+    call* create_call(serial& user, context_t context, uint32_t call_flags, const char* name,
+                      bool trace) override;
+    std::unique_ptr<facility_entity> create_facility_entity(serial& user, context_t context,
+                                                            uint16_t level, const char* name,
+                                                            bool trace) override;
+    void serial_event(serial* sender, event& e) override;
+    void serial_timeout(context_t timer) override;
+
+    bool compare_config(const signaling_config& config) const;
+    void reuse(const signaling_config& config); // for a new user, with new options
+    void set_proxy(const std::array<str::view, 4>& names);
+    void set_user_agent(const text& product);
+    void set_reg_ttl(uint32_t seconds);
+    void set_gk_cert(const text& certificate_name);
+    void update();               // the provider's trace switches have changed
+    void cancel_registrations(); // the device is about to restart
+    void dns_result(const dns_event_query_result& answer, const sip_dns_query_context& query);
+
+    // ---- What it is
+
+    bool has(sip_option option) const { return options & static_cast<uint64_t>(option); }
+    bool registers() const {
+        return voip_type == sip_voip_type::reg_endpoint || voip_type == sip_voip_type::reg_gateway;
+    }
+    bool reg_up() const { return reg_up_; }
+    bool stop_postponed() const; // it waits for its subscriptions to end
+    sip_reg* primary_reg() const { return primary_.get(); }
+    sip_reg* secondary_reg() const { return secondary_.get(); }
+    sip_reg* active_reg() const { return active_; } // null before the first has come up
+    sip_reg* current_reg() const;                   // the active one, else the primary, else null
+    bool registered_at_same_make() const;
+    std::string active_aor() const;
+    std::string local_uri();
+    bool is_own_uri(std::string_view uri) const;
+
+    sip_port* port() const { return static_cast<sip_port*>(transport); } // null before its start
+    ip_addr get_local_addr() override; // asks the IP stack the first time that it is needed
+    std::string get_local_addr_text() override;
+    uint16_t get_local_port() override { return listen_port; }
+    std::string get_user_agent() override { return user_agent.c_str(); }
+
+    // The first address of each of the four proxy hosts that has one.
+    std::vector<sip_socket_addr> proxy_addresses() const;
+
+    // ---- Calls
+
+    sip_call* find_call_by_call_id(const sip_dialog_key& dialog) const; // among all of its port
+    void lock_registration();                                           // a call has begun or ended
+    void signaling_timeout(sip_method method);
+    void connection_lost(tsip_conn_ref connection);
+    void publish_routing(sip_call& control_call, const sig_party* target);
+    void cisco_remotecc_softkeyevent(sip_call* call, const fty_event_cisco_remotecc_request& key);
+    sip_call_user& internal_listener() { return *internal_listener_; }
+
+    // ---- Outbound subscriptions
+
+    sip_subscription* subscribe_for_event(sip_event_package package, bool eventlist,
+                                          sip_call& control_call);
+    bool subscribe_for_message_summary(const fty_event_mwi_interrogate& request,
+                                       sip_call& control_call);
+    sip_subscription* find_subscription(std::string_view call_id, std::string_view tag) const;
+    void recv_notify(sip_tas& tas, SIPMessage& notify) override;
+
+    // ---- Its other transactions
+
+    void recv_options(sip_tas& tas, SIPMessage& request) override;
+    void recv_response(sip_tac& tac, SIPMessage& response) override;
+    void recv_timeout(sip_transaction& transaction, SIPMessage& request, bool proceeding) override;
+    uint32_t next_cseq() { return cseq_++; }
+
+    sip& provider;
+    const sip_voip_type voip_type;
+    uint64_t options = 0;
+    const bool federation;
+    uint16_t listen_port = 0;
+    text domain;
+    text local_domain;
+    packet aliases;
+    std::string endpoint_id; // empty for none
+    sip_account account;
+    sip_auth_data auth; // for its own requests
+    text user_agent;
+
+    std::array<sip_host, 4> proxy_hosts; // the proxy and its alternatives
+    sip_host stun_host;
+    ip_addr alt_addr;       // as configured: where calls go that the first address doesn't answer
+    sip_socket_addr server; // where its requests go
+    ip_addr proxy_addr;     // from where it takes requests, under the mask
+    ip_addr filter_mask;
+
+    owning_list<sip_call, sip_owned_by_interface> calls;
+    owning_list<sip_call_user, sip_owned_by_interface> call_users;
+    list<sip_call_user, sip_listening> listeners;
+    unsigned busy_count = 0; // of its calls that are bound to an endpoint, control calls aside
+    owning_list<sip_subscription> subscriptions;
+    owning_list<sip_subscription> terminated_subscriptions; // their last SUBSCRIBE is under way
+
+private:
+    // Parts of the handlers above that concern subscriptions. False for another timer.
+    void recv_subscribe_response(sip_tac& tac, SIPMessage& response);
+    void recv_subscribe_timeout(sip_transaction& transaction, SIPMessage& request);
+    bool on_subscription_timer(context_t timer);
+    void resume_stop(); // a subscription has ended, for which a stop may have waited
+    // Sends a request again with credentials, once. False: the challenge is its final response.
+    bool answer_challenge(sip_tac& tac, const SIPMessage& response, str::view uri);
+
+    std::unique_ptr<sip_call_user> internal_listener_;
+    std::unique_ptr<sip_reg> primary_, secondary_;
+    sip_reg* active_ = nullptr;
+    bool reg_up_ = false;
+    uint32_t cseq_ = 0;
+};
+
+} // namespace tarv_os
