@@ -3,6 +3,8 @@
 #include "common/protocol/sip/message/sip_message.h"
 #include "common/protocol/sip/message/sip_text.h"
 
+#include <algorithm>
+
 namespace tarv_os {
 
 // ---- A body to send

@@ -538,7 +538,7 @@ const char* sip_reason_protocol_name(sip_reason_protocol protocol) {
     return name_in_table(sip_reason_protocols, protocol, "");
 }
 
-// Peers see these texts, misspellings included.
+// Peers see these texts, misspellings included: they are not those of cause_text.
 constexpr numbered_text sip_q850_texts[] = {
     {1, "Unallocated (unassigned) number"},
     {2, "No route to specified transit network"},

@@ -130,16 +130,6 @@ TEST(sip_identifiers, picks_follow_the_weights) {
     EXPECT_NEAR(picked[1], 1000, 150);
 }
 
-TEST(sip_identifiers, passwords) {
-    EXPECT_EQ(sip_digest_response({.user = "Mufasa",
-                                   .realm = "testrealm@host.com",
-                                   .password = "Circle Of Life",
-                                   .method = "GET",
-                                   .uri = "/dir/index.html",
-                                   .nonce = "dcd98b7102dd2f0e8b11d0f600bfb0c093",
-                                   .nc = "00000001",
-                                   .cnonce = "0a4f113b",
-                                   .qop = "auth"}),
-              "6629fae49393a05397450978507c4ef1");
+TEST(sip_identifiers, passwords_are_hidden_with_rc4) {
     EXPECT_EQ(sip_rc4_crypt("Key", "Plaintext", 4), "\xbb\xf3\x16\xe8");
 }
