@@ -1,5 +1,6 @@
 #include "common/protocol/sip/message/sip_body.h"
 
+#include "common/protocol/sip/message/sip_headers_capability.h"
 #include "common/protocol/sip/message/sip_message.h"
 #include "common/protocol/sip/message/sip_text.h"
 
@@ -127,16 +128,6 @@ constexpr int max_examined_body = 16383;
 constexpr size_t max_body_parts = 3;
 constexpr size_t max_part_delimiter = 99;
 
-// Empty when the Content-Type names no boundary.
-static std::string part_delimiter(std::string_view content_type) {
-    for (const std::string_view token : sip_tokens(content_type, ";")) {
-        const auto parameter = sip_split_pair(token, '=', sip_quotes::remove);
-        if (parameter && sip_equal_nocase(parameter->name, "boundary"))
-            return str::copy(lib_string("--%s", parameter->value), max_part_delimiter);
-    }
-    return "";
-}
-
 // None without a Content-Type or an empty line. A part that is there for old peers only has no
 // type.
 static std::optional<sip_body_part> read_body_part(std::string_view text) {
@@ -160,32 +151,33 @@ static std::optional<sip_body_part> read_body_part(std::string_view text) {
     return sip_body_part{*type, std::string(text), std::string(id)};
 }
 
-static void add_body_parts(std::string_view body, std::string_view delimiter,
-                           std::vector<sip_body_part>& parts) {
+static std::vector<sip_body_part> parts_between(std::string_view body, std::string_view delimiter) {
+    std::vector<sip_body_part> parts;
     size_t start = body.find(delimiter);
     while (start != body.npos && parts.size() < max_body_parts) {
         start += delimiter.size();
         const size_t end = body.find(delimiter, start);
         if (end == body.npos)
-            return;
+            break;
         if (auto part = read_body_part(body.substr(start, end - start)))
             parts.push_back(std::move(*part));
         start = end;
     }
+    return parts;
 }
 
 // The whole, and then its parts if it has any.
 std::vector<sip_body_part> SIPMessage::split_body() const {
-    const char* content_type = get_header(sip_header::content_type);
-    sip_body_part whole{.type = content_type
-                                    ? sip_content_type_id(sip_first_token(content_type, ";"))
-                                    : sip_content_type::sdp,
+    const SIP_Content_Type announced(*this);
+    sip_body_part whole{.type = has_header(sip_header::content_type) ? announced.type
+                                                                     : sip_content_type::sdp,
                         .text = body_.copy_head(std::min(body_.length(), max_examined_body)).str()};
+    const bool multipart = whole.type == sip_content_type::multipart_mixed ||
+                           whole.type == sip_content_type::multipart_alternative;
     std::vector<sip_body_part> parts;
-    if (whole.type == sip_content_type::multipart_mixed ||
-        whole.type == sip_content_type::multipart_alternative)
-        if (const std::string delimiter = part_delimiter(content_type); !delimiter.empty())
-            add_body_parts(whole.text, delimiter, parts);
+    if (multipart && announced.has_param("boundary"))
+        parts = parts_between(
+            whole.text, str::copy("--" + announced.get_param("boundary"), max_part_delimiter));
     parts.insert(parts.begin(), std::move(whole));
     return parts;
 }
