@@ -165,6 +165,7 @@ public:
     serial_ptr<sip_signaling> sig_app;
     context_t registration_handle = 0;
     text contact; // as registered
+    text gruu;
     packet aliases;
     text product, version;
     sip_peer_traits peer;
@@ -178,6 +179,7 @@ public:
     owning_list<sip_subscription> subscriptions;
     serial_ptr<sip_tas_invite> transfer_invite; // waits for FTY_CT_IDENTIFY_RESULT
     sys_timer expiry_timer;
+    sip_client_places places; // its port's
 
 private:
     void on_subscription_timer(context_t timer);

@@ -19,6 +19,11 @@ struct sip_dialog_key {
     sip_dialog_key swapped() const { return {call_id, local_tag, remote_tag}; }
 };
 
+// The places of an endpoint in the indexes of its port.
+struct sip_client_places {
+    text_index<sip_client>::entry contact, gruu, sender, address, handle;
+};
+
 // Knows to whom a new request belongs. It owns its endpoints; interfaces and registrars are only
 // listed, and it ends when the last of them has left.
 class sip_port final : public sip_transport {
@@ -47,6 +52,7 @@ public:
     // Nobody finds it any more. It is deleted by the next turn of the queue, so that handlers which
     // have ended their endpoint can return safely.
     void end_client(sip_client& client);
+    void refile(sip_client& client); // its contact, GRUU, address, state or handle has changed
     sip_client* find_registered(context_t registration_handle) const;
 
     // ---- Calls that are bound to its endpoints: in the order of these, then outgoing, incoming
