@@ -131,7 +131,8 @@ script_element script_file::next_step() {
             return {};
         if (at_end_) { // nothing but the closing tags may be missing
             memcpy(text_->end(), closing_tags, sizeof closing_tags);
-            if (const auto result = document.read(); result != xml_io::result::complete)
+            if (const auto result = document.read(xml_io::when_full::end_run);
+                result != xml_io::result::complete)
                 broken(result);
             return {};
         }
@@ -165,7 +166,8 @@ void script_file::read() {
     at_end_ = strlen(end) < room; // a zero byte in the file ends it, too
     if (ferror(file_.get()))
         broken(xml_io::result::text_ended);
-    if (const auto result = text_->document.read(); result == xml_io::result::syntax_error)
+    if (const auto result = text_->document.read(xml_io::when_full::end_run);
+        result == xml_io::result::syntax_error)
         broken(result);
 
     const script_element test(text_, text_->document.get_tag(xml_io::none, "test"));

@@ -76,7 +76,8 @@ public:
     node_type type(index node) const { return nodes_[node].type; }
     const char* text(index node) const { return nodes_[node].text; } // null for a packet
     size_t text_length(index node) const { return nodes_[node].length; }
-    index get_first(index parent) const; // of any type
+    bool is_cdata(index node) const { return nodes_[node].cdata; } // its '&' begins no entity
+    index get_first(index parent) const;                           // of any type
     index get_first(node_type type, index parent) const;
     index get_next(index parent, index after) const;
     index get_next(node_type type, index parent, index after) const;
@@ -110,8 +111,9 @@ public:
 
     // ---- Reading
     // Goes on where it stopped: after text_ended, append to the text and call again. More than
-    // max_nodes end the run.
-    result read();
+    // max_nodes may end the run only where the text doesn't come from outside.
+    enum class when_full : uint8_t { syntax_error, end_run };
+    result read(when_full full = when_full::syntax_error);
     // A complete text in one pass; false for anything but one sound element. `references` resolves
     // "id" and "href" attributes.
     bool decode(bool references = false);
@@ -145,7 +147,8 @@ private:
         index end;
         node_type type;
         bool closed;
-        bool removed;    // an attribute that counts no more
+        bool removed; // an attribute that counts no more
+        bool cdata;
         index refers_to; // the element whose children count in place of its own; 0: none
         uint32_t length; // of the text; of a packet: its place in packets_
         const char* text;

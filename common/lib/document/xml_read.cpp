@@ -22,6 +22,7 @@ enum class xml_io::state : uint8_t {
 // next call, which looks for the end only in what is new.
 struct xml_io::reader {
     xml_io& doc;
+    const when_full full;
 
     result token();
     result markup();
@@ -48,7 +49,7 @@ struct xml_io::reader {
 
     index add(node_type type, const char* text, const char* end) {
         const index added = doc.append(type, doc.current_, text, end - text);
-        if (added == none)
+        if (added == none && full == when_full::end_run)
             assertion_failed("XML read max index.");
         return added;
     }
@@ -71,10 +72,10 @@ struct xml_io::reader {
     }
 };
 
-xml_io::result xml_io::read() {
+xml_io::result xml_io::read(when_full full) {
     result r = result::complete;
     while (state_ != state::done && r == result::complete)
-        r = reader{*this}.token();
+        r = reader{*this, full}.token();
     if (r == result::complete)
         end_ = resume_;
     return r;
@@ -129,7 +130,10 @@ xml_io::result xml_io::reader::markup() {
     if (end == name)
         return syntax_error(end);
     const char delimiter = std::exchange(*end, 0);
-    doc.current_ = add(node_type::element, name, end);
+    const index element = add(node_type::element, name, end);
+    if (element == none)
+        return syntax_error(end);
+    doc.current_ = element;
     return go_on(end + 1, delimiter == '>'   ? state::text
                           : delimiter == '/' ? state::empty_tag
                                              : state::tag);
@@ -178,7 +182,10 @@ xml_io::result xml_io::reader::declaration() {
         if (!*end)
             return text_ended(end);
         *end = 0;
-        add(node_type::content, text, end);
+        const index content = add(node_type::content, text, end);
+        if (content == none)
+            return syntax_error(end);
+        doc.nodes_[content].cdata = true;
         return go_on(end + 3, state::text);
     }
     const bool may_become_one = comment.starts_with(begin) || data.starts_with(begin);
@@ -199,7 +206,8 @@ xml_io::result xml_io::reader::tag() {
     if (end == name || *end != '=')
         return syntax_error(end);
     *end = 0;
-    add(node_type::attribute, name, end);
+    if (add(node_type::attribute, name, end) == none)
+        return syntax_error(end);
     return go_on(end + 1, state::value);
 }
 
@@ -214,7 +222,8 @@ xml_io::result xml_io::reader::value() {
         return text_ended(end);
     *end = 0;
     char* const text = quote + 1;
-    add(node_type::value, text, text + xml_decode_entities(text, text));
+    if (add(node_type::value, text, text + xml_decode_entities(text, text)) == none)
+        return syntax_error(end);
     return go_on(end + 1, state::tag);
 }
 
@@ -226,7 +235,8 @@ xml_io::result xml_io::reader::text() {
     if (!*end)
         return text_ended(end);
     *end = 0;
-    add(node_type::content, doc.resume_, end);
+    if (add(node_type::content, doc.resume_, end) == none)
+        return syntax_error(end);
     return go_on(end + 1, state::markup);
 }
 
