@@ -47,7 +47,8 @@ private:
 
     static const xml_prefixes& no_prefix();
     xml_body_element next_sibling() const;
-    text joined_content(std::string (*convert)(std::string_view)) const;
+    enum class character_set : uint8_t { as_it_is, latin1 };
+    text joined_content(character_set bytes) const;
 
     const xml_io* document_ = nullptr;
     xml_io::index node_ = xml_io::none;
@@ -106,6 +107,22 @@ public:
 private:
     const xml_declaration declaration_;
     xml_io document_;
+};
+
+// ---- What bodies have in common
+
+// The words for the values of an enum, which counts from 0 and ends with `none`.
+template <class Enum>
+struct xml_body_words {
+    const char* words[static_cast<size_t>(Enum::none)];
+
+    const char* word_of(Enum value) const { // null for none
+        return value < Enum::none ? words[static_cast<size_t>(value)] : nullptr;
+    }
+    Enum value_of(str::view word) const { // in either case
+        const auto same = [&](const char* known) { return !str::casecmp(known, word); };
+        return static_cast<Enum>(std::ranges::find_if(words, same) - std::begin(words));
+    }
 };
 
 // The limit of the bodies that are small by nature.
