@@ -17,6 +17,9 @@ public:
         tell("<next-timer/>");
         return the_kernel().ticks() - now;
     }
+    void pass(uint32_t ticks) { // all timers that end until then expire
+        tell(lib_string("<next-timers within='%u'/>", ticks));
+    }
 
 private:
     static void tell(const std::string& command) {

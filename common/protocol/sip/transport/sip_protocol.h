@@ -34,6 +34,13 @@ struct tsip_conn_ref {
     friend auto operator<=>(const tsip_conn_ref&, const tsip_conn_ref&) = default;
 };
 
+// Why the messages that waited for a connection were never sent.
+enum sip_transport_error : unsigned {
+    sip_no_transport_error = 0,
+    sip_certificate_mismatch = 8, // the server has another name
+    sip_connect_failed = 9,
+};
+
 // Where a message goes.
 struct sip_destination {
     tsip_conn_ref connection; // taken while it exists, whatever the rest says

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/lib/containers.h"
+#include "common/os/debug.h"
 #include "common/protocol/sip/transport/sip_nat_mapping.h"
 #include "common/protocol/sip/transport/sip_stack.h"
 
@@ -15,6 +16,7 @@ class tsip_conn;
 class tsip_conn_table;
 struct sip_certificate_names;
 enum class sip_method : uint8_t;
+enum class tsip_direction : uint8_t;
 
 struct sip_transport_config {
     uint16_t port = 0; // 0: any free one
@@ -130,6 +132,12 @@ protected:
     };
     virtual std::optional<proxy_domain> domain_of_proxy(std::string_view name) const = 0;
 
+    template <class... Values>
+    void say(format_for<Values...> format, const Values&... values) const { // in the debug trace
+        if (debug_trace_)
+            debug::vprintf(format.text, pack_values(values...));
+    }
+
 private:
     enum timer_context : context_t { tcp_timer = 1, nat_timer };
 
@@ -139,8 +147,46 @@ private:
         sip_socket_addr local;
     };
 
+    // The port's own sockets
+    void open_port(family& of);
+    family* family_of_socket(const serial* candidate); // null for any other socket
+    const family& family_of_peer(const ip_addr& addr) const;
+    void on_bind_result(socket_event_bind_result& e, serial* sender);
+    void on_datagram(socket_event_recvfrom_result& e, serial* sender);
+    void on_socket_closed(serial* sender, tsip_conn* connection);
+    void close_socket(socket& closed, const family& of);
     sip_socket_addr port_to_map() const override;
     void send_datagram(const sip_socket_addr& to, packet data) override;
+
+    // Connections
+    text tls_name() const;
+    socket* create_stream_socket(tsip_conn& connection, const family& of, uint32_t tls_options);
+    void on_listen_result(socket_event_listen_result& offer, serial* sender);
+    void connect(tsip_conn& connection);
+    void on_accept_complete(socket_event_accept_complete& e, tsip_conn& connection);
+    void on_connect_complete(socket_event_connect_complete& e, tsip_conn& connection);
+    bool certificate_bears(std::string_view host, const sip_certificate_names& names) const;
+    void begin_traffic(tsip_conn& connection);
+    void ask_for_data(tsip_conn& connection);
+    void on_recv_result(socket_event_recv_result& e, tsip_conn& connection);
+    void recv_stream(tsip_conn& connection, packet data);
+    tsip_conn* find_connection(tsip_direction direction, const sip_destination& to,
+                               uint16_t alt_port) const;
+    tsip_conn& connection_for(const SIPMessage& message, const sip_destination& to);
+    void xmit_on(tsip_conn& connection, packet data, sip_transaction* transaction);
+    tsip_conn* find_outgoing(tsip_conn_ref ref) const;
+    std::vector<tsip_conn_ref> all_connections() const;
+    void give_up(tsip_conn& connection);
+    void shut_down(tsip_conn& connection);
+    void shut_down_for_deletion();
+    void on_connection_closed(tsip_conn& connection);
+    void supervise_connections();
+
+    // Received messages
+    bool check_overload();
+    void recv_stray_response(const SIPMessage& response, const sip_arrival& arrival);
+    void recv_new_request(std::unique_ptr<SIPMessage> message, const sip_arrival& arrival);
+    void answer_stray_request(const sip_new_request& request, tsip_conn_ref connection);
 
     sip_stack& stack_;
     const sip_transport_config config_;
@@ -151,6 +197,8 @@ private:
     bool bound_ = false;
     bool deleting_ = false;
     bool debug_trace_ = false;
+    bool connections_shut_down_ = false; // for the deletion, and none has been opened since
+    bool dropping_endpoints_ = false;    // they may call try_delete
     sip_nat_mapping nat_;
     std::unique_ptr<sip_transaction_table> transactions_;
 };

@@ -1,0 +1,18 @@
+// Whose certificate a TLS peer has shown.
+#pragma once
+
+#include "common/lib/packet.h"
+
+namespace tarv_os {
+
+struct sip_certificate_names {
+    text common_name;
+    packet dns_names; // one a packet, chained
+    packet ip_names;  // the same
+};
+
+// A '*' at the start of the certificate's name stands for any characters, dots too. Letters match
+// in both cases.
+bool sip_wildcard_match(std::string_view cert_name, std::string_view host);
+
+} // namespace tarv_os

@@ -1,0 +1,81 @@
+// The TCP and TLS connections of a transport.
+#pragma once
+
+#include "common/lib/containers.h"
+#include "common/os/serial_ptr.h"
+#include "common/protocol/inet/socket.h"
+#include "common/protocol/sip/transport/sip_certificate.h"
+#include "common/protocol/sip/transport/sip_protocol.h"
+#include "common/protocol/sip/transport/sip_stream.h"
+
+#include <map>
+#include <unordered_map>
+
+namespace tarv_os {
+
+class sip_transaction;
+
+enum class tsip_direction : uint8_t { incoming, outgoing };
+
+// Ends with its socket, unless it is permanent. The socket's context is the connection's number.
+class tsip_conn : public list_element {
+public:
+    MEM_CLASS(tsip_conn, "tsip_conn");
+
+    enum class states : uint8_t { closed, accepted, connecting, connected, shutting_down };
+
+    struct queued_message {
+        packet data;
+        serial_ptr<sip_transaction> transaction;
+    };
+
+    tsip_conn(tsip_direction direction, const sip_socket_addr& remote);
+
+    const tsip_conn_ref ref;
+    const tsip_direction direction;
+    const sip_socket_addr remote;
+
+    states state = states::closed;
+    bool permanent = false;
+    serial_ptr<socket> stream_socket;
+    sip_stream received;
+    std::vector<queued_message> send_queue; // until it is connected
+    std::string host;                       // for which an outgoing one is opened
+    sip_certificate_names peer;             // until it is connected: the host
+    uint32_t last_activity = 0;             // uptime; 0 is never idle
+    sip_transport_error error = sip_no_transport_error;
+
+private:
+    friend class tsip_conn_table;
+    uint64_t place_ = 0; // rises along its list
+};
+
+// Owns them, in a list for each direction.
+class tsip_conn_table {
+public:
+    tsip_conn& add(tsip_direction direction, const sip_socket_addr& remote); // at the end
+    void move_to_end(tsip_conn& connection);
+    void erase(tsip_conn& connection);
+
+    bool empty() const { return by_number_.empty(); }
+    tsip_conn* find(tsip_conn_ref ref) const; // null when it is gone
+    // In list order: those to an address and one of two ports; 0 is no second port.
+    std::vector<tsip_conn*> find(tsip_direction direction, const sip_socket_addr& remote,
+                                 uint16_t alt_port = 0) const;
+    // In list order, for walks during which connections come, go and move.
+    std::vector<tsip_conn_ref> all(tsip_direction direction) const;
+
+private:
+    using remote_key = std::tuple<tsip_direction, sip_socket_addr, uint64_t>; // and the place
+
+    static remote_key key_of(const tsip_conn& connection);
+    tsip_conn& append(std::unique_ptr<tsip_conn> connection);
+    std::unique_ptr<tsip_conn> take_out(tsip_conn& connection);
+
+    std::array<owning_list<tsip_conn>, 2> lists_; // by direction
+    std::unordered_map<uint64_t, tsip_conn*> by_number_;
+    std::map<remote_key, tsip_conn*> by_remote_;
+    uint64_t last_place_ = 0;
+};
+
+} // namespace tarv_os
