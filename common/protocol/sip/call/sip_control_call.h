@@ -1,0 +1,24 @@
+// How the call layer hears of a request that asks for a service in place of a conversation.
+#pragma once
+
+#include "common/protocol/sip/call/sip_call.h"
+
+namespace tarv_os {
+
+struct sip_control_offer {
+    sip_route_kind route = sip_route_kind::registered_client;
+    sig_party calling, called;
+    bool sending_complete = true;
+    bool anonymous = false;        // the sender has asked for privacy
+    std::vector<event> facilities; // the first one names the service
+    uint32_t fty_type = 0;         // or this number of a facility event does
+
+    sip_subscription* subscription = nullptr; // to be linked with the call, both ways
+    sip_tas* pending = nullptr;               // to be answered when the call ends
+};
+
+// Makes a control call, binds it to the endpoint and sends its SIG_SETUP. No answer comes before
+// the running handler has returned.
+sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_control_offer offer);
+
+} // namespace tarv_os
