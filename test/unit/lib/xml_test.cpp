@@ -309,7 +309,9 @@ TEST(xml, documents_as_large_as_the_table) {
     EXPECT_EQ(doc.encode().length(), 3071 * 7 + 4);
     EXPECT_FALSE(xml_io(deeper.data()).decode());
     EXPECT_EQ(xml_io(streamed.data()).read(), xml_io::result::complete);
-    EXPECT_EXIT(xml_io(crowded.data()).read(), testing::ExitedWithCode(1), "");
+    EXPECT_EQ(xml_io(nested(1025)).read(), xml_io::result::syntax_error);
+    EXPECT_EXIT(xml_io(crowded.data()).read(xml_io::when_full::end_run), testing::ExitedWithCode(1),
+                "");
 }
 
 TEST(xml, built_documents_have_no_limit) {
