@@ -6,7 +6,10 @@
 
 namespace tarv_os {
 
-// A list of one entry: a number when the user part of a URI is one, else a name.
+std::vector<alias_entry> sip_alias_entries(packet aliases);
+std::array<alias_entry, 2> sip_alias_spellings(str::view name_or_number); // as either kind
+
+// A list of one entry: a number when the decoded user part of a URI is one, else a name.
 packet sip_aliases_of_user(str::view user);
 
 std::string sip_alias_first_number(const packet& aliases); // empty for none
@@ -16,6 +19,8 @@ sig_party sip_party_from_aliases(const packet& aliases); // of these two
 bool sip_aliases_contain(const packet& aliases, str::view name_or_number);
 bool sip_alias_list_covers(const packet& wanted, const packet& present); // true when either is none
 void sip_alias_list_merge(packet& into, const packet& from);             // adds what it lacks
+
+std::string sip_aliases_for_log(const packet& aliases); // ",NAME:anna,NUMBER:12"
 void dump_alias(const packet& aliases);
 
 } // namespace tarv_os

@@ -40,6 +40,16 @@ public:
     void set_results(std::span<const sip_srv_target> found, uint16_t default_port, uint32_t ttl);
     void set_failed(const sip_socket_addr& addr, bool failed);
 
+    // ---- Lookups
+
+    bool has_dns_name() const; // neither none nor an address
+    bool lookup_due() const;   // asks for the uptime when that decides
+    bool lookup_under_way() const { return refresh_ == refresh::under_way; }
+    void begin_lookup();                 // forgets the addresses
+    void retry_lookup(uint32_t seconds); // it has failed; 0: due at once
+
+    // ---- What is known
+
     size_t addr_count() const { return addrs_.size(); }
     sip_socket_addr get_addr(size_t index = 0) const; // unspecified behind the last
     bool is_failed(size_t index) const { return failed_mask >> index & 1; }
@@ -50,7 +60,11 @@ public:
     bool lookup_failed = false;
 
 private:
+    enum class refresh : uint8_t { never, due, under_way, at_deadline };
+
     std::vector<sip_socket_addr> addrs_;
+    refresh refresh_ = refresh::never;
+    uint32_t deadline_ = 0; // an uptime
 };
 
 // The last forty answers, for the whole process. Names are alike in both cases.
@@ -73,6 +87,8 @@ public:
     const std::deque<entry>& entries() const { return entries_; } // the oldest first
 
 private:
+    void put(entry added);
+
     std::deque<entry> entries_;
 };
 

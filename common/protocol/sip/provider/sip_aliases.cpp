@@ -1,0 +1,124 @@
+#include "common/protocol/sip/provider/sip_aliases.h"
+
+#include "common/os/debug.h"
+#include "common/protocol/sip/message/sip_number.h"
+#include "common/protocol/sip/message/sip_text.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace tarv_os {
+
+constexpr auto number_alias = static_cast<uint16_t>(alias_type::e164);
+constexpr auto name_alias = static_cast<uint16_t>(alias_type::h323);
+constexpr size_t max_alias_name = 128;
+
+static std::string bytes_of_name(std::u16string_view name) {
+    return {reinterpret_cast<const char*>(name.data()), name.size() * sizeof(char16_t)};
+}
+
+static std::u16string name_of_bytes(std::string_view bytes) {
+    std::u16string name(bytes.size() / sizeof(char16_t), u'\0');
+    std::memcpy(name.data(), bytes.data(), name.size() * sizeof(char16_t));
+    return name;
+}
+
+static bool has_alias(const std::vector<alias_entry>& entries, const alias_entry& wanted) {
+    return std::ranges::any_of(entries, [&](const alias_entry& entry) {
+        return entry.type == wanted.type && entry.value == wanted.value;
+    });
+}
+
+static std::string first_alias(const packet& aliases, uint16_t type) {
+    for (const alias_entry& entry : sip_alias_entries(aliases))
+        if (entry.type == type)
+            return entry.value;
+    return {};
+}
+
+std::vector<alias_entry> sip_alias_entries(packet aliases) {
+    std::vector<alias_entry> entries;
+    while (std::optional<alias_entry> entry = alias_list_take_first(aliases))
+        entries.push_back(std::move(*entry));
+    return entries;
+}
+
+std::array<alias_entry, 2> sip_alias_spellings(str::view name_or_number) {
+    return {{{number_alias, std::string(name_or_number)},
+             {name_alias, bytes_of_name(str::utf8_to_ucs2(name_or_number, max_alias_name))}}};
+}
+
+packet sip_aliases_of_user(str::view user) {
+    packet aliases;
+    if (user.empty() || sip_is_number(user))
+        alias_list_put(aliases, number_alias, user);
+    else
+        alias_list_put(aliases, name_alias, bytes_of_name(str::utf8_to_ucs2(user, max_alias_name)));
+    return aliases;
+}
+
+std::string sip_alias_first_number(const packet& aliases) {
+    return first_alias(aliases, number_alias);
+}
+
+std::u16string sip_alias_first_name(const packet& aliases) {
+    return name_of_bytes(first_alias(aliases, name_alias));
+}
+
+sig_party sip_party_from_aliases(const packet& aliases) {
+    const std::string number = sip_alias_first_number(aliases);
+    const std::u16string name = sip_alias_first_name(aliases);
+    return {.number = number.empty() ? party_number() : sip_text_to_q931(number),
+            .name = name.empty() ? ucs2_text() : ucs2_text(name)};
+}
+
+bool sip_aliases_contain(const packet& aliases, str::view name_or_number) {
+    const std::vector<alias_entry> entries = sip_alias_entries(aliases);
+    return !name_or_number.empty() &&
+           std::ranges::any_of(sip_alias_spellings(name_or_number), [&](const alias_entry& wanted) {
+               return has_alias(entries, wanted);
+           });
+}
+
+bool sip_alias_list_covers(const packet& wanted, const packet& present) {
+    const std::vector<alias_entry> entries = sip_alias_entries(present);
+    return !present || std::ranges::all_of(sip_alias_entries(wanted), [&](const alias_entry& each) {
+        return has_alias(entries, each);
+    });
+}
+
+void sip_alias_list_merge(packet& into, const packet& from) {
+    std::vector<alias_entry> entries = sip_alias_entries(into);
+    for (const alias_entry& added : sip_alias_entries(from)) {
+        if (has_alias(entries, added))
+            continue;
+        alias_list_put(into, added.type, added.value);
+        entries.push_back(added);
+    }
+}
+
+std::string sip_aliases_for_log(const packet& aliases) {
+    std::string line;
+    for (const alias_entry& entry : sip_alias_entries(aliases)) {
+        if (entry.type == name_alias)
+            line += lib_string(",NAME:%S", name_of_bytes(entry.value));
+        else if (entry.type == number_alias)
+            line += ",NUMBER:" + entry.value;
+    }
+    return line;
+}
+
+void dump_alias(const packet& aliases) {
+    constexpr size_t limit = 511;
+    unsigned number = 0;
+    for (const alias_entry& entry : sip_alias_entries(aliases)) {
+        const std::string value = entry.value.substr(0, limit);
+        if (entry.type == name_alias)
+            debug::printf("dump_alias(0x%X)   NAME: %S", number, name_of_bytes(value));
+        else if (entry.type == number_alias)
+            debug::printf("dump_alias(0x%X) NUMBER: %s", number, value);
+        ++number;
+    }
+}
+
+} // namespace tarv_os
