@@ -1,0 +1,159 @@
+// The way of a received message to its transaction, or to the owner of a new one.
+#include "common/os/log_events.h"
+#include "common/protocol/sip/message/sip_headers_dialog.h"
+#include "common/protocol/sip/message/sip_headers_routing.h"
+#include "common/protocol/sip/message/sip_identifiers.h"
+#include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/transaction/sip_tas.h"
+#include "common/protocol/sip/transaction/sip_transaction_table.h"
+#include "common/protocol/sip/transport/sip_transport.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+constexpr int shortest_sip_message = 11;
+constexpr uint32_t overload_alarm = 0x70003;
+
+static void hand_over(sip_transaction& transaction, std::unique_ptr<SIPMessage> message,
+                      const sip_arrival& arrival) {
+    transaction.receive(std::move(message), {.connection = arrival.connection,
+                                             .address = arrival.source.addr,
+                                             .port = arrival.source.port,
+                                             .multicast = arrival.multicast()});
+}
+
+void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
+    const auto& [addr, port] = arrival.source;
+    if (data.length() < shortest_sip_message)
+        return;
+    say("sip_transport::recv_sip_msg() %u bytes received from %#a:%u -> %#a:%u", data.length(),
+        addr, port, arrival.local.addr, arrival.local.port);
+    if (check_overload())
+        return;
+
+    auto message = std::make_unique<SIPMessage>(
+        data.length(), sip_message_options{.trace = stack_.traces.message});
+    if (!message->decode(std::move(data)))
+        return debug::printf("SIP: Failed to decode message from %#a:%u", addr, port);
+    if (!message->has_header(sip_header::call_id))
+        return;
+
+    if (sip_transaction* known = transactions_->find(*message))
+        hand_over(*known, std::move(message), arrival);
+    else if (message->is_response())
+        recv_stray_response(*message, arrival);
+    else
+        recv_new_request(std::move(message), arrival);
+}
+
+// True while messages hold too much memory. The alarm is one for all transports of the stack.
+bool sip_transport::check_overload() {
+    const sip_message_allocations& live = SIPMessage::allocations();
+    const bool overloaded = live.alloc_size > stack_.overload_limit;
+    if (overloaded == std::exchange(stack_.overloaded, overloaded))
+        return overloaded;
+    if (!overloaded) {
+        send(stack_.log_provider,
+             log_event_clear_alarm{.code = overload_alarm, .source = stack_.stack_name()});
+        return false;
+    }
+    const std::string details =
+        lib_string("<overload allocations='%u' alloc_size='%u' alloc_size_max='%u' />",
+                   live.messages, live.alloc_size, live.alloc_size_max);
+    send(stack_.log_provider, log_event_alarm{.code = overload_alarm,
+                                              .message = "Overload",
+                                              .source = stack_.stack_name(),
+                                              .number = 1,
+                                              .details = packet(details),
+                                              .style_sheet = "fault_sip.xsl"});
+    if (stack_.traces.debug)
+        dump(nullptr);
+    return true;
+}
+
+void sip_transport::recv_stray_response(const SIPMessage& response, const sip_arrival& arrival) {
+    const auto& [addr, port] = arrival.source;
+    say("SIP: Unexpected response message from %#a:%u", addr, port);
+    if (SIP_CSeq(response).method == sip_method::invite && response.response_code() >= 200)
+        xmit_ack(response, {.connection = arrival.connection, .addr = addr, .port = port});
+}
+
+static bool can_be_answered(const SIPMessage& request) {
+    using enum sip_header;
+    return std::ranges::all_of(std::array{via, from, to, cseq},
+                               [&](sip_header row) { return request.has_header(row); });
+}
+
+// Where the sender says it is. A host name stands for the source when the ports agree.
+static sip_socket_addr sent_by(const SIPMessage& request, const sip_socket_addr& source) {
+    const SIP_Via via(request);
+    const sip_socket_addr named{str::to_ip(via.host).address, via.port_or(sip_default_port())};
+    return ip_addr_is_any(named.addr) && named.port == source.port ? source : named;
+}
+
+// All responses copy the request's To, and so carry the same tag.
+static sip_transaction& open_transaction(sip_transaction_user& owner,
+                                         const sip_new_request& request) {
+    const auto& [addr, port] = request.reply;
+    const bool in_dialog = !sip_get_tag(request.message.header(sip_header::to)).empty();
+    sip_transaction* opened = nullptr;
+    if (request.method == sip_method::invite) {
+        sip_tas_invite& invite = sip_tas_invite::create(owner, addr, port);
+        invite.in_dialog = in_dialog;
+        opened = &invite;
+    } else {
+        opened = &sip_tas::create(owner, addr, port);
+    }
+    if (!in_dialog && request.method != sip_method::cancel &&
+        !request.message.add_to_tag(sip_next_sequence()))
+        debug::printf("ERROR: Failed to add To tag!");
+    return *opened;
+}
+
+void sip_transport::recv_new_request(std::unique_ptr<SIPMessage> message,
+                                     const sip_arrival& arrival) {
+    const sip_method method = SIP_CSeq(*message).method;
+    if (method == sip_method::ack || !can_be_answered(*message))
+        return;
+
+    // Responses never go to an address that the request only claims.
+    const sip_socket_addr claimed = sent_by(*message, arrival.source);
+    const bool behind_nat = claimed.addr != arrival.source.addr;
+    const sip_new_request request{.message = *message,
+                                  .method = method,
+                                  .source = arrival.source,
+                                  .reply = behind_nat ? arrival.source : claimed,
+                                  .behind_nat = behind_nat,
+                                  .multicast = arrival.multicast(),
+                                  .cert_name = arrival.cert_name};
+    if (method == sip_method::none)
+        return answer_stray_request(request, arrival.connection);
+    if (behind_nat)
+        say("sip_transport::recv_sip_msg() Probably a client behind NAT: %#a:%u <-> %#a:%u",
+            claimed.addr, claimed.port, arrival.source.addr, arrival.source.port);
+    say("sip_transport::recv_sip_msg() New request received on local port %u ...",
+        arrival.local.port);
+
+    sip_transaction_user* owner = find_owner(request);
+    if (!owner)
+        return answer_stray_request(request, arrival.connection);
+    sip_transaction& opened = open_transaction(*owner, request);
+    hand_over(opened, std::move(message), arrival);
+}
+
+void sip_transport::answer_stray_request(const sip_new_request& request, tsip_conn_ref connection) {
+    if (request.multicast)
+        return;
+    const auto answer = [&](unsigned code) {
+        xmit_response(request.message, code, {connection, request.reply.addr, request.reply.port});
+    };
+    if (request.method == sip_method::none || request.method == sip_method::service)
+        answer(405);
+    else if (request.method != sip_method::options)
+        answer(481);
+    else if (stack_.transport_settings().answer_all_options)
+        answer(200);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,241 @@
+// The life of a transport, and the sockets of its port.
+#include "common/protocol/sip/transport/sip_transport.h"
+
+#include "common/lib/str.h"
+#include "common/protocol/sip/transaction/sip_transaction_table.h"
+#include "common/protocol/sip/transport/tsip_conn.h"
+
+namespace tarv_os {
+
+constexpr uint32_t supervision_ticks = 5 * ticks_per_second;
+
+static std::optional<std::string> default_user_agent;
+
+std::string_view sip_default_user_agent() {
+    return default_user_agent ? *default_user_agent : std::string_view();
+}
+
+static std::string make_default_user_agent(const sip_transport_settings& settings) {
+    constexpr size_t limit = 127;
+    if (settings.product_id_format == 1)
+        return {};
+    const char* product = kernel::get_product();
+    return str::copy(lib_string("(%s/%s)", product, kernel::get_version()), limit);
+}
+
+// ---- Life
+
+sip_transport::sip_transport(sip_stack& stack, const sip_transport_config& config)
+    : serial(stack.stack_serial(), config.name, stack.stack_serial().level()), stack_(stack),
+      config_(config), ip4_{.provider = stack.ip4_provider, .local{.port = config.port}},
+      ip6_{.provider = stack.ip6_provider, .local{.port = config.port}},
+      connections_(std::make_unique<tsip_conn_table>()), tcp_timer_(*this, tcp_timer),
+      debug_trace_(stack.traces.debug), nat_(*this, *this, nat_timer),
+      transactions_(std::make_unique<sip_transaction_table>()) {
+    trace = stack.traces.event;
+    say("sip_transport::sip_transport(%s.%u) port=%s:%u mutual_tls=%u ...", name(), level(),
+        sip_transport_name(protocol()), config.port, config.mutual_tls);
+    if (!default_user_agent)
+        default_user_agent = make_default_user_agent(stack.transport_settings());
+    if (reliable())
+        tcp_timer_.start(supervision_ticks);
+    open_port(ip4_);
+    open_port(ip6_);
+}
+
+sip_transport::~sip_transport() {
+    transactions_->clear(); // while they can still look at their transport
+}
+
+void sip_transport::update() {
+    say("sip_transport::update(%s.%u) ...", name(), level());
+    debug_trace_ = stack_.traces.debug;
+    trace = stack_.traces.event;
+    for (const tsip_conn_ref ref : all_connections())
+        if (socket* stream = connections_->find(ref)->stream_socket)
+            stream->trace = trace;
+    if (ip4_.port_socket)
+        ip4_.port_socket->trace = trace;
+    update_users();
+}
+
+// Called again whenever a socket has ended.
+void sip_transport::try_delete() {
+    say("sip_transport::try_delete(%s.%u) ...", name(), level());
+    if (in_use() || dropping_endpoints_)
+        return;
+    tcp_timer_.stop();
+    nat_.stop();
+    if (!std::exchange(deleting_, true))
+        stack_.retire_transport(*this);
+    shut_down_for_deletion();
+    for (const family* each : {&ip4_, &ip6_})
+        if (each->port_socket)
+            send(*each->port_socket, socket_event_shutdown{});
+    if (ip4_.port_socket || ip6_.port_socket || !connections_->empty())
+        return;
+    dropping_endpoints_ = true;
+    drop_endpoints();
+    stack_.delete_transport(*this);
+}
+
+void sip_transport::forget_user(sip_transaction_user& owner) {
+    transactions_->forget_user(owner);
+}
+
+void sip_transport::dump(packet* into) const {
+    const auto write = [&](const std::string& line) {
+        into ? into->put_tail(line) : debug::print(line);
+    };
+    const auto size_of = [](const SIPMessage* message) { return message ? message->size() : 0; };
+    unsigned number = 0;
+    size_t sum = 0;
+    for (const auto* side : {&transactions_->clients(), &transactions_->servers()}) {
+        for (const sip_transaction& each : *side) {
+            const size_t request = size_of(each.request());
+            const size_t response = size_of(each.response());
+            write(lib_string(" [%u] %s %s state=%s seq=%u req=%u resp=%u%s", ++number,
+                             each.is_client() ? "o->" : "o<-", sip_method_name(each.method()),
+                             each.state_name(), each.cseq(), request, response,
+                             into ? "\r\n" : ""));
+            sum += request + response;
+        }
+    }
+    write(lib_string("allocated_bytes=%u\r\n", sum));
+}
+
+// ---- Events
+
+void sip_transport::serial_event(serial* sender, event& e) {
+    tsip_conn* connection = connections_->find(tsip_conn_ref{e.context()});
+    if (connection && connection->stream_socket != sender)
+        connection = nullptr; // from a socket that it had before
+    if (e.is<socket_event_shutdown, socket_event_listen_cancel_complete>())
+        return on_socket_closed(sender, connection);
+    if (connection &&
+        dispatch<&sip_transport::on_accept_complete, &sip_transport::on_connect_complete,
+                 &sip_transport::on_recv_result>(*this, e, *connection))
+        return;
+    dispatch<&sip_transport::on_bind_result, &sip_transport::on_listen_result,
+             &sip_transport::on_datagram>(*this, e, sender);
+}
+
+void sip_transport::serial_timeout(context_t timer) {
+    if (timer == nat_timer)
+        return nat_.on_timeout();
+    tcp_timer_.start(supervision_ticks);
+    supervise_connections();
+}
+
+// ---- The sockets of the port
+
+void sip_transport::open_port(family& of) {
+    if (!of.provider)
+        return;
+    const char* listener = protocol() == sip_protocol::tls ? "SIPS_LISTEN" : "TSIP_LISTEN";
+    const uint32_t datagram_options = socket_option::auto_recv | socket_option::priority1;
+    of.port_socket =
+        reliable() ? of.provider->create_socket(socket_type::stream, 0, *this, 0, listener, trace)
+                   : of.provider->create_socket(socket_type::datagram, datagram_options, *this, 0,
+                                                "SIP_UDP", trace);
+    if (of.port_socket)
+        send(*of.port_socket, socket_event_bind{.port = of.local.port});
+}
+
+sip_transport::family* sip_transport::family_of_socket(const serial* candidate) {
+    for (family* each : {&ip4_, &ip6_})
+        if (each->port_socket && each->port_socket == candidate)
+            return each;
+    return nullptr;
+}
+
+const sip_transport::family& sip_transport::family_of_peer(const ip_addr& addr) const {
+    return ip_addr_is_v4_mapped(addr) ? ip4_ : ip6_;
+}
+
+void sip_transport::on_bind_result(socket_event_bind_result& e, serial* sender) {
+    if (deleting_)
+        return;
+    if (family* bound = family_of_socket(sender)) {
+        bound->local = {e.local_addr, e.local_port};
+        say("sip_transport::serial_event(SOCKET_BIND_RESULT) local %s binding: %#a:%u",
+            bound == &ip4_ ? "IP4" : "IP6", e.local_addr, e.local_port);
+        send(*sender, reliable() ? event(socket_event_listen{}) : event(socket_event_connect{}));
+        bound_ = true;
+    }
+    get_nat_mapping();
+}
+
+void sip_transport::on_datagram(socket_event_recvfrom_result& e, serial*) {
+    const sip_arrival arrival{.local = {e.dst_addr, e.dst_port},
+                              .source = {e.src_addr, e.src_port}};
+    if (nat_.on_datagram(arrival.source, e.data))
+        return;
+    if (arrival.multicast() && e.src_port == local_port() && stack_.is_local_addr(e.src_addr))
+        return;             // the echo of an own request
+    e.data.set_sort_key(0); // whatever lower layers have noted there is no header length
+    recv_sip_msg(std::move(e.data), arrival);
+}
+
+void sip_transport::on_socket_closed(serial* sender, tsip_conn* connection) {
+    if (serial_is_alive(sender))
+        say("sip_transport::serial_event(SOCKET_SHUTDOWN) Signaling socket %s.%u closed ...",
+            sender->name(), sender->level());
+    const serial_ref self(this); // the owner of a failed transaction may be the last user
+    if (family* closed = family_of_socket(sender))
+        close_socket(*closed->port_socket.take(), *closed);
+    else if (connection)
+        on_connection_closed(*connection);
+    if (self.get() && deleting_)
+        try_delete();
+}
+
+void sip_transport::close_socket(socket& closed, const family& of) {
+    if (of.provider)
+        send(*of.provider, serial_event_close{.closing = &closed});
+}
+
+// ---- Sending
+
+bool sip_transport::xmit(SIPMessage& message, sip_transaction* transaction,
+                         const sip_destination& to) {
+    socket* port_socket = family_of_peer(to.addr).port_socket;
+    if (!port_socket) {
+        say("sip_transport::xmit() Connection is down.");
+        return false;
+    }
+    packet data;
+    if (!message.encode(data)) {
+        debug::printf("SIP: Message encoding failed!");
+        return false;
+    }
+    if (reliable()) {
+        xmit_on(connection_for(message, to), std::move(data), transaction);
+        return true;
+    }
+    say("sip_transport::xmit() Sending UDP message to %#a:%u ...", to.addr, to.port);
+    send(*port_socket, socket_event_sendto{to.addr, to.port, std::move(data)});
+    return true;
+}
+
+void sip_transport::send_datagram(const sip_socket_addr& to, packet data) {
+    if (ip4_.port_socket && !reliable())
+        send(*ip4_.port_socket, socket_event_sendto{to.addr, to.port, std::move(data)});
+}
+
+void sip_transport::send_keepalive(const ip_addr& addr, uint16_t port) {
+    send_datagram({addr, port}, packet("\r\n\r\n"));
+}
+
+// ---- NAT
+
+sip_socket_addr sip_transport::port_to_map() const {
+    return reliable() ? sip_socket_addr{} : ip4_.local;
+}
+
+void sip_transport::set_stun_servers(const sip_socket_addr& first, const sip_socket_addr& second) {
+    if (nat_.set_servers(first, second))
+        get_nat_mapping();
+}
+
+} // namespace tarv_os
