@@ -29,14 +29,15 @@ protected:
     sip_client_transaction(kind_id kind, sip_transaction_user& user, uint32_t cseq,
                            const sip_destination& to, intervals timeout, intervals linger);
 
-    // The headers of all requests; null when there is a request already.
+    // The headers of all requests, by default with a new Via; null when there is a request already.
     SIPMessage* begin_request(sip_method method, const sip_dialog& dialog,
-                              unsigned max_forwards = 0);
+                              unsigned max_forwards = 0, str::view via = {});
     std::string new_via(sip_method method = sip_method::none) const;
-    void start_timers();
+    void start_waiting();
     bool send_request();
-    void repeat_request();
-    void time_out();
+    void repeat_request(const char* timer);
+    void time_out(const char* timer);
+    bool waiting() const { return state_ == state_id::trying || state_ == state_id::proceeding; }
     void stop_timers() override;
     virtual void prepare_restart() {}
 
@@ -45,6 +46,9 @@ protected:
     sip_transaction_timer linger_timer_;  // K, of an INVITE D
 
 private:
+    bool restart_with(sip_auth_data* auth, uint32_t cseq);
+    const char* class_name() const;
+
     unsigned restart_count_ = 0;
 };
 
@@ -89,7 +93,6 @@ private:
     void on_final_response(std::unique_ptr<SIPMessage>& response);
     void on_timer(context_t expired) override;
     void on_transport_error() override;
-    void on_timer_b();
     void stop_timers() override;
     void prepare_restart() override;
     void build_ack(const sip_ack_request& ack);
@@ -137,8 +140,8 @@ private:
     void on_message(std::unique_ptr<SIPMessage>& response) override;
     void on_timer(context_t expired) override;
     void on_transport_error() override;
-    void on_timer_f();
-    bool waiting() const { return state_ == state_id::trying || state_ == state_id::proceeding; }
+
+    bool xmit_plain_request(sip_method method, const sip_dialog& dialog, const SIP_Body& body);
 
     static inline unsigned live_registers_ = 0;
 };

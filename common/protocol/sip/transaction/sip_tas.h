@@ -16,11 +16,16 @@ class sip_server_transaction : public sip_transaction {
 protected:
     using sip_transaction::sip_transaction;
 
-    enum class via : uint8_t { plain, with_received };
+    // What a response takes from its request beside From, To, Call-ID and CSeq.
+    enum class copying : uint8_t {
+        via,
+        via_and_routes, // Record-Route too
+        marked_via,     // the first Via says where the request really came from
+        marked_via_and_routes,
+    };
 
     void take_request(std::unique_ptr<SIPMessage>& request);
-    // The status line and what all responses copy. `room` is the least that it has.
-    std::unique_ptr<SIPMessage> new_response(unsigned code, size_t room, via first_via = via::plain,
+    std::unique_ptr<SIPMessage> new_response(unsigned code, size_t length, copying what,
                                              str::view phrase = {}) const;
 };
 
@@ -51,7 +56,9 @@ private:
     void before_destroy() override;
     void stop_timers() override { linger_timer_.stop(); }
 
-    bool may_answer() const { return state_ == state_id::trying || state_ == state_id::proceeding; }
+    // Null when a final response has been sent.
+    std::unique_ptr<SIPMessage> begin_response(const char* builder, unsigned code, size_t length,
+                                               copying what, size_t extra = 0) const;
     bool send_response(std::unique_ptr<SIPMessage> response, bool final);
     void answered(std::unique_ptr<SIPMessage> response, bool final);
 
@@ -89,8 +96,9 @@ private:
     void stop_timers() override;
     void confirm();
 
-    std::unique_ptr<SIPMessage> begin_response(const char* builder, unsigned code,
-                                               via first_via = via::plain, str::view phrase = {});
+    // Null when a final response has been sent.
+    std::unique_ptr<SIPMessage> begin_response(const char* builder, unsigned code, copying what,
+                                               str::view phrase = {}) const;
     bool send_response(std::unique_ptr<SIPMessage> response);
 
     sip_transaction_timer trying_timer_; // 100

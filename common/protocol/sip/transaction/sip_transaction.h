@@ -11,6 +11,7 @@
 
 namespace tarv_os {
 
+class sip_transaction_table;
 class sip_transaction_user;
 class sip_transport;
 
@@ -141,7 +142,7 @@ protected:
     bool reliable() const { return reliable_; } // TCP or TLS
     uint32_t by_protocol(uint32_t udp, uint32_t tcp) const { return reliable_ ? tcp : udp; }
 
-    // From now on the transport finds it. Only a received request has the last two.
+    // With a method the transport finds it from now on. Only a received request has the last two.
     void identify(sip_method method, uint32_t cseq, std::string_view call_id,
                   std::string_view via = {}, std::string_view request_uri = {});
 
@@ -167,6 +168,10 @@ private:
 
     static void enlist(std::unique_ptr<sip_transaction> made);
     static void write_note(const char* format, format_values values);
+    void note_count(const char* function) const;
+    void lose_owner();
+    bool is_stranded() const;
+    void end_in(sip_transaction_table& table);
 
     const kind_id kind_;
     sip_transaction_user* user_;
@@ -185,6 +190,8 @@ private:
 
     sip_header auth_row_ = sip_header::authorization;
     std::string auth_text_;
+
+    static inline unsigned live_ = 0;
 
     unsigned handlers_running_ = 0;
     // What waits for the last of them to return: messages, and the transaction that has ended.

@@ -33,12 +33,23 @@ private:
     friend class sip_transaction;
     friend class sip_transaction_user;
 
-    // By the hash of what identifies them; oldest first. No list in here is empty.
+    struct key;
+
     template <class Link>
-    using index = std::unordered_map<size_t, list<sip_transaction, Link>>;
+    class index {
+    public:
+        sip_transaction* find(const key& wanted) const; // the oldest
+        void put(sip_transaction& transaction);
+        void take(sip_transaction& transaction); // nothing when it isn't here
+
+    private:
+        // By the hash of their keys; oldest first. No list in here is empty.
+        std::unordered_map<size_t, list<sip_transaction, Link>> lists_;
+    };
+    using by_cseq = index<detail::transaction_by_cseq>;
+    using by_request = index<detail::transaction_by_request>;
 
     static void forget(sip_transaction_user& user, const sip_transaction_table* only_in);
-    static void orphan(sip_transaction& transaction);
 
     void add(std::unique_ptr<sip_transaction> transaction);
     std::unique_ptr<sip_transaction> remove(sip_transaction& transaction);
@@ -46,8 +57,8 @@ private:
     void take_from_indexes(sip_transaction& transaction);
 
     transaction_list clients_, servers_;
-    index<detail::transaction_by_cseq> by_cseq_;       // clients, and servers of an INVITE
-    index<detail::transaction_by_request> by_request_; // servers
+    by_cseq by_cseq_;       // clients, and servers of an INVITE
+    by_request by_request_; // servers
 };
 
 } // namespace tarv_os

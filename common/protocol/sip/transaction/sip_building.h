@@ -1,0 +1,44 @@
+// What the transactions and their builders share among themselves.
+#pragma once
+
+#include "common/protocol/sip/message/sip_message.h"
+#include "common/protocol/sip/transaction/sip_requests.h"
+
+namespace tarv_os {
+
+// The estimate of a round trip, and how long a transaction may take (RFC 3261, section 17), in
+// ticks.
+constexpr uint32_t sip_t1 = ticks_per_second / 2;
+constexpr uint32_t sip_64_t1 = 64 * sip_t1;
+
+// The room for the headers of a message.
+constexpr size_t sip_short_message = 1024;
+constexpr size_t sip_long_message = 2048;
+// A response repeats much of its request, so its room grows with that, and with `extra` characters
+// of its own.
+size_t sip_response_length(const SIPMessage& request, size_t least, size_t extra = 0);
+
+constexpr unsigned sip_default_max_forwards = 70;
+constexpr const char* sip_allowed_methods =
+    "REGISTER,SUBSCRIBE,NOTIFY,INVITE,ACK,PRACK,OPTIONS,BYE,CANCEL,REFER,INFO,UPDATE,PUBLISH";
+constexpr const char* sip_registration_events = "reg,dialog,message-summary,presence";
+
+void sip_copy_headers(SIPMessage& to, const SIPMessage& from,
+                      std::initializer_list<sip_header> rows);
+
+// Each adds nothing for a value that is empty, 0 or false.
+void sip_add_text(SIPMessage& message, sip_header row, str::view value);
+void sip_add_contact(SIPMessage& message, str::view address);
+void sip_add_routes(SIPMessage& message, const sip_route_set& routes);
+void sip_add_option_tags(SIPMessage& message, sip_header row, sip_option_tag_set tags);
+void sip_add_session_expires(SIPMessage& message, uint32_t seconds, sip_refresher refresher);
+void sip_add_privacy(SIPMessage& message, bool anonymous);
+void sip_add_priority(SIPMessage& message, sip_priority priority);
+void sip_add_q850_reason(SIPMessage& message, unsigned cause);
+void sip_add_user_user(SIPMessage& message, const octets& data);
+
+// The headers that an INVITE and its answer both take from the options.
+void sip_add_call_options(SIPMessage& message, const sip_call_options& options,
+                          sip_option_tag_set require);
+
+} // namespace tarv_os

@@ -1,0 +1,58 @@
+// What a transport sends for messages that have no transaction.
+#include "common/os/debug.h"
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/transaction/sip_building.h"
+#include "common/protocol/sip/transport/sip_transport.h"
+
+namespace tarv_os {
+
+static std::string remote_target_of(const SIPMessage& response) {
+    const std::string address = response.has_header(sip_header::contact)
+                                    ? SIP_Contact(response).address
+                                    : SIP_To(response).address;
+    return std::string(sip_get_uri_with_params(address));
+}
+
+// Nobody is there to look a name up: then it goes back to where the response came from.
+static sip_destination first_hop_of(const sip_route_set& routes, sip_destination source) {
+    if (routes.empty())
+        return source;
+    const SIP_URI first(routes.front());
+    if (const ip_addr addr = first.get_host_addr(); !ip_addr_is_any(addr)) {
+        source.addr = addr;
+        source.port = first.get_port(sip_default_port());
+    }
+    return source;
+}
+
+bool sip_transport::xmit_ack(const SIPMessage& response, const sip_destination& to) {
+    if (debug_trace())
+        debug::printf("sip_transport::xmit_ack() ...");
+    SIPMessage ack(sip_short_message, {.trace = stack().traces.message});
+    ack.set_request_line(sip_method::ack, remote_target_of(response));
+    sip_copy_headers(ack, response,
+                     {sip_header::via, sip_header::from, sip_header::to, sip_header::call_id});
+    ack.add_parameter(SIP_CSeq(SIP_CSeq(response).number, sip_method::ack));
+    ack.add_parameter(SIP_Max_Forwards(sip_default_max_forwards));
+    const sip_route_set routes = sip_build_route_set(response);
+    sip_add_routes(ack, routes);
+    return xmit(ack, nullptr, first_hop_of(routes, to));
+}
+
+bool sip_transport::xmit_response(const SIPMessage& request, unsigned code,
+                                  const sip_destination& to) {
+    if (debug_trace())
+        debug::printf("sip_transport::xmit_response() ...");
+    SIPMessage response(sip_response_length(request, sip_short_message),
+                        {.trace = stack().traces.message});
+    response.set_status_line(code);
+    response.add_header(sip_header::via, request.get_header(sip_header::via));
+    sip_copy_headers(response, request,
+                     {sip_header::from, sip_header::to, sip_header::call_id, sip_header::cseq});
+    if (code == 405)
+        response.add_header(sip_header::allow, sip_allowed_methods);
+    return xmit(response, nullptr, to);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,246 @@
+#include "common/protocol/sip/transaction/sip_transaction.h"
+
+#include "common/os/debug.h"
+#include "common/protocol/sip/transaction/sip_transaction_table.h"
+#include "common/protocol/sip/transaction/sip_transaction_user.h"
+#include "common/protocol/sip/transport/sip_transport.h"
+
+namespace tarv_os {
+
+sip_transaction_timer::sip_transaction_timer(serial& owner, uint32_t ticks)
+    : timer_(owner, context()), interval_(ticks) {}
+
+void sip_transaction_timer::start() {
+    constexpr uint32_t too_long = 0xf0000000;
+    if (interval_ >= too_long)
+        return;
+    timer_.start(interval_);
+    interval_ *= 2;
+}
+
+// ---- Life
+
+// Keeps the transaction and its messages in being. Once the outermost one is gone the transaction
+// may be gone too.
+class sip_transaction::busy {
+public:
+    explicit busy(sip_transaction& transaction) : transaction_(transaction) {
+        ++transaction_.handlers_running_;
+    }
+    busy(const busy&) = delete;
+    busy& operator=(const busy&) = delete;
+
+    ~busy() {
+        // Not earlier: a handler may still answer after it has deleted the owner.
+        if (transaction_.handlers_running_ == 1 && transaction_.is_stranded())
+            transaction_.abandon();
+        if (--transaction_.handlers_running_)
+            return;
+        transaction_.retired_.clear();
+        const auto ended = std::move(transaction_.self_);
+    }
+
+private:
+    sip_transaction& transaction_;
+};
+
+static const char* transaction_serial_name(sip_transaction::kind_id kind) {
+    constexpr const char* names[] = {"SIP_TAC", "SIP_TAC_INVITE", "SIP_TAS", "SIP_TAS_INVITE"};
+    return names[static_cast<size_t>(kind)];
+}
+
+static sip_transport& transport_of_user(const sip_transaction_user& user) {
+    if (!user.transport)
+        assertion_failed("No transport for the transaction!");
+    return *user.transport;
+}
+
+sip_transaction::sip_transaction(kind_id kind, sip_transaction_user& user,
+                                 const sip_destination& to)
+    : serial(transport_of_user(user).stack().stack_serial(), transaction_serial_name(kind), 0),
+      kind_(kind), user_(&user), transport_(user.transport), reliable_(transport_->reliable()),
+      remote_addr_(to.addr), remote_port_(to.port),
+      remote_name_(to.name), source_{.connection = to.connection, .port = to.alt_port} {
+    trace = transport_->stack().traces.debug;
+    ++live_;
+    note_count("sip_transaction");
+}
+
+sip_transaction::~sip_transaction() {
+    request_.reset();
+    response_.reset();
+    --live_;
+    note_count("~sip_transaction");
+}
+
+void sip_transaction::note_count(const char* function) const {
+    const auto kind_name = std::string_view(name()).substr(std::string_view("SIP_").size());
+    note("sip_transaction::%s(%s) [%u] msg-allocs=%u ...", function, kind_name, live_,
+         SIPMessage::allocations().messages);
+}
+
+void sip_transaction::enlist(std::unique_ptr<sip_transaction> made) {
+    sip_transaction_table& table = made->transport_->transactions();
+    table.add(std::move(made));
+}
+
+void sip_transaction::identify(sip_method method, uint32_t cseq, std::string_view call_id,
+                               std::string_view via, std::string_view request_uri) {
+    sip_transaction_table& table = transport_->transactions();
+    table.take_from_indexes(*this);
+    method_ = method;
+    cseq_ = cseq;
+    call_id_ = call_id;
+    via_ = via;
+    request_uri_ = request_uri;
+    if (method != sip_method::none)
+        table.put_in_indexes(*this);
+}
+
+void sip_transaction::destroy() {
+    if (!ended())
+        before_destroy();
+    abandon();
+}
+
+void sip_transaction::abandon() {
+    if (!ended())
+        end_in(transport_->transactions());
+}
+
+void sip_transaction::end_in(sip_transaction_table& table) {
+    const busy ending(*this);
+    state_ = state_id::terminated;
+    stop_timers();
+    self_ = table.remove(*this);
+    user_ = &sip_default_user;
+    transport_ = nullptr;
+}
+
+void sip_transaction::lose_owner() {
+    const busy cancelling(*this);
+    transaction_of_owner::remove();
+    user_ = &sip_default_user;
+    cancel();
+}
+
+// No timer would ever end it: it waits for a request, a final response or an ACK from an owner that
+// is gone.
+bool sip_transaction::is_stranded() const {
+    if (ended() || user_ != &sip_default_user)
+        return false;
+    return is_client() ? state_ == state_id::idle || state_ == state_id::terminated : !is_final();
+}
+
+void sip_transaction::retire(std::unique_ptr<SIPMessage>& message) {
+    if (message && handlers_running_)
+        retired_.push_back(std::move(message));
+    message.reset();
+}
+
+// ---- What happens to it
+
+void sip_transaction::receive(std::unique_ptr<SIPMessage> message, const sip_source& from) {
+    const busy receiving(*this);
+    const bool was_multicast = source_.multicast;
+    source_ = from;
+    source_.multicast |= was_multicast;
+    on_message(message);
+}
+
+void sip_transaction::transport_error(unsigned code) {
+    const busy failing(*this);
+    error_code_ = code;
+    on_transport_error();
+}
+
+void sip_transaction::serial_timeout(context_t context) {
+    const busy expiring(*this);
+    on_timer(context);
+}
+
+// ---- Sending
+
+sip_destination sip_transaction::destination() const {
+    return {.connection = source_.connection,
+            .addr = remote_addr_,
+            .port = remote_port_,
+            .alt_port = source_.port,
+            .name = remote_name_};
+}
+
+void sip_transaction::set_remote(const ip_addr& address, uint16_t port) {
+    remote_addr_ = address;
+    remote_port_ = port;
+}
+
+void sip_transaction::set_auth_data(sip_auth_data& auth, sip_method method) {
+    auth_text_ = auth.next_authorization(sip_method_name(method));
+    auth_row_ = sip_challenger_of(auth.status) == sip_challenger::proxy
+                    ? sip_header::proxy_authorization
+                    : sip_header::authorization;
+    if (auth)
+        note("sip_transaction::set_auth_data() data_len=%u scheme=%i auth_type=%u",
+             auth_text_.size(), auth.scheme, auth.status);
+}
+
+std::unique_ptr<SIPMessage> sip_transaction::new_message(size_t length) const {
+    const sip_message_options options{.trace = transport_->stack().traces.message};
+    return std::make_unique<SIPMessage>(length, options);
+}
+
+void sip_transaction::add_product(SIPMessage& message, sip_header row) const {
+    std::string product = user_->get_user_agent();
+    if (product.empty())
+        product = sip_default_user_agent();
+    if (!product.empty())
+        message.add_header(row, product);
+}
+
+bool sip_transaction::xmit(SIPMessage& message) {
+    if (!transport_ || !remote_port_ || ip_addr_is_any(remote_addr_)) {
+        debug::printf(
+            "sip_transaction::xmit() transport=0x%X remote_recv_addr=%a remote_recv_port=%u",
+            static_cast<const void*>(transport_), remote_addr_, remote_port_);
+        return false;
+    }
+    if (message.is_request()) {
+        source_.multicast |= remote_addr_ == sip_multicast_addr;
+        if (!auth_text_.empty())
+            message.set_auth_header(auth_row_, auth_text_);
+    }
+    if (reliable_)
+        if (const tsip_conn_ref of_owner = user_->get_connection())
+            source_.connection = of_owner;
+    return transport_->xmit(message, this, destination());
+}
+
+// ---- Texts
+
+const char* sip_transaction::state_name() const {
+    switch (state_) {
+    case state_id::idle:
+        return "Idle";
+    case state_id::trying:
+        return kind_ == kind_id::tac_invite ? "Calling" : "Trying";
+    case state_id::proceeding:
+        return "Proceeding";
+    case state_id::completed:
+        return "Completed";
+    case state_id::confirmed:
+        return "Confirmed";
+    case state_id::terminated:
+        break;
+    }
+    return "Terminated";
+}
+
+std::string_view sip_transaction::cseq_text() const {
+    return request_ ? request_->header(sip_header::cseq) : std::string_view();
+}
+
+void sip_transaction::write_note(const char* format, format_values values) {
+    debug::vprintf(format, values);
+}
+
+} // namespace tarv_os

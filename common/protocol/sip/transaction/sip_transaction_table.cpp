@@ -1,0 +1,119 @@
+#include "common/protocol/sip/transaction/sip_transaction_table.h"
+
+#include "common/protocol/sip/message/sip_headers_dialog.h"
+#include "common/protocol/sip/transaction/sip_transaction_user.h"
+#include "common/protocol/sip/transport/sip_transport.h"
+
+namespace tarv_os {
+
+// What tells transactions apart.
+struct sip_transaction_table::key {
+    bool client = false;
+    sip_method method = sip_method::none;
+    uint32_t cseq = 0;
+    std::string_view call_id;
+    std::string_view via, request_uri; // empty in the index by CSeq
+
+    static key of(const sip_transaction& transaction, const by_cseq&) {
+        return {transaction.is_client(), transaction.method_, transaction.cseq_,
+                transaction.call_id_};
+    }
+    static key of(const sip_transaction& transaction, const by_request&) {
+        return {false,
+                transaction.method_,
+                transaction.cseq_,
+                transaction.call_id_,
+                transaction.via_,
+                transaction.request_uri_};
+    }
+
+    size_t hash() const {
+        constexpr size_t prime = 0x100000001b3;
+        size_t sum = size_t{cseq} << 9 | static_cast<size_t>(method) << 1 | client;
+        for (const std::string_view part : {call_id, via, request_uri})
+            sum = sum * prime + std::hash<std::string_view>()(part);
+        return sum;
+    }
+    bool operator==(const key&) const = default;
+};
+
+template <class Link>
+sip_transaction* sip_transaction_table::index<Link>::find(const key& wanted) const {
+    const auto found = lists_.find(wanted.hash());
+    if (found == lists_.end())
+        return nullptr;
+    for (sip_transaction& transaction : found->second)
+        if (key::of(transaction, *this) == wanted)
+            return &transaction;
+    return nullptr;
+}
+
+template <class Link>
+void sip_transaction_table::index<Link>::put(sip_transaction& transaction) {
+    lists_[key::of(transaction, *this).hash()].put_tail(transaction);
+}
+
+template <class Link>
+void sip_transaction_table::index<Link>::take(sip_transaction& transaction) {
+    if (!transaction.Link::in_list())
+        return;
+    const auto found = lists_.find(key::of(transaction, *this).hash());
+    found->second.remove(transaction);
+    if (found->second.empty())
+        lists_.erase(found);
+}
+
+sip_transaction* sip_transaction_table::find(const SIPMessage& message) const {
+    const SIP_CSeq cseq(message);
+    if (message.is_response())
+        return by_cseq_.find({true, cseq.method, cseq.number, message.call_id()});
+    if (cseq.method == sip_method::ack)
+        return by_cseq_.find({false, sip_method::invite, cseq.number, message.call_id()});
+    return by_request_.find({false, cseq.method, cseq.number, message.call_id(),
+                             message.header(sip_header::via), message.request_uri()});
+}
+
+void sip_transaction_table::put_in_indexes(sip_transaction& transaction) {
+    if (transaction.kind() != sip_transaction::kind_id::tas)
+        by_cseq_.put(transaction);
+    if (!transaction.is_client())
+        by_request_.put(transaction);
+}
+
+void sip_transaction_table::take_from_indexes(sip_transaction& transaction) {
+    by_cseq_.take(transaction);
+    by_request_.take(transaction);
+}
+
+void sip_transaction_table::add(std::unique_ptr<sip_transaction> transaction) {
+    const bool client = transaction->is_client();
+    sip_transaction_user& user = transaction->user();
+    (client ? user.client_transactions_ : user.server_transactions_).put_tail(*transaction);
+    (client ? clients_ : servers_).put_tail(std::move(transaction));
+}
+
+std::unique_ptr<sip_transaction> sip_transaction_table::remove(sip_transaction& transaction) {
+    take_from_indexes(transaction);
+    transaction.transaction_of_owner::remove();
+    return (transaction.is_client() ? clients_ : servers_).remove(transaction);
+}
+
+void sip_transaction_table::forget_user(sip_transaction_user& user) {
+    forget(user, this);
+}
+
+void sip_transaction_table::forget(sip_transaction_user& user,
+                                   const sip_transaction_table* only_in) {
+    for (const auto* transactions : {&user.client_transactions_, &user.server_transactions_})
+        for (sip_transaction& transaction : *transactions)
+            if (!only_in || &transaction.transport()->transactions() == only_in)
+                transaction.lose_owner();
+}
+
+void sip_transaction_table::clear() {
+    for (const transaction_list* transactions : {&clients_, &servers_})
+        while (sip_transaction* transaction = transactions->first())
+            transaction->end_in(*this);
+}
+
+} // namespace tarv_os
