@@ -120,6 +120,25 @@ TEST(sip_transport, sends_datagrams_from_the_port_that_it_got_and_only_in_its_fa
     EXPECT_EQ(wire.sent_lines(), "OPTIONS sip:b@h SIP/2.0 > 10.0.0.9:5060\n > 10.0.0.9:7\n");
 }
 
+TEST(sip_transport, serves_each_family_through_its_own_provider) {
+    for (const sip_protocol protocol : {sip_protocol::udp, sip_protocol::tcp}) {
+        fake_network net6("NET6");
+        net6.own_addr = str::to_ip("2001:db8::1").address;
+        sip_wire wire({5060, protocol}, {}, &net6);
+        EXPECT_EQ(wire.transport().local_ip6(), (sip_socket_addr{net6.own_addr, 5060}));
+        asker user(wire);
+        user.ask({}, {str::to_ip("2001:db8::9").address, 5060});
+        EXPECT_EQ(net6.take_sent().size(), 1u);
+        EXPECT_EQ(wire.sent_lines(), "");
+
+        wire.used = false;
+        wire.transport().try_delete();
+        serial_queue_run();
+        EXPECT_TRUE(wire.transport_gone());
+        EXPECT_EQ(net6.socket_count() + wire.net.socket_count(), 0u);
+    }
+}
+
 // ---- Connections
 
 TEST(sip_connection, keeps_messages_in_order_until_it_is_up_and_is_used_again) {

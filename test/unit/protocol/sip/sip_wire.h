@@ -17,9 +17,11 @@ public:
 
     explicit sip_wire(sip_protocol protocol = sip_protocol::udp)
         : sip_wire({.port = sip_default_port(), .protocol = protocol}) {}
-    explicit sip_wire(const sip_transport_config& config, const sip_transport_settings& with = {})
+    explicit sip_wire(const sip_transport_config& config, const sip_transport_settings& with = {},
+                      fake_network* ip6 = nullptr)
         : settings(with) {
         ip4_provider = &net;
+        ip6_provider = ip6;
         log_provider = &log_;
         transport_ = std::make_unique<port>(*this, config);
         serial_queue_run();
