@@ -275,8 +275,9 @@ static bool is_idle_connection(const tsip_conn& connection) {
 
 void sip_transport::supervise_connections() {
     say("sip_transport::serial_timeout(tcp_timer) ...");
+    const serial_ref self(this); // who hears of a lost connection may be the last user
     for (const tsip_conn_ref ref : connections_->all(tsip_direction::outgoing)) {
-        tsip_conn* connection = connections_->find(ref);
+        tsip_conn* connection = self.get() ? connections_->find(ref) : nullptr;
         if (!connection)
             continue;
         if (connection->stream_socket) {
