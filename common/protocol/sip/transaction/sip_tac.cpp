@@ -81,12 +81,12 @@ bool sip_client_transaction::restart_with(sip_auth_data* auth, uint32_t cseq) {
 
 // ---- Every method but INVITE
 
-sip_tac::sip_tac(sip_transaction_user& user, uint32_t cseq, const sip_destination& to)
+sip_tac::sip_tac(by_launch, sip_transaction_user& user, uint32_t cseq, const sip_destination& to)
     : sip_client_transaction(kind_id::tac, user, cseq, to, {.udp = sip_64_t1, .tcp = sip_64_t1},
                              {.udp = 0, .tcp = 0}) {}
 
 sip_tac& sip_tac::create(sip_transaction_user& user, uint32_t cseq, const sip_destination& to) {
-    return launch(std::unique_ptr<sip_tac>(new sip_tac(user, cseq, to)));
+    return launch<sip_tac>(user, cseq, to);
 }
 
 sip_tac::~sip_tac() {

@@ -85,10 +85,10 @@ public:
 
     sip_reinvite_reason reason; // the owner's
 
-private:
-    sip_tac_invite(sip_transaction_user& user, uint32_t cseq, const sip_destination& to,
+    sip_tac_invite(by_launch, sip_transaction_user& user, uint32_t cseq, const sip_destination& to,
                    sip_reinvite_reason reason);
 
+private:
     void on_message(std::unique_ptr<SIPMessage>& response) override;
     void on_final_response(std::unique_ptr<SIPMessage>& response);
     void on_timer(context_t expired) override;
@@ -134,9 +134,9 @@ public:
 
     void cancel() override; // it still waits for the final response
 
-private:
-    sip_tac(sip_transaction_user& user, uint32_t cseq, const sip_destination& to);
+    sip_tac(by_launch, sip_transaction_user& user, uint32_t cseq, const sip_destination& to);
 
+private:
     void on_message(std::unique_ptr<SIPMessage>& response) override;
     void on_timer(context_t expired) override;
     void on_transport_error() override;

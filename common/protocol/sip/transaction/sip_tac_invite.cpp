@@ -12,8 +12,8 @@ const char* sip_reinvite_reason_name(sip_reinvite_reason reason) {
     return names.at(static_cast<size_t>(reason));
 }
 
-sip_tac_invite::sip_tac_invite(sip_transaction_user& user, uint32_t cseq, const sip_destination& to,
-                               sip_reinvite_reason reason)
+sip_tac_invite::sip_tac_invite(by_launch, sip_transaction_user& user, uint32_t cseq,
+                               const sip_destination& to, sip_reinvite_reason reason)
     : sip_client_transaction(kind_id::tac_invite, user, cseq, to,
                              {.udp = 5 * ticks_per_second, .tcp = sip_64_t1},
                              {.udp = sip_64_t1, .tcp = 0}),
@@ -21,7 +21,7 @@ sip_tac_invite::sip_tac_invite(sip_transaction_user& user, uint32_t cseq, const 
 
 sip_tac_invite& sip_tac_invite::create(sip_transaction_user& user, uint32_t cseq,
                                        const sip_destination& to, sip_reinvite_reason reason) {
-    return launch(std::unique_ptr<sip_tac_invite>(new sip_tac_invite(user, cseq, to, reason)));
+    return launch<sip_tac_invite>(user, cseq, to, reason);
 }
 
 // ---- Sending

@@ -15,14 +15,14 @@ void sip_server_transaction::take_request(std::unique_ptr<SIPMessage>& request) 
 
 // ---- Every method but INVITE
 
-sip_tas::sip_tas(sip_transaction_user& user, const sip_destination& reply_to)
+sip_tas::sip_tas(by_launch, sip_transaction_user& user, const sip_destination& reply_to)
     : sip_server_transaction(kind_id::tas, user, reply_to),
       linger_timer_(*this, by_protocol(sip_64_t1, 0)) {}
 
 sip_tas& sip_tas::create(sip_transaction_user& user, const ip_addr& reply_addr,
                          uint16_t reply_port) {
     const sip_destination reply_to{.addr = reply_addr, .port = reply_port};
-    return launch(std::unique_ptr<sip_tas>(new sip_tas(user, reply_to)));
+    return launch<sip_tas>(user, reply_to);
 }
 
 void sip_tas::on_message(std::unique_ptr<SIPMessage>& request) {
@@ -118,7 +118,8 @@ void sip_tas::before_destroy() {
 
 // ---- INVITE
 
-sip_tas_invite::sip_tas_invite(sip_transaction_user& user, const sip_destination& reply_to)
+sip_tas_invite::sip_tas_invite(by_launch, sip_transaction_user& user,
+                               const sip_destination& reply_to)
     : sip_server_transaction(kind_id::tas_invite, user, reply_to),
       trying_timer_(*this, by_protocol(ticks_per_second / 5, sip_transaction_timer::never)),
       repeat_timer_(*this, sip_t1), ack_timer_(*this, sip_64_t1),
@@ -127,7 +128,7 @@ sip_tas_invite::sip_tas_invite(sip_transaction_user& user, const sip_destination
 sip_tas_invite& sip_tas_invite::create(sip_transaction_user& user, const ip_addr& reply_addr,
                                        uint16_t reply_port) {
     const sip_destination reply_to{.addr = reply_addr, .port = reply_port};
-    return launch(std::unique_ptr<sip_tas_invite>(new sip_tas_invite(user, reply_to)));
+    return launch<sip_tas_invite>(user, reply_to);
 }
 
 void sip_tas_invite::on_message(std::unique_ptr<SIPMessage>& request) {

@@ -47,9 +47,9 @@ public:
     void discard(); // ends it without an answer
     void cancel() override {}
 
-private:
-    sip_tas(sip_transaction_user& user, const sip_destination& reply_to);
+    sip_tas(by_launch, sip_transaction_user& user, const sip_destination& reply_to);
 
+private:
     void on_message(std::unique_ptr<SIPMessage>& request) override;
     void deliver();
     void on_timer(context_t expired) override;
@@ -84,9 +84,9 @@ public:
     bool in_dialog = false;
     bool sdp_sent_in_provisional = false; // the owner's
 
-private:
-    sip_tas_invite(sip_transaction_user& user, const sip_destination& reply_to);
+    sip_tas_invite(by_launch, sip_transaction_user& user, const sip_destination& reply_to);
 
+private:
     void on_message(std::unique_ptr<SIPMessage>& request) override;
     void on_invite(std::unique_ptr<SIPMessage>& invite);
     void on_ack(SIPMessage& ack);

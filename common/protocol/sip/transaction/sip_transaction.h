@@ -122,9 +122,13 @@ public:
 protected:
     sip_transaction(kind_id kind, sip_transaction_user& user, const sip_destination& to);
 
-    // Hands a new transaction to its transport.
-    template <class Transaction>
-    static Transaction& launch(std::unique_ptr<Transaction> made) {
+    struct by_launch { // nobody else can call a constructor that asks for one
+        explicit by_launch() = default;
+    };
+    // Makes a transaction and hands it to its transport.
+    template <class Transaction, class... Arguments>
+    static Transaction& launch(Arguments&... arguments) {
+        auto made = std::make_unique<Transaction>(by_launch(), arguments...);
         Transaction& transaction = *made;
         enlist(std::move(made));
         return transaction;

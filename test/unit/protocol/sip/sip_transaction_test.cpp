@@ -179,6 +179,15 @@ TEST(sip_transactions, invite_client_schedules) {
              EXPECT_EQ(s.open(), 0u);
          },
          "0: INVITE ACK connect end"},
+        {"any owner acknowledges a refusal", udp,
+         [](scene& s) {
+             sip_transaction_user plain;
+             plain.transport = &s.wire.transport();
+             sip_tac_invite::create(plain, 7, transaction_owner::to_peer)
+                 .xmit_invite_request(s.owner->dialog);
+             s.answer(486, "7 INVITE");
+         },
+         "0: INVITE ACK 1600: end"},
         {"cancelled: the transport acknowledges", udp,
          [](scene& s) {
              s.send_invite().cancel();
