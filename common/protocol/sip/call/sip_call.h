@@ -111,6 +111,8 @@ class sip_call final : public serial,
                        public sip_debug,
                        public sip_call_media {
 public:
+    MEM_CLASS_DESCRIBED(sip_call, "sip_call", describe)
+
     static sip_call& create_incoming(sip_signaling& sig_app, sip_route_kind route);
     static sip_call& create_outgoing(sip_call_user& user);
     ~sip_call() override;
@@ -122,7 +124,7 @@ public:
     sip_client* client() const { return client_; }          // null when it is not bound
     sip_call_user* call_user() const { return call_user_; } // null until a listener has accepted it
     sip_channel* channel() const;                           // null without one
-    void try_delete();
+    void try_delete();                                      // something that held it has let go
 
     // ---- Events
 
@@ -147,7 +149,11 @@ public:
     void take_call_id(const SIPMessage& request);
     void take_from(const SIPMessage& request);
     void take_to(const SIPMessage& request);
+    text own_domain() const; // of the interface; none when it has only an address
+    void make_call_id();
+    void init_from();
     void init_to();
+    void init_request_uri();
     void init_contact();
     void init_identity();
     void process_routing(const SIPMessage& message, const sip_transaction& came_by);
@@ -200,8 +206,8 @@ public:
 
     uint32_t session_interval = 0; // seconds; 0: no session timer
     bool refresher = false;        // this side refreshes the session
-    sys_timer session_timer;
-    sys_timer retry_timer; // repeats a re-INVITE
+    sys_timer session_timer{*this, session_timer_id};
+    sys_timer retry_timer{*this, retry_timer_id}; // repeats a re-INVITE
 
     unsigned proxy_retries = 0; // the proxy in use is that many behind the first
     const unsigned first_proxy;
@@ -218,20 +224,97 @@ public:
     text cisco_call_info;
 
 private:
-    friend class sip_client; // binds and unbinds it
+    friend class sip_client;    // binds and unbinds it
+    friend class sip_call_user; // takes it, or has it on offer
+
+    enum timer_id : context_t {
+        state_timer_id = 1,
+        guard_timer_id,
+        media_timer_id,
+        session_timer_id,
+        retry_timer_id,
+    };
+
+    // What the call layer sent while the host of its SIG_SETUP is being looked up.
+    struct pending_setup {
+        event setup;
+        text aor;
+        std::vector<event> later;
+    };
 
     sip_call(sip_signaling& sig_app, sip_call_user* user);
+    static sip_call& create(sip_signaling& sig_app, sip_call_user* user);
+    static void describe(const void* call, packet& into);
 
+    // Life
+    void end_open_transactions();
+    void lose_call_user(event held_release);
+
+    // The offer to listeners
+    bool awaits_accept() const { return !answered_ && !offered_to_.empty(); }
+    void offer_to_listeners(event setup);
+    bool listener_answers(const sip_call_user& listener, sip_call_user* taker,
+                          const sig_event_accept& answer);
+    void accepted_by(sip_call_user& taker);
+    void refused(const sig_event_accept& refusal);
+
+    // Events
+    void take_media(event& e);
+    void await_first_offer(const packet& request);
+    void take_while_waiting(event e);
+    void postpone(event e);
+    void give_release(event release);
+    void notify_sig_app(event e);
+
+    // The state machine
+    void process_event(sip_side from, event& e);
+    void take_stateless_event(const event& e);
+    void step_from_app(event& e);
+    void step_towards_app(event& e);
+    void recv_facility(const std::vector<event>& facilities);
+    void handle_security_info(const sig_event_security_info& info);
+    void on_state_timer();
+    void on_guard_timer();
     void on_session_timer();
     void on_retry_timer();
+
+    // The way to the peer
+    void sig_setup(event& e);
+    sip_client* get_client(context_t reference);
+    sip_client* get_direct_client();
+    sip_client& new_direct_client(const text& aor, sip_socket_addr to, const text& host);
+    void begin_dialog(sip_client& client, const event& e);
+    bool look_up(const sip_target_uri& target);
+    void resume_setup(const sip_socket_addr& found, const text& host);
+    void aim_at(str::view uri);
+    void set_call_id(const text& id);
+    void file_by_id();
 
     sip_call_state state_ = sip_call_state::idle;
     bool was_connected_ = false;
     bool is_control_ = false;
+    bool released_ = false; // its SIG_REL has passed
+    bool deleting_ = false;
     sip_client* client_ = nullptr;
     sip_call_user* call_user_ = nullptr;
     text call_id_;
     text_index<sip_call>::entry by_id_; // at the port of its endpoint
+    p_timer state_timer_{*this, state_timer_id};
+
+    std::vector<const sip_call_user*> offered_to_; // listeners that have yet to answer
+    bool answered_ = false;                        // one has taken it, or all have refused it
+    std::vector<event> early_events_;              // for the one that will take it
+
+    // While an event of the call layer is awaited all others wait, behind the one that needs it.
+    const event_type* awaited_ = nullptr;
+    std::vector<event> postponed_events_;
+    sys_timer guard_timer_{*this, guard_timer_id};
+
+    std::unique_ptr<pending_setup> pending_setup_;
+    uint16_t lookup_port_ = 0; // that was named with the host which is being looked up
+
+    bool secure_call_; // as the interface or the call layer says
+    const char* peer_call_type_ = nullptr;
 };
 
 } // namespace tarv_os

@@ -3,6 +3,8 @@
 
 #include "common/protocol/sip/provider/sip_signaling.h"
 
+#include <deque>
+
 namespace tarv_os {
 
 // Stands between the call layer and one sip_call, or listens for calls on its interface. The
@@ -12,6 +14,8 @@ class sip_call_user final : public call,
                             public sip_owned_by_interface,
                             public sip_debug {
 public:
+    MEM_CLASS(sip_call_user, "sip_call_user")
+
     sip_call_user(sip_signaling& sig_app, uint32_t call_flags, const char* name, bool traced);
     // Stops listening, and releases a call that is still up.
     ~sip_call_user() override;
@@ -22,8 +26,8 @@ public:
 
     sip_call* linked_call() const { return call_; }
     sip_channel* channel() const { return channel_; } // the last one made, or null
-    bool release_postponed() const;                   // SIG_REL waits for the channel to close
-    void channel_closed();
+    // SIG_REL waits for the channel to close.
+    bool release_postponed() const { return static_cast<bool>(held_release_); }
 
     void report_error(uint32_t code, const char* message, packet details = {});
     void coder_selection_failed();
@@ -39,8 +43,31 @@ public:
     const bool sends_rtp_dtmf; // as its call flags say
 
 private:
+    friend class sip_call;
+
+    struct offer {
+        serial_ptr<sip_call> call;
+        event setup; // until it has been sent
+    };
+
+    // As a listener
+    void add_offer(sip_call& offered, event setup);
+    void send_first_offer();
+    void on_listen(sig_event_listen&);
+    void on_listen_cancel(sig_event_listen_cancel&);
+    void on_accept(sig_event_accept& accept);
+    void stop_listening();
+
+    // With a call
+    bool hold_release(event& release); // false: there is no channel to wait for
+    void release_without_call();
+    void on_close(serial_event_close& close);
+
     sip_call* call_ = nullptr;
     sip_channel* channel_ = nullptr;
+    std::vector<std::unique_ptr<sip_channel>> channels_;
+    event held_release_;
+    std::deque<offer> offers_; // the next SIG_ACCEPT is about the first
 };
 
 } // namespace tarv_os

@@ -182,6 +182,8 @@ public:
     sip_client_places places; // its port's
 
 private:
+    void enlist_call(sip_call& call, const char* operation);
+    void delist_call(sip_call& call);
     void on_subscription_timer(context_t timer);
     void terminate_subscriptions(); // tells the peer that its registration takes them along
 

@@ -69,6 +69,7 @@ public:
     sip_port* port() const { return static_cast<sip_port*>(transport); } // null before its start
     ip_addr get_local_addr() override; // asks the IP stack the first time that it is needed
     std::string get_local_addr_text() override;
+    void set_local_addr(const ip_addr& addr);
     uint16_t get_local_port() override { return listen_port; }
     std::string get_user_agent() override { return user_agent.c_str(); }
 
@@ -124,7 +125,8 @@ public:
     owning_list<sip_call, sip_owned_by_interface> calls;
     owning_list<sip_call_user, sip_owned_by_interface> call_users;
     list<sip_call_user, sip_listening> listeners;
-    unsigned busy_count = 0; // of its calls that are bound to an endpoint, control calls aside
+    unsigned busy_count = 0;     // of its calls that are bound to an endpoint, control calls aside
+    bool call_dns_alarm = false; // a lookup for one of its calls has found no name server
     owning_list<sip_subscription> subscriptions;
     owning_list<sip_subscription> terminated_subscriptions; // their last SUBSCRIBE is under way
 

@@ -1,0 +1,175 @@
+// The life of a call, and its timers.
+#include "common/protocol/sip/call/sip_call.h"
+
+#include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/call/sip_transfer.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/endpoint/sip_subscription.h"
+#include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+#include <cstdlib>
+
+namespace tarv_os {
+
+static uint32_t next_call_number() {
+    static uint32_t next = 1;
+    if (next == 0x7fffffff)
+        next = 1;
+    return next++;
+}
+
+sip_call::sip_call(sip_signaling& sig_app, sip_call_user* user)
+    : serial(sig_app, "SIP_CALL", mem_stamp_of_block(this)),
+      sip_debug(sig_app.provider.debug_trace), sip_call_media(*this, *this, media_timer_id),
+      provider(sig_app.provider), sig_app(sig_app), call_number(next_call_number()), outgoing(user),
+      guid(user ? user->conf_id : kernel::create_guid()),
+      second_guid(user ? user->call_id : kernel::create_guid()),
+      session_interval(std::min(provider.settings.session_expires, sip_max_interval)),
+      first_proxy(static_cast<unsigned>(std::rand())), call_user_(user),
+      secure_call_(sig_app.has(sip_option::secure_call_type)) {
+    trace = user ? user->trace : sig_app.trace;
+    provider.calls_by_number[call_number] = this;
+    note("sip_call::sip_call(0x%X) %s.%u ...", call_number, name(), level());
+}
+
+sip_call& sip_call::create(sip_signaling& sig_app, sip_call_user* user) {
+    return sig_app.calls.put_tail(std::unique_ptr<sip_call>(new sip_call(sig_app, user)));
+}
+
+sip_call& sip_call::create_incoming(sip_signaling& sig_app, sip_route_kind route) {
+    sip_call& call = create(sig_app, nullptr);
+    call.route_kind = route;
+    return call;
+}
+
+sip_call& sip_call::create_outgoing(sip_call_user& user) {
+    user.call_ = &create(user.sig_app, &user);
+    return *user.call_;
+}
+
+sip_call::~sip_call() {
+    note("sip_call::~sip_call(0x%X) %s.%u ...", call_number, name(), level());
+    provider.calls_by_number.erase(call_number);
+    if (client_ && !is_control_)
+        --sig_app.busy_count;
+    if (call_user_)
+        call_user_->call_ = nullptr;
+    if (subscription)
+        subscription->call = nullptr;
+    free_mips();
+    sip_transfer_forget_call(*this);
+    watch("sip_call_deleted");
+    note("sip_call::~sip_call(0x%X) Done.", call_number);
+}
+
+sip_channel* sip_call::channel() const {
+    return call_user_ ? call_user_->channel() : nullptr;
+}
+
+void sip_call::try_delete() {
+    note("sip_call::try_delete(0x%X) sip=%x ...", call_number, mem_stamp(&provider));
+    if (deleting_ || call_user_ || client_ || !offered_to_.empty())
+        return;
+    deleting_ = true;
+    end_open_transactions();
+    send(provider, private_event_delete{call_number});
+}
+
+// These have no timer that would end them (RFC 3261, section 15.1.2).
+void sip_call::end_open_transactions() {
+    constexpr unsigned request_terminated = 487;
+    for (sip_tas_invite* invite : {transactions.invite_in.take(), transactions.reinvite_in.take()})
+        if (invite && !invite->is_final())
+            invite->xmit_reject(request_terminated);
+    for (sip_tas* request : {transactions.update_in.take(), transactions.control_in.take()})
+        if (request && !request->is_final())
+            request->xmit_reject(request_terminated);
+    if (sip_tas* cancel = transactions.cancel_in.take())
+        cancel->xmit_response(200, {.contact = contact});
+    for (sip_tac_invite* invite :
+         {transactions.invite_out.take(), transactions.queued_invite_out.take()})
+        if (invite && !invite->is_final())
+            invite->cancel();
+}
+
+void sip_call::lose_call_user(event held_release) {
+    call_user_ = nullptr;
+    if (held_release)
+        process_net_event(std::move(held_release));
+    else if (!released_)
+        process_app_event(sig_event_rel{});
+    try_delete();
+}
+
+void sip_call::serial_timeout(context_t timer) {
+    switch (static_cast<timer_id>(timer)) {
+    case state_timer_id:
+        return on_state_timer();
+    case guard_timer_id:
+        return on_guard_timer();
+    case media_timer_id:
+        return client_ ? on_media_timer() : void();
+    case session_timer_id:
+        return client_ ? on_session_timer() : void();
+    case retry_timer_id:
+        return client_ ? on_retry_timer() : void();
+    }
+}
+
+void sip_call::describe(const void* object, packet& into) {
+    const sip_call& call = *static_cast<const sip_call*>(object);
+    if (!call.client_)
+        return;
+    const char* list = call.is_control_ ? (call.outgoing ? "CTRL-OUT" : "CTRL-IN ")
+                                        : (call.outgoing ? "OUT     " : "IN      ");
+    const sip_call_user* user = call.call_user_;
+    std::string line =
+        lib_string("%s state=%i sip_call_user=%x %s.%u", list, call.state_,
+                   user ? mem_stamp(user) : 0, user ? user->name() : "", user ? user->level() : 0);
+    if (call.is_control_)
+        line += lib_string(" fty_type=%x gpi_ctx_count=%u", call.control.fty_type,
+                           call.control.group_indications.size());
+    else
+        line += lib_string(" local_uri=%s remote_uri=%s", call.local_uri.view(),
+                           call.remote_uri.view());
+    into.put_tail(line.data(), static_cast<int>(line.size()));
+}
+
+// ---- Whether the call is protected from end to end
+
+static constexpr char secure_call_type[] = "ST-secure";
+static constexpr char insecure_call_type[] = "ST-insecure";
+
+const char* sip_call::get_call_type() const {
+    if (!sig_app.has(sip_option::secure_call_type))
+        return nullptr;
+    const bool secure = provider.is_tls() && channels_app.record.key.suite != srtp_suite::none &&
+                        secure_call_ && peer_call_type_ == secure_call_type;
+    return secure ? secure_call_type : insecure_call_type;
+}
+
+bool sip_call::read_call_type(const SIPMessage& message) {
+    const char* before = std::exchange(peer_call_type_, nullptr);
+    if (provider.is_tls()) {
+        const std::string_view said = message.header(sip_header::x_siemens_call_type);
+        if (sip_contains(said, secure_call_type))
+            peer_call_type_ = secure_call_type;
+        else if (sip_contains(said, insecure_call_type))
+            peer_call_type_ = insecure_call_type;
+    }
+    return peer_call_type_ != before;
+}
+
+void sip_call::give_security_info() {
+    process_net_event(sig_event_security_info{.st_secure = get_call_type() == secure_call_type});
+}
+
+void sip_call::handle_security_info(const sig_event_security_info& info) {
+    if (std::exchange(secure_call_, info.st_secure) == info.st_secure)
+        return;
+    if (client_ && was_connected_ && state_ != sip_call_state::disconnected)
+        refresh_session();
+}
+
+} // namespace tarv_os

@@ -1,0 +1,265 @@
+// What a dialog and its two sides are called.
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_address.h"
+#include "common/protocol/sip/message/sip_identifiers.h"
+#include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/provider/sip_reg.h"
+
+namespace tarv_os {
+
+// ---- The dialog
+
+sip_dialog sip_call::dialog() const {
+    return {remote_target_uri, local_uri, remote_uri, contact, call_id_, route_set};
+}
+
+bool sip_call::is_dialog(const sip_dialog_key& key) const {
+    return !key.call_id.empty() && call_id_ == key.call_id &&
+           sip_contains(remote_uri, key.remote_tag) && sip_contains(local_uri, key.local_tag);
+}
+
+void sip_call::set_call_id(const text& id) {
+    call_id_ = id;
+    file_by_id();
+}
+
+void sip_call::file_by_id() {
+    constexpr unsigned lists = 3;
+    if (!client_ || call_id_.empty())
+        return by_id_.remove();
+    const unsigned list = is_control_ ? 2 : (outgoing ? 0 : 1);
+    by_id_.file(client_->port().calls_by_id, call_id_.c_str(), client_->rank * lists + list, *this);
+}
+
+void sip_call::take_call_id(const SIPMessage& request) {
+    set_call_id(request.call_id());
+}
+
+void sip_call::take_from(const SIPMessage& request) {
+    remote_uri = request.header(sip_header::from);
+}
+
+void sip_call::take_to(const SIPMessage& request) {
+    local_uri = request.header(sip_header::to);
+}
+
+static sip_socket_addr address_facing_peer(const sip_call& call) {
+    if (call.client() && !ip_addr_is_any(call.client()->local().addr))
+        return call.client()->local();
+    return {call.sig_app.get_local_addr(), call.sig_app.get_local_port()};
+}
+
+void sip_call::make_call_id() {
+    set_call_id(sip_make_call_id(address_facing_peer(*this).addr));
+}
+
+// ---- This side
+
+static sip_user_param user_param_unless(bool dropped) {
+    return dropped ? sip_user_param::drop : sip_user_param::keep;
+}
+
+static std::string named_uri(str::view display_name, str::view uri) {
+    if (display_name.empty())
+        return lib_string("<%s>", uri);
+    return lib_string("\"%s\" <%s>", sip_escape_quoted(display_name), uri);
+}
+
+// Empty for a name that has no host of its own.
+static std::string uri_of_id(const ucs2_text& id, const sip_settings& settings) {
+    if (sip_is_sip_uri(id) && id.view().find(u':') != std::u16string_view::npos)
+        return sip_uri_from_ucs2(id);
+    if (!sip_has_domain_part(id.utf8()))
+        return "";
+    return sip_uri_from_ucs2(str::utf8_to_ucs2(settings.uri_scheme) + u":" + std::u16string(id));
+}
+
+static std::string shown_name(const sip_call_party& party) {
+    return party.restricted ? "" : party.name.utf8();
+}
+
+static std::string anonymous_at(const sip_call& call, const party_number& number, str::view host) {
+    constexpr uint8_t screening = 0x03, network_provided = 0x03; // in octet 3a
+    const bool has_octet3a = number.length() > 1 && !(number.octet3() & 0x80);
+    if (has_octet3a && (number.view()[1] & screening) == network_provided)
+        return sip_address(host, "gateway").to_name_addr();
+    if (call.provider.settings.anonymize_host)
+        return named_uri("Anonymous", "sip:anonymous@anonymous.invalid");
+    return sip_address(host, "anonymous").to_name_addr();
+}
+
+static std::string own_party_at(const sip_call& call, const sip_call_party& party, str::view host) {
+    const sip_settings& settings = call.provider.settings;
+    const sip_user_param param = user_param_unless(settings.no_user_param_in_from);
+    if (party.restricted)
+        return anonymous_at(call, party.number, host);
+    if (call.sig_app.federation && sip_is_sip_uri(party.id))
+        return named_uri(party.name.utf8(), sip_uri_from_ucs2(party.id));
+    if (party.number.digits().empty())
+        return sip_address(host, party.id.utf8(), party.name).to_name_addr(param);
+    const sip_address address = sip_address::from_number_and_name(host, party.number, party.name);
+    return settings.prefer_tel_uri ? address.to_tel_uri(sip_brackets::with)
+                                   : address.to_name_addr(param);
+}
+
+static text registered_aor(const sip_signaling& sig_app) {
+    const sip_reg* reg = sig_app.current_reg();
+    return reg ? reg->aor : text();
+}
+
+text sip_call::own_domain() const {
+    if (sig_app.federation && !provider.local_domain.empty())
+        return provider.local_domain;
+    return sig_app.local_domain.empty() ? sig_app.domain : sig_app.local_domain;
+}
+
+static std::string domain_or_local_addr(const sip_call& call, const text& domain) {
+    return domain.empty() ? lib_string("%#a", address_facing_peer(call).addr) : domain.c_str();
+}
+
+static std::string from_address(const sip_call& call) {
+    const sip_call_party& party = call.calling;
+    const sip_signaling& sig_app = call.sig_app;
+    if (call.route_kind == sip_route_kind::registrar) {
+        const bool digits = !party.number.digits().empty();
+        if (digits && sig_app.has(sip_option::from_uri_option_1))
+            return named_uri(party.restricted ? "" : lib_string("%n", party.number),
+                             registered_aor(sig_app));
+        if (!digits || !sig_app.has(sip_option::from_uri_option_2))
+            return named_uri(shown_name(party), registered_aor(sig_app));
+    }
+    const bool own_host =
+        call.route_kind == sip_route_kind::direct && !call.provider.settings.remote_domain_in_from;
+    return own_party_at(
+        call, party,
+        domain_or_local_addr(call, own_host ? call.own_domain() : call.client()->domain));
+}
+
+static void require_outgoing(const sip_call& call) {
+    if (!call.outgoing)
+        assertion_failed("Not an outgoing call!");
+}
+
+void sip_call::init_from() {
+    require_outgoing(*this);
+    std::string from = from_address(*this);
+    from += lib_string(";tag=%u", sip_next_sequence());
+    if (!sig_app.endpoint_id.empty())
+        from += ";epid=" + sig_app.endpoint_id;
+    local_uri = from;
+    note("sip_call::init_from(0x%X) %s", call_number, local_uri);
+}
+
+void sip_call::init_contact() {
+    contact = route_kind == sip_route_kind::registrar ? sig_app.local_uri() : "";
+    if (contact.empty()) {
+        const sip_socket_addr local = address_facing_peer(*this);
+        sip_address address =
+            sip_address::from_number_and_host(local.addr, local.port, SIP_URI(local_uri).user);
+        address.transport = provider.transport_name();
+        contact = address.to_name_addr(user_param_unless(provider.settings.no_user_param_in_from));
+    }
+    note("sip_call::init_contact(0x%X) %s", call_number, contact);
+}
+
+static text identity_domain(const sip_call& call) {
+    switch (call.route_kind) {
+    case sip_route_kind::registered_client:
+        return call.client()->domain;
+    case sip_route_kind::direct:
+        return call.provider.settings.remote_domain_in_from ? call.client()->domain : text();
+    case sip_route_kind::registrar:
+        return call.sig_app.current_reg() ? call.sig_app.current_reg()->domain : text();
+    case sip_route_kind::none:
+        break;
+    }
+    return {};
+}
+
+void sip_call::init_identity() {
+    if (!client_)
+        return;
+    const sip_call_party& party = outgoing ? calling : called;
+    const std::string id = party.id.utf8();
+    if (route_kind == sip_route_kind::registrar && sig_app.has(sip_option::identity_option_1))
+        local_identity = named_uri(shown_name(party), registered_aor(sig_app));
+    else if (!party.restricted && party.number.digits().empty() && sip_has_domain_part(id))
+        local_identity = named_uri(party.name.utf8(), uri_of_id(party.id, provider.settings));
+    else
+        local_identity =
+            own_party_at(*this, party, domain_or_local_addr(*this, identity_domain(*this)));
+    note("sip_call::init_identity(0x%X) %s", call_number, local_identity);
+}
+
+// ---- The other side
+
+static const sip_call_party& party_in_to(const sip_call& call) {
+    if (call.sig_app.has(sip_option::to_uri_option_1) &&
+        call.route_kind != sip_route_kind::registered_client)
+        for (const sip_call_party* party : {&call.setup.first_called, &call.setup.diverting})
+            if (!party->number.digits().empty() || party->id)
+                return *party;
+    return call.called;
+}
+
+void sip_call::init_to() {
+    require_outgoing(*this);
+    const sip_settings& settings = provider.settings;
+    const sip_user_param param = user_param_unless(settings.no_user_param_in_to);
+    const sip_call_party& party = party_in_to(*this);
+    const text& host = client_->domain;
+    if (!party.number.digits().empty()) {
+        const sip_address address =
+            sip_address::from_number_and_name(host, party.number, {}, settings.phone_context);
+        remote_uri = settings.prefer_tel_uri ? address.to_tel_uri(sip_brackets::with)
+                                             : address.to_name_addr(param);
+    } else if (const std::string uri = uri_of_id(party.id, settings); !uri.empty()) {
+        remote_uri = named_uri("", uri);
+    } else if (party.id) {
+        remote_uri = sip_address(host, party.id.utf8()).to_name_addr(param);
+    } else {
+        remote_uri = lib_string("<%s:%s>", settings.uri_scheme, host.view());
+    }
+    note("sip_call::init_to(0x%X) %s", call_number, remote_uri);
+}
+
+static std::string dialled_uri(const sip_call& call) {
+    const sip_settings& settings = call.provider.settings;
+    const sip_call_party& party = call.called;
+    const text& host = call.client()->domain;
+    const bool digits = !party.number.digits().empty();
+    if (!digits && !party.id)
+        return lib_string("%s:%s%s", settings.uri_scheme, host.view(),
+                          call.provider.is_tls() ? ";transport=TLS" : "");
+    if (const std::string uri = uri_of_id(party.id, settings); !digits && !uri.empty())
+        return uri;
+
+    sip_address address = digits ? sip_address::from_number_and_name(host, party.number, {})
+                                 : sip_address(host, party.id.utf8());
+    if (digits && settings.prefer_tel_uri)
+        return address.to_tel_uri();
+    if (call.provider.is_tls())
+        address.transport = call.provider.transport_name();
+    return address.to_uri(user_param_unless(settings.no_user_param_in_to));
+}
+
+void sip_call::init_request_uri() {
+    require_outgoing(*this);
+    if (route_kind == sip_route_kind::registered_client && !client_->peer.multipoint_unit) {
+        remote_target_uri =
+            sip_get_uri_with_params(client_->contact.empty() ? client_->aor : client_->contact);
+    } else if (!setup.refer_to.empty() && sig_app.has(sip_option::take_refer_to_as_remote_target)) {
+        remote_target_uri = sip_get_uri_with_params(setup.refer_to);
+        const sip_target_uri target = sip_parse_target_uri(remote_target_uri);
+        if (route_kind == sip_route_kind::direct && !ip_addr_is_any(target.addr))
+            client_->set_addr_port({target.addr, target.port});
+    } else {
+        remote_target_uri = dialled_uri(*this);
+    }
+    note("sip_call::init_request_uri(0x%X) %s", call_number, remote_target_uri);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,272 @@
+// The ways of events into a call and out of it, and where they wait.
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/call/sip_channel.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+
+namespace tarv_os {
+
+// From a call to itself: its SIG_REL has passed, and the handler that gave it has returned.
+struct private_event_unbind {
+    static constexpr event_type type{0x2102, "PRIVATE_UNBIND"};
+};
+
+template <class... Events>
+static call_media* media_of_any(event& e) {
+    call_media* found = nullptr;
+    ((found = e.is<Events>() ? &e.as<Events>()->media : found), ...);
+    return found;
+}
+
+static call_media* media_of_app_event(event& e) {
+    return media_of_any<sig_event_channels, sig_event_setup, sig_event_progress,
+                        sig_event_call_proc, sig_event_alert, sig_event_conn>(e);
+}
+
+// What an event of the call layer says of media, in one form for all.
+static private_event_media take_channels(event& e) {
+    if (const auto* own = e.as<private_event_media>())
+        return *own;
+    const call_media* media = media_of_app_event(e);
+    if (!media)
+        return {};
+    const auto sdp = std::ranges::find(media->faststart, sdp_packet_key, &packet::sort_key);
+    return {media->channels, media->command, sdp != media->faststart.end() ? *sdp : packet()};
+}
+
+static void replace_channels(event& e, private_event_media by) {
+    if (auto* own = e.as<private_event_media>()) {
+        own->channels = std::move(by.channels);
+        own->sdp = std::move(by.sdp);
+    } else if (call_media* media = media_of_app_event(e)) {
+        media->channels = std::move(by.channels);
+        media->faststart = {};
+        if (by.sdp)
+            media->faststart.add(std::move(by.sdp));
+    }
+}
+
+// ---- From the call layer
+
+bool sip_call::awaits_ports() const {
+    return awaited_ == &private_event_media::type;
+}
+
+void sip_call::process_app_event(event e) {
+    constexpr uint32_t guard_ticks = 4 * ticks_per_second;
+    note("sip_call::process_app_event(0x%X) event_queue.wait_event=0x%X ...", call_number,
+         awaited_ ? awaited_->number : 0);
+    if (awaited_)
+        return take_while_waiting(std::move(e));
+    if (released_ || (call_user_ && call_user_->release_postponed()))
+        return; // the call has ended, and the call layer hears that in any case
+    if (pending_setup_ && !e.is<sig_event_disc, sig_event_rel>())
+        return pending_setup_->later.push_back(std::move(e));
+
+    take_media(e);
+    if (!awaited_)
+        return process_event(sip_side::app, e);
+    note("sip_call::process_app_event(0x%X) Waiting for event 0x%x ...", call_number,
+         awaited_->number);
+    guard_timer_.start(guard_ticks);
+    postpone(std::move(e));
+}
+
+void sip_call::take_media(event& e) {
+    private_event_media media;
+    if (!channel() || !channel()->unpause_pending()) {
+        media = take_channels(e);
+        app_event_had_sdp = static_cast<bool>(media.sdp);
+    }
+    if (const auto* begin = e.as<sig_event_setup>()) {
+        if (begin->media.channel == 0 || !channel())
+            return;
+        if (!media.channels || media.command == channels_command::request)
+            return await_first_offer(media.channels);
+    } else if (!media.channels && media.command != channels_command::request &&
+               media.command != channels_command::close) {
+        return;
+    }
+    if (channels_in(media.channels, media.command, media.sdp) == intake::awaits_ports)
+        awaited_ = &private_event_media::type;
+}
+
+// A SIG_SETUP has brought no offer: either the network is to make one, or SIG_CHANNELS follows.
+void sip_call::await_first_offer(const packet& request) {
+    if (request)
+        app_type = channels::decode(request).type;
+    if (request || channel()->state() == sip_channel::state_id::paused) {
+        change_media_state(sip_media_state::await_offer);
+        set_offerer(sip_side::network);
+        return;
+    }
+    if (media_idle())
+        change_media_state(sip_media_state::await_offer);
+    else if (!channel()->unpause_pending())
+        return;
+    set_offerer(sip_side::app);
+    awaited_ = &sig_event_channels::type;
+}
+
+void sip_call::postpone(event e) {
+    note("sip_call::process_app_event(0x%X) Postpone event 0x%X ...", call_number, e.number());
+    postponed_events_.push_back(std::move(e));
+}
+
+void sip_call::take_while_waiting(event e) {
+    note("sip_call::process_app_event(0x%X) In postpone mode ...", call_number);
+    if (e.type() != awaited_ && !e.is<sig_event_rel>())
+        return postpone(std::move(e));
+
+    std::vector<event> waiting = std::exchange(postponed_events_, {});
+    awaited_ = nullptr;
+    guard_timer_.stop();
+    if (e.is<sig_event_rel>()) {
+        for (const event& discarded : waiting)
+            note("sip_call::process_app_event(0x%X) Discard postponed event 0x%X ...", call_number,
+                 discarded.number());
+        return process_app_event(std::move(e));
+    }
+    replace_channels(waiting.front(), take_channels(e));
+    for (event& next : waiting) {
+        note("sip_call::process_app_event(0x%X) Process postponed event 0x%X ...", call_number,
+             next.number());
+        process_app_event(std::move(next));
+    }
+}
+
+// Whatever was awaited, the call goes on without media.
+void sip_call::on_guard_timer() {
+    if (!awaited_)
+        return;
+    awaited_ = &private_event_media::type;
+    send_to_call_user(private_event_media{.command = channels_command::proposal});
+}
+
+void sip_call::send_to_call_user(event e) {
+    if (call_user_)
+        send(*call_user_, std::move(e));
+}
+
+// ---- Towards the call layer
+
+void sip_call::process_net_event(event e) {
+    if (awaits_accept()) {
+        note("SIP: Postpone event %x until we get SIG_ACCPET from app", e.number());
+        early_events_.push_back(std::move(e));
+    } else if (e.is<sig_event_rel>()) {
+        give_release(std::move(e));
+    } else {
+        process_event(sip_side::network, e);
+    }
+}
+
+void sip_call::give_facility(event facility) {
+    sig_event_facility carrier;
+    carrier.facilities.add(event_to_packet(std::move(facility)));
+    process_net_event(std::move(carrier));
+}
+
+// Only the first one passes, and only when the channel has closed.
+void sip_call::give_release(event release) {
+    if (released_ || (call_user_ && call_user_->hold_release(release)))
+        return;
+    if (sip_tas* cancel = transactions.cancel_in.take()) {
+        if (sip_tas_invite* invite = transactions.invite_in.take())
+            invite->xmit_reject(487);
+        cancel->xmit_response(200, {.contact = contact});
+    }
+    released_ = true;
+    awaited_ = nullptr;
+    postponed_events_.clear();
+    change_state(sip_call_state::idle);
+    if (client_)
+        send(*this, private_event_unbind{});
+    notify_sig_app(std::move(release));
+}
+
+void sip_call::serial_event(serial* sender, event& e) {
+    if (!e.is<private_event_unbind>()) {
+        const serial* source = alive_as<serial>(sender);
+        note("sip_call::serial_event(0x%X) Unexpected event source %s.%u!", call_number,
+             source ? source->name() : "", source ? source->level() : 0);
+    } else if (client_) {
+        client_->unbind_call(*this);
+    }
+}
+
+void sip_call::notify_sig_app(event e) {
+    if (call_user_)
+        call_user_->send_bound(std::move(e));
+    else if (e.is<sig_event_setup>())
+        offer_to_listeners(std::move(e));
+    else if (e.is<sig_event_rel>())
+        try_delete();
+    else if (trace)
+        debug::printf("SIP: Can't notify sig_app: event=0x%X call-state=%u", e.number(), state_);
+}
+
+// ---- The offer of an incoming call
+
+void sip_call::offer_to_listeners(event setup) {
+    note("sip_call::notify_sig_app(0x%X) Giving SIG_SETUP to %s.%u with reg_ref 0x%X ...",
+         call_number, sig_app.name(), sig_app.level(), setup.as<sig_event_setup>()->reference);
+    for (sip_call_user& listener : sig_app.listeners) {
+        offered_to_.push_back(&listener);
+        listener.add_offer(*this, setup.clone());
+    }
+    if (!offered_to_.empty())
+        return;
+
+    note("sip_call::notify_sig_app(0x%X) No listener - reject the incoming call right away ...",
+         call_number);
+    sip_call_user& stand_in = sig_app.internal_listener();
+    offered_to_.push_back(&stand_in);
+    stand_in.add_offer(*this, {});
+    sig_app.send(stand_in, sig_event_accept{});
+}
+
+// False when the call was no longer to be had.
+bool sip_call::listener_answers(const sip_call_user& listener, sip_call_user* taker,
+                                const sig_event_accept& answer) {
+    std::erase(offered_to_, &listener);
+    if (answered_) {
+        try_delete();
+        return false;
+    }
+    if (taker)
+        accepted_by(*taker);
+    else if (offered_to_.empty())
+        refused(answer);
+    return true;
+}
+
+void sip_call::accepted_by(sip_call_user& taker) {
+    answered_ = true;
+    call_user_ = &taker;
+    taker.call_ = this;
+    taker.conf_id = guid;
+    taker.call_id = second_guid;
+    process_net_event(sig_event_accept_complete{.cancelled = transactions.cancel_in != nullptr});
+    for (event& early : std::exchange(early_events_, {}))
+        process_net_event(std::move(early));
+}
+
+void sip_call::refused(const sig_event_accept& refusal) {
+    answered_ = true;
+    change_state(sip_call_state::initiated);
+    for (event& early : std::exchange(early_events_, {}))
+        if (early.is<sig_event_rel>()) // the caller has given up meanwhile
+            return give_release(std::move(early));
+
+    if (refusal.connect) {
+        process_app_event(sig_event_conn{.facilities = refusal.facilities});
+        const bool peer_will_end_it = subscription || transactions.invite_in;
+        if (peer_will_end_it || !client_)
+            return;
+    }
+    process_app_event(sig_event_rel{
+        .cause = refusal.cause, .user_user = refusal.user_user, .facilities = refusal.facilities});
+}
+
+} // namespace tarv_os

@@ -1,0 +1,122 @@
+// Where the requests of a dialog go.
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_headers_routing.h"
+#include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/provider/sip_name_lookup.h"
+
+namespace tarv_os {
+
+// RFC 3261, section 12.2.1.1
+void sip_call::process_routing(const SIPMessage& message, const sip_transaction& came_by) {
+    route_set = sip_build_route_set(message);
+    const std::string first_route =
+        route_set.empty() ? "" : std::string(sip_get_uri_with_params(route_set.front()));
+    const bool strict = !route_set.empty() && !sip_contains(route_set.front(), ";lr");
+    if (strict) {
+        route_set.erase(route_set.begin());
+        remote_target_uri = first_route;
+    } else {
+        const std::string target = SIP_Contact(message).address;
+        if (target.empty())
+            return;
+        remote_target_uri = sip_get_uri_with_params(target);
+    }
+    note("sip_call::process_routing(0x%X) %s routing; remote_target_uri=%s", call_number,
+         first_route.empty() ? "No" : (strict ? "Strict" : "Loose"), remote_target_uri);
+
+    if (client_ && client_->registered() && client_->behind_nat) {
+        note("sip_call::process_routing(0x%X) Registered client behind NAT: %#a:%u", call_number,
+             came_by.source_addr(), came_by.source_port());
+        client_->set_addr_port({came_by.source_addr(), came_by.source_port()});
+    } else if (client_) {
+        aim_at(first_route.empty() ? remote_target_uri.view() : first_route);
+    }
+    for (size_t i = 0; i < route_set.size(); ++i)
+        note("sip_call::process_routing(0x%X) [%u] %s", call_number, i, route_set[i]);
+}
+
+void sip_call::aim_at(str::view uri) {
+    const sip_target_uri target = sip_parse_target_uri(uri);
+    if (target.protocol && target.protocol != provider.protocol())
+        note("sip_call::process_routing(0x%X) Unsupported transport protocol: %s", call_number,
+             uri);
+
+    const auto port_or_present = [&](uint16_t port) {
+        return port ? port : client_->remote().port;
+    };
+    if (!ip_addr_is_any(target.addr)) {
+        note("sip_call::process_routing(0x%X) Updated remote target: %#a:%u", call_number,
+             target.addr, target.port);
+        return client_->set_addr_port({target.addr, port_or_present(target.port)});
+    }
+    if (target.host.empty() || target.host == "0.0.0.0")
+        return;
+    const sip_host_cache::entry* known = sip_host_cache::instance().find_addr(target.host);
+    if (!known) {
+        look_up(target);
+        return;
+    }
+    const sip_socket_addr found{known->addr,
+                                port_or_present(target.port ? target.port : known->port)};
+    note("sip_call::process_routing(0x%X) Updated remote target: %s:%u (%a)", call_number,
+         target.host, found.port, found.addr);
+    client_->set_addr_port(found, target.host);
+}
+
+bool sip_call::look_up(const sip_target_uri& target) {
+    lookup_port_ = target.port;
+    return sip_begin_lookup(provider, *this, target.host,
+                            !sig_app.has(sip_option::closed_federation));
+}
+
+static void update_dns_alarm(sip_signaling& sig_app, str::view host, dns_result result) {
+    constexpr uint32_t alarm_dns_not_working = 0x7000b;
+    const bool broken = result == dns_result::local_error;
+    if (std::exchange(sig_app.call_dns_alarm, broken) == broken)
+        return;
+    if (!broken)
+        return sig_app.provider.clear_alarm(sig_app, alarm_dns_not_working);
+    sig_app.provider.raise_alarm(sig_app, alarm_dns_not_working, "DNS not working",
+                                 lib_string("<dns if='%s.%u' name='%s' result='%s' />",
+                                            str::xml_escape(sig_app.name()), sig_app.level(),
+                                            str::xml_escape(host), dns_result_name(result)));
+}
+
+void sip_call::dns_result(const dns_event_query_result& answer,
+                          const sip_dns_query_context& query) {
+    note("sip_call::dns_result() result=%u request_num=%u ...", answer.result, query.request_num);
+    const bool closed = sig_app.has(sip_option::closed_federation);
+    std::optional<sip_socket_addr> found =
+        sip_continue_lookup(provider, answer, query,
+                            {.second = sip_lookup_rules::second_service::after_name_error,
+                             .federation = sig_app.federation,
+                             .recursion = !closed});
+    if (!found)
+        return;
+    const bool resolved = !ip_addr_is_any(found->addr);
+    if (!resolved && !closed && trace)
+        debug::printf("sip_call::dns_result() Failed to resolve '%s'", query.name);
+    update_dns_alarm(sig_app, query.name, answer.result);
+
+    if (lookup_port_)
+        found->port = lookup_port_;
+    if (pending_setup_)
+        return resume_setup(*found, query.name);
+    if (!resolved || !client_ || client_->registered())
+        return;
+    note("sip_call::dns_result(0x%X) Updated remote target: %#a:%u", call_number, found->addr,
+         found->port);
+    client_->set_addr_port({found->addr, found->port ? found->port : client_->remote().port},
+                           query.name);
+}
+
+ip_addr sip_call::get_local_media_addr() {
+    const ip_addr& fixed = provider.settings.fixed_media_addr;
+    const ip_addr& peer = client_ ? client_->remote().addr : sig_app.server.addr;
+    const ip_addr local = ip_addr_is_any(fixed) ? provider.get_local_addr(peer).addr : fixed;
+    note("sip_call::get_local_media_addr() fixed_media_addr=%a local_media_addr=%a", fixed, local);
+    return local;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,209 @@
+// The states of a call: which event may pass in which, and where it leads.
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+
+namespace tarv_os {
+
+namespace {
+
+using enum sip_call_state;
+using call_states = sip_set<sip_call_state>;
+
+constexpr call_states answering{initiated, ringback};
+constexpr call_states calling_out{waiting, alerting};
+constexpr call_states talking{connected, suspended, holding};
+constexpr call_states not_clearing = answering | calling_out | talking;
+constexpr call_states not_idle = not_clearing | call_states{disconnected};
+
+struct call_transition {
+    call_states in;
+    std::optional<sip_call_state> next;
+};
+
+struct call_step {
+    const event_type* type;
+    const char* handler;
+    call_transition from_app, towards_app;
+};
+
+// Hold and retrieve move between the three states of a talk by themselves. SIG_REL towards the call
+// layer passes in every state, once: see give_release(). An outgoing call is still idle while its
+// SIG_SETUP waits for media, and can be released then.
+constexpr call_step call_steps[] = {
+    {&sig_event_setup::type, "OnSetup", {{idle}, waiting}, {{idle}}},
+    {&sig_event_accept_complete::type, "OnAcceptComplete", {}, {{idle}, initiated}},
+    {&sig_event_setup_ack::type, "OnSetupAck", {{initiated}}, {{waiting}}},
+    {&sig_event_info::type, "OnInfo", {{waiting, connected}}, {{initiated}}},
+    {&sig_event_call_proc::type, "OnProceeding", {answering}, {{waiting}}},
+    {&sig_event_progress::type, "OnProgress", {answering}, {calling_out}},
+    {&sig_event_alert::type, "OnAlert", {answering, ringback}, {{waiting}, alerting}},
+    {&sig_event_conn::type, "OnConnect", {answering, connected}, {calling_out, connected}},
+    {&sig_event_conn_ack::type, "OnConnectAck", {not_idle | call_states{idle}}, {talking}},
+    {&sig_event_channels::type, "OnChannels", {not_clearing}, {not_idle}},
+    {&sig_event_facility::type, "OnFacility", {not_idle}, {not_idle}},
+    {&sig_event_disc::type, "OnDisconnect", {not_idle, disconnected}, {not_clearing, disconnected}},
+    {&sig_event_rel::type, "OnRelease", {not_idle | call_states{idle}, disconnected}, {}},
+};
+
+constexpr uint32_t unanswered_call_ticks = 180 * ticks_per_second;
+constexpr uint32_t clearing_call_ticks = 30 * ticks_per_second;
+constexpr uint8_t cause_call_timer_expired = 102;
+
+const char* call_state_name(sip_call_state state) {
+    constexpr const char* names[] = {"Idle",      "Initiated", "Ringback",
+                                     "Waiting",   "Alerting",  "Connected",
+                                     "Suspended", "Holding",   "Disconnected"};
+    return names[static_cast<size_t>(state)];
+}
+
+template <class... Events>
+std::vector<event> facilities_of_any(const event& e) {
+    const packet_list* found = nullptr;
+    ((found = e.is<Events>() ? &e.as<Events>()->facilities : found), ...);
+    return found ? fty_packets_to_events(*found) : std::vector<event>();
+}
+
+template <class... Events>
+call_media* answer_media_of_any(event& e) {
+    call_media* found = nullptr;
+    ((found = e.is<Events>() ? &e.as<Events>()->media : found), ...);
+    return found;
+}
+
+} // namespace
+
+void sip_call::change_state(sip_call_state next) {
+    if (next == state_)
+        return;
+    note("sip_call::change_state() [0x%X] %s -> %s", call_number, call_state_name(state_),
+         call_state_name(next));
+    state_ = next;
+    state_timer_.stop();
+    switch (next) {
+    case idle:
+        stop_media_timer();
+        guard_timer_.stop();
+        session_timer.stop();
+        break;
+    case initiated:
+    case ringback:
+    case waiting:
+        state_timer_.start(unanswered_call_ticks);
+        break;
+    case connected:
+        was_connected_ = true;
+        break;
+    case disconnected:
+        state_timer_.start(clearing_call_ticks);
+        break;
+    case alerting:
+    case suspended:
+    case holding:
+        break;
+    }
+}
+
+void sip_call::process_event(sip_side from, event& e) {
+    const bool from_app = from == sip_side::app;
+    const auto step = std::ranges::find(call_steps, e.type(), &call_step::type);
+    if (step == std::end(call_steps))
+        return from_app ? take_stateless_event(e) : notify_sig_app(std::move(e));
+
+    const call_transition& transition = from_app ? step->from_app : step->towards_app;
+    if (released_ || !transition.in.has(state_)) {
+        note("sip_call::%s(%s) on call [0x%X] from %s not handled!", step->handler,
+             call_state_name(state_), call_number, from_app ? "sig_app" : "network");
+        return;
+    }
+    // The state comes first: what follows may end the call before it returns.
+    if (transition.next)
+        change_state(*transition.next);
+    if (from_app)
+        step_from_app(e);
+    else
+        step_towards_app(e);
+}
+
+void sip_call::take_stateless_event(const event& e) {
+    if (const auto* info = e.as<sig_event_security_info>())
+        handle_security_info(*info);
+    else if (e.is<private_event_media>() && client_ && not_clearing.has(state_))
+        client_->media(*this);
+    else if (!e.is<private_event_media, sig_event_media_info>())
+        note("sip_call::process_event(%s.%u) Not handled: 0x%X", name(), level(), e.number());
+}
+
+void sip_call::step_from_app(event& e) {
+    if (e.is<sig_event_setup>())
+        return sig_setup(e);
+    if (e.is<sig_event_setup_ack, sig_event_conn_ack>())
+        return;
+    if (pending_setup_)
+        return; // given up; the end of the lookup brings SIG_REL
+    if (!client_)
+        return give_release(sig_event_rel{});
+
+    if (const auto* info = e.as<sig_event_info>()) {
+        if (state_ == connected)
+            return info->keypad.empty() ? void() : client_->keypad(*this, info->keypad);
+        if (was_connected_ || info->cdpn.digits().empty())
+            return;
+    }
+    if (e.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())
+        dialling.app_proceeds = true;
+
+    const std::vector<event> facilities =
+        facilities_of_any<sig_event_progress, sig_event_alert, sig_event_conn, sig_event_facility,
+                          sig_event_disc, sig_event_rel>(e);
+    recv_facility(facilities);
+    if (client_ && !released_)
+        client_->app_event(*this, e, facilities);
+}
+
+void sip_call::step_towards_app(event& e) {
+    const auto fill = [this](call_media& media) {
+        const int16_t channel = media.channel;
+        if (call_media given = channels_out(); given.channels) {
+            media = std::move(given);
+            media.channel = channel;
+        }
+    };
+    if (auto* offer_or_answer = e.as<sig_event_channels>()) {
+        if (!offer_or_answer->media.channels)
+            fill(offer_or_answer->media);
+        if (!offer_or_answer->media.channels)
+            return;
+        offer_or_answer->ice_controlling |= channels_net.answers();
+    }
+    call_media* media = answer_media_of_any<sig_event_alert, sig_event_progress, sig_event_conn>(e);
+    if (media && !media->channels && media_is(sip_media_state::answer_received, sip_side::network))
+        fill(*media);
+    if (e.is<sig_event_info>())
+        state_timer_.start(unanswered_call_ticks);
+    notify_sig_app(std::move(e));
+}
+
+void sip_call::on_state_timer() {
+    if (state_ != disconnected) {
+        disconnect_cause = cause_call_timer_expired;
+        change_state(disconnected);
+        if (client_ && is_control_)
+            return client_->control_call_disc(*this, cause_ie::of(disconnect_cause));
+        if (client_)
+            return client_->released(*this);
+        pending_setup_.reset();
+        return give_release(sig_event_rel{.cause = cause_ie::of(disconnect_cause)});
+    }
+
+    // After tones or an announcement the peer may not know yet that the call is over.
+    const bool peer_knows =
+        transactions.bye || transactions.cancel || !(was_connected_ || transactions.invite_open());
+    if (client_ && !is_control_ && !peer_knows)
+        client_->released(*this);
+    if (client_)
+        return client_->unbind_call(*this);
+    pending_setup_.reset();
+    give_release(sig_event_rel{});
+}
+
+} // namespace tarv_os

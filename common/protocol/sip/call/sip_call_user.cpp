@@ -1,0 +1,139 @@
+#include "common/protocol/sip/call/sip_call_user.h"
+
+#include "common/os/log_events.h"
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_channel.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+constexpr uint32_t call_flag_no_rtp_dtmf = 0x100;
+
+sip_call_user::sip_call_user(sip_signaling& sig_app, uint32_t call_flags, const char* name,
+                             bool traced)
+    : call(name, mem_stamp_of_block(this), traced, sig_app.owner()),
+      sip_debug(sig_app.provider.debug_trace), sig_app(sig_app),
+      sends_rtp_dtmf(!(call_flags & call_flag_no_rtp_dtmf)) {
+    call_id = kernel::create_guid();
+    conf_id = kernel::create_guid();
+    note("sip_call_user::sip_call_user(%s.%u) ...", this->name(), level());
+}
+
+sip_call_user::~sip_call_user() {
+    stop_listening();
+    if (call_)
+        std::exchange(call_, nullptr)->lose_call_user(std::move(held_release_));
+    channel_ = nullptr;
+    channels_.clear();
+    note("sip_call_user::~sip_call_user(%s.%u) Done.", name(), level());
+}
+
+void sip_call_user::serial_event(serial*, event& e) {
+    if (dispatch<&sip_call_user::on_listen, &sip_call_user::on_listen_cancel,
+                 &sip_call_user::on_accept, &sip_call_user::on_close>(*this, e))
+        return;
+    if (!call_ && e.is<sig_event_setup>()) {
+        note("sip_call_user::serial_event(%s.%u) Creating sip_call ...", name(), level());
+        sip_call::create_outgoing(*this);
+    }
+    if (call_)
+        call_->process_app_event(std::move(e));
+    else if (e.is<sig_event_disc, sig_event_rel>())
+        release_without_call();
+}
+
+void sip_call_user::report_error(uint32_t code, const char* message, packet details) {
+    send_bound(log_event_error{.code = code,
+                               .message = message,
+                               .source = sig_app.provider.instance_name(),
+                               .number = 1,
+                               .details = std::move(details)});
+}
+
+// ---- As a listener
+
+void sip_call_user::on_listen(sig_event_listen&) {
+    sig_app.listeners.put_tail(*this);
+}
+
+void sip_call_user::on_listen_cancel(sig_event_listen_cancel&) {
+    stop_listening();
+    send_bound(sig_event_listen_cancel_complete{});
+}
+
+void sip_call_user::stop_listening() {
+    sip_listening::remove();
+    for (const offer& unanswered : std::exchange(offers_, {}))
+        if (unanswered.call)
+            unanswered.call->listener_answers(*this, nullptr, {});
+}
+
+void sip_call_user::add_offer(sip_call& offered, event setup) {
+    offers_.push_back({&offered, std::move(setup)});
+    if (offers_.size() == 1)
+        send_first_offer();
+}
+
+void sip_call_user::send_first_offer() {
+    if (!offers_.empty() && offers_.front().setup)
+        send_bound(std::move(offers_.front().setup));
+}
+
+void sip_call_user::on_accept(sig_event_accept& accept) {
+    sip_call_user* taker = alive_as<sip_call_user>(accept.taker);
+    if (taker && taker->call_)
+        taker = nullptr;
+    sip_call* offered = nullptr;
+    if (!offers_.empty()) {
+        offered = offers_.front().call;
+        offers_.pop_front();
+    }
+    const bool in_time = offered && offered->listener_answers(*this, taker, accept);
+    if (taker && !in_time) {
+        taker->send_bound(sig_event_accept_complete{.cancelled = true});
+        taker->release_without_call();
+    }
+    send_first_offer();
+}
+
+// ---- Its channel, which closes before SIG_REL may pass
+
+serial* sip_call_user::create_channel(int, serial& user, context_t context, const char* name,
+                                      uint32_t) {
+    note("sip_call_user::create_channel(%s.%u) ...", this->name(), level());
+    channel_ = channels_.emplace_back(std::make_unique<sip_channel>(*this, name, trace)).get();
+    channel_->bind(user, context);
+    return channel_;
+}
+
+bool sip_call_user::hold_release(event& release) {
+    if (held_release_)
+        return true;
+    if (!channel_ || channel_->state() == sip_channel::state_id::closed)
+        return false;
+    held_release_ = std::move(release);
+    channel_->request_close();
+    return true;
+}
+
+void sip_call_user::release_without_call() {
+    if (event release = sig_event_rel{}; !hold_release(release))
+        send_bound(std::move(release));
+}
+
+void sip_call_user::on_close(serial_event_close& close) {
+    if (channel_ == close.closing)
+        channel_ = nullptr;
+    std::erase_if(channels_, [&](const auto& channel) { return channel.get() == close.closing; });
+    if (channel_ || !held_release_)
+        return;
+
+    note("sip_call_user::serial_event(SERIAL_CLOSE) Giving postponed SIG_REL to sig_app ...");
+    event release = std::move(held_release_);
+    if (call_)
+        call_->process_net_event(std::move(release));
+    else
+        send_bound(std::move(release));
+}
+
+} // namespace tarv_os

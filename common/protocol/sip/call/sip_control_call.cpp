@@ -1,0 +1,35 @@
+#include "common/protocol/sip/call/sip_control_call.h"
+
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/endpoint/sip_subscription.h"
+
+namespace tarv_os {
+
+sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_control_offer offer) {
+    sip_call& call = sip_call::create_incoming(sig_app, offer.route);
+    call.control.fty_type = offer.fty_type;
+    if (!offer.fty_type && !offer.facilities.empty())
+        call.control.fty_type = offer.facilities.front().number();
+    call.calling = {
+        .number = offer.calling.number, .id = offer.calling.name, .restricted = offer.anonymous};
+    call.called = {.number = offer.called.number, .id = offer.called.name};
+    call.transactions.control_in = offer.pending;
+    call.subscription = offer.subscription;
+    if (offer.subscription)
+        offer.subscription->call = &call;
+    client.bind_control_call(call);
+
+    call.process_net_event(sig_event_setup{
+        .bc = {0xa8, 0x80}, // a connection for signalling alone (H.450.1)
+        .cgpn = offer.calling.number,
+        .cdpn = offer.called.number,
+        .sending_complete = offer.sending_complete,
+        .source_email = offer.calling.name,
+        .dest_email = offer.called.name,
+        .facilities = event_to_packet(std::move(offer.facilities)),
+        .reference = client.registration_handle,
+    });
+    return call;
+}
+
+} // namespace tarv_os
