@@ -2,7 +2,7 @@
 #pragma once
 
 #include "test/os/kernel.h"
-#include "test/unit/kernel_answers.h"
+#include "test/unit/no_script.h"
 
 namespace tarv_os {
 

@@ -2,6 +2,7 @@
 
 #include "common/voip/fty_event.h"
 #include "test/unit/event_check.h"
+#include "test/unit/kernel_answers.h"
 #include "test/unit/protocol/soap_client.h"
 #include "test/unit/running_time.h"
 

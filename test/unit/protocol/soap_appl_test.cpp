@@ -1,5 +1,6 @@
 #include "common/protocol/soap/soap_appl.h"
 
+#include "test/unit/kernel_answers.h"
 #include "test/unit/protocol/soap_client.h"
 #include "test/unit/running_time.h"
 

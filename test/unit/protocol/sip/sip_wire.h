@@ -4,6 +4,7 @@
 #include "common/os/log_events.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 #include "common/protocol/sip/transport/sip_transport.h"
+#include "test/unit/kernel_answers.h"
 #include "test/unit/protocol/sip/fake_network.h"
 #include "test/unit/running_time.h"
 

@@ -1,0 +1,93 @@
+// The other end of the wire, as texts: what a peer sends, and what it reads in what it gets.
+#pragma once
+
+#include "common/lib/str.h"
+#include "common/protocol/sip/transport/sip_protocol.h"
+
+namespace tarv_os {
+
+// A message that the stack has sent.
+struct sip_sent {
+    std::string data;
+    sip_socket_addr to;
+
+    std::string line() const { return data.substr(0, data.find('\r')); }
+    std::string kind() const { // "INVITE", or of a response "200"
+        return data.starts_with("SIP/") ? data.substr(8, 3) : data.substr(0, data.find(' '));
+    }
+    std::string header(const std::string& name) const { // the first value; empty for none
+        const size_t at = data.find("\r\n" + name + ": ");
+        if (at >= data.find("\r\n\r\n"))
+            return {};
+        const size_t begin = at + name.size() + 4;
+        return data.substr(begin, data.find('\r', begin) - begin);
+    }
+    std::string body() const { return data.substr(data.find("\r\n\r\n") + 4); }
+};
+
+// Further header lines, each closed by "\r\n", and a body. That is SDP unless they say otherwise.
+struct sip_extra {
+    std::string headers, body;
+
+    std::string rest_of_message() const {
+        const bool typed = body.empty() || headers.find("Content-Type:") != headers.npos;
+        return headers + (typed ? "" : "Content-Type: application/sdp\r\n") +
+               "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+    }
+};
+
+// G.711 A-law at the peer's address, and further lines.
+inline std::string sdp_of_peer(unsigned version = 1, const std::string& more = {},
+                               unsigned port = 6000) {
+    return lib_string("v=0\r\no=- 7 %u IN IP4 10.0.0.9\r\ns=-\r\nc=IN IP4 10.0.0.9\r\nt=0 0\r\n"
+                      "m=audio %u RTP/AVP 8\r\n%s",
+                      version, port, more);
+}
+
+// One dialog as the peer sees it.
+struct sip_peer {
+    sip_socket_addr addr{ip_addr::v4(10, 0, 0, 9), 5060};
+    std::string call_id = "c1";
+    std::string own = "<sip:100@10.0.0.9>;tag=p";
+    std::string other = "<sip:200@10.0.0.1>";
+    std::string target = "sip:200@10.0.0.1";
+    std::string contact = "<sip:100@10.0.0.9>"; // empty: none
+    unsigned cseq = 0;
+
+    // ACK and CANCEL have the number of the last request, all others the next.
+    std::string request(const std::string& method, const sip_extra& extra = {}) {
+        cseq += method != "ACK" && method != "CANCEL";
+        return lib_string("%s %s SIP/2.0\r\nVia: SIP/2.0/UDP %#a:%u;branch=z9hG4bK%u\r\n", method,
+                          target, addr.addr, addr.port, cseq) +
+               head(own, other, call_id, lib_string("%u %s", cseq, method)) +
+               extra.rest_of_message();
+    }
+    std::string response(const sip_sent& to, unsigned code, const sip_extra& extra = {}) const {
+        std::string callee = to.header("To");
+        if (code > 100 && callee.find(";tag=") == callee.npos)
+            callee += ";tag=p";
+        return lib_string("SIP/2.0 %u Phrase\r\nVia: %s\r\n", code, to.header("Via")) +
+               head(to.header("From"), callee, to.header("Call-ID"), to.header("CSeq")) +
+               extra.rest_of_message();
+    }
+
+    // Enters the dialog of that response of the stack, or of that request.
+    void join(const sip_sent& message) {
+        if (message.data.starts_with("SIP/")) {
+            other = message.header("To");
+            return;
+        }
+        call_id = message.header("Call-ID");
+        other = message.header("From");
+        own = message.header("To") + ";tag=p";
+    }
+
+private:
+    std::string head(const std::string& from, const std::string& to, const std::string& id,
+                     const std::string& sequence) const {
+        return "From: " + from + "\r\nTo: " + to + "\r\nCall-ID: " + id + "\r\nCSeq: " + sequence +
+               "\r\n" + (contact.empty() ? "" : "Contact: " + contact + "\r\n");
+    }
+};
+
+} // namespace tarv_os
