@@ -6,6 +6,8 @@
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transport/sip_transport.h"
 
+#include <forward_list>
+
 namespace tarv_os {
 
 // The place of a call in one of the three lists of its endpoint.
@@ -20,9 +22,7 @@ struct sip_dialog_key {
 };
 
 // The places of an endpoint in the indexes of its port.
-struct sip_client_places {
-    text_index<sip_client>::entry contact, gruu, sender, address, handle;
-};
+using sip_client_places = std::forward_list<text_index<sip_client>::entry>;
 
 // Knows to whom a new request belongs. It owns its endpoints; interfaces and registrars are only
 // listed, and it ends when the last of them has left.
@@ -52,7 +52,10 @@ public:
     // Nobody finds it any more. It is deleted by the next turn of the queue, so that handlers which
     // have ended their endpoint can return safely.
     void end_client(sip_client& client);
-    void refile(sip_client& client); // its contact, GRUU, address, state or handle has changed
+    void delete_client(sip_client& ended);
+    void drop_endpoints() override; // unregisters all
+    void
+    refile(sip_client& client); // contact, GRUU, address, aliases, state or handle have changed
     sip_client* find_registered(context_t registration_handle) const;
 
     // ---- Calls that are bound to its endpoints: in the order of these, then outgoing, incoming
@@ -65,12 +68,28 @@ public:
 private:
     sip_transaction_user* find_owner(const sip_new_request& request) override;
     bool in_use() const override { return !interfaces.empty() || !registrars.empty(); }
-    void drop_endpoints() override;
     void update_users() override;
     void connection_lost(tsip_conn_ref connection) override;
     std::optional<proxy_domain> domain_of_proxy(std::string_view name) const override;
 
+    sip_client* find_client_by_dialog(const SIPMessage& request) const;
+    sip_transaction_user* find_notify_target(const SIPMessage& notify) const;
+    sip_client* find_client_by_contact(const SIPMessage& request) const;
+    sip_client* find_client_by_address(const sip_new_request& request) const;
+    sip_client* find_client_by_alias(const sip_new_request& invite) const;
+    std::string sender_key(const sip_socket_addr& at, std::string_view aor) const;
+
+    bool gateway_takes(const sip_signaling& gateway, const ip_addr& sender,
+                       std::string_view request_uri);
+    bool registration_takes(sip_signaling& sig_app, const ip_addr& sender,
+                            std::string_view request_uri, sip_method method);
+
+    text_index<sip_client> by_contact_; // and by GRUU
+    text_index<sip_client> by_sender_;  // address and AOR of those that aren't registered
+    text_index<sip_client> by_alias_;   // with their address
+    text_index<sip_client> by_handle_;  // those that are registered
     owning_list<sip_client> clients_;
+    owning_list<sip_client> ended_clients_;
 };
 
 } // namespace tarv_os

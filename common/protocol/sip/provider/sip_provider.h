@@ -4,12 +4,13 @@
 #include "common/media/stun_client.h"
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/sip/provider/sip_debug.h"
-#include "common/protocol/sip/provider/sip_settings.h"
+#include "common/protocol/sip/provider/sip_start_line.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transaction/sip_password.h"
 #include "common/protocol/sip/transport/sip_transport.h"
 #include "common/voip/signaling.h"
 
+#include <list>
 #include <unordered_map>
 
 namespace tarv_os {
@@ -120,7 +121,9 @@ public:
                          bool recursion = true);
     const char* srv_prefix() const;
 
-    void start_nat_discovery(const sip_socket_addr& stun_server);
+    // Nothing while one runs or the type is known. The two servers take turns while it is blocked.
+    void start_nat_discovery(const sip_socket_addr& stun_server,
+                             const sip_socket_addr& reserve = {});
     stun_nat_type nat_type() const { return nat_type_; }
 
     const std::string& nonce() const { return nonce_; }
@@ -145,11 +148,60 @@ public:
     text local_domain;
 
 private:
+    using child_list = std::list<std::unique_ptr<serial>>;
+
+    sip(const char* name, sip_start_line line);
+    void find_providers(const sip_start_line& line);
+    void update(sip_start_line line);
+    using module_entity::update;
+
+    template <class Child>
+    Child& adopt(std::unique_ptr<Child> child);
+    sip_signaling* reusable_signaling(const signaling_config& config) const;
+
+    void on_close(serial_event_close& e, serial* sender);
+    void on_delete(private_event_delete& e, serial* sender);
+    void on_stop(module_event_stop& e, serial* sender);
+    void on_dns_result(dns_event_query_result& e, serial* sender);
+    void on_nat_type(stun_event_discovery_result& e, serial* sender);
+
+    // ---- Commands
+
+    void on_command(module_event_cmd& e, serial* sender);
+    void on_config_result(module_event_config_result& e, serial* sender);
+    packet command(arguments words, serial* sender); // none: the answer comes later
+    packet store_form(arguments words, serial* sender);
+    packet xml_info(const text& user_level) const;
+
+    // A form whose lines the configuration store has yet to confirm.
+    struct write_back {
+        serial_ref requester;
+        text user_level;
+        unsigned outstanding = 0;
+    };
+
     sip_protocol protocol_ = sip_protocol::udp;
+    sip_start_line start_line_; // the last one
     bool stopped_ = false;
+    write_back form_;
+
     std::string nonce_;
+    uint32_t nonce_drawn_ = 0; // a time stamp
+
+    serial_ref dns_provider_;
+    std::unordered_map<context_t, std::unique_ptr<sip_dns_query_context>> dns_queries_;
+    context_t last_dns_query_ = 0;
+
+    std::unique_ptr<stun_client> stun_client_;
     stun_nat_type nat_type_ = stun_nat_type::unknown;
+    sip_socket_addr reserve_stun_server_;
+    bool discovering_nat_ = false;
+    bool nat_alarm_ = false;
+
     owning_list<sip_port> ports_;
+    owning_list<sip_port> retired_ports_; // their sockets are closing
+    child_list children_;                 // interfaces and registrars, the oldest first
+    std::unordered_map<const serial*, child_list::iterator> child_places_;
 };
 
 } // namespace tarv_os

@@ -55,6 +55,8 @@ public:
     bool registers() const {
         return voip_type == sip_voip_type::reg_endpoint || voip_type == sip_voip_type::reg_gateway;
     }
+    unsigned init_state() const; // how far its start has come; 5: started
+    uint32_t init_remaining();   // seconds of the start timer; 0 when it does not run
     bool reg_up() const { return reg_up_; }
     bool stop_postponed() const; // it waits for its subscriptions to end
     sip_reg* primary_reg() const { return primary_.get(); }

@@ -1,0 +1,331 @@
+// The users of a port, and the search for the one to whom a new request belongs.
+#include "common/protocol/sip/provider/sip_port.h"
+
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/endpoint/sip_registrar.h"
+#include "common/protocol/sip/endpoint/sip_subscription.h"
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/provider/sip_aliases.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/provider/sip_reg.h"
+
+namespace tarv_os {
+
+// ---- Life
+
+sip_port::sip_port(sip& provider, const sip_transport_config& config)
+    : sip_transport(provider, config), provider(provider) {}
+
+sip_port::~sip_port() = default;
+
+void sip_port::drop_endpoints() {
+    for (sip_client& client : clients_)
+        client.unregister();
+}
+
+void sip_port::update_users() {
+    for (sip_client& client : clients_)
+        client.update();
+    for (sip_registrar& registrar : registrars)
+        registrar.update();
+    for (sip_signaling& sig_app : interfaces)
+        sig_app.update();
+}
+
+void sip_port::connection_lost(tsip_conn_ref connection) {
+    for (sip_signaling& sig_app : interfaces)
+        sig_app.connection_lost(connection);
+}
+
+std::optional<sip_transport::proxy_domain> sip_port::domain_of_proxy(std::string_view name) const {
+    for (const sip_signaling& sig_app : interfaces) {
+        const std::string &proxy = sig_app.proxy_hosts[0].name, &alt = sig_app.proxy_hosts[1].name;
+        if (!sig_app.domain.empty() && (name == proxy || name == alt))
+            return proxy_domain{proxy, alt, sig_app.domain.c_str()};
+    }
+    return std::nullopt;
+}
+
+// ---- The keys of the indexes
+
+// The same for texts that differ only in case.
+static std::string caseless_key(std::string_view text) {
+    constexpr char32_t beyond_ascii = 0x80;
+    std::string key;
+    while (!text.empty()) {
+        const char32_t character = str::utf8_next(text);
+        if (character < beyond_ascii)
+            key += static_cast<char>(character);
+        else
+            key += lib_string("\xff%x;", static_cast<uint32_t>(character));
+    }
+    return key;
+}
+
+static std::string contact_key(std::string_view contact) {
+    constexpr size_t limit = 255;
+    return caseless_key(sip_get_uri(contact, limit));
+}
+
+static std::string address_key(const ip_addr& addr, uint16_t port) {
+    return std::string(addr.bytes.begin(), addr.bytes.end()) + std::to_string(port) + ' ';
+}
+
+static std::string alias_key(const sip_socket_addr& at, const alias_entry& alias) {
+    return address_key(at.addr, at.port) + std::to_string(alias.type) + ' ' + alias.value;
+}
+
+// Each connection of a peer comes from another port.
+std::string sip_port::sender_key(const sip_socket_addr& at, std::string_view aor) const {
+    return address_key(at.addr, reliable() ? 0 : at.port) + caseless_key(aor);
+}
+
+// ---- Endpoints
+
+sip_client& sip_port::add_client(std::unique_ptr<sip_client> client) {
+    return clients_.put_tail(std::move(client));
+}
+
+void sip_port::end_client(sip_client& client) {
+    std::unique_ptr<sip_client> ended = clients_.remove(client);
+    if (!ended)
+        return;
+    client.places.clear();
+    ended_clients_.put_tail(std::move(ended));
+    client.send(provider, serial_event_close{.closing = &client});
+}
+
+void sip_port::delete_client(sip_client& ended) {
+    ended_clients_.remove(ended);
+}
+
+void sip_port::refile(sip_client& client) {
+    client.places.clear();
+    if (client.ended())
+        return;
+    const auto file = [&](text_index<sip_client>& index, std::string key) {
+        client.places.emplace_front().file(index, std::move(key), client.rank, client);
+    };
+    for (const text* uri : {&client.contact, &client.gruu})
+        if (!uri->empty())
+            file(by_contact_, contact_key(*uri));
+    if (client.registered())
+        file(by_handle_, std::to_string(client.registration_handle));
+    if (ip_addr_is_any(client.remote().addr))
+        return;
+    if (!client.registered())
+        file(by_sender_, sender_key(client.remote(), client.aor));
+    for (const alias_entry& alias : sip_alias_entries(client.aliases))
+        file(by_alias_, alias_key(client.remote(), alias));
+}
+
+sip_client* sip_port::find_registered(context_t registration_handle) const {
+    return registration_handle ? by_handle_.first(std::to_string(registration_handle)) : nullptr;
+}
+
+sip_call* sip_port::find_call(const sip_dialog_key& dialog, const sip_client* only_of) const {
+    if (dialog.call_id.empty())
+        return nullptr;
+    for (sip_call& call : calls_by_id.find(dialog.call_id))
+        if ((!only_of || call.client() == only_of) && call.is_dialog(dialog))
+            return &call;
+    return nullptr;
+}
+
+// ---- The owner of a new request
+
+// The one that stands first in the list of the port; either may be null.
+static sip_client* earlier_client(sip_client* one, sip_client* other) {
+    return !one || (other && other->rank < one->rank) ? other : one;
+}
+
+static std::string_view from_uri_of(const SIPMessage& request) {
+    return sip_get_uri(request.header(sip_header::from));
+}
+
+static bool makes_endpoint(const sip_new_request& request) {
+    using enum sip_method;
+    const auto opening = {invite, subscribe, message, publish, notify, refer};
+    return request.method == register_ ||
+           (!request.multicast && std::ranges::count(opening, request.method));
+}
+
+sip_transaction_user* sip_port::find_owner(const sip_new_request& request) {
+    const SIPMessage& message = request.message;
+    sip_transaction_user* owner = find_client_by_dialog(message);
+    if (!owner && request.method == sip_method::notify)
+        owner = find_notify_target(message);
+    if (!owner)
+        owner = find_client_by_contact(message);
+    if (!owner)
+        owner = find_client_by_address(request);
+    if (!owner && request.method == sip_method::options)
+        owner = find_sig_app(request.source, message.request_uri(), request.method);
+    if (!owner && request.method == sip_method::invite)
+        owner = find_client_by_alias(request);
+    if (owner || !makes_endpoint(request))
+        return owner;
+    return &provider.allocate_client(*this, {.aor = from_uri_of(message),
+                                             .source_port = request.source.port,
+                                             .remote_cert_name = request.cert_name,
+                                             .behind_nat = request.behind_nat});
+}
+
+sip_client* sip_port::find_client_by_dialog(const SIPMessage& request) const {
+    const sip_dialog_key dialog{.call_id = request.call_id(),
+                                .remote_tag = sip_get_tag(request.header(sip_header::from)),
+                                .local_tag = sip_get_tag(request.header(sip_header::to))};
+    const sip_call* call = find_call(dialog);
+    sip_client* found = call ? call->client() : nullptr;
+    if (!dialog.local_tag.empty())
+        for (const sip_subscription& subscription : subscriptions_by_id.find(dialog.call_id))
+            if (subscription.local_tag == dialog.local_tag)
+                found = earlier_client(found, subscription.client);
+    return found;
+}
+
+static bool registration_has_uri(const sip_reg& reg, std::string_view uri) {
+    return std::ranges::any_of(std::array{&reg.contact, &reg.gruu, &reg.aor}, [&](const text* own) {
+        return !own->empty() && sip_get_uri(*own) == uri;
+    });
+}
+
+sip_transaction_user* sip_port::find_notify_target(const SIPMessage& notify) const {
+    const std::string_view call_id = notify.call_id();
+    const std::string_view tag = sip_get_tag(notify.header(sip_header::to));
+    for (sip_signaling& sig_app : interfaces) {
+        if (sig_app.find_subscription(call_id, tag))
+            return &sig_app;
+        const std::array registrations{sig_app.primary_reg(), sig_app.secondary_reg()};
+        for (sip_reg* reg : registrations)
+            if (reg && reg->has_subscription(call_id, tag))
+                return reg;
+        for (const sip_reg* reg : registrations)
+            if (reg && registration_has_uri(*reg, sip_get_uri(notify.request_uri())))
+                return &sig_app;
+    }
+    return nullptr;
+}
+
+sip_client* sip_port::find_client_by_contact(const SIPMessage& request) const {
+    const std::string key = contact_key(SIP_Contact(request).address);
+    return key.empty() ? nullptr : by_contact_.first(key);
+}
+
+sip_client* sip_port::find_client_by_address(const sip_new_request& request) const {
+    return by_sender_.first(sender_key(request.reply, from_uri_of(request.message)));
+}
+
+// The user under whom a gateway calls, whose From may name anybody.
+static std::string calling_user(const SIPMessage& invite) {
+    std::string user = SIP_Authorization(invite, sip_challenger::proxy).username;
+    for (const auto row : {sip_header::p_asserted_identity, sip_header::p_preferred_identity})
+        if (user.empty() && invite.has_header(row))
+            user = SIP_URI(invite.header(row)).user;
+    return user;
+}
+
+sip_client* sip_port::find_client_by_alias(const sip_new_request& invite) const {
+    const std::string user = calling_user(invite.message);
+    sip_client* found = nullptr;
+    if (!user.empty())
+        for (const alias_entry& alias : sip_alias_spellings(user))
+            found = earlier_client(found, by_alias_.first(alias_key(invite.reply, alias)));
+    return found;
+}
+
+// ---- The interface of a request
+
+sip_signaling* sip_port::find_sig_app(const sip_socket_addr& source, str::view request_uri,
+                                      sip_method method) {
+    for (sip_signaling& each : interfaces) {
+        if (each.voip_type == sip_voip_type::enum_gateway ||
+            (each.voip_type == sip_voip_type::gateway &&
+             gateway_takes(each, source.addr, request_uri)) ||
+            (each.registers() && registration_takes(each, source.addr, request_uri, method)))
+            return &each;
+    }
+    return nullptr;
+}
+
+bool sip_port::find_active_sig_app() const {
+    for (const sip_signaling& each : interfaces)
+        if (each.voip_type == sip_voip_type::registrar)
+            return true;
+    return false;
+}
+
+// The host need only be a beginning of the domain.
+static bool is_for_domain(std::string_view request_uri, std::string_view domain) {
+    const size_t at = request_uri.find('@');
+    std::string_view host = at == request_uri.npos ? "" : request_uri.substr(at + 1);
+    host = host.substr(0, host.find(':'));
+    return str::utf8_casecmp(host, domain.substr(0, host.size())) == 0;
+}
+
+bool sip_port::gateway_takes(const sip_signaling& gateway, const ip_addr& sender,
+                             std::string_view request_uri) {
+    provider.note("find_sig_app [%s.%u] federation=%u remote_filter:%a/%a sender=%a",
+                  gateway.name(), gateway.level(), gateway.federation, gateway.proxy_addr,
+                  gateway.filter_mask, sender);
+    if (gateway.listeners.empty())
+        return false;
+    if (!gateway.federation && gateway.has(sip_option::local_domain_as_filter) &&
+        !gateway.local_domain.empty() && !is_for_domain(request_uri, gateway.local_domain))
+        return false;
+    return accepts_sender(gateway, sender);
+}
+
+bool sip_port::registration_takes(sip_signaling& sig_app, const ip_addr& sender,
+                                  std::string_view request_uri, sip_method method) {
+    using enum sip_reg::state_id;
+    const sip_reg* primary = sig_app.primary_reg();
+    const sip_reg::state_id state = primary ? primary->state() : idle;
+    if (!sig_app.reg_up() && state != registering && state != registered)
+        return false;
+    provider.note("find_sig_app [%s.%u] request_uri=%s contact_uri=%s", sig_app.name(),
+                  sig_app.level(), request_uri, sig_app.local_uri());
+    if (method == sip_method::subscribe)
+        return true;
+    if (sig_app.voip_type == sip_voip_type::reg_endpoint &&
+        !sig_app.is_own_uri(request_uri.substr(0, request_uri.find(';'))))
+        return false;
+    return accepts_sender(sig_app, sender);
+}
+
+// Whether an address of the proxy or of its first alternative passes the test.
+template <class Test>
+static bool any_proxy_address(const sip_signaling& sig_app, Test passes) {
+    for (const sip_host& host : std::span(sig_app.proxy_hosts).first(2))
+        for (size_t index = 0; index < host.addr_count(); ++index)
+            if (passes(host.get_addr(index).addr))
+                return true;
+    return false;
+}
+
+bool sip_port::accepts_sender(const sip_signaling& sig_app, const ip_addr& sender) {
+    const auto is_sender = [&](const ip_addr& addr) { return addr == sender; };
+    const auto is_near_sender = [&](const ip_addr& addr) {
+        return ip_addr_match_mask(sender, addr, sig_app.filter_mask);
+    };
+    switch (sig_app.voip_type) {
+    case sip_voip_type::gateway:
+        return sig_app.federation || is_near_sender(sig_app.proxy_addr) ||
+               any_proxy_address(sig_app, is_near_sender);
+    case sip_voip_type::reg_endpoint:
+    case sip_voip_type::reg_gateway:
+        return sig_app.has(sip_option::direct_sig) || is_sender(sig_app.server.addr) ||
+               any_proxy_address(sig_app, is_sender) ||
+               (provider.is_local_addr(sender) && provider.is_local_addr(sig_app.server.addr));
+    case sip_voip_type::enum_gateway:
+        return true;
+    case sip_voip_type::registrar:
+        break;
+    }
+    return false;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,13 @@
+// What a SIP module answers to "info".
+#pragma once
+
+#include "common/protocol/sip/sip_forward.h"
+
+#include <string>
+
+namespace tarv_os {
+
+// Its interfaces, registrars and endpoints, and the name cache.
+std::string sip_status_report(sip& provider);
+
+} // namespace tarv_os
