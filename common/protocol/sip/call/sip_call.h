@@ -218,6 +218,7 @@ public:
     bool connected_number_changed = false;
     bool reroute_pending = false;
     bool retrieve_pending = false;
+    bool held_for_notify = false; // it is in Holding only to tell the peer that it is held
     bool modification_pending = false;
     bool ccbs_possible = false;
     bool peer_allows_talk = false, peer_allows_conf = false, peer_allows_completion = false;

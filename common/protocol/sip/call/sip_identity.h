@@ -3,16 +3,21 @@
 
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/sip_forward.h"
+#include "common/voip/fty_event.h"
 
 namespace tarv_os {
 
+enum class sip_name_kind : uint32_t { calling, alerting, connected };
+
 struct sip_identity {
-    std::string address; // the header's text; empty when the message names nobody
+    std::string address; // as in the header, without a tag; empty when the message names nobody
     SIP_URI uri;
     bool restricted = false;
 
     explicit operator bool() const { return !address.empty(); }
     ucs2_text display_name() const;
+    sig_party party() const; // its user as a number, which shows the restriction, or as a name
+    fty_event_name_identification name_facility(sip_name_kind kind) const;
 };
 
 // P-Asserted-Identity, else P-Preferred-Identity, else Remote-Party-ID, else that header, if any.

@@ -20,4 +20,13 @@ uint32_t sip_transfer_register(const sip_call& call, const sip_blind_transfer& t
 std::optional<sip_blind_transfer> sip_transfer_take(uint32_t identity);
 void sip_transfer_forget_call(const sip_call& call);
 
+// Gives the call a new identity, by which the other call of an attended transfer names it.
+uint32_t sip_transfer_identify(sip_call& call);
+// The bound call on that port that has the identity, and now loses it; null for none.
+sip_call* sip_transfer_claim(uint32_t identity, const sip_port& port);
+void sip_transfer_link(sip_call& a, sip_call& b); // as partners, in place of any earlier ones
+void sip_transfer_unlink(sip_call& call);
+// The call ends, so an INVITE that waits to replace it has come too late.
+void sip_transfer_refuse_replacement(sip_call& call);
+
 } // namespace tarv_os

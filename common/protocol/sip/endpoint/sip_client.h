@@ -122,7 +122,7 @@ public:
     void recv_refer(sip_tas& tas, SIPMessage& request) override;
     void recv_info(sip_tas& tas, SIPMessage& request) override;
     // Offers the call layer a new call, whose INVITE this is; null when that was rejected.
-    sip_call* start_call(sip_tas_invite& tas, packet_list facilities);
+    sip_call* start_call(sip_tas_invite& tas, std::vector<event> facilities);
 
     void recv_provisional(sip_tac_invite& tac, SIPMessage& response) override;
     void recv_connect(sip_tac_invite& tac, SIPMessage& response) override;

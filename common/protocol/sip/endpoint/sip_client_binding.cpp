@@ -1,6 +1,7 @@
 // How calls come to an endpoint and leave it.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_channel.h"
+#include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_subscription.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -68,6 +69,7 @@ void sip_client::unbind_call(sip_call& call, const sip_release& why) {
         return note("sip_client::unbind_call(%s.%u) invalid call handle (caller=%x)", name(),
                     level(), call.call_number);
     call.session_timer.stop();
+    sip_transfer_refuse_replacement(call);
     if (call.subscription)
         std::exchange(call.subscription, nullptr)->call = nullptr;
     delist_call(call);

@@ -1,0 +1,54 @@
+#include "common/protocol/sip/call/sip_identity.h"
+
+#include "common/protocol/sip/message/sip_headers.h"
+
+namespace tarv_os {
+
+ucs2_text sip_identity::display_name() const {
+    return ucs2_text::from_utf8(uri.get_display_name());
+}
+
+sig_party sip_identity::party() const {
+    constexpr size_t number_size = 32;
+    sig_party named = uri.get_number({.size = number_size});
+    if (restricted) {
+        const str::view digits = named.number ? str::view(uri.user) : str::view();
+        named.number = sip_digits_to_q931_presentation(digits, true, number_size);
+    }
+    return named;
+}
+
+fty_event_name_identification sip_identity::name_facility(sip_name_kind kind) const {
+    return {.kind = static_cast<uint32_t>(kind),
+            .name = uri.get_display_name(),
+            .name_ucs2 = display_name(),
+            .restricted = restricted};
+}
+
+sip_identity sip_read_identity(const SIPMessage& message, std::optional<sip_header> last_resort) {
+    sip_identity found{.address = SIP_P_Asserted_Identity(message).text,
+                       .restricted = SIP_Privacy(message).is_private()};
+    if (!found)
+        found.address = SIP_P_Preferred_Identity(message).text;
+    if (!found && message.has_header(sip_header::remote_party_id)) {
+        const SIP_Remote_Party_ID remote_party(message);
+        found.address = remote_party.address;
+        found.restricted = remote_party.is_private();
+    }
+    if (!found && last_resort)
+        found.address = SIP_From(message.header(*last_resort)).address;
+    found.uri.parse(found.address);
+    return found;
+}
+
+std::string sip_diversion_parameter(const SIPMessage& message) {
+    std::string last;
+    for (const size_t line : {0u, 1u})
+        for (const std::string& parameter : SIP_Call_Info(message, line).parts)
+            if (sip_after_prefix(parameter, "diversion-message=") ||
+                sip_after_prefix(parameter, "absence-reason="))
+                last = parameter;
+    return last;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,31 @@
+// What the handlers of a peer's requests within calls have in common.
+#pragma once
+
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_headers.h"
+
+namespace tarv_os {
+
+// The call that a request belongs to; without one it is answered with 481.
+sip_call* sip_require_call(sip_client& client, sip_tas& tas, const SIPMessage& request);
+
+// Peers disagree on which tag is whose, so both ways are tried.
+sip_call* sip_find_dialog(const sip_port& port, const sip_dialog_key& dialog,
+                          const sip_client* only_of = nullptr);
+sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& replaces);
+
+const char* sip_sdp_of(const SIPMessage& message); // null for none
+
+// The seconds that count of those that a peer asks for; 0 stays 0.
+constexpr uint32_t sip_min_session_interval = 30;
+uint32_t sip_session_interval(const SIP_Session_Expires& asked);
+
+// An INVITE for a call that has been answered.
+void sip_recv_reinvite(sip_client& client, sip_call& call, sip_tas_invite& tas,
+                       const SIPMessage& invite);
+
+// What an INVITE says of the way that its call has come: who transferred it, who diverted it.
+std::vector<event> sip_read_call_history(const SIPMessage& invite, const sip_settings& settings);
+
+} // namespace tarv_os
