@@ -30,7 +30,9 @@ constexpr uint8_t cause_facility_rejected = 29;
 constexpr uint8_t cause_normal_unspecified = 31;
 constexpr uint8_t cause_no_circuit = 34;
 constexpr uint8_t cause_temporary_failure = 41;
+constexpr uint8_t cause_channel_unavailable = 44;
 constexpr uint8_t cause_resource_unavailable = 47;
+constexpr uint8_t cause_timer_expiry = 102;
 constexpr uint8_t cause_interworking = 127;
 
 std::string cause_text(uint8_t value);

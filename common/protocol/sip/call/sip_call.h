@@ -67,8 +67,9 @@ struct sip_call_setup {
 };
 
 struct sip_dialling {
-    bool number_complete = false; // sending complete, or the peer proceeds
-    bool app_proceeds = false;    // incoming: the call layer wants no more digits
+    bool sending_complete = false; // as the SIG_SETUP said
+    bool number_complete = false;  // sending complete, or the peer proceeds
+    bool app_proceeds = false;     // incoming: the call layer wants no more digits
     bool invite_postponed = false;
     std::string overlap_digits; // wait for a key-press subscription; at most 31
     std::string dtmf_digits;    // wait for the answer to the last INFO

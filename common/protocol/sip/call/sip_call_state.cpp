@@ -47,7 +47,6 @@ constexpr call_step call_steps[] = {
 
 constexpr uint32_t unanswered_call_ticks = 180 * ticks_per_second;
 constexpr uint32_t clearing_call_ticks = 30 * ticks_per_second;
-constexpr uint8_t cause_call_timer_expired = 102;
 
 const char* call_state_name(sip_call_state state) {
     constexpr const char* names[] = {"Idle",      "Initiated", "Ringback",
@@ -185,7 +184,7 @@ void sip_call::step_towards_app(event& e) {
 
 void sip_call::on_state_timer() {
     if (state_ != disconnected) {
-        disconnect_cause = cause_call_timer_expired;
+        disconnect_cause = cause_timer_expiry;
         change_state(disconnected);
         if (client_ && is_control_)
             return client_->control_call_disc(*this, cause_ie::of(disconnect_cause));

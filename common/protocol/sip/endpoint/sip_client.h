@@ -182,6 +182,14 @@ public:
     sip_client_places places; // its port's
 
 private:
+    // Steps of app_event. The first three are false without an INVITE to answer.
+    bool alerting(sip_call& call, bool in_band);
+    bool proceeding(sip_call& call, bool in_band);
+    bool progress(sip_call& call, bool in_band);
+    void connected(sip_call& call, const party_number& number);
+    void info(sip_call& call, std::string_view digits);
+    void disc(sip_call& call, const sig_event_disc& e);
+
     void enlist_call(sip_call& call, const char* operation);
     void delist_call(sip_call& call);
     void on_subscription_timer(context_t timer);

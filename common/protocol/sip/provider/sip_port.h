@@ -3,6 +3,7 @@
 
 #include "common/lib/text_index.h"
 #include "common/protocol/sip/message/sip_tables.h"
+#include "common/protocol/sip/provider/sip_cancelled_invites.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transport/sip_transport.h"
 
@@ -62,11 +63,15 @@ public:
     // and control calls. Each enters and leaves by itself.
 
     sip_call* find_call(const sip_dialog_key& dialog, const sip_client* only_of = nullptr) const;
+    sip_cancelled_invites cancelled_invites;
     text_index<sip_call> calls_by_id;
     text_index<sip_subscription> subscriptions_by_id; // the inbound ones, by Call-ID
 
 private:
     sip_transaction_user* find_owner(const sip_new_request& request) override;
+    void late_invite_response(const SIPMessage& response, const sip_destination& source) override {
+        cancelled_invites.recv_final(response, source);
+    }
     bool in_use() const override { return !interfaces.empty() || !registrars.empty(); }
     void update_users() override;
     void connection_lost(tsip_conn_ref connection) override;

@@ -9,6 +9,7 @@
 namespace tarv_os {
 
 class SIPMessage;
+struct sip_destination;
 
 // The values of the Route headers, in their order.
 using sip_route_set = std::vector<std::string>;
@@ -16,6 +17,10 @@ using sip_route_set = std::vector<std::string>;
 // From the Record-Route headers of the message that sets a dialog up (RFC 3261, section 12.1): at
 // most 20, reversed for a response, and followed by the Contact when the first is a strict router.
 sip_route_set sip_build_route_set(const SIPMessage& message);
+
+// For a request that no dialog object stands behind, only the response that it follows.
+std::string sip_remote_target_of(const SIPMessage& response);
+sip_destination sip_first_hop_of(const sip_route_set& routes, sip_destination source);
 
 // What every request builder takes. Each uses only what its method carries.
 struct sip_dialog {

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-static std::string remote_target_of(const SIPMessage& response) {
+std::string sip_remote_target_of(const SIPMessage& response) {
     const std::string address = response.has_header(sip_header::contact)
                                     ? SIP_Contact(response).address
                                     : SIP_To(response).address;
@@ -15,7 +15,7 @@ static std::string remote_target_of(const SIPMessage& response) {
 }
 
 // Nobody is there to look a name up: then it goes back to where the response came from.
-static sip_destination first_hop_of(const sip_route_set& routes, sip_destination source) {
+sip_destination sip_first_hop_of(const sip_route_set& routes, sip_destination source) {
     if (routes.empty())
         return source;
     const SIP_URI first(routes.front());
@@ -30,14 +30,14 @@ bool sip_transport::xmit_ack(const SIPMessage& response, const sip_destination& 
     if (debug_trace())
         debug::printf("sip_transport::xmit_ack() ...");
     SIPMessage ack(sip_short_message, {.trace = stack().traces.message});
-    ack.set_request_line(sip_method::ack, remote_target_of(response));
+    ack.set_request_line(sip_method::ack, sip_remote_target_of(response));
     sip_copy_headers(ack, response,
                      {sip_header::via, sip_header::from, sip_header::to, sip_header::call_id});
     ack.add_parameter(SIP_CSeq(SIP_CSeq(response).number, sip_method::ack));
     ack.add_parameter(SIP_Max_Forwards(sip_default_max_forwards));
     const sip_route_set routes = sip_build_route_set(response);
     sip_add_routes(ack, routes);
-    return xmit(ack, nullptr, first_hop_of(routes, to));
+    return xmit(ack, nullptr, sip_first_hop_of(routes, to));
 }
 
 bool sip_transport::xmit_response(const SIPMessage& request, unsigned code,

@@ -75,8 +75,11 @@ bool sip_transport::check_overload() {
 void sip_transport::recv_stray_response(const SIPMessage& response, const sip_arrival& arrival) {
     const auto& [addr, port] = arrival.source;
     say("SIP: Unexpected response message from %#a:%u", addr, port);
-    if (SIP_CSeq(response).method == sip_method::invite && response.response_code() >= 200)
-        xmit_ack(response, {.connection = arrival.connection, .addr = addr, .port = port});
+    if (SIP_CSeq(response).method != sip_method::invite || response.response_code() < 200)
+        return;
+    const sip_destination source{.connection = arrival.connection, .addr = addr, .port = port};
+    xmit_ack(response, source);
+    late_invite_response(response, source);
 }
 
 static bool can_be_answered(const SIPMessage& request) {

@@ -117,6 +117,8 @@ public:
 protected:
     // Who gets the request, if anybody; may be an endpoint that is made for it.
     virtual sip_transaction_user* find_owner(const sip_new_request& request) = 0;
+    // A final response whose INVITE transaction is gone; it has had its ACK.
+    virtual void late_invite_response(const SIPMessage&, const sip_destination& /*source*/) {}
     virtual bool in_use() const = 0; // by a registrar or an interface
     // The last call before the transport is destroyed; nothing can be sent any more.
     virtual void drop_endpoints() = 0;

@@ -1,0 +1,345 @@
+// The requests and responses that a call sends, and the timers that make it send them.
+#include "common/protocol/sip/call/sip_call_send.h"
+
+#include "common/protocol/sip/call/sip_identity.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_address.h"
+#include "common/protocol/sip/message/sip_header_fields.h"
+#include "common/protocol/sip/message/sip_headers_dialog.h"
+#include "common/protocol/sip/message/sip_identifiers.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/provider/sip_reg.h"
+
+namespace tarv_os {
+
+// ---- What its messages say
+
+static sip_option_tag_set supported_by(const sip_signaling& sig_app) {
+    using enum sip_option_tag;
+    sip_option_tag_set tags{rel100, replaces, privacy, timer, from_change, histinfo, answermode};
+    if (sig_app.has(sip_option::no_100rel))
+        tags.remove(rel100);
+    if (sig_app.has(sip_option::remote_cc))
+        tags |= {norefersub,        extended_refer,     x_cisco_callinfo,
+                 x_cisco_sis_3_0_0, x_cisco_serviceuri, x_cisco_srtp_fallback};
+    return tags;
+}
+
+static bool hides_own_party(const sip_call& call) {
+    return (call.outgoing ? call.calling : call.called).restricted;
+}
+
+static sip_call_options session_options(const sip_call& call, const text& sdp) {
+    return {.identity = call.local_identity,
+            .identity_asserted = call.provider.settings.pai,
+            .session_expires = call.session_interval,
+            .supported = supported_by(call.sig_app),
+            .kpml = call.sig_app.has(sip_option::kpml_dialing),
+            .call_type = call.get_call_type(),
+            .sdp = sdp,
+            .anonymous = hides_own_party(call)};
+}
+
+static text diverting_address(const sip_call& call, const sip_call_party& party) {
+    const text& host = call.client()->domain;
+    const ucs2_text name = call.provider.settings.no_diverting_name ? ucs2_text() : party.name;
+    if (party.number.digit_count())
+        return sip_address::from_number_and_name(host, party.number, name).to_name_addr();
+    if (sip_is_sip_uri(party.id))
+        return sip_in_brackets(sip_uri_from_ucs2(party.id));
+    return party.id ? text(sip_address(host, party.id.utf8(), name).to_name_addr()) : text();
+}
+
+static sip_call_options new_invite_options(sip_call& call) {
+    const sip_call_setup& setup = call.setup;
+    sip_call_options options = session_options(call, call.app_sdp());
+    options.max_forwards = setup.hops;
+    options.diverting = {diverting_address(call, setup.diverting), setup.diversion_reason};
+    options.first_called = {diverting_address(call, setup.first_called),
+                            setup.first_diversion_reason};
+    options.referred_by = setup.referred_by;
+    options.replaces = setup.replaces;
+    options.sig_option = call.dialling.sending_complete ? sip_sig_option::sending_complete
+                                                        : sip_sig_option::overlap_dialing;
+    options.answer_mode = setup.answer_mode;
+    options.user_user = setup.user_user;
+    options.raw_headers = setup.raw_headers;
+    if (call.sig_app.has(sip_option::remote_cc) && !call.cisco_call_info.empty())
+        options.call_info =
+            lib_string("<urn:x-cisco-remotecc:callinfo>;gci=%s", call.cisco_call_info);
+    return options;
+}
+
+static sip_call_options reinvite_options(sip_call& call, sip_reinvite_reason reason) {
+    using enum sip_reinvite_reason;
+    // The call layer's own text knows nothing of the direction that a hold has set.
+    const bool in_transit = reason == call_setup || reason == modification || reason == refresh;
+    sip_call_options options =
+        session_options(call, in_transit ? call.app_sdp() : call.encode_session_description());
+    options.refresher = call.refresher ? sip_refresher::uac : sip_refresher::uas;
+    if (call.sig_app.has(sip_option::remote_cc) && (reason == hold || reason == retrieve))
+        options.call_info =
+            reason == hold ? "<urn:X-cisco-remotecc:hold>" : "<urn:X-cisco-remotecc:resume>";
+    return options;
+}
+
+// ---- INVITE
+
+static void send_invite(sip_call& call, sip_reinvite_reason reason,
+                        const sip_call_options& options) {
+    sip_client& client = *call.client();
+    auto& invite =
+        sip_tac_invite::create(client, sip_next_sequence(), client.destination(), reason);
+    call.transactions.invite_out = &invite;
+    invite.set_auth_data(call.auth, sip_method::invite);
+    invite.xmit_invite_request(call.dialog(), options);
+}
+
+void sip_call::send_new_invite() {
+    note("sip_call::send_new_invite() to %#a:%u", client_->remote().addr, client_->remote().port);
+    // Nothing is left of an early dialog that an INVITE before this one may have had.
+    if (SIP_To to(remote_uri); !to.tag.empty()) {
+        to.tag.clear();
+        remote_uri = to.encode();
+    }
+    route_set.clear();
+    reliability.received_rseq = reliability.acknowledged_rseq = 0;
+    send_invite(*this, sip_reinvite_reason::call_setup, new_invite_options(*this));
+}
+
+void sip_call::send_reinvite(sip_reinvite_reason reason) {
+    if (std::exchange(retrieve_pending, false))
+        reason = sip_reinvite_reason::retrieve;
+    note("sip_call::send_reinvite(%s) to %#a:%u", sip_reinvite_reason_name(reason),
+         client_->remote().addr, client_->remote().port);
+    const sip_call_options options = reinvite_options(*this, reason);
+    if (session_interval)
+        start_session_timer();
+    send_invite(*this, reason, options);
+}
+
+void sip_call::send_pending_modification() {
+    modification_pending = transactions.invite_out || postponed_app_channels;
+    if (modification_pending)
+        return;
+    channels_app.next_version();
+    set_offerer(sip_side::app);
+    change_media_state(sip_media_state::offer_received);
+    change_media_state(sip_media_state::await_answer);
+    send_reinvite(sip_reinvite_reason::modification);
+}
+
+void sip_call::send_ack(sip_tac_invite& invite, const text& sdp) {
+    invite.xmit_ack_request({.request_uri = remote_target_uri,
+                             .route_set = route_set,
+                             .sdp = sdp,
+                             .call_type = sdp.empty() ? nullptr : get_call_type()});
+}
+
+void sip_call::send_prack(uint32_t invite_cseq) {
+    sip_prack_request request{.rseq = reliability.received_rseq, .invite_cseq = invite_cseq};
+    if (media_is(sip_media_state::answer_received, sip_side::app)) {
+        request.sdp = app_sdp();
+        answer_sent();
+    }
+    sip_tac& prack = client_->new_request();
+    prack.set_auth_data(auth, sip_method::prack);
+    prack.xmit_prack_request(dialog(), request);
+    reliability.acknowledged_rseq = request.rseq;
+}
+
+void sip_call::cancel_tac_invite(unsigned code) {
+    if (!transactions.invite_out || transactions.cancel)
+        return;
+    note("sip_call::cancel_tac_invite() ...");
+    sip_tac_invite& invite = *transactions.invite_out.take();
+    sip_cancel_request request{.code = code};
+    if (code == 200 && !provider.settings.no_ms_acceptedby)
+        request.accepted_by = sip_get_uri(remote_uri);
+
+    sip_tac& cancel = sip_tac::create(*client_, invite.cseq(), invite.destination());
+    transactions.cancel = &cancel;
+    sip_reg* registration = sig_app.current_reg();
+    if (registration && sig_app.voip_type != sip_voip_type::registrar)
+        cancel.set_auth_data(registration->auth, sip_method::cancel);
+    cancel.xmit_cancel_request(dialog(), invite, request);
+
+    if (invite.reason == sip_reinvite_reason::call_setup)
+        client_->port().cancelled_invites.remember(invite, auth);
+    invite.reason = sip_reinvite_reason::obsolete;
+    invite.cancel();
+    drop_postponed_app_channels();
+}
+
+void sip_call::forget_invite_out() {
+    transactions.invite_out = nullptr;
+    retry_timer.stop();
+}
+
+// The peer ends the old dialog when it takes the new one (RFC 3891, section 3).
+void sip_call::replace() {
+    if (!client_ || state_ != sip_call_state::connected || transactions.invite_open() ||
+        !media_idle())
+        return;
+    setup = {.replaces = lib_string("%s;to-tag=%s;from-tag=%s", call_id_, sip_get_tag(remote_uri),
+                                    sip_get_tag(local_uri))};
+    make_call_id();
+    init_from();
+    set_offerer(sip_side::app);
+    send_new_invite();
+}
+
+// ---- Responses to the peer's INVITE
+
+void sip_call::send_invite_ok(sip_tas_invite& invite, const text& sdp) {
+    sip_call_options options = session_options(*this, sdp);
+    options.refresher = refresher ? sip_refresher::uas : sip_refresher::uac;
+    invite.xmit_response(200, contact, options);
+}
+
+void sip_call::send_provisional(unsigned code, const text& sdp, const text& alert_info) {
+    sip_tas_invite* invite = transactions.invite_in;
+    if (!invite)
+        return;
+    const bool reliably =
+        reliability.next_rseq && code != 181 && (!sdp.empty() || reliability.all_reliable);
+    invite->sdp_sent_in_provisional |= !sdp.empty();
+    invite->xmit_provisional(code, {.contact = contact,
+                                    .identity = local_identity,
+                                    .alert_info = alert_info,
+                                    .sending_complete = dialling.app_proceeds,
+                                    .rseq = reliably ? reliability.next_rseq++ : 0,
+                                    .sdp = sdp});
+}
+
+// ---- The session timer (RFC 4028)
+
+sip_tac& sip_call::send_update(const text& sdp) {
+    sip_tac& update = client_->new_request();
+    update.xmit_update_request(dialog(), {.anonymous = hides_own_party(*this),
+                                          .session_expires = session_interval,
+                                          .supported = supported_by(sig_app),
+                                          .call_type = get_call_type(),
+                                          .sdp = sdp});
+    return update;
+}
+
+void sip_call::start_session_timer() {
+    if (!session_interval)
+        return session_timer.stop();
+    const uint32_t ticks = std::min(session_interval, sip_max_interval) * ticks_per_second;
+    session_timer.start(refresher ? ticks / 2 : ticks + 2 * ticks_per_second);
+}
+
+// An exchange that is under way refreshes the session just as well.
+void sip_call::refresh_session() {
+    if (!client_ || !was_connected_ || state_ == sip_call_state::disconnected)
+        return;
+    if (client_->peer.allows_update) {
+        if (!transactions.refresh_update)
+            transactions.refresh_update = &send_update();
+    } else if (!transactions.invite_open() && media_idle()) {
+        return send_reinvite(sip_reinvite_reason::refresh);
+    }
+    if (session_interval)
+        start_session_timer();
+}
+
+void sip_call::on_session_timer() {
+    if (refresher)
+        return refresh_session();
+    debug::printf("SIP-Call(%s.%u) Session expired without being refreshed!", name(), level());
+    sip_session_lost(*this);
+}
+
+void sip_session_lost(sip_call& call) {
+    call.disconnect_cause = cause_timer_expiry;
+    call.process_net_event(sig_event_disc{.cause = cause_ie::of(cause_timer_expiry)});
+}
+
+// ---- Trying again
+
+void sip_call::on_retry_timer() {
+    if (!client_)
+        return;
+    sip_tac_invite* invite = transactions.invite_out;
+    // Newer channels take the place of a refused offer. A hold has to be repeated before them.
+    if (postponed_app_channels &&
+        (!invite || invite->reason == sip_reinvite_reason::modification)) {
+        transactions.invite_out = nullptr;
+        change_media_state(sip_media_state::idle);
+        channels_app.clear();
+        resume_postponed_app_channels();
+        return;
+    }
+    if (!invite) {
+        if (media_is(sip_media_state::offer_received, sip_side::app))
+            client_->media(*this);
+        return;
+    }
+    note("sip_call::serial_timeout(0x%X) Re-try reINVITE ...", call_number);
+    if (invite->restart(sip_next_sequence()))
+        return;
+    debug::printf("sip_call::serial_timeout(0x%X) Re-try reINVITE failed", call_number);
+    if (media_is(sip_media_state::await_answer, sip_side::network) &&
+        sip_speak_for_peer(*this, current_coder()))
+        give_channels();
+}
+
+bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response) {
+    calc_auth_data(call.provider, response, call.remote_target_uri, call.sig_app.account,
+                   call.auth);
+    return tac.restart(call.auth, sip_next_sequence());
+}
+
+void sip_report_refused_password(const sip_call& call) {
+    debug::printf("SIP: %s password for authorization of <%s>",
+                  call.sig_app.account.password.empty() ? "No" : "Wrong", call.client()->aor);
+}
+
+// ---- When an INVITE ends
+
+bool sip_awaits_ack(const sip_tac_invite& invite) {
+    return invite.final_code() / 100 == 2;
+}
+
+void sip_resume_after_invite(sip_call& call, const char* handler) {
+    if (!call.client())
+        return;
+    call.resume_postponed_app_channels(handler);
+    call.resume_postponed_facilities();
+    if (call.client() && call.modification_pending)
+        call.send_pending_modification();
+}
+
+bool sip_speak_for_peer(sip_call& call, const coder_entry& coder) {
+    const bool offer = call.media_is(sip_media_state::await_offer, sip_side::network);
+    if (!offer && !call.media_is(sip_media_state::await_answer, sip_side::network))
+        return false;
+    channels said = call.channels_net.record;
+    said.coders = {coder};
+    if (offer)
+        call.channels_net.set_offer(said);
+    else
+        call.channels_net.set_answer(said);
+    call.change_media_state(offer ? sip_media_state::offer_received
+                                  : sip_media_state::answer_received);
+    return true;
+}
+
+void sip_abandon_exchange(sip_call& call) {
+    if (call.media_is(sip_media_state::await_answer, sip_side::network))
+        call.change_media_state(sip_media_state::answer_received);
+    else if (!call.media_is(sip_media_state::await_offer, sip_side::network))
+        return;
+    call.change_media_state(sip_media_state::idle);
+}
+
+octets sip_display_text(const SIPMessage& response) {
+    const std::string parameter = sip_diversion_parameter(response);
+    const auto pair = sip_split_pair(parameter, '=');
+    return pair && !pair->value.empty() ? octets(pair->value.substr(0, sip_max_display_text))
+                                        : octets();
+}
+
+} // namespace tarv_os

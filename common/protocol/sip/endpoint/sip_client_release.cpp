@@ -1,0 +1,155 @@
+// How the call layer ends a call: by CANCEL, by a rejection or by BYE, or first by an announcement.
+#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+static void leave_transfer_partner(sip_call& call) {
+    if (sip_call* partner = call.transfer.partner.take())
+        partner->transfer.partner = nullptr;
+}
+
+// ---- With an announcement
+
+static std::vector<uint8_t> q931_disconnect(const sig_event_disc& disc) {
+    constexpr uint8_t header[] = {0x08, 0x01, 0x81, 0x45}; // Q.931, call reference 1, DISCONNECT
+    constexpr uint8_t cause_id = 0x08, progress_id = 0x1e, user_user_id = 0x7e;
+    constexpr std::string_view in_band_available = "\x82\x88";
+
+    std::vector<uint8_t> message;
+    byte_writer out(message);
+    const auto element = [&](uint8_t id, byte_view content) {
+        const auto length = static_cast<uint8_t>(std::min<size_t>(content.size(), UINT8_MAX));
+        out.u8(id).u8(length).bytes(content.first(length));
+    };
+    out.bytes(header);
+    element(cause_id, (disc.cause.empty() ? cause_ie::of(cause_normal) : disc.cause).view());
+    const std::string progress = disc.progress.str();
+    element(progress_id, progress.size() == 2 ? progress : in_band_available);
+    if (!disc.user_user.empty())
+        element(user_user_id, disc.user_user);
+    return message;
+}
+
+// False when the peer cannot be told to listen.
+static bool announce_disconnect(sip_client& client, sip_call& call, const sig_event_disc& disc) {
+    if (call.was_connected()) {
+        if (!client.peer.allows_info || !client.peer.accepts_qsig ||
+            call.sig_app.has(sip_option::no_inband_disc))
+            return false;
+        SIP_Body body(sip_content_type::qsig, {.version = "iso"});
+        body.append_data(q931_disconnect(disc));
+        call.transactions.qsig_info = &client.new_request();
+        call.transactions.qsig_info->xmit_info_request(call.dialog(), {.body = body});
+        return true;
+    }
+    const sip_tas_invite* invite = call.transactions.invite_in;
+    if (call.outgoing || !invite || call.sig_app.has(sip_option::no_inband_error))
+        return false;
+    if (!invite->sdp_sent_in_provisional)
+        call.send_provisional(183, call.encode_session_description());
+    return true;
+}
+
+void sip_client::disc(sip_call& call, const sig_event_disc& e) {
+    note("sip_client::disc(%s.%u) in_band_info=%u uui=%u ...", name(), level(), e.in_band_info,
+         e.user_user.size());
+    leave_transfer_partner(call);
+    if (!e.in_band_info || !announce_disconnect(*this, call, e))
+        released(call, {e.cause, e.user_user});
+}
+
+// ---- For good
+
+static void end_modifications(const sip_client& client, sip_call& call) {
+    sip_call_transactions& open = call.transactions;
+    if (sip_tas_invite* reinvite = open.reinvite_in.take()) {
+        client.note("sip_client::released(%s.%u) Kill modifying TAS_INVITE ...", client.name(),
+                    client.level());
+        reinvite->xmit_reject(488);
+    }
+    if (sip_tas* update = open.update_in.take())
+        update->xmit_reject(487); // RFC 3261, section 15.1.2
+
+    sip_tac_invite* invite = open.invite_out;
+    if (invite && sip_awaits_ack(*invite)) { // too late for a CANCEL
+        call.send_ack(*invite);
+        call.forget_invite_out();
+    } else if (invite && invite->reason != sip_reinvite_reason::call_setup) {
+        client.note("sip_client::released(%s.%u) Stop modifying TAC_INVITE ...", client.name(),
+                    client.level());
+        invite->cancel();
+        call.forget_invite_out();
+    }
+}
+
+// False when there is a dialog to end.
+static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
+    constexpr uint8_t answered_elsewhere = 26;
+    sip_call_transactions& open = call.transactions;
+    if (open.cancel)
+        return true;
+    if (sip_tac_invite* earlier = open.queued_invite_out.take()) {
+        if (!earlier->is_final())
+            client.port().cancelled_invites.remember(*earlier, call.auth);
+        earlier->cancel();
+    }
+    if (open.invite_out && open.invite_out->is_final()) { // refused, and waiting to be repeated
+        call.forget_invite_out();
+        client.unbind_call(call);
+    } else if (open.invite_out) {
+        call.cancel_tac_invite(cause == answered_elsewhere   ? 200
+                               : cause == cause_timer_expiry ? 408
+                                                             : 0);
+    } else if (std::exchange(call.dialling.invite_postponed, false)) {
+        client.unbind_call(call);
+    } else {
+        return false;
+    }
+    return true;
+}
+
+// The same for an incoming call.
+static bool refuse_invite(sip_client& client, sip_call& call, uint8_t cause,
+                          const sip_release& why) {
+    constexpr size_t max_phrase = 63;
+    sip_tas_invite* invite = call.transactions.invite_in.take();
+    if (!invite)
+        return false;
+    if (invite->is_final()) {
+        invite->destroy();
+        return false;
+    }
+    invite->xmit_reject(
+        call.provider.map_q931_to_sip(cause),
+        {.cause = cause,
+         .user_user = why.user_user,
+         .phrase = str::copy_utf8(byte_view(why.display).characters(), max_phrase)});
+    client.unbind_call(call);
+    return true;
+}
+
+void sip_client::released(sip_call& call, const sip_release& why) {
+    const bool plain = why.cause.length == 2 && why.cause.octets[1] & 0x80;
+    const uint8_t given = plain ? why.cause.octets[1] & 0x7f : cause_normal;
+    const uint8_t cause = call.disconnect_cause ? call.disconnect_cause : given;
+    note("sip_client::released(%s.%u) cause=%u disc_cause=%u dsp=%x ...", name(), level(), cause,
+         call.disconnect_cause, why.display.size());
+    end_modifications(*this, call);
+    leave_transfer_partner(call);
+
+    if (call.outgoing ? withdraw_invite(*this, call, cause)
+                      : refuse_invite(*this, call, cause, why))
+        return;
+    if (call.reroute_pending)
+        return unbind_call(call);
+    if (call.transactions.bye)
+        return;
+    sip_tac& bye = new_request();
+    call.transactions.bye = &bye;
+    bye.set_auth_data(call.auth, sip_method::bye);
+    bye.xmit_bye_request(call.dialog(), {.cause = cause, .user_user = why.user_user});
+}
+
+} // namespace tarv_os
