@@ -1,6 +1,7 @@
 // A running SIP module.
 #pragma once
 
+#include "common/lib/text_index.h"
 #include "common/media/stun_client.h"
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/sip/provider/sip_debug.h"
@@ -103,6 +104,8 @@ public:
     sip_signaling* find_signaling(const serial* candidate) const;
     sip_call* find_call(uint32_t call_number) const;
     std::unordered_map<uint32_t, sip_call*> calls_by_number; // the calls enter and leave themselves
+    std::unordered_map<context_t, sip_subscription*> subscriptions_by_number; // these too
+    text_index<sip_subscription> outbound_subscriptions_by_id;                // by Call-ID
 
     // ---- Questions to the IP stack: scripts see each, so ask them last and once
 

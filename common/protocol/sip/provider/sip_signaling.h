@@ -95,7 +95,12 @@ public:
     bool subscribe_for_message_summary(const fty_event_mwi_interrogate& request,
                                        sip_call& control_call);
     sip_subscription* find_subscription(std::string_view call_id, std::string_view tag) const;
+    // It is deleted at once, or when the server has heard of its end.
+    void end_subscription(sip_subscription& subscription);
     void recv_notify(sip_tas& tas, SIPMessage& notify) override;
+    // Tell the call layer of waiting messages. The sender of an unasked NOTIFY may be null.
+    void recv_message_summary(sip_subscription& subscription, text body);
+    void recv_message_summary(sip_client* sender, str::view body, const SIPMessage& notify);
 
     // ---- Its other transactions
 
@@ -137,6 +142,8 @@ private:
     void recv_subscribe_response(sip_tac& tac, SIPMessage& response);
     void recv_subscribe_timeout(sip_transaction& transaction, SIPMessage& request);
     bool on_subscription_timer(context_t timer);
+    void follow_subscription_state(sip_subscription& subscription, const SIPMessage& notify);
+    void delete_subscription(sip_subscription& subscription);
     void resume_stop(); // a subscription has ended, for which a stop may have waited
     // Sends a request again with credentials, once. False: the challenge is its final response.
     bool answer_challenge(sip_tac& tac, const SIPMessage& response, str::view uri);

@@ -1,0 +1,17 @@
+// The body "application/simple-message-summary" (RFC 3842).
+#pragma once
+
+#include "common/lib/str.h"
+
+namespace tarv_os {
+
+struct message_summary {
+    bool waiting = false;
+    std::optional<uint32_t> new_messages;
+};
+
+// Reads the first 512 bytes; none when they don't tell whether messages wait.
+std::optional<message_summary> message_summary_decode(str::view body);
+std::string message_summary_encode(uint32_t new_messages, str::view account);
+
+} // namespace tarv_os

@@ -1,0 +1,124 @@
+// What an endpoint tells without a subscription of this box: NOTIFY and PUBLISH.
+#include "common/protocol/sip/body/sip_presence.h"
+#include "common/protocol/sip/call/sip_control_call.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/voip/ras_event.h"
+
+namespace tarv_os {
+
+static uint16_t transfer_failure_cause(const SIPMessage& notify, std::string_view fragment) {
+    constexpr std::string_view parameter = "cause=";
+    uint32_t cause = SIP_Reason(notify).get_q850_cause();
+    if (const size_t at = fragment.find(parameter); !cause && at != fragment.npos)
+        cause = sip_parse_number(fragment.substr(at + parameter.size())).value_or(0);
+    return cause && cause <= UINT16_MAX ? static_cast<uint16_t>(cause) : cause_unallocated_number;
+}
+
+// The fragment is the status line that the transferred party has got (RFC 3515, section 2.4.5).
+static void on_transfer_progress(sip_call& call, const SIPMessage& notify,
+                                 std::string_view fragment) {
+    constexpr std::string_view version = "SIP/2.0";
+    if (!fragment.starts_with(version))
+        return;
+    const uint32_t code = sip_parse_number(sip_trim(fragment.substr(version.size()))).value_or(0);
+    if (code < 200)
+        return;
+
+    call.transfer.pending = false;
+    if (sip_call* const consultation = call.transfer.partner.take()) {
+        if (code >= 300)
+            debug::printf("SIP: Attended call transfer failed with %u!", code);
+        consultation->transfer.partner = {};
+        consultation->process_net_event(sig_event_disc{});
+        call.process_net_event(sig_event_disc{});
+    } else if (code < 300) {
+        call.process_net_event(sig_event_disc{});
+    } else {
+        debug::printf("SIP: Blind call transfer failed with %u!", code);
+        call.give_facility(
+            fty_event_ct_initiate_result{.error = transfer_failure_cause(notify, fragment)});
+    }
+}
+
+// False when nobody here can take it.
+static bool take_notification(sip_client& client, const SIPMessage& notify) {
+    using enum sip_event_package;
+    const sip_event_package package = SIP_Event(notify).package;
+    if (package == keep_alive)
+        return true;
+    if (package == message_summary) {
+        if (const char* body = notify.get_body_part(sip_content_type::simple_message_summary))
+            client.sig_app->recv_message_summary(&client, body, notify);
+        return true;
+    }
+
+    sip_call* const call = client.find_call(notify);
+    if (!call)
+        return false;
+    if (package == talk || package == conference) {
+        call->give_facility(fty_event_tarvelonics_remote_control{
+            .control = package == talk ? remote_control::connect : remote_control::three_party_on});
+        return true;
+    }
+    const char* const fragment = notify.get_body_part(sip_content_type::message_sipfrag);
+    if (package != refer || !fragment)
+        return false;
+    on_transfer_progress(*call, notify, fragment);
+    return true;
+}
+
+void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
+    note("sip_client::recv_notify(%s.%u) ...", name(), level());
+    if (require_interface(tas, request, "recv_notify")) {
+        const std::string_view event_text = request.header(sip_header::event);
+        if (sip_after_prefix(event_text, "server-mode-") && sig_app->reg_up()) {
+            sig_app->send_bound(ras_event_registration_update{.info = event_text});
+            tas.xmit_response(200);
+            return;
+        }
+        if (take_notification(*this, request))
+            tas.xmit_response(200);
+        else
+            tas.xmit_reject(481);
+    }
+    unregister_if_unused();
+}
+
+static void offer_publication(sip_client& client, const SIPMessage& publish) {
+    sip_presence document(client.debug_trace);
+    document.decode(publish.get_body().str().substr(0, 2047));
+
+    sip_signaling& sig_app = *client.sig_app;
+    const sip_header presentity = sig_app.reg_up() ? sip_header::to : sip_header::request_uri;
+    sip_control_offer offer{.calling =
+                                SIP_URI(publish.header(sip_header::from)).get_number({.size = 32}),
+                            .called = SIP_URI(publish.header(presentity)).get_number({.size = 32})};
+    offer.facilities.emplace_back(
+        fty_event_presence_publish{.status = document.first_tuple().status,
+                                   .activity = document.first_person().activity,
+                                   .note = document.first_person().note,
+                                   .contact = document.first_tuple().contact});
+    offer_control_call(client, sig_app, std::move(offer));
+}
+
+void sip_client::recv_publish(sip_tas& tas, SIPMessage& request) {
+    const sip_content_type type = SIP_Content_Type(request).type;
+    note("sip_client::recv_publish(%s.%u) content_type=%u ...", name(), level(),
+         static_cast<unsigned>(type));
+    if (require_interface(tas, request, "recv_publish") && require_credentials(tas, request)) {
+        if (type != sip_content_type::pidf && type != sip_content_type::cpim_pidf) {
+            tas.xmit_response(488, {.contact = contact});
+            return;
+        }
+        const uint32_t expires = SIP_Expires(request).value;
+        if (expires)
+            offer_publication(*this, request);
+        // No publication is kept here, so one entity tag does for all.
+        tas.xmit_response(200, {.expires = expires, .etag = "wy330xro"});
+    }
+    unregister_if_unused();
+}
+
+} // namespace tarv_os
