@@ -34,6 +34,8 @@ public:
     sip_port(sip& provider, const sip_transport_config& config);
     ~sip_port() override;
 
+    sip_transaction_user* find_owner(const sip_new_request& request) override;
+
     sip& provider;
     list<sip_signaling> interfaces;
     list<sip_registrar> registrars;
@@ -68,7 +70,6 @@ public:
     text_index<sip_subscription> subscriptions_by_id; // the inbound ones, by Call-ID
 
 private:
-    sip_transaction_user* find_owner(const sip_new_request& request) override;
     void late_invite_response(const SIPMessage& response, const sip_destination& source) override {
         cancelled_invites.recv_final(response, source);
     }
