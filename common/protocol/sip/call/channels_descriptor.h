@@ -1,7 +1,7 @@
-// What one side has said of its media, and the questions that SIP asks of a channels record.
+// What one side has said of its media.
 #pragma once
 
-#include "common/voip/channels.h"
+#include "common/protocol/sip/call/sip_channels_record.h"
 
 namespace tarv_os {
 
@@ -18,9 +18,8 @@ public:
     bool answers() const { return role == role_id::answer; }
     bool empty() const { return record.coders.empty(); }
 
-    // Each gives the number of entries.
+    // Each numbers the streams, leaves the role as it is and gives the number of entries.
     size_t set_offer(const channels& offer, str::view sdp = {}, bool srtp_alternatives = false);
-    size_t set_offer_from_sdp(const channels& offer, const packet& sdp, bool srtp_alternatives);
     size_t set_answer(const channels& answer, str::view sdp = {});
 
     void copy_from(const channels_descriptor& other); // role, coders, key and candidates
@@ -42,15 +41,10 @@ public:
     bool modifying = false;    // the offer came in a re-INVITE or UPDATE
 
 private:
+    void take_all_but_coders(const channels& from, str::view description);
+    void add_srtp_alternatives();
+
     side side_;
 };
-
-bool channels_has_audio(const channels& record);
-size_t channels_audio_count(const channels& record);
-uint16_t channels_first_coder(const channels& record);                  // 0 without entries
-uint16_t channels_payload_type(const channels& record, uint16_t coder); // or no_payload_type
-bool channels_equal(const channels& a, const channels& b);
-bool channels_has_srtp_alternatives(const channels& record);
-bool channels_mixes_media_kinds(const channels& record);
 
 } // namespace tarv_os

@@ -84,6 +84,7 @@ public:
     void drop_postponed_app_channels() { postponed_app_channels.reset(); }
     void get_remote_answer();
     void channel_unpause();
+    void channel_unpaused(); // what the call layer has said so far is of media that have ended
     bool prepare_transfer(bool complete_answer); // true when the call can be transferred now
     void re_key();
 
@@ -113,10 +114,33 @@ protected:
     void stop_media_timer() { media_timer_.stop(); }
 
 private:
+    friend class sip_sdp_intake;      // the steps of decode_session_description()
+    friend class sip_channels_intake; // and of channels_in()
+
+    void apply_direction();
+    void apply_remote_answer_mode(sdp::direction answered);
+    void do_remote_hold();
+    sdp::options sdp_options() const;
+
+    call_media hand_out(channels_command command, const channels& record) const;
+    channels active_channels() const;
+    void coders_selected(const channels_descriptor& offer, const channels_descriptor& answer);
+    bool revert_fax_switch(const channels_descriptor& offer);
+    void revert_exchange();
+    void answer_for_app();
+    void acknowledge_for_app();
+
     sip_call& call_;
     sip_media_state media_state_ = sip_media_state::idle;
     sdp::direction media_mode_ = sdp::direction::inactive;
     sys_timer media_timer_;
+
+    std::vector<coder_entry> agreed_app_coders_; // of the last exchange that found a coder
+    bool answer_as_proposal_ = false;            // the call layer has asked for an offer
+    bool withhold_answer_ = false;               // the call layer has chosen already
+    bool offer_collision_ = false;               // its offer stands for the answer
+    bool app_has_no_address_ = false;            // which is why this side only sends
+    bool media_moved_ = false;                   // its next channels are news, whatever they say
 };
 
 } // namespace tarv_os

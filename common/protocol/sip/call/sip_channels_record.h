@@ -1,0 +1,48 @@
+// What SIP asks of a channels record, and how it edits one.
+#pragma once
+
+#include "common/voip/channels.h"
+
+namespace tarv_os {
+
+// Those that travel beside speech, and all that share its stream.
+constexpr uint64_t audio_companions = coder_bits(coder::dtmf, coder::red);
+constexpr uint64_t audio_stream_coders =
+    audio_coders | audio_companions | coder_bit(coder::xparent);
+
+constexpr uint16_t usual_dtmf_payload_type = 101;
+constexpr uint32_t narrowband_rate = 8000;
+
+constexpr bool coder_among(uint64_t coders, uint16_t coder) {
+    return coders & coder_bit(coder);
+}
+inline bool entry_is_srtp(const coder_entry& entry) {
+    return entry.flags & coder_entry::srtp;
+}
+bool entry_has_address(const coder_entry& entry); // its own or that of a group
+bool entry_has_port(const coder_entry& entry);
+bool coders_match(uint16_t a, uint16_t b); // the same, or variants that understand each other
+bool same_candidates(const candidate_section& a, const candidate_section& b); // and credentials
+
+bool channels_has_audio(const channels& record);
+size_t channels_audio_count(const channels& record);
+bool channels_has_stream(const channels& record, uint16_t number);
+bool channels_has_fingerprint(const channels& record);
+uint16_t channels_first_coder(const channels& record);                  // 0 without entries
+uint16_t channels_payload_type(const channels& record, uint16_t coder); // or no_payload_type
+bool channels_equal(const channels& a, const channels& b);
+bool channels_has_srtp_alternatives(const channels& record);
+bool channels_mixes_media_kinds(const channels& record);
+
+void channels_add_dtmf(channels& record, uint16_t payload_type); // unless it has that, or nothing
+void channels_remove_dtmf(channels& record, std::string& sdp);   // from its description too
+void channels_remove_cn(channels& record);                       // G.729 without annex B
+void channels_remove_video(channels& record);
+void channels_remove_fingerprints(channels& record);
+size_t channels_keep_compatible(channels& record, uint16_t coder); // gives the number of entries
+void channels_prefer_coder(channels& record, const coder_entry& preferred);
+
+// Blanks payload type 101 in the format lists of an SDP text.
+void strip_sdp_dtmf(std::string& sdp);
+
+} // namespace tarv_os
