@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/protocol/inet/dns_event.h"
+#include "common/protocol/sip/endpoint/sip_registration.h"
 #include "common/protocol/sip/provider/sip_debug.h"
 #include "common/protocol/sip/provider/sip_port.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
@@ -178,10 +179,22 @@ public:
     list<sip_call, sip_bound_to_endpoint> outgoing_calls, incoming_calls, control_calls;
     owning_list<sip_subscription> subscriptions;
     serial_ptr<sip_tas_invite> transfer_invite; // waits for FTY_CT_IDENTIFY_RESULT
-    sys_timer expiry_timer;
-    sip_client_places places; // its port's
+    sip_registration registration{*this};
+    sys_timer expiry_timer{*this, expiry_timer_id}; // of its registration
+    sip_client_places places;                       // its port's
 
 private:
+    friend class sip_registration; // moves its state
+
+    static constexpr context_t expiry_timer_id = 0; // all others are those of subscriptions
+
+    void set_state(state_id next);
+    void end_life();
+    bool find_interface(const sip_server_transaction& tas, const SIPMessage& request);
+    // The answer comes to dns_result(), with the transaction. False: no answer will come.
+    bool look_up(str::view host, sip_server_transaction& waiting, uint16_t port = 0);
+    void sender_looked_up(sip_server_transaction& tas, const ip_addr& found);
+
     // Steps of app_event. The first three are false without an INVITE to answer.
     bool alerting(sip_call& call, bool in_band);
     bool proceeding(sip_call& call, bool in_band);

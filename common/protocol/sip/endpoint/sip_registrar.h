@@ -3,14 +3,19 @@
 
 #include "common/lib/containers.h"
 #include "common/lib/str.h"
-#include "common/os/event.h"
 #include "common/protocol/sip/provider/sip_debug.h"
 #include "common/protocol/sip/sip_forward.h"
+#include "common/voip/ras_event.h"
+
+#include <unordered_map>
 
 namespace tarv_os {
 
+class sip_registration;
+
 // Passes RAS events between registering endpoints and its user, who decides about them. Its
-// provider owns it until it has been stopped; the list element is its place at its port.
+// provider owns it until it has been stopped, and its endpoints end with it; the list element is
+// its place at its port.
 class sip_registrar final : public serial, public list_element, public sip_debug {
 public:
     MEM_CLASS(sip_registrar, "sip_registrar")
@@ -22,9 +27,27 @@ public:
     void update(); // the provider's trace switches have changed
     bool accepts_domain(str::view domain) const;
 
+    // The context under which the user's answers find the registration, until it is taken back.
+    context_t queue_discovery(sip_registration& asking);
+    void forget_discovery(context_t context) { discoveries_.erase(context); }
+
     sip& provider;
     text local_domain;
     const uint16_t local_port;
+
+private:
+    void on_start(ras_event_start&);
+    void on_stop(ras_event_stop&);
+    void on_set_id(ras_event_set_gk_id& e);
+    void on_verify(ras_event_registration_verify& e);
+    void on_data(ras_event_tarvelonics_data& e);
+    template <class Answer, void (sip_registration::*Handler)(const Answer&)>
+    void pass_on(Answer& answer);
+    void leave_port();
+
+    sip_port* port_ = nullptr; // null unless it is started
+    std::unordered_map<context_t, sip_registration*> discoveries_;
+    context_t last_context_ = 0;
 };
 
 } // namespace tarv_os

@@ -112,14 +112,26 @@ void sip_port::refile(sip_client& client) {
     for (const text* uri : {&client.contact, &client.gruu})
         if (!uri->empty())
             file(by_contact_, contact_key(*uri));
-    if (client.registered())
+    if (client.registered()) {
         file(by_handle_, std::to_string(client.registration_handle));
+        file(by_aor_, caseless_key(client.aor));
+    }
     if (ip_addr_is_any(client.remote().addr))
         return;
     if (!client.registered())
         file(by_sender_, sender_key(client.remote(), client.aor));
     for (const alias_entry& alias : sip_alias_entries(client.aliases))
         file(by_alias_, alias_key(client.remote(), alias));
+}
+
+std::vector<sip_client*> sip_port::bindings_of(std::string_view aor, size_t most) const {
+    std::vector<sip_client*> found;
+    for (sip_client& binding : by_aor_.find(caseless_key(aor))) {
+        if (found.size() == most)
+            break;
+        found.push_back(&binding);
+    }
+    return found;
 }
 
 sip_client* sip_port::find_registered(context_t registration_handle) const {

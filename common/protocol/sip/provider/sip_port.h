@@ -60,6 +60,8 @@ public:
     void
     refile(sip_client& client); // contact, GRUU, address, aliases, state or handle have changed
     sip_client* find_registered(context_t registration_handle) const;
+    // The first so many that are registered under that address of record.
+    std::vector<sip_client*> bindings_of(std::string_view aor, size_t most = SIZE_MAX) const;
 
     // ---- Calls that are bound to its endpoints: in the order of these, then outgoing, incoming
     // and control calls. Each enters and leaves by itself.
@@ -94,6 +96,7 @@ private:
     text_index<sip_client> by_sender_;  // address and AOR of those that aren't registered
     text_index<sip_client> by_alias_;   // with their address
     text_index<sip_client> by_handle_;  // those that are registered
+    text_index<sip_client> by_aor_;     // the same
     owning_list<sip_client> clients_;
     owning_list<sip_client> ended_clients_;
 };

@@ -32,11 +32,10 @@ sip::local_address sip::get_local_addr(const ip_addr& towards) {
 }
 
 bool sip::is_local_addr(const ip_addr& addr) {
-    constexpr ip_addr ip6_loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
     constexpr uint8_t ip4_loopback_net = 127;
     if (ip_addr_is_any(addr))
         return false;
-    if (addr == ip6_loopback ||
+    if (addr == sip_loopback_addr ||
         (ip_addr_is_v4_mapped(addr) && addr.v4_bytes()[0] == ip4_loopback_net))
         return true;
     const socket_event_get_local_addr of_any_interface{.remote_addr = addr, .if_name = {'*'}};

@@ -151,6 +151,10 @@ void sip_tas_invite::on_invite(std::unique_ptr<SIPMessage>& invite) {
     take_request(invite);
     state_ = state_id::proceeding;
     trying_timer_.start();
+    deliver();
+}
+
+void sip_tas_invite::deliver() {
     user().recv_invite(*this, *request_);
 }
 

@@ -51,7 +51,7 @@ public:
 
 private:
     void on_message(std::unique_ptr<SIPMessage>& request) override;
-    void deliver();
+    void deliver() override;
     void on_timer(context_t expired) override;
     void before_destroy() override;
     void stop_timers() override { linger_timer_.stop(); }
@@ -89,6 +89,7 @@ public:
 private:
     void on_message(std::unique_ptr<SIPMessage>& request) override;
     void on_invite(std::unique_ptr<SIPMessage>& invite);
+    void deliver() override;
     void on_ack(SIPMessage& ack);
     void on_timer(context_t expired) override;
     void on_timer_h();

@@ -148,6 +148,11 @@ void sip_transaction::receive(std::unique_ptr<SIPMessage> message, const sip_sou
     on_message(message);
 }
 
+void sip_transaction::deliver_again() {
+    const busy delivering(*this);
+    deliver();
+}
+
 void sip_transaction::transport_error(unsigned code) {
     const busy failing(*this);
     error_code_ = code;

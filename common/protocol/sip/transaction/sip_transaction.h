@@ -112,6 +112,8 @@ public:
     void destroy();
     // The same, but nothing is sent.
     void abandon();
+    // Gives its owner a received request once more, which that has put off without an answer.
+    void deliver_again();
 
     // ---- For the transport
 
@@ -134,10 +136,11 @@ protected:
         return transaction;
     }
 
-    // These three may call the owner, and may end the transaction. The first may take the message.
+    // These four may call the owner, and may end the transaction. The first may take the message.
     virtual void on_message(std::unique_ptr<SIPMessage>& message) = 0;
     virtual void on_timer(context_t expired) = 0;
     virtual void on_transport_error() {}
+    virtual void deliver() {} // a received request
 
     virtual void before_destroy() {}
     virtual void stop_timers() = 0;

@@ -17,6 +17,8 @@ constexpr uint16_t sip_default_port(sip_protocol protocol = sip_protocol::udp) {
 }
 
 constexpr ip_addr sip_multicast_addr = ip_addr::v4(224, 0, 1, 75); // RFC 3261, section 10.2.6
+constexpr std::string_view sip_multicast_host = "sip.mcast.net";
+constexpr ip_addr sip_loopback_addr{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}}; // ::1
 
 struct sip_socket_addr {
     ip_addr addr;

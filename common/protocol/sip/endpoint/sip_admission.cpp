@@ -1,0 +1,93 @@
+// What a request must show before an endpoint acts on it: an interface that serves it, a domain
+// that is its sender's, and the endpoint's password.
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/endpoint/sip_digest_check.h"
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/provider/sip_signaling.h"
+
+namespace tarv_os {
+
+// A 401 or 407 carries the endpoint's challenge.
+static void turn_away(const sip_client& client, sip_server_transaction& tas, unsigned code) {
+    const sip_own_challenge challenge{.realm = client.domain, .nonce = client.provider.nonce()};
+    if (tas.kind() == sip_transaction::kind_id::tas_invite)
+        static_cast<sip_tas_invite&>(tas).xmit_reject(code, {.challenge = challenge});
+    else
+        static_cast<sip_tas&>(tas).xmit_reject(code, {.challenge = challenge});
+}
+
+bool sip_client::find_interface(const sip_server_transaction& tas, const SIPMessage& request) {
+    if (!sig_app)
+        sig_app = port().find_sig_app({tas.source_addr(), tas.source_port()}, request.request_uri(),
+                                      tas.method());
+    return sig_app;
+}
+
+bool sip_client::require_interface(sip_server_transaction& tas, SIPMessage& request,
+                                   const char* handler) {
+    if (find_interface(tas, request))
+        return true;
+    if (!port().find_active_sig_app()) {
+        turn_away(*this, tas, 404);
+    } else if (request.has_header(sip_header::proxy_authorization)) {
+        note("sip_client::%s(%s.%u) No sig_app assigned.", handler, name(), level());
+        turn_away(*this, tas, 403);
+    } else {
+        turn_away(*this, tas, 407); // a gateway that is registered here will then say who it is
+    }
+    return false;
+}
+
+bool sip_client::validate_calling_domain(sip_server_transaction& tas, SIPMessage& request) {
+    if (request.verified || !provider.is_tls() || !sig_app || !sig_app->federation)
+        return true;
+    const std::string claimed = SIP_URI(SIP_From(request).address).host;
+    note("sip_client::validate_calling_domain(%s.%u) from_domain=%s cert_name=%s ...", name(),
+         level(), claimed, remote_cert_name);
+    if (!claimed.empty() && sip_equal_nocase(claimed, remote_cert_name))
+        return true;
+    if (claimed.empty() || !look_up(claimed, tas))
+        sender_looked_up(tas, {});
+    return false;
+}
+
+void sip_client::sender_looked_up(sip_server_transaction& tas, const ip_addr& found) {
+    if (ip_addr_is_any(found) || found != tas.source_addr()) {
+        turn_away(*this, tas, 403);
+        return unregister_if_unused();
+    }
+    tas.request()->verified = true;
+    tas.deliver_again();
+}
+
+bool sip_client::require_credentials(sip_server_transaction& tas, SIPMessage& request) {
+    if (registration.password().empty() || check_auth(request))
+        return true;
+    turn_away(*this, tas, tas.method() == sip_method::invite ? 407 : 401);
+    return false;
+}
+
+bool sip_client::check_auth(const SIPMessage& request) const {
+    const bool to_proxy = request.has_header(sip_header::proxy_authorization);
+    const SIP_Authorization shown(request,
+                                  to_proxy ? sip_challenger::proxy : sip_challenger::server);
+    switch (shown.scheme) {
+    case sip_auth_scheme::digest:
+        return sip_check_digest(*this, shown, request.header(sip_header::request_method),
+                                "check_auth")
+            .lets_act();
+    case sip_auth_scheme::kerberos:
+        debug::printf("KERBEROS to be implemented");
+        break;
+    case sip_auth_scheme::ntlm:
+    case sip_auth_scheme::tls_dsk:
+        debug::printf("sip_client::check_auth(%s.%u) Unsupported authentication scheme (%u)",
+                      name(), level(), shown.scheme);
+        break;
+    }
+    return false;
+}
+
+} // namespace tarv_os

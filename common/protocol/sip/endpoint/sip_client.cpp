@@ -1,0 +1,171 @@
+// The life of an endpoint, and the way to it.
+#include "common/protocol/sip/endpoint/sip_client.h"
+
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/endpoint/sip_registrar.h"
+#include "common/protocol/sip/endpoint/sip_subscription.h"
+#include "common/protocol/sip/message/sip_identifiers.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/provider/sip_aliases.h"
+#include "common/protocol/sip/provider/sip_name_lookup.h"
+#include "common/protocol/sip/provider/sip_reg.h"
+
+namespace tarv_os {
+
+static unsigned living_endpoints = 0;
+static uint64_t last_endpoint_rank = 0;
+
+// ---- Life
+
+sip_client::sip_client(sip_port& port, const text& aor)
+    : serial("SIP-CLIENT", port.level(), port.trace, port.owner()),
+      sip_debug(port.provider.debug_trace), provider(port.provider), aor(aor),
+      domain(SIP_URI(aor).host), rank(++last_endpoint_rank),
+      aliases(sip_aliases_of_user(SIP_URI(aor).user)) {
+    note("SIP-Client(%s.%u) <%s> ...", name(), level(), aor);
+    transport = &port;
+    ++living_endpoints;
+}
+
+sip_client::~sip_client() {
+    if (!std::exchange(ended_, true))
+        end_life();
+}
+
+unsigned sip_client::count() {
+    return living_endpoints;
+}
+
+void sip_client::unregister() {
+    if (std::exchange(ended_, true))
+        return;
+    const sip_registrar* registrar = registration.registrar();
+    note("sip_client::unregister(%s.%u) registrar=0x%X ...", name(), level(),
+         registrar ? mem_stamp(registrar) : 0);
+    for (auto* calls : {&incoming_calls, &outgoing_calls, &control_calls})
+        while (sip_call* call = calls->first())
+            unbind_call(*call);
+    if (state_ != state_id::idle) {
+        terminate_subscriptions();
+        set_state(state_id::idle);
+    }
+    registration.end();
+    end_life();
+    port().end_client(*this);
+}
+
+void sip_client::end_life() {
+    note("SIP-Client(%s.%u) <%s> deleting ...", name(), level(), aor);
+    transport->forget_user(*this);
+    subscriptions.clear();
+    --living_endpoints;
+}
+
+void sip_client::unregister_if_unused() {
+    if (state_ == state_id::idle && !has_calls() && !transfer_invite)
+        unregister();
+}
+
+static const char* endpoint_state_name(sip_client::state_id state) {
+    switch (state) {
+    case sip_client::state_id::registering:
+        return "Registering";
+    case sip_client::state_id::registered:
+        return "Registered";
+    case sip_client::state_id::idle:
+        break;
+    }
+    return "Idle";
+}
+
+void sip_client::set_state(state_id next) {
+    if (trace && next != state_)
+        debug::printf("SIP-Client(%s.%u) %s->%s", name(), level(), endpoint_state_name(state_),
+                      endpoint_state_name(next));
+    state_ = next;
+}
+
+void sip_client::update() {
+    trace = provider.trace;
+    debug_trace = provider.debug_trace;
+    for (auto* calls : {&incoming_calls, &outgoing_calls, &control_calls}) {
+        for (sip_call& call : *calls) {
+            call.trace = trace;
+            call.debug_trace = debug_trace;
+        }
+    }
+}
+
+void sip_client::serial_timeout(context_t timer) {
+    if (ended_)
+        return;
+    if (timer == expiry_timer_id)
+        registration.expired();
+    else
+        on_subscription_timer(timer);
+}
+
+// ---- The way to it
+
+void sip_client::set_addr_port(const sip_socket_addr& to, const text& host) {
+    note("sip_client::set_addr_port(%s.%u) %#a:%u(%s) ...", name(), level(), to.addr, to.port,
+         host);
+    remote_ = {to.addr, to.port ? to.port : provider.default_port()};
+    host_name_ = host;
+    const sip_reg* reg = sig_app && sig_app->registers() ? sig_app->current_reg() : nullptr;
+    if (reg && !ip_addr_is_any(reg->local.addr))
+        local_ = reg->local;
+    else
+        local_ = {provider.get_local_addr(to.addr).addr, port().local_port()};
+    port().refile(*this);
+}
+
+sip_destination sip_client::destination() const {
+    return {.connection = connection,
+            .addr = remote_.addr,
+            .port = remote_.port,
+            .alt_port = source_port,
+            .name = host_name_};
+}
+
+sip_tac& sip_client::new_request() {
+    return sip_tac::create(*this, sip_next_sequence(), destination());
+}
+
+std::string sip_client::get_user_agent() {
+    return sig_app ? sig_app->get_user_agent() : std::string();
+}
+
+std::string sip_client::get_local_addr_text() {
+    return lib_string("%#a", local_.addr);
+}
+
+// ---- Names
+
+bool sip_client::look_up(str::view host, sip_server_transaction& waiting, uint16_t port) {
+    const sip_dns_query_context query{.owner = this,
+                                      .name = std::string(host),
+                                      .qtype = dns_type::srv,
+                                      .port = port,
+                                      .waiting = &waiting};
+    return provider.queue_dns_event(provider.srv_prefix() + query.name, query);
+}
+
+void sip_client::dns_result(const dns_event_query_result& answer,
+                            const sip_dns_query_context& query) {
+    note("sip_client::dns_result(%s.%u) result=%u request_num=%u ...", name(), level(),
+         answer.result, query.request_num);
+    const std::optional<sip_socket_addr> found = sip_continue_lookup(
+        provider, answer, query, {.federation = sig_app && sig_app->federation});
+    if (!found)
+        return;
+    auto* waiting = static_cast<sip_server_transaction*>(query.waiting.get());
+    if (!waiting || waiting->is_final())
+        unregister_if_unused();
+    else if (waiting->method() == sip_method::register_)
+        registration.contact_resolved(*found, query.name);
+    else
+        sender_looked_up(*waiting, found->addr);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,185 @@
+// Instant messages that come in (RFC 3428): within a call, or each as a control call of its own.
+#include "common/protocol/sip/body/xml_body.h"
+#include "common/protocol/sip/call/sip_control_call.h"
+#include "common/protocol/sip/call/sip_identity.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+namespace {
+
+// What the body of a MESSAGE says.
+struct instant_message {
+    SIP_Body::text_kind kind = SIP_Body::text_kind::plain;
+    text words; // none in a notice of typing
+    bool composing = false;
+    text from, to, subject, participants; // only a CPIM wrapper has these
+};
+
+// The header block of "message/cpim" (RFC 3862) and what follows it. All lie in the body.
+struct cpim_parts {
+    std::optional<std::string_view> content_type, participants, subject, from, to;
+    std::string_view inner;
+};
+
+cpim_parts sip_read_im_headers(std::string_view body) {
+    constexpr size_t line_end = 2;
+    cpim_parts parts;
+    const std::pair<std::string_view, std::optional<std::string_view>*> fields[] = {
+        {"Content-Type", &parts.content_type},
+        {"Participants", &parts.participants},
+        {"Subject", &parts.subject},
+        {"From", &parts.from},
+        {"To", &parts.to},
+    };
+    while (!body.empty()) {
+        const std::string_view line = body.substr(0, body.find_first_of("\r\n"));
+        body.remove_prefix(std::min(body.size(), line.size() + line_end));
+        if (line.empty()) {
+            parts.inner = body;
+            break;
+        }
+        const size_t colon = line.find(':');
+        if (colon == line.npos)
+            continue;
+        const size_t start = std::min(line.size(), line.find_first_not_of(' ', colon + 1));
+        for (const auto& [name, value] : fields)
+            if (sip_after_prefix(line, name))
+                *value = line.substr(start);
+    }
+    return parts;
+}
+
+// None for a type that is no text.
+std::optional<instant_message> read_text(const SIP_Content_Type& content, std::string_view words) {
+    constexpr size_t converted_limit = 512;
+    instant_message message;
+    if (content.type == sip_content_type::text_html)
+        message.kind = SIP_Body::text_kind::html;
+    else if (content.type == sip_content_type::text_xml)
+        message.kind = SIP_Body::text_kind::xml;
+    else if (content.type != sip_content_type::text_plain)
+        return std::nullopt;
+    const bool latin1 = sip_equal_nocase(content.get_param("charset"), "ISO-8859-1");
+    message.words = latin1 ? text(str::latin1_to_utf8(words, converted_limit)) : text(words);
+    return message;
+}
+
+std::optional<instant_message> read_wrapped_text(std::string_view body) {
+    constexpr size_t type_limit = 63;
+    const cpim_parts parts = sip_read_im_headers(body);
+    const SIP_Content_Type content(parts.content_type.value_or("text/plain").substr(0, type_limit));
+    std::optional<instant_message> message = read_text(content, parts.inner);
+    if (message) {
+        const auto given = [](const auto& value) { return value ? text(*value) : text(); };
+        message->from = given(parts.from);
+        message->to = given(parts.to);
+        message->subject = given(parts.subject);
+        message->participants = given(parts.participants);
+    }
+    return message;
+}
+
+std::optional<instant_message> read_instant_message(const SIPMessage& request) {
+    constexpr size_t limit = 511;
+    const std::string whole = request.get_body().str();
+    const std::string body = whole.size() > limit ? str::copy_utf8(whole, limit) : whole;
+    const SIP_Content_Type content(request);
+    if (content.type == sip_content_type::message_cpim)
+        return read_wrapped_text(up_to_zero(body));
+    if (content.type != sip_content_type::im_iscomposing)
+        return read_text(content, up_to_zero(body));
+    const text state = xml_body_reader(body).root("isComposing").child("state").content();
+    return instant_message{.composing = sip_equal_nocase(state, "active")};
+}
+
+// Hands a message that could be read to the call layer.
+class message_delivery {
+public:
+    message_delivery(sip_client& client, sip_tas& tas, const SIPMessage& request,
+                     instant_message message)
+        : client_(client), tas_(tas), request_(request), message_(std::move(message)),
+          identity_(sip_read_identity(request, sip_header::from)),
+          sender_(message_.from ? SIP_URI(message_.from) : identity_.uri) {}
+
+    void run() {
+        if (sip_call* call = client_.find_call(request_))
+            give_to(*call);
+        else if (!message_.words.empty())
+            return offer_as_call();
+        tas_.xmit_response(200);
+    }
+
+private:
+    uint16_t kind() const { return static_cast<uint16_t>(message_.kind); }
+
+    void give_to(sip_call& call) const {
+        call.give_facility(fty_event_im_message{.sender = sender_.user,
+                                                .subject = message_.subject,
+                                                .participants = message_.participants,
+                                                .message = message_.words,
+                                                .typing = message_.composing,
+                                                .kind = kind()});
+    }
+
+    void offer_as_call() {
+        constexpr size_t number_size = 32;
+        sip_signaling& sig_app = *client_.sig_app;
+        const SIP_URI called(sig_app.reg_up() ? SIP_To(request_).address
+                                              : std::string(request_.request_uri()));
+        sip_control_offer offer{
+            .calling = identity_.uri.get_number({.size = number_size}),
+            .called = called.get_number({.size = number_size}),
+            .anonymous = identity_.restricted,
+            .pending = &tas_,
+        };
+        if (identity_.restricted)
+            offer.calling.number.set_restricted(true);
+        offer.facilities.push_back(fty_event_tarvelonics_message{
+            .from = sender_.get_party(),
+            .to = (message_.to ? SIP_URI(message_.to) : called).get_party(),
+            .priority = static_cast<uint16_t>(SIP_Priority(request_).value),
+            .kind = kind(),
+            .data = packet(message_.words.view())});
+        const std::string shown = SIP_URI(SIP_From(request_).address).get_display_name();
+        if (!shown.empty())
+            offer.facilities.push_back(fty_event_name_identification{.name = shown});
+
+        offer_control_call(client_, sig_app, std::move(offer));
+        if (!client_.port().reliable())
+            tas_.xmit_response(100);
+    }
+
+    sip_client& client_;
+    sip_tas& tas_;
+    const SIPMessage& request_;
+    const instant_message message_;
+    const sip_identity identity_;
+    const SIP_URI sender_;
+};
+
+void take_message(sip_client& client, sip_tas& tas, const SIPMessage& request) {
+    if (request.get_body().empty())
+        tas.xmit_response(200);
+    else if (std::optional<instant_message> message = read_instant_message(request))
+        message_delivery(client, tas, request, std::move(*message)).run();
+    else
+        tas.xmit_reject(415);
+}
+
+} // namespace
+
+void sip_client::recv_message(sip_tas& tas, SIPMessage& request) {
+    note("sip_client::recv_message(%s.%u) ...", name(), level());
+    if (require_interface(tas, request, "recv_message")) {
+        if (!validate_calling_domain(tas, request))
+            return;
+        if (require_credentials(tas, request))
+            take_message(*this, tas, request);
+    }
+    unregister_if_unused();
+}
+
+} // namespace tarv_os

@@ -1,0 +1,18 @@
+// OPTIONS: a question for what this side can do, or the carrier of data between devices of our
+// make.
+#pragma once
+
+#include "common/protocol/sip/message/sip_body.h"
+#include "common/protocol/sip/sip_forward.h"
+#include "common/voip/ras_event.h"
+
+namespace tarv_os {
+
+bool sip_options_want_sdp(const SIPMessage& options);
+void sip_answer_options(sip_tas& tas, const SIPMessage& options); // with SDP when that is wanted
+
+// "tarvelonics/data" with its "cmd". The event that was read has no reference yet.
+std::optional<ras_event_tarvelonics_data> sip_read_own_data(const SIPMessage& options);
+SIP_Body sip_own_data_body(const ras_event_tarvelonics_data& data);
+
+} // namespace tarv_os

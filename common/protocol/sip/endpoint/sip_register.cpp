@@ -1,0 +1,312 @@
+// What a REGISTER asks for, and how it is answered.
+#include "common/lib/codec.h"
+#include "common/protocol/inet/ip_blacklist.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/endpoint/sip_digest_check.h"
+#include "common/protocol/sip/endpoint/sip_registrar.h"
+#include "common/protocol/sip/endpoint/sip_subscription.h"
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/provider/sip_aliases.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+constexpr std::string_view every_contact = "*";
+
+// Those whose last attempt has failed for good.
+static ip_blacklist& blocked_senders() {
+    constexpr uint32_t seconds = 20;
+    static ip_blacklist senders(seconds);
+    return senders;
+}
+
+static sip_socket_addr source_of(const sip_tas& tas) {
+    return {tas.source_addr(), tas.source_port()};
+}
+
+static std::string registering_user(const SIPMessage& request) {
+    return SIP_URI(SIP_To(request).address).user;
+}
+
+// The more endpoints there are, the less often each is to refresh.
+static uint32_t granted_interval(const sip_tas& tas, const SIP_Contact& contact,
+                                 const sip_settings& settings) {
+    constexpr uint32_t least = 30, usual = 120, a_day = 86400, more_per_hundred = 20;
+    const uint32_t wanted = SIP_Expires(*tas.request()).value_or(contact.get_expires(usual));
+    if (!wanted)
+        return 0;
+    if (sip_client::count() > 100)
+        return usual + more_per_hundred * (sip_client::count() / 100);
+    if (tas.source_addr() == sip_loopback_addr)
+        return a_day;
+    return std::clamp(wanted, least, settings.accept_any_reg_interval ? sip_max_interval : usual);
+}
+
+void sip_client::recv_register(sip_tas& tas, SIPMessage& request) {
+    note("sip_client::recv_register(%s.%u) ...", name(), level());
+    registration.recv_register(tas, request);
+    unregister_if_unused();
+}
+
+void sip_registration::recv_register(sip_tas& tas, const SIPMessage& request) {
+    if (!check_request(tas, request))
+        return;
+    const SIP_Contact contact(request);
+    const uint32_t interval = granted_interval(tas, contact, client_.provider.settings);
+    if (!interval)
+        return remove(tas, contact.address == every_contact);
+    if (!may_change(tas))
+        return challenge_change(tas);
+
+    blocked_senders().expire(kernel::get_uptime());
+    if (!client_.registered() && blocked_senders().find(tas.source_addr())) {
+        client_.note("sip_client::recv_register() %#a is blocked", tas.source_addr());
+        return tas.discard();
+    }
+    take_binding(tas, contact, interval);
+    if (client_.registered())
+        refresh(tas);
+    else
+        begin(tas);
+}
+
+// ---- Checks
+
+// False when it has been answered.
+bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) const {
+    const auto answer = [&](unsigned code) {
+        tas.xmit_register_response(code);
+        return false;
+    };
+    if (client_.provider.stopped())
+        return answer(503);
+    if (pending_)
+        return answer(491);
+    if (const SIP_Require required(request); !required.list.empty()) {
+        const bool negotiates = required.list.front() == sip_option_tag::sec_agree &&
+                                request.has_header(sip_header::security_client);
+        return answer(negotiates ? 494 : 420);
+    }
+    if (!request.has_header(sip_header::contact))
+        return answer(200); // a query, which learns nothing
+
+    const std::string contact = SIP_Contact(request).address;
+    const std::string transport = SIP_URI(contact).transport;
+    const char* own_transport = client_.provider.transport_name();
+    if (contact != every_contact &&
+        !sip_equal_nocase(transport.empty() ? "UDP" : transport, own_transport)) {
+        tas.xmit_register_redirect(
+            lib_string("%s;transport=%s", request.request_uri(), own_transport));
+        return false;
+    }
+
+    const std::string to_text = SIP_To(request).address, from_text = SIP_From(request).address;
+    const SIP_URI to(to_text), from(from_text);
+    if (to.user.empty() || to.host.empty() || from.user.empty() || from.host.empty())
+        return answer(400);
+    if (str::utf8_casecmp(to.user, from.user) || str::utf8_casecmp(to.host, from.host)) {
+        client_.note("SIP: Reject 3rd party registration for %s from %s ...", to_text, from_text);
+        return answer(403);
+    }
+    return true;
+}
+
+// Anybody can write a phone's Contact into a REGISTER, so each one needs the password anew.
+bool sip_registration::may_change(const sip_tas& tas) const {
+    if (password_.empty() || tas.source_addr() == sip_loopback_addr)
+        return true;
+    const SIP_Authorization shown(*tas.request(), sip_challenger::server);
+    return sip_check_digest(client_, shown, "REGISTER", "recv_register").lets_register();
+}
+
+// A phone that meets the nonce again which it has answered before gives up, unless that is stale.
+void sip_registration::challenge_change(sip_tas& tas) const {
+    tas.xmit_register_response(
+        401,
+        {.challenge = {.realm = client_.domain, .nonce = client_.provider.nonce(), .stale = true}});
+}
+
+// ---- The binding
+
+void sip_registration::take_binding(const sip_tas& tas, const SIP_Contact& contact,
+                                    uint32_t interval) {
+    const SIPMessage& request = *tas.request();
+    const text contact_before = client_.contact, gruu_before = client_.gruu;
+    if (contact.address.empty() || contact.address == every_contact)
+        client_.contact = lib_string("sip:%s@%#a:%u", sip_escape_user(registering_user(request)),
+                                     tas.source_addr(), tas.source_port());
+    else
+        client_.contact = sip_get_uri_with_params(contact.address);
+    take_gruu(request, contact);
+    client_.peer.same_make = sip_contains(request.header(sip_header::user_agent), "tarvelonics");
+    interval_ = interval;
+    if (client_.contact != contact_before || client_.gruu != gruu_before)
+        client_.port().refile(client_);
+}
+
+// RFC 5627, and the form of its tenth draft.
+void sip_registration::take_gruu(const SIPMessage& request, const SIP_Contact& contact) {
+    constexpr size_t instance_limit = 255;
+    const SIP_Supported supported(request);
+    gruu_style_ = supported.has_tag(sip_option_tag::gruu)      ? gruu_style::standard
+                  : supported.has_tag(sip_option_tag::gruu_10) ? gruu_style::draft_10
+                                                               : gruu_style::none;
+    const std::string instance = contact.get_param("+sip.instance");
+    if (gruu_style_ == gruu_style::none || instance.empty())
+        return;
+    instance_ = sip_trim(instance, "<>").substr(0, instance_limit);
+    client_.gruu = gruu_style_ == gruu_style::standard
+                       ? lib_string("%s;gr=%s", client_.aor, instance_)
+                       : lib_string("%s;opaque=%s;gruu", client_.aor, instance_);
+}
+
+void sip_registration::remove(sip_tas& tas, bool all_bindings) {
+    std::vector<sip_client*> leaving;
+    if (all_bindings)
+        leaving = client_.port().bindings_of(client_.aor);
+    std::erase(leaving, &client_);
+    leaving.push_back(&client_);
+    for (const sip_client* each : leaving)
+        if (!each->registration.may_change(tas))
+            return each->registration.challenge_change(tas);
+
+    log("UNREGISTER-IN", client_.remote());
+    tas.xmit_response(200);
+    if (sip_subscription* own = client_.find_subscription(sip_event_package::reg))
+        client_.subscriptions.remove(*own);
+    for (sip_client* each : leaving)
+        if (each->registered())
+            each->unregister();
+}
+
+void sip_registration::refresh(sip_tas& tas) {
+    if (client_.behind_nat)
+        client_.set_addr_port(source_of(tas));
+    accept(tas, client_.aliases);
+    client_.provider.refresh_nonce();
+}
+
+// ---- A new registration
+
+static void take_product(sip_client& client, const SIP_User_Agent& agent) {
+    if (!agent.products.empty()) {
+        client.product = agent.products.front().name;
+        client.version = agent.products.front().version;
+    } else if (!agent.text.empty()) {
+        const sip_pair parts = sip_split_pair(agent.text, '/').value_or(sip_pair{agent.text});
+        client.product = parts.name;
+        client.version = parts.value;
+    }
+    client.peer.multipoint_unit =
+        (agent.contains("LifeSize") && agent.contains("Multipoint")) || agent.contains("LS_MP");
+}
+
+// The phone knows no domain, only a way to this system. May ask the IP stack.
+static bool means_any_registrar(sip& provider, std::string_view domain) {
+    const ip_addr addr = str::to_ip(domain).address;
+    return domain == sip_multicast_host || addr == sip_multicast_addr ||
+           provider.is_local_addr(addr);
+}
+
+void sip_registration::begin(sip_tas& tas) {
+    take_product(client_, SIP_User_Agent(*tas.request()));
+    client_.aliases = sip_aliases_of_user(registering_user(*tas.request()));
+    client_.set_state(sip_client::state_id::registering);
+    pending_ = &tas;
+    source_ = source_of(tas);
+
+    const list<sip_registrar>& registrars = client_.port().registrars;
+    for (sip_registrar& each : registrars) {
+        const bool matched = each.accepts_domain(client_.domain);
+        if (matched || (&each == registrars.first() &&
+                        means_any_registrar(client_.provider, client_.domain))) {
+            log("DISCOVER-IN", source_, {}, client_.domain);
+            return discover(each, matched);
+        }
+    }
+    client_.note("SIP: Not maintaining bindings for domain: %s", client_.domain);
+    refuse(404, {.warning = "Not maintaining bindings for domain"});
+}
+
+// ---- Answers. All but the first end the endpoint.
+
+void sip_registration::accept(sip_tas& tas, const packet& aliases, const octets& own_data) {
+    if (client_.port().reliable())
+        client_.connection = tas.connection();
+    tas.xmit_register_response(
+        200, {.contact = build_contact(own_data), .expires = interval_, .aliases = aliases});
+    start_expiry_timer();
+}
+
+void sip_registration::refuse(unsigned code, const sip_register_response& response) {
+    if (sip_tas* tas = pending_.take())
+        tas->xmit_register_response(code, response);
+    client_.unregister();
+}
+
+void sip_registration::refuse_and_block(unsigned code, const text& warning) {
+    if (pending_) {
+        client_.note("SIP: Put %#a to ip_blacklist", source_.addr);
+        blocked_senders().add(source_.addr, kernel::get_uptime());
+    }
+    refuse(code, {.warning = warning});
+}
+
+void sip_registration::redirect(str::view contact) {
+    if (sip_tas* tas = pending_.take())
+        tas->xmit_register_redirect(contact);
+    client_.unregister();
+}
+
+void sip_registration::redirect(const alternative& to) {
+    redirect(lib_string("%s;phys=%S;maddr=%a", client_.aor, to.name.view(), to.addr));
+}
+
+text sip_registration::warning_of(const text& reason) const {
+    if (reason.empty())
+        return {};
+    return lib_string("399 %s \"%s\"", client_.domain, sip_escape_quoted(reason));
+}
+
+// ---- The Contact of a 200: the own binding always, the others as far as they fit
+
+std::string sip_registration::build_contact(const octets& own_data) const {
+    constexpr size_t room = 4095, shortest_entry = 16, own_data_limit = 188;
+    constexpr std::string_view separator = ", ";
+    std::string own = binding_entry(interval_, gruu_style_);
+    if (!own_data.empty() && own_data.size() <= own_data_limit)
+        own += ";tarv-param=\"" + base64_encode({own_data.data(), own_data.size()}) + '"';
+
+    std::string before, behind;
+    for (const sip_client* other : client_.port().bindings_of(client_.aor, room / shortest_entry)) {
+        if (other == &client_)
+            continue;
+        const sip_registration& binding = other->registration;
+        const std::string entry = binding.binding_entry(binding.seconds_left(), gruu_style_);
+        if (before.size() + own.size() + behind.size() + separator.size() + entry.size() > room)
+            break;
+        if (other->rank < client_.rank)
+            before.append(entry).append(separator);
+        else
+            behind.append(separator).append(entry);
+    }
+    return before + own + behind;
+}
+
+std::string sip_registration::binding_entry(uint32_t seconds, gruu_style style) const {
+    std::string entry = lib_string("<%s>;expires=%u", client_.contact, seconds);
+    if (style != gruu_style::none && client_.gruu)
+        entry += lib_string(";%s=\"%s\";+sip.instance=\"%s\"",
+                            style == gruu_style::standard ? "pub-gruu" : "gruu", client_.gruu,
+                            instance_);
+    return entry;
+}
+
+uint32_t sip_registration::seconds_left() const {
+    sys_timer& timer = client_.expiry_timer;
+    return timer.running() ? timer.expiry() - std::min(timer.expiry(), kernel::get_uptime())
+                           : interval_;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,96 @@
+// The registration of an endpoint at a registrar of this system (RFC 3261, section 10.3).
+//
+//     REGISTER ─► RAS_DISCOVERY ─► confirmed, with the password ─► Digest check
+//              ─► RAS_REGISTRATION ─► confirmed, with handle and interface ─► DNS, if needed ─► 200
+//
+// Refreshes and removals are answered without the call layer.
+#pragma once
+
+#include "common/protocol/sip/provider/sip_debug.h"
+#include "common/protocol/sip/sip_forward.h"
+#include "common/protocol/sip/transaction/sip_password.h"
+#include "common/protocol/sip/transaction/sip_tas.h"
+#include "common/voip/ras_event.h"
+
+namespace tarv_os {
+
+struct SIP_Contact;
+
+// A part of every endpoint; that of a passing peer stays unused.
+class sip_registration {
+public:
+    explicit sip_registration(sip_client& client) : client_(client) {}
+
+    const sip_registrar* registrar() const { return registrar_; } // that is asked, or has accepted
+    const sip_password& password() const { return password_; }    // empty: nothing is checked
+
+    void recv_register(sip_tas& tas, const SIPMessage& request);
+    void contact_resolved(const sip_socket_addr& found, const text& host); // unspecified: it isn't
+    void expired();
+    void end(); // the call layer hears of it
+
+    // ---- What the call layer says
+
+    void discovery_confirmed(const ras_event_discovery_confirm& confirm);
+    void discovery_rejected(const ras_event_discovery_reject& reject);
+    void registration_confirmed(const ras_event_registration_confirm& confirm);
+    void registration_rejected(const ras_event_registration_reject& reject);
+    void registration_verify(const ras_event_registration_verify& verify);
+
+private:
+    enum class gruu_style : uint8_t { none, standard, draft_10 };
+
+    struct alternative {
+        ip_addr addr;
+        ucs2_text name;
+    };
+
+    // The request
+    bool check_request(sip_tas& tas, const SIPMessage& request) const;
+    bool may_change(const sip_tas& tas) const;
+    void challenge_change(sip_tas& tas) const;
+    void take_binding(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval);
+    void take_gruu(const SIPMessage& request, const SIP_Contact& contact);
+    void remove(sip_tas& tas, bool all_bindings);
+    void refresh(sip_tas& tas);
+    void begin(sip_tas& tas);
+
+    // Its answers
+    void accept(sip_tas& tas, const packet& aliases, const octets& own_data = {});
+    void refuse(unsigned code, const sip_register_response& response = {});
+    void refuse_and_block(unsigned code, const text& warning = {});
+    void redirect(str::view contact);
+    void redirect(const alternative& to);
+    text warning_of(const text& reason) const;
+    std::string build_contact(const octets& own_data) const;
+    std::string binding_entry(uint32_t seconds, gruu_style style) const;
+    uint32_t seconds_left() const;
+
+    // The dialogue with the call layer
+    void discover(sip_registrar& registrar, bool domain_matched = false);
+    bool authenticate(const ras_event_discovery_confirm& confirm);
+    ras_event_registration registration_request(const sip_socket_addr& from) const;
+    void find_destination(const ras_event_registration_confirm& confirm);
+    void registration_verify_result(const ras_event_registration_confirm& confirm);
+    void forget_discovery();
+
+    void start_expiry_timer();
+    void log(std::string event, const sip_socket_addr& addr, str::view reason = {},
+             str::view domain = {}) const;
+
+    sip_client& client_;
+    sip_registrar* registrar_ = nullptr; // ends its endpoints before it goes
+    context_t discovery_ = 0;            // at that registrar, while its user owes an answer
+    serial_ptr<sip_tas> pending_;        // waits for the call layer, or for DNS
+    sip_socket_addr source_;             // of the REGISTER that began it
+    alternative alternative_;            // of the first registrar that has refused and named one
+
+    sip_password password_;
+    bool authenticated_ = false;
+    uint32_t interval_ = 0; // seconds, as granted last
+    packet confirmed_aliases_;
+    gruu_style gruu_style_ = gruu_style::none;
+    text instance_;
+};
+
+} // namespace tarv_os

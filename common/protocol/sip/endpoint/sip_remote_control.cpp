@@ -1,0 +1,161 @@
+// Cisco's remote call control: requests that come in a REFER, and soft keys that leave in one.
+#include "common/protocol/sip/body/sip_remotecc.h"
+#include "common/protocol/sip/call/sip_control_call.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+// ---- Requests that come in
+
+// None for a kind that the call layer doesn't know. The numbers are those of the facility.
+static event facility_of(const cisco_remotecc_request& request, const sip_call* call) {
+    using facility = fty_event_cisco_remotecc_request;
+    switch (request.kind) {
+    case remotecc_kind::play_tone:
+        return facility{0, request.play_tone.tone_type, request.play_tone.direction};
+    case remotecc_kind::initiate_call:
+        return facility{1, request.initiate_call.dial_string, request.initiate_call.global_call_id,
+                        request.initiate_call.line_number};
+    case remotecc_kind::softkey_event:
+        return facility{2, request.softkey.event, request.softkey.user_data,
+                        request.softkey.line_number, request.softkey.softkey_id};
+    case remotecc_kind::hold_retrieve:
+        if (call && call->state() == sip_call_state::holding)
+            return fty_event_tarvelonics_remote_control{};
+        return facility{3};
+    case remotecc_kind::hold_reversion:
+        return facility{.kind = 4, .number1 = request.revert_interval};
+    case remotecc_kind::data_passthrough:
+        return facility{5};
+    case remotecc_kind::status_line_update:
+        return facility{6, request.status_line.action, request.status_line.status_text,
+                        request.status_line.display_timeout, request.status_line.priority};
+    case remotecc_kind::cfwd_all_update:
+        return facility{.kind = 7,
+                        .text2 = request.forward_all.address,
+                        .number1 = request.forward_all.line_number,
+                        .number2 = request.forward_all.to_voicemail};
+    case remotecc_kind::hlog_update:
+        return facility{.kind = 8, .number1 = request.on};
+    case remotecc_kind::none:
+    case remotecc_kind::bulk_register:
+    case remotecc_kind::bulk_update:
+    case remotecc_kind::options_indication:
+    case remotecc_kind::privacy:
+    case remotecc_kind::dnd_update:
+        break;
+    }
+    return {};
+}
+
+// Call managers name the tags from either side's view.
+static sip_call* call_named_by(const sip_signaling& sig_app, const remotecc_dialog& dialog) {
+    const sip_dialog_key given{dialog.call_id, dialog.remote_tag, dialog.local_tag};
+    for (const sip_dialog_key& key : {given, given.swapped()}) {
+        if (sip_call* call = sig_app.find_call_by_call_id(key))
+            return call;
+        if (sip_call* call = sig_app.find_call_by_call_id({key.call_id, key.remote_tag}))
+            return call;
+    }
+    return nullptr;
+}
+
+static void take_remote_control(sip_client& client, const SIPMessage& refer) {
+    constexpr size_t name_limit = 256;
+    cisco_remotecc_request request;
+    request.decode(refer.get_body_part(sip_content_type::cisco_remotecc_request));
+    sip_signaling& sig_app = *client.sig_app;
+    sip_call* call = call_named_by(sig_app, request.dialog);
+    event facility = facility_of(request, call);
+    if (!facility)
+        return;
+    if (call)
+        return call->give_facility(std::move(facility));
+
+    sip_control_offer offer{
+        .route = sig_app.reg_up() ? sip_route_kind::registrar : sip_route_kind::registered_client,
+        .called = SIP_URI(refer.request_uri()).get_number({.name_limit = name_limit})};
+    offer.facilities.push_back(std::move(facility));
+    offer_control_call(client, sig_app, std::move(offer));
+}
+
+void sip_client::recv_cisco_remotecc(sip_tas& tas, SIPMessage& request) {
+    note("sip_client::recv_cisco_remotecc(%s.%u) ...", name(), level());
+    if (!find_interface(tas, request)) {
+        note("sip_client::recv_cisco_remotecc(%s.%u) No sig_app assigned.", name(), level());
+        tas.xmit_reject(403);
+    } else if (require_credentials(tas, request)) {
+        take_remote_control(*this, request);
+        tas.xmit_response(200);
+    }
+    unregister_if_unused();
+}
+
+// ---- Soft keys
+
+// In the order of the endpoints, and of each the incoming calls first.
+static const sip_call* other_call_of(const sip_signaling& sig_app, const sip_call* given) {
+    const auto place = [](const sip_call& call) {
+        return std::pair(call.client()->rank, call.outgoing);
+    };
+    const sip_call* first = nullptr;
+    for (const sip_call& call : sig_app.calls)
+        if (&call != given && call.client() && !call.is_control() &&
+            (!first || place(call) < place(*first)))
+            first = &call;
+    return first;
+}
+
+static remotecc_dialog dialog_reference(const sip_call* call) {
+    constexpr size_t tag_limit = 63;
+    if (!call)
+        return {};
+    return {call->call_id(), sip_get_tag(call->local_uri, tag_limit),
+            sip_get_tag(call->remote_uri, tag_limit)};
+}
+
+static SIP_Body softkey_body(const fty_event_cisco_remotecc_request& key, const sip_call* call,
+                             const sip_call* second) {
+    cisco_remotecc_request request;
+    request.dialog = dialog_reference(call);
+    request.consult_dialog = dialog_reference(second);
+    return SIP_Body::of(sip_content_type::cisco_remotecc_request,
+                        request.encode_softkeyevent({.event = key.text1,
+                                                     .line_number = key.number1,
+                                                     .state = "false",
+                                                     .invocation_type = "explicit",
+                                                     .user_data = key.text2,
+                                                     .softkey_id = key.number2}));
+}
+
+void sip_signaling::cisco_remotecc_softkeyevent(sip_call* call,
+                                                const fty_event_cisco_remotecc_request& key) {
+    const bool joins = key.text1 == "Conference";
+    const bool single = key.text1 == "RmLastConf" || key.text1 == "Park" || key.text1 == "HLog";
+    const sip_call* second = joins && reg_up() ? other_call_of(*this, call) : nullptr;
+    if ((!single && !second) || !port())
+        return;
+    note("sip_signaling::cisco_remotecc_softkeyevent(%s.%u) %x and %x", name(), level(),
+         call ? call->call_number : 0, second ? second->call_number : 0);
+
+    // The NOTIFY with the result finds the call by this Call-ID.
+    const text call_id = lib_string("%8.8x", call ? call->call_number : kernel::get_random());
+    const ip_addr local = get_local_addr();
+    sip_refer_request refer{.refer_to = lib_string("cid:1234567890@%a", local),
+                            .content_id = lib_string("<1234567890@%a>", local),
+                            .body = softkey_body(key, call, second)};
+    if (single)
+        refer.require.add(sip_option_tag::norefersub);
+    const sip_dialog dialog{.request_uri = lib_string("sip:%#a", server.addr),
+                            .from = lib_string("<sip:%#a>;tag=12345", local),
+                            .to = lib_string("<sip:%#a>", server.addr),
+                            .contact = local_uri(),
+                            .call_id = call_id};
+    sip_tac::create(*this, next_cseq(), {.addr = server.addr, .port = server.port})
+        .xmit_refer_request(dialog, refer);
+}
+
+} // namespace tarv_os
