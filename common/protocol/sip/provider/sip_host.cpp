@@ -113,7 +113,7 @@ void sip_host::set_results(std::span<const sip_srv_target> found, uint16_t defau
     for (const sip_srv_target& target : found)
         add_addr({target.addr, fixed_port ? fixed_port : target.port ? target.port : default_port});
     refresh_ = refresh::at_deadline;
-    deadline_ = kernel::get_uptime() + (ttl & ttl_bits);
+    deadline_ = kernel::get_uptime() + (ttl & ttl_bits) + 1; // when its last second has passed
     lookup_failed = found.empty();
     if (lookup_failed)
         debug::printf("SIP: DNS lookup failed for '%s'", name);

@@ -57,8 +57,8 @@ public:
     void end_client(sip_client& client);
     void delete_client(sip_client& ended);
     void drop_endpoints() override; // unregisters all
-    void
-    refile(sip_client& client); // contact, GRUU, address, aliases, state or handle have changed
+    // Its contact, GRUU, address, aliases, state or handle have changed.
+    void refile(sip_client& client);
     sip_client* find_registered(context_t registration_handle) const;
     // The first so many that are registered under that address of record.
     std::vector<sip_client*> bindings_of(std::string_view aor, size_t most = SIZE_MAX) const;
