@@ -42,6 +42,7 @@ public:
     void start(uint32_t ticks);
     void stop() { timer_.stop(); }
     bool running() { return timer_.running(); }
+    uint32_t remaining(); // 0 when it does not run
     uint32_t interval() const { return interval_; }
     uint32_t expiry() const { return expiry_; }
 

@@ -45,6 +45,10 @@ void sys_timer::start(uint32_t ticks) {
     timer_.start(ticks);
 }
 
+uint32_t sys_timer::remaining() {
+    return running() ? expiry_ - std::min(expiry_, kernel::get_uptime()) : 0;
+}
+
 // ---- What a script sees
 
 script_timer::script_timer(p_timer& timer, serial& owner, context_t context, uint32_t timeout,

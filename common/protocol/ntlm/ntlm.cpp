@@ -43,19 +43,19 @@ void put_bytes(std::vector<uint8_t>& out, byte_view bytes) {
     out.insert(out.end(), bytes.begin(), bytes.end());
 }
 
-std::vector<uint8_t> utf16(std::string_view text) {
-    std::vector<uint8_t> bytes;
-    for (const char16_t unit : str::utf8_to_ucs2(text))
-        put<uint16_t>(bytes, unit);
-    return bytes;
-}
-
 uint64_t file_time(uint32_t date) { // counts 100 ns from 1601 on
     constexpr uint64_t seconds_from_1601_to_1970 = 11644473600;
     return (seconds_from_1601_to_1970 + date) * 10'000'000;
 }
 
 } // namespace
+
+std::vector<uint8_t> ntlm_utf16(std::string_view text) {
+    std::vector<uint8_t> bytes;
+    for (const char16_t unit : str::utf8_to_ucs2(text))
+        put<uint16_t>(bytes, unit);
+    return bytes;
+}
 
 ntlm_challenge ntlm_decode_challenge(byte_view message) {
     ntlm_challenge challenge;
@@ -93,9 +93,9 @@ std::vector<uint8_t> ntlm_v2_response(const ntlm_account& account, uint32_t date
     put_bytes(blob, target_info);
     put<uint32_t>(blob, 0);
 
-    const auto password_key = digest_of<md4>(utf16(account.password));
-    const auto key =
-        hmac_key<md5>(password_key).mac(utf16(str::to_upper(account.user)), utf16(account.domain));
+    const auto password_key = digest_of<md4>(ntlm_utf16(account.password));
+    const auto key = hmac_key<md5>(password_key)
+                         .mac(ntlm_utf16(str::to_upper(account.user)), ntlm_utf16(account.domain));
     const auto proof = hmac_key<md5>(key).mac(server_challenge, blob);
     blob.insert(blob.begin(), proof.begin(), proof.end());
     return blob;

@@ -45,6 +45,8 @@ std::vector<uint8_t> ntlm_v2_response(const ntlm_account& account, uint32_t date
                                       const ntlm_nonce& client_challenge,
                                       byte_view server_challenge, byte_view target_info);
 
+std::vector<uint8_t> ntlm_utf16(std::string_view text); // as messages carry it: little-endian
+
 // The AUTHENTICATE message of a client. Texts are in UTF-16.
 struct ntlm_authenticate {
     uint32_t flags = 0;

@@ -139,9 +139,7 @@ sip_subscription* sip_subscription::of_timer(const sip& provider, const serial& 
 }
 
 uint32_t sip_subscription::remaining() {
-    if (!expiry_timer_.running())
-        return 0;
-    return expiry_timer_.expiry() - std::min(expiry_timer_.expiry(), kernel::get_uptime());
+    return expiry_timer_.remaining();
 }
 
 void sip_subscription::describe(const void* object, packet& into) {

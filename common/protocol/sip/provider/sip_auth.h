@@ -21,7 +21,17 @@ bool calc_auth_data(sip& provider, const SIPMessage& response, str::view uri,
 void calc_auth_data(sip& provider, unsigned status, str::view method, str::view uri,
                     const SIP_Digest_Authenticate& challenge, const sip_account& account,
                     sip_auth_data& record);
-void calc_auth_data(sip& provider, unsigned status, const SIP_NTLM_Authenticate& challenge,
+// False, and the record stays, for a CHALLENGE message whose parts don't lie where it says.
+bool calc_auth_data(sip& provider, unsigned status, const SIP_NTLM_Authenticate& challenge,
                     const sip_account& account, sip_auth_data& record);
+
+constexpr bool sip_is_challenge(unsigned code) {
+    return code == 401 || code == 407;
+}
+
+// Whether a request that was challenged is worth sending again: it had no credentials, and there is
+// a password. If not, the debug output says why.
+bool sip_can_authorize(const sip_transaction& challenged, const sip_account& account,
+                       str::view aor);
 
 } // namespace tarv_os

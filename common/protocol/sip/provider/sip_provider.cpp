@@ -218,7 +218,7 @@ void sip::set_stun_server(signaling& of, const char* server) {
     if (!sig_app || str::view(server).empty())
         return;
     note("sip::set_stun_server(%s.%u) stun_server=%s ...", of.name(), of.level(), server);
-    sig_app->stun_host.set_text(server);
+    sig_app->set_stun_server(server);
 }
 
 void sip::set_local_domain(signaling& of, const char* domain) {

@@ -7,6 +7,7 @@
 #include "common/protocol/sip/provider/sip_port.h"
 #include "common/protocol/sip/provider/sip_settings.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
+#include "common/voip/ras_event.h"
 #include "common/voip/signaling.h"
 
 namespace tarv_os {
@@ -18,6 +19,9 @@ struct sip_dns_query_context;
 // The places of calls and call objects in lists.
 struct sip_owned_by_interface : list_element {};
 struct sip_listening : list_element {};
+
+// The From of a new dialog: "<aor>;tag=..." with a fresh tag, and the endpoint id if there is one.
+std::string sip_own_from(str::view aor, str::view endpoint_id);
 
 // A gateway to a peer, the listening side of a registrar, or a registration at a server. Its
 // provider owns it until the call layer closes it; its calls and call objects end with it.
@@ -42,6 +46,7 @@ public:
     bool compare_config(const signaling_config& config) const;
     void reuse(const signaling_config& config); // for a new user, with new options
     void set_proxy(const std::array<str::view, 4>& names);
+    void set_stun_server(str::view name);
     void set_user_agent(const text& product);
     void set_reg_ttl(uint32_t seconds);
     void set_gk_cert(const text& certificate_name);
@@ -55,10 +60,10 @@ public:
     bool registers() const {
         return voip_type == sip_voip_type::reg_endpoint || voip_type == sip_voip_type::reg_gateway;
     }
-    unsigned init_state() const; // how far its start has come; 5: started
-    uint32_t init_remaining();   // seconds of the start timer; 0 when it does not run
+    unsigned init_state() const { return static_cast<unsigned>(start_state_); }
+    uint32_t init_remaining(); // seconds of the start timer; 0 when it does not run
     bool reg_up() const { return reg_up_; }
-    bool stop_postponed() const; // it waits for its subscriptions to end
+    bool stop_postponed() const { return stop_postponed_; } // it waits for its subscriptions to end
     sip_reg* primary_reg() const { return primary_.get(); }
     sip_reg* secondary_reg() const { return secondary_.get(); }
     sip_reg* active_reg() const { return active_; } // null before the first has come up
@@ -71,8 +76,8 @@ public:
     sip_port* port() const { return static_cast<sip_port*>(transport); } // null before its start
     ip_addr get_local_addr() override; // asks the IP stack the first time that it is needed
     std::string get_local_addr_text() override;
-    void set_local_addr(const ip_addr& addr);
-    uint16_t get_local_port() override { return listen_port; }
+    void set_local_addr(const ip_addr& addr) { local_addr_ = addr; }
+    uint16_t get_local_port() override;
     std::string get_user_agent() override { return user_agent.c_str(); }
 
     // The first address of each of the four proxy hosts that has one.
@@ -138,6 +143,87 @@ public:
     owning_list<sip_subscription> terminated_subscriptions; // their last SUBSCRIBE is under way
 
 private:
+    enum class start_state : uint8_t { idle, binding, resolving, mapping, started = 5 };
+    enum class stop_kind : uint8_t { none, stop, unregister, confirmed };
+    enum class outcome : uint8_t { success, failure };
+    // Apart from the numbers of subscriptions, whose timers come here too.
+    enum timer_id : context_t {
+        options_timer_id = ~context_t{3},
+        init_timer_id,
+        dns_timer_id,
+        nat_timer_id,
+    };
+    static constexpr unsigned stun_index = 4; // among the hosts, behind the proxies
+    static constexpr uint32_t dns_check_ticks = 10 * ticks_per_second;
+
+    // The DNS queries for one host. Answers to an earlier lookup no longer count.
+    struct lookup {
+        unsigned number = 0;
+        unsigned open_queries = 0;
+    };
+
+    // Construction
+    void set_default_proxy();
+    void take_alias_name();
+
+    // Start and stop
+    void on_start(ras_event_start&, serial* sender);
+    void on_stop(ras_event_stop&, serial*);
+    void on_unregister(ras_event_unregister&, serial*);
+    void on_close(serial_event_close& e, serial*);
+    void start();
+    void get_transport();
+    bool await_transport();
+    bool await_addresses();
+    bool await_mapping();
+    void ask_stun_server();
+    void complete_start();
+    void fail_start(const char* reason, const char* detail);
+    void stop(stop_kind kind);
+    bool stopped() const { return stop_ != stop_kind::none; }
+    void confirm_unregister();
+
+    // Registrations
+    void on_registration_up(ras_event_registration_up& up, serial* sender);
+    void on_registration_down(ras_event_registration_down& down, serial* sender);
+    void on_update_key(ras_event_update_key& e, serial*);
+    std::vector<sip_reg*> registrations() const;
+    sip_reg* own_reg(const serial* candidate) const;
+    std::pair<const sip_host*, sip_socket_addr> server_for(const sip_reg& reg) const;
+    void initialize(sip_reg& reg);
+    bool servers_have_moved() const;
+    bool must_move(const sip_reg& reg) const;
+    void follow_servers();
+    bool calls_hold_secondary() const;
+    void activate(sip_reg& reg);
+    void take_addresses(const sip_reg& reg);
+    void log_registration(const char* what, const sip_socket_addr& local, str::view reason = {});
+    packet alarm_xml(str::view message) const;
+
+    // Hosts
+    sip_host& host_at(unsigned index);
+    uint16_t default_port_of(unsigned index) const;
+    void set_host(unsigned index, str::view configured);
+    void look_up_hosts();
+    void refresh_hosts();
+    void query_dns(unsigned index);
+    void send_query(sip_dns_query_context query);
+    void on_host_found(unsigned index, const sip_srv_targets& found);
+    void on_lookup_failed(unsigned index, str::view host_name, tarv_os::dns_result result);
+    void use_addresses();
+    void take_proxy_address();
+
+    // Its own requests
+    void on_own_data(ras_event_tarvelonics_data& e, serial*);
+    sip_tac& send_options(const sip_destination& to, const SIP_Body& body);
+    void start_options_timer();
+    void send_options_keepalives();
+    void on_keepalive_result(sip_transaction& options_request, outcome result);
+    void keep_nat_open(bool needed);
+    void start_nat_timer();
+    void on_service_result(sip_transaction& service, outcome result);
+    void on_refer_response(sip_tac& refer, const SIPMessage& response);
+
     // Parts of the handlers above that concern subscriptions. False for another timer.
     void recv_subscribe_response(sip_tac& tac, SIPMessage& response);
     void recv_subscribe_timeout(sip_transaction& transaction, SIPMessage& request);
@@ -152,7 +238,32 @@ private:
     std::unique_ptr<sip_reg> primary_, secondary_;
     sip_reg* active_ = nullptr;
     bool reg_up_ = false;
+    octets vendor_data_; // of the last RAS_REGISTRATION_UP
     uint32_t cseq_ = 0;
+
+    const ip_addr config_addr_, config_mask_;
+    const text config_authorization_name_;
+    bool config_trace_ = false;
+    std::string alias_name_; // the user of its address of record
+    uint32_t reg_ttl_ = 120; // seconds
+    text gk_cert_;
+    ip_addr local_addr_; // unspecified until it is known
+
+    start_state start_state_ = start_state::idle;
+    unsigned mapping_polls_ = 0;
+    stop_kind stop_ = stop_kind::none;
+    bool stop_postponed_ = false;
+
+    std::array<lookup, stun_index + 1> lookups_;
+    bool refreshes_hosts_ = false; // the DNS timer runs
+    bool dns_alarm_ = false;
+    std::vector<serial_ptr<sip_transaction>> keepalives_; // the OPTIONS that are unanswered
+    bool keeps_nat_open_ = false;
+
+    sys_timer options_timer_{*this, options_timer_id};
+    sys_timer init_timer_{*this, init_timer_id};
+    sys_timer dns_timer_{*this, dns_timer_id};
+    sys_timer nat_timer_{*this, nat_timer_id};
 };
 
 } // namespace tarv_os

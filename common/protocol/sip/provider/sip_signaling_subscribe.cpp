@@ -2,18 +2,10 @@
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_subscription.h"
-#include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
-
-static std::string subscriber_identity(const sip_signaling& sig_app) {
-    std::string from = lib_string("<%s>;tag=%u", sig_app.active_aor(), sip_next_sequence());
-    if (!sig_app.endpoint_id.empty())
-        from += ";epid=" + sig_app.endpoint_id;
-    return from;
-}
 
 static sip_subscription& add_subscription(sip_signaling& sig_app,
                                           const sip_subscription::outbound_config& config) {
@@ -90,10 +82,11 @@ bool sip_signaling::subscribe_for_message_summary(const fty_event_mwi_interrogat
         return true;
     }
 
-    sip_subscription& made = add_subscription(*this, {.package = sip_event_package::message_summary,
-                                                      .from = subscriber_identity(*this),
-                                                      .to = "<" + resource + ">",
-                                                      .contact = contact});
+    sip_subscription& made =
+        add_subscription(*this, {.package = sip_event_package::message_summary,
+                                 .from = sip_own_from(active_aor(), endpoint_id),
+                                 .to = "<" + resource + ">",
+                                 .contact = contact});
     made.mailbox = {.served_user = request.served_user, .message_centre = request.message_centre};
     made.link(control_call);
     made.subscribe(*this, control_call.client()->destination());
@@ -130,9 +123,7 @@ void sip_signaling::recv_subscribe_response(sip_tac& tac, SIPMessage& response) 
     sip_subscription* const subscription = subscription_of(*this, response);
     if (!subscription || !subscription->awaits(tac))
         return;
-    const unsigned code = response.response_code();
-    if ((code == 401 || code == 407) &&
-        answer_challenge(tac, response, lib_string("sip:%s", domain.c_str())))
+    if (answer_challenge(tac, response, lib_string("sip:%s", domain.c_str())))
         return;
     if (!subscription->recv_response(tac, response))
         delete_subscription(*subscription);

@@ -105,6 +105,7 @@ public:
     // Signs all requests that it sends from now on. A method is named when it isn't that of the
     // request that was challenged.
     void set_auth_data(sip_auth_data& auth, sip_method method = sip_method::none);
+    bool is_signed() const { return !auth_text_.empty(); }
 
     // Stops repeating its message. An INVITE that still waits for its final response ends at once.
     virtual void cancel() = 0;
