@@ -253,7 +253,6 @@ void sip_call_media::revert_exchange() {
 
 void sip_call_media::on_media_timer() {
     constexpr unsigned server_timeout = 504;
-    constexpr uint8_t cause_timer_expiry = 102;
     sip_client* client = call_.client();
     if (!client)
         return;

@@ -157,7 +157,8 @@ void sip_sdp_intake::answer_inactive() {
 
 void sip_sdp_intake::follow_direction() {
     const direction mode = call_.media_mode();
-    if (direction_ == mode)
+    const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
+    if (direction_ == mode && !both_listen)
         return;
     if (call_.media_is(await_answer, sip_side::network)) {
         if (direction_ == direction::inactive && mode == direction::sendonly &&

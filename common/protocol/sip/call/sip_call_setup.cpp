@@ -1,5 +1,7 @@
 // From the call layer's SIG_SETUP to the endpoint through which the call goes.
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/call/sip_channel.h"
 #include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_address.h"
@@ -67,6 +69,8 @@ void sip_call::sig_setup(event& e) {
     recv_facility(facilities);
     if (state_ != sip_call_state::waiting)
         return;
+    if (channel() && channel()->media_failed())
+        return call_user_->media_config_failed();
 
     if (sip_client* client = get_client(asked.reference))
         begin_dialog(*client, e);

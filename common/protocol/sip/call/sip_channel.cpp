@@ -11,8 +11,9 @@
 namespace tarv_os {
 
 sip_channel::sip_channel(sip_call_user& owner, const char* name, bool traced)
-    : serial(owner, name, owner.level()), medialib(static_cast<serial&>(*this)), sip_debug(traced),
-      owner_(owner), provider_(owner.sig_app.provider) {
+    : serial(name, mem_stamp_of_block(this), traced, owner.owner()),
+      medialib(static_cast<serial&>(*this)), sip_debug(owner.debug_trace), owner_(owner),
+      provider_(owner.sig_app.provider) {
     note("sip_channel::sip_channel(%s.%u) ...", this->name(), level());
 }
 
@@ -205,8 +206,10 @@ bool sip_channel::coder_selection(channels_descriptor& offer, channels_descripto
         answer.dump();
     }
 
+    // Within a call the peer's first coder holds: it has had its reasons to ask for that one.
+    const bool prefers = ends_here && !own.was_connected();
     const sip_selection_rules rules{.follow = follow_answer ? order::of_answer : order::of_offer,
-                                    .favourite = ends_here ? preferences.coder : uint16_t{0}};
+                                    .favourite = prefers ? preferences.coder : uint16_t{0}};
     const sip_active_coders active = net_offered ? sip_select_for_offer(offer, answer, rules)
                                                  : sip_select_from_answer(answer.record);
     active_audio = active.audio;

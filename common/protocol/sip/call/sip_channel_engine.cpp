@@ -193,7 +193,9 @@ void sip_channel::get_local_offer() {
 
 void sip_channel::get_local_answer() {
     note("sip_channel::get_local_answer(%s.%u) ...", name(), level());
-    send_channels(local_channels_.encode_as(call()->app_type), channels_command::select);
+    channels answer = local_channels_;
+    channels_prefer_coder(answer, call()->current_coder()); // the other side of a relay keeps it
+    send_channels(answer.encode_as(call()->app_type), channels_command::select);
 }
 
 // ---- Running media

@@ -147,7 +147,7 @@ bool session_modification::relay_can_answer() const {
     const sip_channel* channel = call_.channel();
     if (!channel || call_.app_type != channels_type::relay)
         return false;
-    return channels_first_coder(call_.channels_net.record) == channel->active_audio.coder ||
+    return channels_first_coder(call_.channels_net.record) == call_.current_coder().coder ||
            (channel->local_fax && !switches_to_fax());
 }
 
