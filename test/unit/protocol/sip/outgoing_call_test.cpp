@@ -1,0 +1,456 @@
+// What becomes of an INVITE that this side sends, and of the call that it has set up.
+#include "common/protocol/sip/call/sip_call.h"
+#include "test/unit/protocol/sip/sip_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+namespace {
+
+constexpr ip_addr first_address = ip_addr::v4(10, 0, 0, 9);
+constexpr ip_addr second_address = ip_addr::v4(10, 0, 0, 10);
+
+struct gateway_rig : sip_rig {
+    explicit gateway_rig(const std::string& options = {}, uint64_t voip_options = 0,
+                         sip_protocol protocol = sip_protocol::udp)
+        : sip_rig(options, protocol), gateway(add_gateway(voip_options)) {}
+
+    app_call& call_out(const char* number = "100",
+                       call_media media = app_media(channels_command::proposal)) {
+        app_call& app = dial({.cgpn = party_number::from_text("200"),
+                              .cdpn = party_number::from_text(number),
+                              .media = std::move(media)});
+        EXPECT_EQ(app.heard(), "SIG_SETUP_ACK");
+        EXPECT_EQ(sent(), *number ? "INVITE" : "");
+        return app;
+    }
+    void redirect(unsigned code, const std::string& contacts) {
+        peer.contact = contacts;
+        respond("INVITE", code);
+    }
+    sip_call& the_call() { return *static_cast<sip_signaling&>(gateway).calls.first(); }
+
+    signaling& gateway;
+};
+
+call_media changed_offer(const std::function<void(channels&)>& change) {
+    call_media media = app_media(channels_command::proposal, 4002);
+    channels record = channels::decode(media.channels);
+    change(record);
+    media.channels = record.encode();
+    return media;
+}
+
+call_media protected_offer() {
+    return changed_offer([](channels& record) {
+        record.key = {.tag = 1, .suite = srtp_suite::aes128_80, .material = {1}};
+    });
+}
+
+std::string challenge(const std::string& nonce) {
+    return "WWW-Authenticate: Digest realm=\"r\", nonce=\"" + nonce + "\"\r\n";
+}
+
+sig_event_info digits(const char* number) {
+    return {.cdpn = party_number::from_text(number)};
+}
+
+// ---- Responses to the INVITE
+
+TEST(sip_outgoing, a_rejection_gives_its_cause) {
+    const struct {
+        unsigned code;
+        const char* headers;
+        const char* heard;
+        uint8_t cause;
+    } cases[] = {
+        {404, "", "SIG_REL", 1},
+        {486, "", "SIG_REL", 17},
+        {486, "Allow-Events: ccbs\r\n", "SIG_REL(FTY_CC_AVAILABLE)", 17},
+        {486, "Reason: Q.850;cause=34\r\n", "SIG_REL", 34},
+        {486, "Reason: SIP;cause=600\r\n", "SIG_REL", 17},
+        {499, "", "SIG_REL", 0},
+        // Nothing is there to be tried again.
+        {422, "", "SIG_REL", 0},
+        {481, "", "SIG_REL", 41},
+        {488, "", "SIG_REL", 88},
+        {494, "", "SIG_REL", 0},
+        {503, "", "SIG_REL", 41},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(lib_string("%u %s", each.code, each.headers));
+        gateway_rig rig;
+        app_call& app = rig.call_out();
+        rig.respond("INVITE", each.code, {each.headers});
+        EXPECT_EQ(rig.sent(), "ACK");
+        ASSERT_EQ(app.heard(), each.heard);
+        EXPECT_EQ(app.last<sig_event_rel>().cause.value(), each.cause);
+    }
+}
+
+TEST(sip_outgoing, provisional_responses_reach_the_call_layer) {
+    const struct {
+        unsigned code;
+        sip_extra extra;
+        const char* heard;
+        sip_option option{};
+    } cases[] = {
+        {100, {}, ""},
+        {180, {}, "SIG_ALERT"},
+        {180, {"Alert-Info: <urn:alert:service:Call-Waiting>\r\n"}, "SIG_ALERT(FTY_CALL_WAITING)"},
+        {182,
+         {"Allow-Events: ccnr\r\nP-Asserted-Identity: \"Al\" <sip:7@h>\r\n"},
+         "SIG_ALERT(FTY_CC_AVAILABLE FTY_CALL_WAITING FTY_NAME_IDENTIFICATION)"},
+        {180, {"P-Asserted-Identity: \"Al\" <sip:7@h>\r\nPrivacy: id\r\n"}, "SIG_ALERT"},
+        {181, {}, "SIG_FACILITY(FTY_DIVERTING_LEG1)"},
+        {183, {}, ""},
+        {183, {"P-Sig-Options: Sending-Complete\r\n"}, "SIG_CALL_PROC"},
+        {183, {"", sdp_of_peer()}, "SIG_PROGRESS"},
+        {183, {"", sdp_of_peer()}, "", sip_option::no_early_media},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(lib_string("%u %s", each.code, each.extra.headers));
+        gateway_rig rig("", static_cast<uint64_t>(each.option));
+        app_call& app = rig.call_out();
+        rig.respond("INVITE", each.code, each.extra);
+        EXPECT_EQ(app.heard(), each.heard);
+        EXPECT_EQ(rig.sent(), "");
+    }
+}
+
+TEST(sip_outgoing, the_answer_tells_who_is_there) {
+    gateway_rig rig;
+    app_call& app = rig.call_out();
+    rig.respond("INVITE", 200,
+                {"P-Asserted-Identity: \"Al\" <sip:7@h>\r\nPrivacy: id\r\n"
+                 "Call-Info: <sip:h>;absence-reason=lunch\r\n"});
+    ASSERT_EQ(app.heard(), "SIG_CONN(FTY_NAME_IDENTIFICATION)");
+    const auto& conn = app.last<sig_event_conn>();
+    EXPECT_EQ(conn.cn.digits(), "7");
+    EXPECT_TRUE(conn.cn.is_restricted());
+    EXPECT_EQ(byte_view(conn.display).characters(), "lunch");
+    EXPECT_EQ(app.last<fty_event_name_identification>().name, "Al");
+    // It had no answer to the offer.
+    EXPECT_EQ(channels_first_coder(channels::decode(conn.media.channels)), coder::g711a);
+}
+
+TEST(sip_outgoing, redirects_are_followed) {
+    const struct {
+        unsigned code;
+        const char* contacts;
+        const char* uri;
+        sip_socket_addr to;
+        const char* options = "";
+    } cases[] = {
+        {302, "<sip:100@10.0.0.10:5070?x=y>", "sip:100@10.0.0.10:5070", {second_address, 5070}},
+        {301, "<sip:7@10.0.0.10>", "sip:7@10.0.0.10", {second_address, 5060}, "/no-app-rerouting"},
+        {305, "<sip:100@unknown:5070>", "sip:100@unknown:5070", {first_address, 5060}},
+        {302,
+         "<sip:100@h;maddr=10.0.0.10;phone-context=a@b:5080>",
+         "sip:100@h;maddr=10.0.0.10;phone-context=a@b:5080",
+         {second_address, 5080}},
+        {300,
+         "<sip:1@10.0.0.7>;q=0.1, <sip:2@10.0.0.8;transport=tcp>;q=0.9, <sip:3@10.0.0.10>;q=0.5",
+         "sip:3@10.0.0.10",
+         {second_address, 5060}},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.contacts);
+        gateway_rig rig(each.options);
+        app_call& app = rig.call_out();
+        rig.redirect(each.code, each.contacts);
+        EXPECT_EQ(rig.sent(), "ACK INVITE");
+        EXPECT_EQ(rig.last("INVITE").line(), lib_string("INVITE %s SIP/2.0", each.uri));
+        EXPECT_EQ(rig.last("INVITE").to, each.to);
+        EXPECT_EQ(app.heard(), "");
+    }
+}
+
+TEST(sip_outgoing, the_fourth_redirect_ends_the_call) {
+    gateway_rig rig;
+    app_call& app = rig.call_out();
+    for (int i = 0; i < 4; ++i)
+        rig.redirect(302, "<sip:100@10.0.0.9>");
+    EXPECT_EQ(rig.sent(), "ACK INVITE ACK INVITE ACK INVITE ACK");
+    EXPECT_EQ(app.heard(), "SIG_REL");
+}
+
+TEST(sip_outgoing, a_redirect_to_somebody_else_is_for_the_call_layer) {
+    gateway_rig rig;
+    app_call& app = rig.call_out();
+    rig.redirect(302, "<sip:7@10.0.0.9>");
+    ASSERT_EQ(app.heard(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE)");
+    const auto& reroute = app.last<fty_event_diversion_callreroute>();
+    EXPECT_EQ(reroute.called.number.digits(), "7");
+    EXPECT_EQ(reroute.last_rerouting.number.digits(), "100");
+
+    app.tell(sig_event_rel{});
+    EXPECT_EQ(rig.sent(), "ACK");
+    EXPECT_EQ(app.heard(), "SIG_REL");
+}
+
+TEST(sip_outgoing, a_refused_invite_is_improved_once) {
+    const struct {
+        unsigned code;
+        std::string headers;
+        const char* shows;
+    } cases[] = {
+        {422, "Min-SE: 900\r\n", "Session-Expires: 900"},
+        {488, "", "m=audio 4002 RTP/AVP"},
+        {481, "", "Replaces: c;from-tag=1;to-tag=2"},
+        {401, challenge("n"), "nonce=\"n\""},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.code);
+        gateway_rig rig("/session-expires 90");
+        app_call& app = rig.call_out("100", protected_offer());
+        EXPECT_EQ(rig.last("INVITE").data.find(each.shows), std::string::npos);
+        rig.the_call().setup.replaces = "c;to-tag=1;from-tag=2";
+
+        rig.respond("INVITE", each.code, {each.headers});
+        EXPECT_EQ(rig.sent(), "ACK INVITE");
+        EXPECT_NE(rig.last("INVITE").data.find(each.shows), std::string::npos);
+        rig.respond("INVITE", each.code, {each.headers});
+        EXPECT_EQ(rig.sent(), "ACK");
+        EXPECT_EQ(app.heard(), "SIG_REL");
+    }
+}
+
+TEST(sip_outgoing, ever_new_challenges_have_an_end) {
+    gateway_rig rig;
+    app_call& app = rig.call_out();
+    for (const char* nonce : {"a", "b", "c", "d", "e"})
+        rig.respond("INVITE", 401, {challenge(nonce)});
+    EXPECT_EQ(rig.sent(), "ACK INVITE ACK INVITE ACK INVITE ACK INVITE ACK");
+    EXPECT_EQ(app.heard(), "SIG_REL");
+    EXPECT_NE(rig.kernel.debug.find("SIP: No password for authorization of <"), std::string::npos);
+}
+
+TEST(sip_outgoing, each_proxy_is_tried_once) {
+    gateway_rig rig;
+    rig.provider().set_proxy(rig.gateway, "10.0.0.9", "10.0.0.10", nullptr, nullptr);
+    app_call& app = rig.call_out();
+    const ip_addr first = rig.last("INVITE").to.addr;
+    rig.respond("INVITE", 503);
+    EXPECT_EQ(rig.sent(), "ACK INVITE");
+    EXPECT_EQ(rig.last("INVITE").to.addr, first == first_address ? second_address : first_address);
+    rig.respond("INVITE", 503);
+    ASSERT_EQ(app.heard(), "SIG_REL");
+    EXPECT_EQ(app.last<sig_event_rel>().cause.value(), 41);
+}
+
+// ---- No response
+
+TEST(sip_outgoing, an_invite_without_response_is_cancelled) {
+    gateway_rig rig;
+    app_call& app = rig.call_out();
+    rig.pass(5 * ticks_per_second);
+    EXPECT_EQ(rig.sent(), "INVITE INVITE INVITE CANCEL");
+    EXPECT_TRUE(rig.last("CANCEL").header("Reason").starts_with("SIP;cause=408"));
+    ASSERT_EQ(app.heard(), "SIG_REL");
+    EXPECT_EQ(app.last<sig_event_rel>().cause.value(), 44);
+}
+
+TEST(sip_outgoing, a_call_at_the_fallback_address_outlives_its_first_cancel) {
+    sip_rig rig;
+    rig.add_interface({.addr = second_address, .alt_gk = first_address});
+    rig.pass(ticks_per_second);
+    app_call& app = rig.dial();
+    rig.pass(5 * ticks_per_second);
+    EXPECT_EQ(rig.sent(), "INVITE INVITE INVITE INVITE CANCEL INVITE");
+    EXPECT_EQ(rig.last("INVITE").to.addr, first_address);
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    rig.pass(40 * ticks_per_second);
+    EXPECT_EQ(app.heard(), "SIG_SETUP_ACK SIG_CONN");
+
+    app.tell(sig_event_rel{}); // and nobody answers the BYE
+    EXPECT_EQ(rig.last("BYE").to.addr, first_address);
+    rig.pass(32 * ticks_per_second);
+    EXPECT_EQ(app.heard(), "SIG_REL");
+}
+
+// ---- An offer in a response
+
+TEST(sip_outgoing, a_reliable_response_gets_one_prack) {
+    gateway_rig rig;
+    rig.call_out();
+    const sip_extra reliable{"Require: 100rel\r\nRSeq: 7\r\n"};
+    rig.respond("INVITE", 180, reliable);
+    rig.respond("INVITE", 180, reliable);
+    EXPECT_EQ(rig.sent(), "PRACK");
+    EXPECT_EQ(rig.last("PRACK").header("RAck"), "7 " + rig.last("INVITE").header("CSeq"));
+}
+
+TEST(sip_outgoing, an_offer_in_a_response_is_answered_in_its_acknowledgement) {
+    for (const auto& [code, method] : {std::pair{183u, "PRACK"}, {200, "ACK"}}) {
+        SCOPED_TRACE(method);
+        gateway_rig rig;
+        app_call& app = rig.call_out("100", app_media(channels_command::request));
+        EXPECT_EQ(rig.last("INVITE").body(), "");
+        rig.respond("INVITE", code, {"Require: 100rel\r\nRSeq: 1\r\n", sdp_of_peer()});
+        EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::proposal);
+        EXPECT_EQ(rig.sent(), "");
+
+        app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+        EXPECT_EQ(rig.sent(), method);
+        EXPECT_NE(rig.last(method).body().find("m=audio 4000"), std::string::npos);
+    }
+}
+
+TEST(sip_outgoing, a_release_while_the_ack_waits_is_a_bye) {
+    gateway_rig rig;
+    app_call& app = rig.call_out("100", app_media(channels_command::request));
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    app.tell(sig_event_rel{});
+    EXPECT_EQ(rig.sent(), "ACK BYE");
+}
+
+// ---- Digits
+
+TEST(sip_outgoing, each_digit_of_overlap_dialling_is_a_new_invite) {
+    gateway_rig rig;
+    app_call& app = rig.call_out("");
+    app.tell(digits("1"));
+    const sip_sent first = rig.last("INVITE");
+    app.tell(digits("23"));
+    EXPECT_EQ(rig.sent(), "INVITE INVITE");
+    EXPECT_EQ(rig.last("INVITE").line(), "INVITE sip:123@10.0.0.9;user=phone SIP/2.0");
+    EXPECT_EQ(rig.last("INVITE").header("P-Sig-Options"), "Overlap-Dialing");
+
+    rig.receive(rig.peer.response(first, 404), 0);
+    rig.respond("INVITE", 484);
+    app.tell(digits("4"));
+    EXPECT_EQ(rig.sent(), "ACK ACK INVITE");
+    EXPECT_EQ(rig.last("INVITE").header("To"), "<sip:1234@10.0.0.9;user=phone>");
+    EXPECT_EQ(app.heard(), "");
+
+    rig.respond("INVITE", 183, {"P-Sig-Options: Sending-Complete\r\n"});
+    rig.respond("INVITE", 484);
+    EXPECT_EQ(app.heard(), "SIG_CALL_PROC SIG_REL");
+}
+
+TEST(sip_outgoing, keys_go_by_info_one_after_the_other) {
+    gateway_rig rig;
+    app_call& app = rig.connect_outgoing();
+    rig.receive(rig.peer.request(
+        "INFO", {"Content-Type: application/dtmf-relay\r\n", "Signal=5\r\nDuration=100\r\n"}));
+    rig.sent();
+    app.tell(sig_event_info{.keypad = octets(byte_view("1x#"))});
+    for (const char key : {'1', '#'}) {
+        EXPECT_EQ(rig.sent(), "INFO");
+        EXPECT_EQ(rig.last("INFO").body(), lib_string("Signal=%c\r\nDuration=250\r\n", key));
+        rig.respond("INFO", 200);
+    }
+    EXPECT_EQ(rig.sent(), "");
+}
+
+// ---- Within the call
+
+TEST(sip_outgoing, a_session_is_refreshed_or_ends) {
+    const struct {
+        const char* headers;
+        uint32_t seconds;
+        std::string refresh; // empty: it is the peer's turn
+    } cases[] = {
+        {"Session-Expires: 60;refresher=uac\r\nAllow: UPDATE\r\n", 30, "UPDATE"},
+        {"Session-Expires: 60;refresher=uac\r\n", 30, "INVITE"},
+        {"Session-Expires: 60;refresher=uas\r\n", 62, ""},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.headers);
+        gateway_rig rig;
+        app_call& app = rig.connect_outgoing(each.headers);
+        rig.pass(each.seconds * ticks_per_second - 1);
+        EXPECT_EQ(rig.sent() + app.heard(), "");
+        rig.pass(1);
+        ASSERT_EQ(rig.sent(), each.refresh);
+        if (!each.refresh.empty()) {
+            EXPECT_EQ(rig.last(each.refresh).header("Session-Expires"), "60;refresher=uac");
+            rig.respond(each.refresh, 200);
+            rig.pass(each.seconds * ticks_per_second);
+            EXPECT_EQ(app.heard(), "");
+            rig.respond(each.refresh, 500);
+        }
+        EXPECT_EQ(app.heard(), "SIG_DISC");
+        app.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+        EXPECT_TRUE(rig.last("BYE").header("Reason").starts_with("Q.850;cause=102"));
+    }
+}
+
+TEST(sip_outgoing, a_refused_offer_leaves_the_call_with_media) {
+    const call_media fax = changed_offer([](channels& record) {
+        coder_entry t38 = record.coders.front();
+        t38.coder = coder::t38udp;
+        record.insert_coder(0, t38);
+    });
+    const struct {
+        call_media offer;
+        unsigned code;    // 0: none comes
+        bool offers_anew; // plain audio
+        sip_protocol protocol = sip_protocol::udp;
+    } cases[] = {
+        {protected_offer(), 488, true},
+        {fax, 488, true},
+        {protected_offer(), 500, false},
+        {protected_offer(), 491, false, sip_protocol::tcp},
+        {protected_offer(), 0, false},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        gateway_rig rig("", 0, each.protocol);
+        app_call& app = rig.connect_outgoing();
+        app.tell(sig_event_channels{.media = each.offer});
+        ASSERT_EQ(rig.sent(), "INVITE");
+        rig.respond("INVITE", each.code ? each.code : 100);
+        rig.pass(each.code ? 10 : 3 * ticks_per_second);
+        EXPECT_EQ(rig.sent(), each.offers_anew ? "ACK INVITE" : each.code ? "ACK" : "");
+        if (each.offers_anew) {
+            EXPECT_NE(rig.last("INVITE").body().find("m=audio 4002 RTP/AVP 8"), std::string::npos);
+            rig.respond("INVITE", 200, {"", sdp_of_peer(2)});
+        }
+        ASSERT_EQ(app.heard(), "SIG_CHANNELS");
+        EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::select);
+    }
+}
+
+TEST(sip_outgoing, what_waited_for_a_refused_reinvite_goes_on) {
+    gateway_rig rig;
+    app_call& app = rig.connect_outgoing();
+    app.tell_facility(fty_event_remote_hold{});
+    app.tell_facility(fty_event_remote_retrieve{});
+    rig.respond("INVITE", 500);
+    EXPECT_EQ(app.last<fty_event_remote_hold_result>().error, 1);
+    EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
+}
+
+TEST(sip_outgoing, a_dialog_is_replaced_by_command) {
+    gateway_rig rig;
+    app_call& app = rig.connect_outgoing();
+    const sip_sent old = rig.last("INVITE");
+    rig.the_call().replace();
+    const sip_sent invite = rig.last("INVITE");
+    EXPECT_NE(invite.header("Call-ID"), old.header("Call-ID"));
+    EXPECT_EQ(invite.header("Replaces"), lib_string("%s;to-tag=p;from-tag=%s", old.header("Call-ID"),
+                                                    sip_get_tag(old.header("From"))));
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    EXPECT_EQ(app.heard(), "");
+    app.tell(sig_event_rel{});
+    EXPECT_EQ(rig.sent(), "INVITE ACK BYE");
+    EXPECT_EQ(rig.last("BYE").header("Call-ID"), invite.header("Call-ID"));
+}
+
+TEST(sip_outgoing, an_announcement_at_the_end_needs_a_peer_that_understands_it) {
+    const sig_event_disc announced{.cause = cause_ie::of(cause_user_busy), .in_band_info = true};
+    gateway_rig rig;
+    rig.connect_outgoing().tell(announced);
+    EXPECT_EQ(rig.sent(), "BYE");
+
+    rig.connect_outgoing("Allow: INFO\r\nAccept: application/qsig\r\n").tell(announced);
+    EXPECT_EQ(rig.sent(), "INFO");
+    EXPECT_EQ(rig.last("INFO").body(), "\x08\x01\x81\x45\x08\x02\x80\x91\x1e\x02\x82\x88");
+    rig.respond("INFO", 415);
+    EXPECT_EQ(rig.sent(), "BYE");
+}
+
+} // namespace
+} // namespace tarv_os
