@@ -197,6 +197,7 @@ static void offer_audio_alone(sip_call& call) {
                 client.level());
     channels audio = call.channels_app.record;
     audio.remove_coder(0);
+    call.channels_app.clear(); // or the new offer could pass for a repetition
     call.send_to_call_user(sig_event_channels{
         .media = {.channels = audio.encode(), .command = channels_command::proposal}});
     sip_abandon_exchange(call);

@@ -33,6 +33,13 @@ struct gateway_rig : sip_rig {
     signaling& gateway;
 };
 
+// SIG_REL waits until the call layer has closed the channel that was deactivated.
+std::string heard_by(app_call& app) {
+    if (app.channel.heard().ends_with("DEACTIVATE"))
+        app.tell(serial_event_close{.closing = app.channel.partner.get()});
+    return app.heard();
+}
+
 call_media changed_offer(const std::function<void(channels&)>& change) {
     call_media media = app_media(channels_command::proposal, 4002);
     channels record = channels::decode(media.channels);
@@ -83,7 +90,7 @@ TEST(sip_outgoing, a_rejection_gives_its_cause) {
         app_call& app = rig.call_out();
         rig.respond("INVITE", each.code, {each.headers});
         EXPECT_EQ(rig.sent(), "ACK");
-        ASSERT_EQ(app.heard(), each.heard);
+        ASSERT_EQ(heard_by(app), each.heard);
         EXPECT_EQ(app.last<sig_event_rel>().cause.value(), each.cause);
     }
 }
@@ -113,7 +120,7 @@ TEST(sip_outgoing, provisional_responses_reach_the_call_layer) {
         gateway_rig rig("", static_cast<uint64_t>(each.option));
         app_call& app = rig.call_out();
         rig.respond("INVITE", each.code, each.extra);
-        EXPECT_EQ(app.heard(), each.heard);
+        EXPECT_EQ(heard_by(app), each.heard);
         EXPECT_EQ(rig.sent(), "");
     }
 }
@@ -124,7 +131,7 @@ TEST(sip_outgoing, the_answer_tells_who_is_there) {
     rig.respond("INVITE", 200,
                 {"P-Asserted-Identity: \"Al\" <sip:7@h>\r\nPrivacy: id\r\n"
                  "Call-Info: <sip:h>;absence-reason=lunch\r\n"});
-    ASSERT_EQ(app.heard(), "SIG_CONN(FTY_NAME_IDENTIFICATION)");
+    ASSERT_EQ(heard_by(app), "SIG_CONN(FTY_NAME_IDENTIFICATION)");
     const auto& conn = app.last<sig_event_conn>();
     EXPECT_EQ(conn.cn.digits(), "7");
     EXPECT_TRUE(conn.cn.is_restricted());
@@ -162,7 +169,7 @@ TEST(sip_outgoing, redirects_are_followed) {
         EXPECT_EQ(rig.sent(), "ACK INVITE");
         EXPECT_EQ(rig.last("INVITE").line(), lib_string("INVITE %s SIP/2.0", each.uri));
         EXPECT_EQ(rig.last("INVITE").to, each.to);
-        EXPECT_EQ(app.heard(), "");
+        EXPECT_EQ(heard_by(app), "");
     }
 }
 
@@ -172,21 +179,21 @@ TEST(sip_outgoing, the_fourth_redirect_ends_the_call) {
     for (int i = 0; i < 4; ++i)
         rig.redirect(302, "<sip:100@10.0.0.9>");
     EXPECT_EQ(rig.sent(), "ACK INVITE ACK INVITE ACK INVITE ACK");
-    EXPECT_EQ(app.heard(), "SIG_REL");
+    EXPECT_EQ(heard_by(app), "SIG_REL");
 }
 
 TEST(sip_outgoing, a_redirect_to_somebody_else_is_for_the_call_layer) {
     gateway_rig rig;
     app_call& app = rig.call_out();
     rig.redirect(302, "<sip:7@10.0.0.9>");
-    ASSERT_EQ(app.heard(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE)");
+    ASSERT_EQ(heard_by(app), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE)");
     const auto& reroute = app.last<fty_event_diversion_callreroute>();
     EXPECT_EQ(reroute.called.number.digits(), "7");
     EXPECT_EQ(reroute.last_rerouting.number.digits(), "100");
 
     app.tell(sig_event_rel{});
     EXPECT_EQ(rig.sent(), "ACK");
-    EXPECT_EQ(app.heard(), "SIG_REL");
+    EXPECT_EQ(heard_by(app), "SIG_REL");
 }
 
 TEST(sip_outgoing, a_refused_invite_is_improved_once) {
@@ -212,7 +219,7 @@ TEST(sip_outgoing, a_refused_invite_is_improved_once) {
         EXPECT_NE(rig.last("INVITE").data.find(each.shows), std::string::npos);
         rig.respond("INVITE", each.code, {each.headers});
         EXPECT_EQ(rig.sent(), "ACK");
-        EXPECT_EQ(app.heard(), "SIG_REL");
+        EXPECT_EQ(heard_by(app), "SIG_REL");
     }
 }
 
@@ -222,7 +229,7 @@ TEST(sip_outgoing, ever_new_challenges_have_an_end) {
     for (const char* nonce : {"a", "b", "c", "d", "e"})
         rig.respond("INVITE", 401, {challenge(nonce)});
     EXPECT_EQ(rig.sent(), "ACK INVITE ACK INVITE ACK INVITE ACK INVITE ACK");
-    EXPECT_EQ(app.heard(), "SIG_REL");
+    EXPECT_EQ(heard_by(app), "SIG_REL");
     EXPECT_NE(rig.kernel.debug.find("SIP: No password for authorization of <"), std::string::npos);
 }
 
@@ -235,7 +242,7 @@ TEST(sip_outgoing, each_proxy_is_tried_once) {
     EXPECT_EQ(rig.sent(), "ACK INVITE");
     EXPECT_EQ(rig.last("INVITE").to.addr, first == first_address ? second_address : first_address);
     rig.respond("INVITE", 503);
-    ASSERT_EQ(app.heard(), "SIG_REL");
+    ASSERT_EQ(heard_by(app), "SIG_REL");
     EXPECT_EQ(app.last<sig_event_rel>().cause.value(), 41);
 }
 
@@ -247,7 +254,7 @@ TEST(sip_outgoing, an_invite_without_response_is_cancelled) {
     rig.pass(5 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE INVITE INVITE CANCEL");
     EXPECT_TRUE(rig.last("CANCEL").header("Reason").starts_with("SIP;cause=408"));
-    ASSERT_EQ(app.heard(), "SIG_REL");
+    ASSERT_EQ(heard_by(app), "SIG_REL");
     EXPECT_EQ(app.last<sig_event_rel>().cause.value(), 44);
 }
 
@@ -261,12 +268,12 @@ TEST(sip_outgoing, a_call_at_the_fallback_address_outlives_its_first_cancel) {
     EXPECT_EQ(rig.last("INVITE").to.addr, first_address);
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
     rig.pass(40 * ticks_per_second);
-    EXPECT_EQ(app.heard(), "SIG_SETUP_ACK SIG_CONN");
+    EXPECT_EQ(heard_by(app), "SIG_SETUP_ACK SIG_CONN");
 
     app.tell(sig_event_rel{}); // and nobody answers the BYE
     EXPECT_EQ(rig.last("BYE").to.addr, first_address);
     rig.pass(32 * ticks_per_second);
-    EXPECT_EQ(app.heard(), "SIG_REL");
+    EXPECT_EQ(heard_by(app), "SIG_REL");
 }
 
 // ---- An offer in a response
@@ -317,16 +324,16 @@ TEST(sip_outgoing, each_digit_of_overlap_dialling_is_a_new_invite) {
     EXPECT_EQ(rig.last("INVITE").line(), "INVITE sip:123@10.0.0.9;user=phone SIP/2.0");
     EXPECT_EQ(rig.last("INVITE").header("P-Sig-Options"), "Overlap-Dialing");
 
-    rig.receive(rig.peer.response(first, 404), 0);
+    rig.receive(rig.peer.response(first, 404));
     rig.respond("INVITE", 484);
     app.tell(digits("4"));
     EXPECT_EQ(rig.sent(), "ACK ACK INVITE");
     EXPECT_EQ(rig.last("INVITE").header("To"), "<sip:1234@10.0.0.9;user=phone>");
-    EXPECT_EQ(app.heard(), "");
+    EXPECT_EQ(heard_by(app), "");
 
     rig.respond("INVITE", 183, {"P-Sig-Options: Sending-Complete\r\n"});
     rig.respond("INVITE", 484);
-    EXPECT_EQ(app.heard(), "SIG_CALL_PROC SIG_REL");
+    EXPECT_EQ(heard_by(app), "SIG_CALL_PROC SIG_REL");
 }
 
 TEST(sip_outgoing, keys_go_by_info_one_after_the_other) {
@@ -361,17 +368,17 @@ TEST(sip_outgoing, a_session_is_refreshed_or_ends) {
         gateway_rig rig;
         app_call& app = rig.connect_outgoing(each.headers);
         rig.pass(each.seconds * ticks_per_second - 1);
-        EXPECT_EQ(rig.sent() + app.heard(), "");
+        EXPECT_EQ(rig.sent() + heard_by(app), "");
         rig.pass(1);
         ASSERT_EQ(rig.sent(), each.refresh);
         if (!each.refresh.empty()) {
             EXPECT_EQ(rig.last(each.refresh).header("Session-Expires"), "60;refresher=uac");
             rig.respond(each.refresh, 200);
             rig.pass(each.seconds * ticks_per_second);
-            EXPECT_EQ(app.heard(), "");
+            EXPECT_EQ(heard_by(app), "");
             rig.respond(each.refresh, 500);
         }
-        EXPECT_EQ(app.heard(), "SIG_DISC");
+        EXPECT_EQ(heard_by(app), "SIG_DISC");
         app.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
         EXPECT_TRUE(rig.last("BYE").header("Reason").starts_with("Q.850;cause=102"));
     }
@@ -389,10 +396,8 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_call_with_media) {
         bool offers_anew; // plain audio
         sip_protocol protocol = sip_protocol::udp;
     } cases[] = {
-        {protected_offer(), 488, true},
-        {fax, 488, true},
-        {protected_offer(), 500, false},
-        {protected_offer(), 491, false, sip_protocol::tcp},
+        {protected_offer(), 488, true},  {fax, 488, true},
+        {protected_offer(), 500, false}, {protected_offer(), 491, false, sip_protocol::tcp},
         {protected_offer(), 0, false},
     };
     for (const auto& each : cases) {
@@ -408,7 +413,7 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_call_with_media) {
             EXPECT_NE(rig.last("INVITE").body().find("m=audio 4002 RTP/AVP 8"), std::string::npos);
             rig.respond("INVITE", 200, {"", sdp_of_peer(2)});
         }
-        ASSERT_EQ(app.heard(), "SIG_CHANNELS");
+        ASSERT_EQ(heard_by(app), "SIG_CHANNELS");
         EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::select);
     }
 }
@@ -420,7 +425,8 @@ TEST(sip_outgoing, what_waited_for_a_refused_reinvite_goes_on) {
     app.tell_facility(fty_event_remote_retrieve{});
     rig.respond("INVITE", 500);
     EXPECT_EQ(app.last<fty_event_remote_hold_result>().error, 1);
-    EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
+    EXPECT_EQ(heard_by(app), "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT) SIG_CHANNELS "
+                             "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT)");
 }
 
 TEST(sip_outgoing, a_dialog_is_replaced_by_command) {
@@ -430,10 +436,11 @@ TEST(sip_outgoing, a_dialog_is_replaced_by_command) {
     rig.the_call().replace();
     const sip_sent invite = rig.last("INVITE");
     EXPECT_NE(invite.header("Call-ID"), old.header("Call-ID"));
-    EXPECT_EQ(invite.header("Replaces"), lib_string("%s;to-tag=p;from-tag=%s", old.header("Call-ID"),
-                                                    sip_get_tag(old.header("From"))));
+    EXPECT_EQ(invite.header("Replaces"),
+              lib_string("%s;to-tag=p;from-tag=%s", old.header("Call-ID"),
+                         sip_get_tag(old.header("From"))));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
-    EXPECT_EQ(app.heard(), "");
+    EXPECT_EQ(heard_by(app), "");
     app.tell(sig_event_rel{});
     EXPECT_EQ(rig.sent(), "INVITE ACK BYE");
     EXPECT_EQ(rig.last("BYE").header("Call-ID"), invite.header("Call-ID"));
