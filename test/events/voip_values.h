@@ -25,6 +25,7 @@ void test_read_attr(fty_party& out, const script_element& element, const char* n
 bool test_equal(const sig_party& a, const sig_party& b);
 std::string script_child(const char* name, const sig_party& value);
 std::string script_child(const char* name, const fty_party& value);
+std::string script_child(const char* name, const party_number& value) = delete; // it is no party
 
 // Both none, or the same bytes; sort keys don't count.
 bool test_same_bytes(const packet& a, const packet& b);
