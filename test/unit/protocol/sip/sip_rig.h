@@ -37,7 +37,8 @@ public:
         if (values != std::exchange(values_, values))
             step_ = element_of(lib_string(
                 "<chk><get_random ret='%u'/><box_unique_id ret='%u'/><get_uptime ret='%u'/>"
-                "<get_timestamp ret='0'/><srtp_mips ret='0'/><sip_call_deleted/></chk>",
+                "<get_timestamp ret='0'/><srtp_mips ret='0'/><sip_call_deleted/>"
+                "<_media_initialize/></chk>",
                 values[0], values[1], values[2]));
         return step_;
     }
