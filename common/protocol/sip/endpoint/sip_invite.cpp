@@ -69,7 +69,7 @@ void received_invite::invite_for_existing_call(sip_call& call) {
 
     if (open.invite_out)
         reject(open.invite_out->cseq() == tas_.cseq() ? 482 : 491); // 482: it is our own
-    else if (open.reinvite_in)
+    else if (open.reinvite_in || open.update_in)
         reject(491);
     else if (!open.invite_in)
         sip_recv_reinvite(client_, call, tas_, invite_);

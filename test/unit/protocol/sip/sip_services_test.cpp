@@ -1,0 +1,240 @@
+// Supplementary services within a call: INFO and REFER of the peer, facilities of the call layer.
+#include "common/voip/ph_event.h"
+#include "test/unit/protocol/sip/sip_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+namespace {
+
+using namespace std::string_literals;
+
+struct talking_rig : sip_rig {
+    explicit talking_rig(const std::string& options = {}, const std::string& headers = {})
+        : sip_rig(options), app((add_gateway(), connect_incoming(headers))) {}
+
+    void info(const std::string& type, const std::string& body) {
+        receive(peer.request("INFO", {"Content-Type: " + type + "\r\n", body}));
+    }
+    void refer(const std::string& target) {
+        receive(peer.request("REFER", {"Refer-To: " + target + "\r\n"}));
+    }
+
+    app_call& app;
+};
+
+// ---- INFO
+
+TEST(sip_info, each_body_has_its_answer_and_its_events) {
+    const char* const qsig = "application/qsig";
+    const struct {
+        const char* type;
+        std::string body;
+        const char *code, *heard;
+    } cases[] = {
+        {"text/plain", "", "200", ""},
+        {"text/plain", "hello", "488", ""},
+        {"application/media_control+xml", "<a/>", "488", ""},
+        {"application/xml", "<KeyboardActivity><status status='type'/></KeyboardActivity>", "200",
+         "SIG_FACILITY(FTY_IM_MESSAGE)"},
+        {"application/xml", "<KeyboardActivity><status/></KeyboardActivity>", "200", ""},
+        {"application/xml", "<KeyboardActivity><status status='ty", "200", ""},
+        {"application/xml", std::string(2000, '<'), "200", ""},
+        {"tarvelonics/ct-complete", "Name=%\r\nNumber=" + std::string(900, '1'), "200",
+         "SIG_FACILITY(FTY_CT_COMPLETE)"},
+        {"tarvelonics/mcid", "operation=REQUEST\r\n", "200", "SIG_FACILITY(FTY_MCID_REQUEST)"},
+        {"tarvelonics/mcid", "Operation=Result", "200", "SIG_FACILITY(FTY_MCID_RESULT)"},
+        {"tarvelonics/mcid", "Operation=Requests\r\n", "200", "SIG_FACILITY"},
+        {qsig, "\x08\x02\x00\x01\x45"s, "200", "SIG_DISC"},
+        {qsig, "\x08\x01\x81\x45\x08\xff\x80", "200", "SIG_DISC"},
+        {qsig, "\x08\x01\x81\x45", "200", ""},
+        {qsig, "\x08\x01\x81\x5a\x08\x02\x80\x90", "200", ""},
+        {"application/vnd.cirpack.isdn-ext", std::string(3001, 'a'), "200", "SIG_FACILITY"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.type + (" " + c.body.substr(0, 60)));
+        talking_rig rig;
+        rig.info(c.type, c.body);
+        EXPECT_EQ(rig.sent(), c.code);
+        EXPECT_EQ(rig.app.heard(), c.heard);
+    }
+}
+
+TEST(sip_info, the_events_have_the_values_of_the_body) {
+    talking_rig rig;
+    const app_call& app = rig.app;
+    rig.info("application/dtmf-relay", "Duration=160\r\nsignal= a\r\n");
+    EXPECT_EQ(rig.app.channel.heard(), "PH-DTMF-START PH-DTMF");
+    EXPECT_EQ(app.channel.last<ph_event_dtmf_start>().digit, 'a');
+    EXPECT_EQ(app.channel.last<ph_event_dtmf>().digit, 'A');
+    rig.info("application/dtmf", "#1");
+    EXPECT_EQ(app.channel.last<ph_event_dtmf>().digit, '#');
+
+    rig.info("tarvelonics/ct-complete", "Name=J%C3%B6rg+B\r\nNumber=R12\r\nEnd=1\r\nStatus=1f\r\n");
+    const auto& complete = app.last<fty_event_ct_complete>();
+    EXPECT_EQ(complete.redirection.name.utf8(), "Jörg B");
+    EXPECT_EQ(complete.redirection.number, party_number::from_text("R12"));
+    EXPECT_EQ(complete.end_designation, 1u);
+    EXPECT_EQ(complete.call_status, 0x1fu);
+
+    rig.info("tarvelonics/mcid", "Operation=Result\r\nError=10\r\n");
+    EXPECT_EQ(app.last<fty_event_mcid_result>().error, 10);
+    rig.info("application/vnd.cirpack.isdn-ext", "1c0291a1");
+    EXPECT_EQ(app.last<sig_event_facility>().facilities[0].str(), "\x1c\x02\x91\xa1");
+
+    rig.info("application/qsig", "\x08\x01\x81\x45\x08\x02\x80\x91\x1e\x02\x82\x88");
+    const auto& disc = app.last<sig_event_disc>();
+    EXPECT_EQ(disc.cause.value(), cause_user_busy);
+    EXPECT_TRUE(disc.in_band_info);
+    EXPECT_EQ(disc.progress.str(), "\x82\x88");
+}
+
+// ---- Transfer
+
+TEST(sip_transfer, the_new_call_gets_the_fields_of_the_refer_but_none_that_route) {
+    talking_rig rig;
+    rig.refer("<sip:300@a?Subject=hi%0D%0AVia:%20x&Route=%3Csip:evil%3E&X-Key=a%3Db>");
+    rig.dial({.cdpn = party_number::from_text("300"),
+              .facilities = {{event_to_packet(
+                  fty_event_ct_setup{.id = rig.app.last<fty_event_ct_initiate>().id})}},
+              .media = app_media(channels_command::proposal)});
+    const sip_sent invite = rig.last("INVITE");
+    EXPECT_EQ(invite.header("Referred-By"), "<sip:100@10.0.0.9>");
+    EXPECT_NE(invite.data.find("\r\nSubject:hi  Via: x\r\nX-Key:a=b\r\n\r\n"), std::string::npos);
+    EXPECT_EQ(invite.data.find("evil"), std::string::npos);
+}
+
+TEST(sip_transfer, ten_blind_ones_have_a_record_until_their_call_is_gone) {
+    for (int round = 0; round < 2; ++round) {
+        talking_rig rig;
+        std::string identities;
+        for (int i = 0; i < 11; ++i) {
+            rig.refer("<sip:300@a>");
+            const uint32_t id = rig.app.last<fty_event_ct_initiate>().id;
+            identities += id ? static_cast<char>(id >> 24) : '-';
+        }
+        EXPECT_EQ(identities, "0123456789-");
+    }
+}
+
+TEST(sip_transfer, no_identity_of_a_call_names_a_record) {
+    talking_rig rig;
+    for (int i = 0; i < 10000; ++i) {
+        rig.app.tell_facility(fty_event_ct_identify{});
+        ASSERT_NE(rig.app.last<fty_event_ct_identify_result>().id & 0xffffff, 0x303032u); // "200x"
+    }
+}
+
+TEST(sip_transfer, a_refer_for_two_calls_that_end_here_has_the_call_layer_join_them) {
+    talking_rig rig;
+    sip_peer first = std::exchange(rig.peer, {.call_id = "c2"});
+    app_call& other = rig.connect_incoming();
+    rig.receive(first.request("INVITE", {.body = sdp_of_peer(2, "a=sendonly\r\n")}));
+    rig.receive(first.request("ACK"));
+    rig.receive(first.request("REFER", {"Refer-To: <sip:200@a?Replaces=c2%3Bfrom-tag%3Dp>\r\n"}));
+    EXPECT_EQ(rig.sent(), "200 202");
+    EXPECT_EQ(other.heard(), "SIG_FACILITY(FTY_CT_IDENTIFY)");
+
+    other.tell_facility(fty_event_ct_identify_result{.id = 7});
+    EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY) "
+                               "SIG_FACILITY(FTY_CT_INITIATE)");
+    EXPECT_EQ(rig.app.last<fty_event_ct_initiate>().id, 7u);
+}
+
+// ---- Facilities of the call layer
+
+TEST(sip_facility, each_has_its_request) {
+    const party_number number = party_number::from_text("300");
+    const struct {
+        event facility;
+        const char *method, *header, *value; // without a header: the body
+    } cases[] = {
+        {fty_event_ct_initiate{.rerouting = number}, "REFER", "Refer-To",
+         "<sip:300@10.0.0.9;user=phone>"},
+        {fty_event_ct_initiate{.name = ucs2_text(u"a b")}, "REFER", "Refer-To",
+         "<sip:a%20b@10.0.0.9>"},
+        {fty_event_ct_initiate{}, "REFER", "Refer-To", "<sip:10.0.0.9>"},
+        {fty_event_ct_initiate_result{1, 17}, "NOTIFY", nullptr, "SIP/2.0 486 Busy Here"},
+        {fty_event_ct_initiate_result{1, 16}, "NOTIFY", nullptr, "SIP/2.0 603 Decline"},
+        {fty_event_mcid_request{}, "INFO", nullptr, "Operation=Request\r\n"},
+        {fty_event_mcid_result{3}, "INFO", nullptr, "Operation=Result\r\nError=3\r\n"},
+        {fty_event_ct_complete{.redirection = {number}}, "UPDATE", "Content-Length", "0"},
+    };
+    for (const auto& c : cases) {
+        talking_rig rig("", "Allow: UPDATE\r\nSupported: from-change\r\n");
+        rig.app.tell_facility(c.facility.clone());
+        ASSERT_EQ(rig.sent(), c.method) << c.value;
+        const sip_sent request = rig.last(c.method);
+        EXPECT_EQ(c.header ? request.header(c.header) : request.body(), c.value);
+    }
+}
+
+TEST(sip_facility, a_call_that_is_not_yet_answered_can_be_rerouted) {
+    sip_rig rig;
+    rig.add_gateway();
+    rig.receive(rig.peer.request("INVITE", {.body = sdp_of_peer()}));
+    app_call& app = rig.accept();
+    app.tell_facility(fty_event_diversion_callreroute{.called = {{}, ucs2_text(u"sip:bo@b")}});
+    app.tell(serial_event_close{.closing = app.channel.partner.get()});
+    EXPECT_EQ(rig.last("302").header("Contact"), "<sip:bo@b>");
+    EXPECT_EQ(app.heard(), "SIG_ACCEPT_COMPLETE SIG_REL");
+}
+
+TEST(sip_facility, the_peer_is_held_and_retrieved_with_media_that_have_moved) {
+    talking_rig rig;
+    rig.app.tell_facility(fty_event_remote_hold{});
+    EXPECT_TRUE(rig.last("INVITE").body().ends_with("a=inactive\r\n"));
+    rig.app.tell_facility(fty_event_remote_retrieve{}); // waits for the answer
+    EXPECT_EQ(rig.app.heard(), "");
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT) SIG_CHANNELS "
+                               "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT)");
+
+    rig.app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    const std::string offer = rig.last("INVITE").body();
+    EXPECT_NE(offer.find("m=audio 4002 "), std::string::npos);
+    EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n"));
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(3)});
+    EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
+    EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::select);
+}
+
+TEST(sip_facility, the_peer_holds_and_a_transfer_retrieves) {
+    talking_rig rig;
+    rig.receive(rig.peer.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")}));
+    EXPECT_TRUE(rig.last("200").body().ends_with("a=inactive\r\n"));
+    rig.receive(rig.peer.request("ACK"));
+    rig.refer("<sip:300@a>");
+    EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE) "
+                               "SIG_FACILITY(FTY_CT_INITIATE)");
+}
+
+TEST(sip_facility, the_peer_is_told_that_it_is_held_as_the_options_say) {
+    const struct {
+        const char *options, *answer, *directions;
+    } cases[] = {
+        {"", "a=recvonly\r\n", "sendonly sendrecv "},
+        {"/hold-notify-as-inactive", "a=inactive\r\n", "inactive sendrecv "},
+        {"/no-hr-notify", "", ""},
+    };
+    for (const auto& c : cases) {
+        talking_rig rig(c.options);
+        rig.app.tell_facility(fty_event_hold_notify{});
+        if (*c.answer)
+            rig.respond("INVITE", 200, {.body = sdp_of_peer(2, c.answer)});
+        rig.app.tell_facility(fty_event_retrieve_notify{});
+        if (rig.app.heard().find("SIG_CHANNELS") != std::string::npos)
+            rig.app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+        rig.sent();
+        std::string directions;
+        for (const sip_sent& message : rig.messages)
+            if (message.kind() == "INVITE")
+                directions += message.data.substr(message.data.rfind("a=") + 2, 8) + " ";
+        EXPECT_EQ(directions, c.directions) << c.options;
+    }
+}
+
+} // namespace
+
+} // namespace tarv_os
