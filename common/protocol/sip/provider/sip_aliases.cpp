@@ -1,8 +1,6 @@
 #include "common/protocol/sip/provider/sip_aliases.h"
 
-#include "common/os/debug.h"
 #include "common/protocol/sip/message/sip_number.h"
-#include "common/protocol/sip/message/sip_text.h"
 
 #include <algorithm>
 #include <cstring>
@@ -106,19 +104,6 @@ std::string sip_aliases_for_log(const packet& aliases) {
             line += ",NUMBER:" + entry.value;
     }
     return line;
-}
-
-void dump_alias(const packet& aliases) {
-    constexpr size_t limit = 511;
-    unsigned number = 0;
-    for (const alias_entry& entry : sip_alias_entries(aliases)) {
-        const std::string value = entry.value.substr(0, limit);
-        if (entry.type == name_alias)
-            debug::printf("dump_alias(0x%X)   NAME: %S", number, name_of_bytes(value));
-        else if (entry.type == number_alias)
-            debug::printf("dump_alias(0x%X) NUMBER: %s", number, value);
-        ++number;
-    }
 }
 
 } // namespace tarv_os

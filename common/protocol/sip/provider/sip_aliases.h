@@ -21,6 +21,5 @@ bool sip_alias_list_covers(const packet& wanted, const packet& present); // true
 void sip_alias_list_merge(packet& into, const packet& from);             // adds what it lacks
 
 std::string sip_aliases_for_log(const packet& aliases); // ",NAME:anna,NUMBER:12"
-void dump_alias(const packet& aliases);
 
 } // namespace tarv_os
