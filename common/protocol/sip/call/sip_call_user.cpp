@@ -98,6 +98,12 @@ void sip_call_user::on_accept(sig_event_accept& accept) {
 
 // ---- Its channel, which closes before SIG_REL may pass
 
+void sip_call_user::describe(const void* object, packet& into) {
+    const auto& user = *static_cast<const sip_call_user*>(object);
+    into.put_tail(lib_string("%s.%u sip_call=%x", user.name(), user.level(),
+                             user.call_ ? user.call_->call_number : 0));
+}
+
 serial* sip_call_user::create_channel(int, serial& user, context_t context, const char* name,
                                       uint32_t) {
     note("sip_call_user::create_channel(%s.%u) ...", this->name(), level());

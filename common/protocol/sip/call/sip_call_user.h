@@ -14,7 +14,7 @@ class sip_call_user final : public call,
                             public sip_owned_by_interface,
                             public sip_debug {
 public:
-    MEM_CLASS(sip_call_user, "sip_call_user")
+    MEM_CLASS_DESCRIBED(sip_call_user, "sip_call_user", describe)
 
     sip_call_user(sip_signaling& sig_app, uint32_t call_flags, const char* name, bool traced);
     // Stops listening, and releases a call that is still up.
@@ -49,6 +49,8 @@ private:
         serial_ptr<sip_call> call;
         event setup; // until it has been sent
     };
+
+    static void describe(const void* object, packet& into);
 
     // As a listener
     void add_offer(sip_call& offered, event setup);
