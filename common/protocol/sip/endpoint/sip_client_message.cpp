@@ -125,18 +125,15 @@ private:
     }
 
     void offer_as_call() {
-        constexpr size_t number_size = 32;
         sip_signaling& sig_app = *client_.sig_app;
         const SIP_URI called(sig_app.reg_up() ? SIP_To(request_).address
                                               : std::string(request_.request_uri()));
         sip_control_offer offer{
-            .calling = identity_.uri.get_number({.size = number_size}),
-            .called = called.get_number({.size = number_size}),
+            .calling = identity_.party(),
+            .called = called.get_number(),
             .anonymous = identity_.restricted,
             .pending = &tas_,
         };
-        if (identity_.restricted)
-            offer.calling.number.set_restricted(true);
         offer.facilities.push_back(fty_event_tarvelonics_message{
             .from = sender_.get_party(),
             .to = (message_.to ? SIP_URI(message_.to) : called).get_party(),

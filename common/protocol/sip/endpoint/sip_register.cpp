@@ -231,11 +231,19 @@ void sip_registration::begin(sip_tas& tas) {
 
 // ---- Answers. All but the first end the endpoint.
 
+// No message leaves with more than 4 KB of headers, and this one repeats some of its request.
+static size_t room_for_bindings(const sip_tas& tas, const packet& aliases) {
+    constexpr size_t all_headers = 4000, own_headers = 600, per_alias_byte = 3;
+    const size_t taken = own_headers + tas.request()->used() + per_alias_byte * aliases.length();
+    return all_headers - std::min(taken, all_headers);
+}
+
 void sip_registration::accept(sip_tas& tas, const packet& aliases, const octets& own_data) {
     if (client_.port().reliable())
         client_.connection = tas.connection();
-    tas.xmit_register_response(
-        200, {.contact = build_contact(own_data), .expires = interval_, .aliases = aliases});
+    const std::string bindings = build_contact(room_for_bindings(tas, aliases), own_data);
+    tas.xmit_register_response(200,
+                               {.contact = bindings, .expires = interval_, .aliases = aliases});
     start_expiry_timer();
 }
 
@@ -271,8 +279,8 @@ text sip_registration::warning_of(const text& reason) const {
 
 // ---- The Contact of a 200: the own binding always, the others as far as they fit
 
-std::string sip_registration::build_contact(const octets& own_data) const {
-    constexpr size_t room = 4095, shortest_entry = 16, own_data_limit = 188;
+std::string sip_registration::build_contact(size_t room, const octets& own_data) const {
+    constexpr size_t shortest_entry = 16, own_data_limit = 188;
     constexpr std::string_view separator = ", ";
     std::string own = binding_entry(interval_, gruu_style_);
     if (!own_data.empty() && own_data.size() <= own_data_limit)

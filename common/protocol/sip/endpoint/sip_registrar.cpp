@@ -88,8 +88,7 @@ void sip_registrar::on_verify(ras_event_registration_verify& e) {
     if (!port_)
         return;
     for (sip_client& client : port_->clients())
-        if (client.registered() && client.registration.registrar() == this &&
-            (ip_addr_is_any(e.addr) || is_at(client, e.addr, e.port)))
+        if (client.registered() && (ip_addr_is_any(e.addr) || is_at(client, e.addr, e.port)))
             client.registration.registration_verify(e);
 }
 

@@ -62,7 +62,7 @@ private:
     void redirect(str::view contact);
     void redirect(const alternative& to);
     text warning_of(const text& reason) const;
-    std::string build_contact(const octets& own_data) const;
+    std::string build_contact(size_t room, const octets& own_data) const;
     std::string binding_entry(uint32_t seconds, gruu_style style) const;
     uint32_t seconds_left() const;
 
