@@ -1,0 +1,107 @@
+// The SIP module as the registrar of "pbx.example", and phones that register there.
+#pragma once
+
+#include "common/lib/crypto/digest_auth.h"
+#include "common/protocol/sip/provider/sip_aliases.h"
+#include "common/voip/ras_event.h"
+#include "test/unit/protocol/sip/sip_rig.h"
+
+namespace tarv_os {
+
+// A peer whose requests name a user of that domain.
+inline sip_peer phone_of(const std::string& user, const ip_addr& at = ip_addr::v4(10, 0, 0, 9)) {
+    return {.addr = {at, 5060},
+            .call_id = lib_string("%s@%a", user, at),
+            .own = "<sip:" + user + "@pbx.example>;tag=p",
+            .other = "<sip:" + user + "@pbx.example>",
+            .target = "sip:pbx.example",
+            .contact = lib_string("<sip:%s@%#a>", user, at)};
+}
+
+struct phone_credentials {
+    std::string method = "REGISTER", user = "100", password = "secret", realm = "pbx.example";
+    std::string nonce; // empty: that of the last challenge
+    std::string header = "Authorization";
+};
+
+class sip_registrar_rig : public sip_rig {
+public:
+    explicit sip_registrar_rig(const std::string& options = {},
+                               sip_protocol protocol = sip_protocol::udp)
+        : sip_rig(options, protocol) {
+        add_registrar(gatekeeper, "pbx.example");
+        sig = &add_interface({.port = sip_default_port(protocol), .voip_type = 1});
+        peer = phone_of("100");
+    }
+
+    event_recorder<> gatekeeper; // the registrar's user
+    signaling* sig = nullptr;
+    std::string nonce; // of the last challenge
+
+    void add_registrar(event_recorder<>& its_user, const char* domain) {
+        its_user.partner = provider().create_gatekeeper(domain, its_user, 0, nullptr);
+        its_user.tell(ras_event_start{});
+    }
+
+    // ---- The call layer answers the last question
+
+    void confirm_discovery(const char* password = nullptr, std::optional<security_id> denial = {}) {
+        gatekeeper.tell(ras_event_discovery_confirm{
+            .context = gatekeeper.last<ras_event_discovery>().context,
+            .password = password ? provider().protect_password(password) : octets(),
+            .id = denial});
+    }
+    void confirm_registration(context_t handle, packet aliases = {}, octets data = {}) {
+        gatekeeper.tell(ras_event_registration_confirm{
+            .context = gatekeeper.last<ras_event_registration>().context,
+            .reference = handle,
+            .sig = sig,
+            .alias = std::move(aliases),
+            .data = std::move(data)});
+    }
+
+    // ---- The peer
+
+    void request(const std::string& method, const std::string& headers = {},
+                 const std::string& body = {}) {
+        receive(peer.request(method, {headers, body}));
+    }
+    void take_challenge(const std::string& value) {
+        const size_t begin = value.find("nonce=\"") + 7;
+        nonce = value.substr(begin, value.find('"', begin) - begin);
+    }
+    std::string signature(phone_credentials as = {}) const { // a header line
+        const std::string& used = as.nonce.empty() ? nonce : as.nonce;
+        return lib_string("%s: Digest username=\"%s\",realm=\"%s\",nonce=\"%s\",uri=\"sip:x\","
+                          "qop=auth,nc=00000001,cnonce=\"c\",response=\"%s\"\r\n",
+                          as.header, as.user, as.realm, used,
+                          digest_response({as.user, as.realm, as.password, as.method, "sip:x", used,
+                                           "00000001", "c", "auth"}));
+    }
+
+    // ---- Both: the peer is registered afterwards, and all has been heard and told
+
+    void admit(context_t handle, const std::string& headers = {}) {
+        request("REGISTER", headers);
+        confirm_discovery();
+        confirm_registration(handle);
+        sent();
+        gatekeeper.heard();
+    }
+    void admit_with_password(context_t handle, const char* password = "secret") {
+        if (nonce.empty()) {
+            request("REGISTER");
+            confirm_discovery(password);
+            take_challenge(last("401").header("WWW-Authenticate"));
+        }
+        request("REGISTER", signature({.password = password}));
+        confirm_discovery(password);
+        confirm_registration(handle);
+        sent();
+        gatekeeper.heard();
+    }
+
+    static size_t endpoints() { return mem_init("sip_client", 0).live(); }
+};
+
+} // namespace tarv_os

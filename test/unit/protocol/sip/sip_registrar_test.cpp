@@ -1,0 +1,580 @@
+#include "common/os/log_events.h"
+#include "test/unit/protocol/sip/sip_registrar_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+namespace {
+
+constexpr ip_addr second_phone = ip_addr::v4(10, 0, 0, 10), intruder = ip_addr::v4(10, 0, 0, 66);
+
+// The list of blocked senders outlives a test, so who gets onto it has an address of its own.
+ip_addr address_to_block() {
+    static uint8_t last = 0;
+    return ip_addr::v4(10, 0, 1, ++last);
+}
+
+std::string log_lines(const sip_rig& rig) {
+    std::string lines;
+    for (const event& e : rig.log.events)
+        if (const auto* line = e.as<log_event_packet>())
+            lines += line->data.str() + "\n";
+    return lines;
+}
+
+void call_registered(sip_rig& rig, context_t handle) {
+    sig_event_setup setup{.cgpn = party_number::from_text("200"),
+                          .cdpn = party_number::from_text("100"),
+                          .media = app_media(channels_command::proposal)};
+    setup.reference = handle;
+    rig.dial(std::move(setup));
+}
+
+std::string answer_dns(sip_rig& rig, dns_result result, std::optional<dns_data> record = {}) {
+    const dns_event_query query = rig.dns.last<dns_event_query>();
+    dns_event_query_result answer{.name = query.name, .context = query.context, .result = result};
+    if (record)
+        answer.answer_rrs.add(dns_rr_make(query.name, 60, *record));
+    rig.dns.tell(std::move(answer));
+    return lib_string("%s %s", dns_type_name(query.qtype), query.name);
+}
+
+TEST(sip_registrar, a_phone_registers_with_digest_refreshes_and_expires) {
+    sip_registrar_rig rig("/log");
+    rig.request("REGISTER");
+    const auto discovery = rig.gatekeeper.last<ras_event_discovery>();
+    EXPECT_EQ(lib_string("%a:%u %u%s", discovery.addr, discovery.port, discovery.own_id,
+                         sip_aliases_for_log(discovery.alias)),
+              "10.0.0.9:5060 1,NUMBER:100");
+    rig.confirm_discovery("secret");
+    ASSERT_EQ(rig.sent(), "401");
+    EXPECT_EQ(rig.endpoints(), 0u);
+    rig.take_challenge(rig.last("401").header("WWW-Authenticate"));
+
+    rig.request("REGISTER", rig.signature() + "User-Agent: Desk/1.2 (blue)\r\nExpires: 60\r\n"
+                                              "Accept: tarvelonics/data\r\n");
+    rig.confirm_discovery("secret");
+    const auto asked = rig.gatekeeper.last<ras_event_registration>();
+    EXPECT_EQ(asked.product, octets("Desk", 5));
+    EXPECT_EQ(asked.version, octets("1.2", 4));
+    EXPECT_TRUE(asked.authenticated && asked.v6 && !asked.verify);
+    rig.request("REGISTER", rig.signature());
+    EXPECT_EQ(rig.sent(), "491");
+
+    rig.confirm_registration(7, sip_aliases_of_user("anna"), octets("ab", 2));
+    ASSERT_EQ(rig.sent(), "200");
+    EXPECT_EQ(rig.last("200").header("Contact"),
+              "<sip:100@10.0.0.9>;expires=60;tarv-param=\"YWI=\"");
+    EXPECT_EQ(rig.last("200").header("Expires"), "60");
+    EXPECT_EQ(rig.last("200").header("P-Alias"), "2,4,anna");
+    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_DISCOVERY RAS_DISCOVERY RAS_REGISTRATION");
+
+    rig.pass(60 * ticks_per_second);
+    rig.request("REGISTER", rig.signature() + "Expires: 30\r\n");
+    EXPECT_EQ(rig.sent(), "200");
+    EXPECT_EQ(rig.last("200").header("Contact"), "<sip:100@10.0.0.9>;expires=30");
+    rig.pass(32 * ticks_per_second - 1);
+    EXPECT_EQ(rig.gatekeeper.heard(), "");
+    rig.pass(1);
+    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION");
+    EXPECT_EQ(rig.gatekeeper.last<ras_event_unregistration>().reference, 7u);
+    EXPECT_EQ(rig.log.last<log_event_error>().details.str(),
+              "<reg_expired aor='sip:100@pbx.example' contact='sip:100@10.0.0.9' />");
+    EXPECT_EQ(log_lines(rig),
+              "GK 0 DISCOVER-IN(10.0.0.9:5060),DOMAIN=pbx.example,NUMBER:100\n"
+              "GK 0 DISCOVER-OK(10.0.0.9:5060),NUMBER:100\n"
+              "GK 0 REGISTER-IN(10.0.0.9:5060),NUMBER:100\n"
+              "GK 0 REGISTER-REJ(10.0.0.9:5060),NUMBER:100,Reason=Authentication failed\n"
+              "GK 0 DISCOVER-IN(10.0.0.9:5060),DOMAIN=pbx.example,NUMBER:100\n"
+              "GK 0 DISCOVER-OK(10.0.0.9:5060),NUMBER:100\n"
+              "GK 0 REGISTER-IN(10.0.0.9:5060),NUMBER:100\n"
+              "GK 0 REGISTER-OK(10.0.0.9:5060),NUMBER:100,NAME:anna\n"
+              "GK 0 REGISTRATION-LOST(10.0.0.9:5060),NUMBER:100,NAME:anna\n");
+    EXPECT_EQ(rig.endpoints(), 0u);
+}
+
+TEST(sip_registrar, a_phone_is_called_and_calls_and_outlasts_its_interval_while_it_talks) {
+    sip_registrar_rig rig("/keep-active-endpoints");
+    rig.admit_with_password(7);
+    call_registered(rig, 7);
+    ASSERT_EQ(rig.sent(), "INVITE");
+    EXPECT_EQ(rig.last("INVITE").to, rig.peer.addr);
+    rig.respond("INVITE", 486);
+    EXPECT_EQ(rig.sent(), "ACK");
+
+    rig.peer.target = "sip:200@pbx.example";
+    rig.peer.other = "<sip:200@pbx.example>";
+    rig.request("INVITE", {}, sdp_of_peer());
+    ASSERT_EQ(rig.sent(), "407");
+    rig.request("ACK");
+    app_call& app =
+        rig.connect_incoming(rig.signature({.method = "INVITE", .header = "Proxy-Authorization"}));
+    EXPECT_EQ(rig.listener.last<sig_event_setup>().reference, 7u);
+
+    rig.pass(200 * ticks_per_second);
+    EXPECT_EQ(rig.gatekeeper.heard(), "");
+    rig.request("BYE");
+    app.close();
+    rig.pass(50 * ticks_per_second);
+    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION");
+    EXPECT_EQ(rig.endpoints(), 0u);
+}
+
+TEST(sip_registrar, answers_without_the_call_layer) {
+    const struct {
+        std::string headers, from, to, contact = "<sip:100@10.0.0.9>";
+        std::string answer, header, value;
+    } cases[] = {
+        {.contact = "", .answer = "200", .header = "Contact"},
+        {.headers = "Expires: 0\r\n", .answer = "200", .header = "Contact"},
+        {.headers = "Require: 100rel\r\n", .answer = "420"},
+        {.headers = "Require: sec-agree\r\n", .answer = "420"},
+        {.headers = "Require: sec-agree\r\nSecurity-Client: digest\r\n", .answer = "494"},
+        {.contact = "<sip:100@10.0.0.9;transport=tcp>",
+         .answer = "302",
+         .header = "Contact",
+         .value = "<sip:pbx.example;transport=UDP>"},
+        {.to = "<sip:pbx.example>", .answer = "400"},
+        {.to = "<sip:200@pbx.example>", .answer = "403"},
+        {.to = "<sip:100@other.example>", .answer = "403"},
+        {.from = "<sip:100@other.example>",
+         .to = "<sip:100@OTHER.example>",
+         .answer = "404",
+         .header = "Warning",
+         .value = "Not maintaining bindings for domain"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.headers + c.to + c.contact);
+        sip_registrar_rig rig;
+        rig.peer.own = c.from.empty() ? rig.peer.own : c.from;
+        rig.peer.other = c.to.empty() ? rig.peer.other : c.to;
+        rig.peer.contact = c.contact;
+        rig.request("REGISTER", c.headers);
+        ASSERT_EQ(rig.sent(), c.answer);
+        EXPECT_EQ(rig.last(c.answer).header(c.header), c.value);
+        EXPECT_EQ(rig.gatekeeper.heard(), "");
+        EXPECT_EQ(rig.endpoints(), 0u);
+    }
+}
+
+TEST(sip_registrar, grants_intervals_within_limits) {
+    constexpr const char* any = "/accept-any-reg-interval";
+    const struct {
+        const char *options, *headers, *parameter, *granted;
+        unsigned others = 0;
+    } cases[] = {
+        {"", "", "", "120"},
+        {"", "Expires: 10\r\n", "", "30"},
+        {"", "", ";expires=45", "45"},
+        {"", "Expires: 3600\r\n", ";expires=45", "120"},
+        {any, "Expires: 3600\r\n", "", "3600"},
+        {any, "Expires: 4294967295\r\n", "", "604800"},
+        {"", "Expires: 40\r\n", "", "40", 99},
+        {"", "Expires: 40\r\n", "", "140", 100},
+    };
+    for (const auto& c : cases) {
+        sip_registrar_rig rig(c.options);
+        for (unsigned n = 1; n <= c.others; ++n) {
+            rig.peer = phone_of(std::to_string(n));
+            rig.admit(n);
+        }
+        rig.peer = phone_of("anna");
+        rig.peer.contact += c.parameter;
+        rig.admit(1000, c.headers);
+        EXPECT_EQ(rig.last("200").header("Expires"), c.granted) << c.headers << c.others;
+    }
+}
+
+TEST(sip_registrar, a_phone_within_the_device_needs_no_password_and_stays_for_a_day) {
+    sip_registrar_rig rig;
+    rig.peer = phone_of("100", sip_loopback_addr);
+    rig.request("REGISTER");
+    rig.confirm_discovery("secret");
+    rig.confirm_registration(7);
+    rig.pass(86400 * ticks_per_second);
+    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_DISCOVERY RAS_REGISTRATION");
+    rig.pass(2 * ticks_per_second);
+    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION");
+}
+
+TEST(sip_registrar, a_wrong_password_blocks_its_sender_for_twenty_seconds) {
+    sip_registrar_rig rig;
+    rig.peer = phone_of("100", address_to_block());
+    const auto attempt = [&](const std::string& headers) {
+        rig.request("REGISTER", headers);
+        if (rig.gatekeeper.heard() == "RAS_DISCOVERY")
+            rig.confirm_discovery("secret", security_id{5});
+        return rig.sent() + "/" + rig.gatekeeper.heard();
+    };
+    EXPECT_EQ(attempt(rig.signature({.nonce = "old"})), "401/");
+    rig.take_challenge(rig.last("401").header("WWW-Authenticate"));
+    EXPECT_EQ(attempt(rig.signature({.password = "guess"})), "403/RAS_SECURITY_DENIAL");
+    EXPECT_EQ(rig.gatekeeper.last<ras_event_security_denial>().id, security_id{5});
+    rig.pass(19 * ticks_per_second);
+    EXPECT_EQ(attempt(rig.signature()), "/");
+    EXPECT_EQ(rig.endpoints(), 0u);
+    rig.pass(ticks_per_second);
+    EXPECT_EQ(attempt(rig.signature()), "/RAS_REGISTRATION");
+}
+
+TEST(sip_registrar, the_password_may_be_that_of_an_interface) {
+    sip_registrar_rig rig;
+    signaling& own = rig.add_interface(
+        {.port = 5060, .voip_type = 1, .key = rig.provider().protect_password("secret")});
+    for (const std::string expected : {"401", ""}) {
+        rig.request("REGISTER", rig.signature());
+        rig.gatekeeper.tell(ras_event_discovery_confirm{
+            .context = rig.gatekeeper.last<ras_event_discovery>().context,
+            .connection = reinterpret_cast<context_t>(&own)});
+        ASSERT_EQ(rig.sent(), expected);
+        rig.take_challenge(rig.last("401").header("WWW-Authenticate"));
+    }
+    EXPECT_TRUE(rig.gatekeeper.last<ras_event_registration>().authenticated);
+}
+
+TEST(sip_registrar, nobody_acts_in_the_name_of_a_phone_without_its_password) {
+    const std::string presence = "Event: presence\r\nContent-Type: application/pidf+xml\r\n";
+    const struct {
+        std::string method, headers, body, contact = "<sip:100@10.0.0.9>";
+    } attempts[] = {
+        {"REGISTER", "Expires: 30\r\n", "", "<sip:100@10.0.0.9;maddr=10.0.0.66>"},
+        {"REGISTER", "Expires: 0\r\n"},
+        {"REGISTER", "Expires: 0\r\n", "", "*"},
+        {"PUBLISH", presence + "Expires: 60\r\n", "<presence/>"},
+        {"MESSAGE", "Content-Type: text/plain\r\n", "hello"},
+        {"SUBSCRIBE", "Event: presence\r\n"},
+        {"REFER", "Refer-To: cid:1@h\r\nContent-ID: <1@h>\r\n"},
+    };
+    sip_registrar_rig rig;
+    rig.admit_with_password(7);
+    rig.peer.addr.addr = intruder;
+    rig.peer.call_id = "forged";
+    for (const auto& a : attempts) {
+        SCOPED_TRACE(a.method + " " + a.headers);
+        rig.peer.contact = a.contact;
+        for (const std::string& shown :
+             {std::string(), rig.signature({.method = a.method, .password = "guess"}),
+              rig.signature({.method = a.method, .nonce = "old"}),
+              rig.signature({.method = a.method, .realm = "other"}),
+              rig.signature({.method = "OPTIONS"})}) {
+            rig.request(a.method, shown + a.headers, a.body);
+            ASSERT_EQ(rig.sent(), "401");
+        }
+        EXPECT_EQ(rig.last("401").header("WWW-Authenticate").find("stale=true") !=
+                      std::string::npos,
+                  a.method == "REGISTER");
+    }
+    EXPECT_EQ(rig.listener.heard() + rig.gatekeeper.heard(), "");
+    rig.pass(100 * ticks_per_second);
+    call_registered(rig, 7);
+    EXPECT_EQ(rig.last("INVITE").to, phone_of("100").addr);
+    EXPECT_EQ(rig.last("INVITE").data.find("10.0.0.66"), std::string::npos);
+}
+
+TEST(sip_registrar, other_requests_are_signed_under_a_name_of_the_phone) {
+    sip_registrar_rig rig;
+    rig.admit_with_password(7);
+    const auto by = [&](const char* user, const char* header = "Authorization") {
+        return rig.signature({.method = "MESSAGE", .user = user, .header = header});
+    };
+    const std::pair<std::string, const char*> cases[] = {
+        {by("100"), "200"},
+        {by("%31%30%30"), "200"},
+        {by("sip:100@pbx.example"), "200"},
+        {by("101"), "401"},
+        {by("100") + by("101", "Proxy-Authorization"), "401"},
+        {by("101") + by("100", "Proxy-Authorization"), "200"},
+        {"Authorization: NTLM realm=\"pbx.example\"\r\n", "401"},
+    };
+    for (const auto& [headers, answer] : cases) {
+        rig.request("MESSAGE", headers);
+        EXPECT_EQ(rig.sent(), answer) << headers;
+    }
+}
+
+TEST(sip_registrar, a_phone_behind_nat_is_reached_where_its_last_refresh_came_from) {
+    sip_registrar_rig rig;
+    const auto register_from = [&](uint16_t port) {
+        rig.net.datagram({ip_addr::v4(192, 0, 2, 1), port}, rig.peer.request("REGISTER"));
+    };
+    register_from(40001);
+    rig.confirm_discovery();
+    rig.confirm_registration(7);
+    register_from(40002);
+    call_registered(rig, 7);
+    EXPECT_EQ(rig.sent(), "200 200 INVITE");
+    EXPECT_EQ(rig.last("INVITE").to, (sip_socket_addr{ip_addr::v4(192, 0, 2, 1), 40002}));
+}
+
+TEST(sip_registrar, all_bindings_of_a_user_are_listed_and_removed_together) {
+    sip_registrar_rig rig;
+    rig.peer = phone_of("anna");
+    rig.peer.contact += ";+sip.instance=\"<urn:uuid:1>\"";
+    rig.admit(1, "Supported: gruu\r\n");
+    rig.peer = phone_of("ben");
+    rig.admit(2);
+    rig.pass(20 * ticks_per_second);
+    rig.peer = phone_of("Anna", second_phone);
+    rig.peer.contact += ";+sip.instance=\"<urn:uuid:2>\"";
+    rig.admit(3, "Supported: gruu-10\r\n");
+    EXPECT_EQ(rig.last("200").header("Contact"),
+              "<sip:anna@10.0.0.9>;expires=102;gruu=\"sip:anna@pbx.example;gr=urn:uuid:1\";"
+              "+sip.instance=\"urn:uuid:1\", "
+              "<sip:Anna@10.0.0.10>;expires=120;"
+              "gruu=\"sip:Anna@pbx.example;opaque=urn:uuid:2;gruu\";+sip.instance=\"urn:uuid:2\"");
+    rig.request("REGISTER");
+    EXPECT_EQ(rig.last("200").header("Contact"),
+              "<sip:anna@10.0.0.9>;expires=102, <sip:Anna@10.0.0.10>;expires=120");
+
+    rig.peer.contact = "*";
+    rig.request("REGISTER", "Expires: 0\r\n");
+    EXPECT_EQ(rig.sent(), "200 200");
+    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION RAS_UNREGISTRATION");
+    EXPECT_EQ(rig.endpoints(), 1u);
+}
+
+TEST(sip_registrar, a_phone_removes_only_bindings_whose_password_it_has) {
+    sip_registrar_rig rig;
+    rig.admit_with_password(1);
+    rig.peer = phone_of("100", second_phone);
+    rig.admit_with_password(2, "another");
+    const std::string removal = rig.signature({.password = "another"}) + "Expires: 0\r\n";
+    const std::string own_contact = std::exchange(rig.peer.contact, "*");
+    rig.request("REGISTER", removal);
+    EXPECT_EQ(rig.sent() + rig.gatekeeper.heard(), "401");
+    rig.peer.contact = own_contact;
+    rig.request("REGISTER", removal);
+    EXPECT_EQ(rig.sent(), "200");
+    EXPECT_EQ(rig.gatekeeper.last<ras_event_unregistration>().reference, 2u);
+    EXPECT_EQ(rig.endpoints(), 1u);
+}
+
+TEST(sip_registrar, a_long_list_of_bindings_loses_whole_entries_but_never_the_own) {
+    sip_registrar_rig rig;
+    for (uint8_t n = 1; n <= 200; ++n) {
+        rig.peer = phone_of("100", ip_addr::v4(10, 0, 2, n));
+        rig.admit(n);
+    }
+    const std::string listed = rig.last("200").header("Contact");
+    EXPECT_TRUE(listed.starts_with("<sip:100@10.0.2.1>;expires=122, <")) << listed;
+    EXPECT_TRUE(listed.ends_with(";expires=122, <sip:100@10.0.2.200>;expires=160")) << listed;
+    EXPECT_GT(listed.size(), 3000u);
+}
+
+TEST(sip_registrar, a_refused_discovery_goes_to_the_next_registrar) {
+    const ras_event_discovery_reject plain{.info = "Unknown \"user\""};
+    const ras_event_discovery_reject pointing{.addr = ip_addr::v4(10, 0, 0, 3),
+                                              .name = ucs2_text(u"east")};
+    const struct {
+        ras_event_discovery_reject first, second;
+        std::string answer, header, value, next_attempt;
+    } cases[] = {
+        {plain, plain, "404", "Warning", "399 pbx.example \"Unknown \\\"user\\\"\"", ""},
+        {pointing, plain, "302", "Contact", "<sip:100@pbx.example;phys=east;maddr=10.0.0.3>",
+         "RAS_DISCOVERY"},
+    };
+    for (auto c : cases) {
+        sip_registrar_rig rig;
+        event_recorder<> other;
+        rig.add_registrar(other, "other.example");
+        rig.peer = phone_of("100", address_to_block());
+        rig.request("REGISTER");
+        c.first.context = rig.gatekeeper.last<ras_event_discovery>().context;
+        rig.gatekeeper.tell(c.first);
+        rig.confirm_discovery(); // too late
+        EXPECT_EQ(rig.sent() + rig.gatekeeper.heard(), "RAS_DISCOVERY");
+        c.second.context = other.last<ras_event_discovery>().context;
+        other.tell(c.second);
+        ASSERT_EQ(rig.sent(), c.answer);
+        EXPECT_EQ(rig.last(c.answer).header(c.header), c.value);
+        EXPECT_EQ(rig.endpoints(), 0u);
+        rig.request("REGISTER");
+        EXPECT_EQ(rig.gatekeeper.heard(), c.next_attempt);
+    }
+}
+
+TEST(sip_registrar, a_refused_registration_is_answered_by_its_reason) {
+    const struct {
+        ras_event_registration_reject reject;
+        std::string answer, header, value;
+        bool second_registrar = false;
+    } cases[] = {
+        {{.addr = ip_addr::v4(10, 0, 0, 3), .name = ucs2_text(u"east")},
+         "302",
+         "Contact",
+         "<sip:100@pbx.example;phys=east;maddr=10.0.0.3>"},
+        {{.reason = 260}, "486", "Warning", "", true},
+        {{.info = "No license"}, "503", "Warning", "399 pbx.example \"No license\""},
+        {{.info = "No license"}, "", "", "", true},
+    };
+    for (auto c : cases) {
+        sip_registrar_rig rig;
+        event_recorder<> other;
+        if (c.second_registrar)
+            rig.add_registrar(other, "");
+        rig.request("REGISTER");
+        rig.confirm_discovery();
+        c.reject.context = rig.gatekeeper.last<ras_event_registration>().context;
+        rig.gatekeeper.tell(c.reject);
+        ASSERT_EQ(rig.sent(), c.answer);
+        EXPECT_EQ(other.heard(), c.answer.empty() ? "RAS_DISCOVERY" : "");
+        EXPECT_EQ(rig.endpoints(), c.answer.empty());
+        EXPECT_EQ(c.answer.empty() ? "" : rig.last(c.answer).header(c.header), c.value);
+    }
+}
+
+TEST(sip_registrar, a_phone_without_the_domain_finds_it_by_address_or_multicast) {
+    for (const std::string domain : {"10.0.0.1", "224.0.1.75", "sip.mcast.net"}) {
+        sip_registrar_rig rig;
+        rig.gatekeeper.tell(ras_event_set_gk_id{"new.example"});
+        rig.peer.own = rig.peer.other = "<sip:anna@" + domain + ">";
+        rig.request("REGISTER");
+        EXPECT_FALSE(rig.gatekeeper.last<ras_event_discovery>().own_id);
+        rig.confirm_discovery();
+        if (domain == "sip.mcast.net")
+            EXPECT_EQ(rig.last("302").header("Contact"), "<sip:anna@new.example>");
+        else
+            EXPECT_EQ(rig.gatekeeper.heard(), "RAS_DISCOVERY RAS_REGISTRATION");
+    }
+}
+
+TEST(sip_registrar, the_call_layer_verifies_and_removes_its_phones) {
+    sip_registrar_rig rig;
+    rig.admit(1);
+    rig.peer = phone_of("101", second_phone);
+    rig.admit(2);
+
+    rig.gatekeeper.tell(ras_event_registration_verify{.addr = second_phone});
+    ASSERT_EQ(rig.gatekeeper.heard(), "RAS_REGISTRATION");
+    const auto asked = rig.gatekeeper.last<ras_event_registration>();
+    EXPECT_TRUE(asked.verify && asked.refreshed == 2 && asked.addr == second_phone);
+    rig.confirm_registration(2, sip_aliases_of_user("ben"));
+    rig.request("REGISTER");
+    EXPECT_EQ(rig.sent(), "200");
+    EXPECT_NE(rig.last("200").data.find("P-Alias: 2,3,ben\r\n"), std::string::npos);
+
+    rig.gatekeeper.tell(ras_event_registration_verify{});
+    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_REGISTRATION RAS_REGISTRATION");
+    rig.gatekeeper.tell(ras_event_registration_reject{
+        .context = rig.gatekeeper.last<ras_event_registration>().context, .verify = true});
+    EXPECT_EQ(rig.gatekeeper.last<ras_event_unregistration>().reference, 2u);
+
+    for (const uint16_t port : {5062, 5060}) {
+        EXPECT_EQ(rig.endpoints(), 1u);
+        rig.gatekeeper.tell(ras_event_registration_verify{
+            .addr = phone_of("100").addr.addr, .port = port, .unregister = true});
+    }
+    EXPECT_EQ(rig.endpoints(), 0u);
+}
+
+TEST(sip_registrar, its_endpoints_end_with_it_or_with_the_module) {
+    for (const bool whole_module : {false, true}) {
+        sip_registrar_rig rig;
+        rig.admit(1);
+        call_registered(rig, 1);
+        rig.peer = phone_of("101", second_phone);
+        rig.request("REGISTER");
+        rig.gatekeeper.heard();
+        if (whole_module)
+            rig.admin.tell(module_event_stop{3});
+        else
+            rig.gatekeeper.tell(ras_event_stop{});
+        rig.confirm_discovery();
+        EXPECT_EQ(rig.gatekeeper.heard(),
+                  whole_module ? "RAS_UNREGISTRATION" : "RAS_UNREGISTRATION RAS_STOP_COMPLETE");
+        EXPECT_EQ(rig.calls.back().channel.heard(), "PH-DEACTIVATE");
+        EXPECT_EQ(rig.endpoints(), 0u);
+        EXPECT_TRUE(mem_client_count_is("sip_registrar", whole_module));
+        rig.request("REGISTER");
+        EXPECT_EQ(rig.sent(), whole_module ? "INVITE 503" : "INVITE 404");
+    }
+}
+
+TEST(sip_registrar, the_host_of_a_contact_is_looked_up_before_the_answer) {
+    const struct {
+        std::string host, port;
+        std::optional<dns_data> server, address;
+        std::string second_query;
+        sip_socket_addr reached;
+    } cases[] = {
+        {"a.phones.example",
+         "",
+         dns_srv{.port = 5070, .target = "t.phones.example"},
+         dns_a{second_phone},
+         "A t.phones.example",
+         {second_phone, 5070}},
+        {"b.phones.example",
+         ":5072",
+         {},
+         dns_a{second_phone},
+         "A b.phones.example",
+         {second_phone, 5072}},
+        {"c.phones.example", "", {}, {}, "A c.phones.example", phone_of("100").addr},
+    };
+    for (const auto& c : cases) {
+        sip_registrar_rig rig;
+        const auto answer = [&](const std::optional<dns_data>& record) {
+            EXPECT_EQ(rig.sent(), "");
+            return answer_dns(rig, record ? dns_result::success : dns_result::nxdomain, record);
+        };
+        rig.peer.contact = "<sip:100@" + c.host + c.port + ">";
+        rig.admit(7);
+        EXPECT_EQ(answer(c.server), "SRV _sip._udp." + c.host);
+        EXPECT_EQ(answer(c.address), c.second_query);
+        EXPECT_EQ(rig.sent(), "200");
+        call_registered(rig, 7);
+        EXPECT_EQ(rig.last("INVITE").to, c.reached);
+    }
+}
+
+TEST(sip_registrar, over_tcp_a_phone_names_that_transport_and_keeps_its_connection) {
+    sip_registrar_rig rig("", sip_protocol::tcp);
+    rig.peer.addr.port = 40001;
+    rig.request("REGISTER");
+    EXPECT_EQ(rig.last("302").header("Contact"), "<sip:pbx.example;transport=TCP>");
+    rig.peer.contact = "<sip:100@10.0.0.9;transport=tcp>";
+    rig.admit(7);
+    call_registered(rig, 7);
+    EXPECT_EQ(rig.last("INVITE").to, rig.peer.addr);
+    rig.peer.contact = "*";
+    rig.request("REGISTER", "Expires: 0\r\n");
+    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION");
+}
+
+TEST(sip_federation, a_caller_proves_its_domain_by_certificate_or_by_dns) {
+    constexpr uint64_t open_federation = 0x200000ull << 32;
+    const struct {
+        std::string method, certificate;
+        std::optional<ip_addr> in_dns;
+        std::string offered;
+    } cases[] = {
+        {"INVITE", "far.example", {}, "SIG_SETUP"},
+        {"INVITE", "other.example", sip_peer().addr.addr, "SIG_SETUP"},
+        {"INVITE", "other.example", intruder, ""},
+        {"MESSAGE", "other.example", sip_peer().addr.addr, "SIG_SETUP(FTY_TARVELONICS_MESSAGE)"},
+        {"MESSAGE", "other.example", intruder, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.method + " " + c.offered);
+        sip_rig rig("", sip_protocol::tls);
+        rig.add_gateway(open_federation);
+        rig.net.connect(rig.peer.addr, 5061, {.common_name = c.certificate});
+        rig.peer.own = "<sip:anna@far.example>;tag=p";
+        rig.receive(rig.peer.request(
+            c.method, c.method == "INVITE" ? sip_extra{"", sdp_of_peer()}
+                                           : sip_extra{"Content-Type: text/plain\r\n", "hi"}));
+        if (c.in_dns) {
+            EXPECT_EQ(answer_dns(rig, dns_result::nxdomain), "SRV _sips._tcp.far.example");
+            EXPECT_EQ(answer_dns(rig, dns_result::local_timeout),
+                      "SRV _sipfederationtls._tcp.far.example");
+            EXPECT_EQ(rig.listener.heard(), "");
+            EXPECT_EQ(answer_dns(rig, dns_result::success, dns_a{*c.in_dns}), "A far.example");
+        }
+        EXPECT_EQ(rig.listener.heard(), c.offered);
+        EXPECT_EQ(rig.sent(), c.offered.empty() ? "403" : "");
+        EXPECT_EQ(sip_registrar_rig::endpoints(), !c.offered.empty());
+    }
+}
+
+} // namespace
+} // namespace tarv_os
