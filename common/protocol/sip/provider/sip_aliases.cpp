@@ -66,7 +66,7 @@ std::u16string sip_alias_first_name(const packet& aliases) {
 sig_party sip_party_from_aliases(const packet& aliases) {
     const std::string number = sip_alias_first_number(aliases);
     const std::u16string name = sip_alias_first_name(aliases);
-    return {.number = number.empty() ? party_number() : sip_text_to_q931(number),
+    return {.number = number.empty() ? party_number() : sip_digits_to_q931(number),
             .name = name.empty() ? ucs2_text() : ucs2_text(name)};
 }
 

@@ -266,6 +266,42 @@ TEST(sip_provider, tells_its_state) {
                                        "\tproxy.example.com = 192.0.2.1:5061\r\n");
 }
 
+TEST(sip_provider, lists_subscriptions_whose_dialog_leads_to_their_endpoint) {
+    module_rig rig;
+    rig.add_gateway();
+    const sip_extra lamp{"Event: message-summary\r\nExpires: 600\r\n"};
+    rig.receive(rig.peer.request("SUBSCRIBE", lamp));
+    rig.accept().tell(sig_event_conn{});
+    rig.peer.join(rig.last("200"));
+    rig.peer.addr.port = 5070; // so that only the dialog tells who it is
+    rig.receive(rig.peer.request("SUBSCRIBE", lamp));
+    rig.pass(2 * ticks_per_second);
+
+    const std::string info = rig.command("info");
+    const size_t begin = info.find("\t\t Inbound");
+    EXPECT_EQ(info.substr(begin, info.find("DNS Cache") - begin),
+              lib_string("\t\t Inbound Subscriptions:\r\n"
+                         "\t\t\t [message-summary]\r\n"
+                         "\t\t\t\t Local-URI:  %s \r\n"
+                         "\t\t\t\t Remote-URI: <sip:100@10.0.0.9>;tag=p \r\n"
+                         "\t\t\t\t Call-ID:    c1 \r\n"
+                         "\t\t\t\t Call:       0 \r\n"
+                         "\t\t\t\t Eventlist:  0 \r\n"
+                         "\t\t\t\t Timer:      600/602\r\n",
+                         rig.peer.other));
+}
+
+TEST(sip_provider, replaces_outgoing_calls_on_command) {
+    module_rig rig;
+    rig.add_gateway();
+    rig.connect_incoming();
+    rig.peer = {};
+    rig.connect_outgoing();
+    EXPECT_EQ(rig.command("replace"), "ok\r\n");
+    ASSERT_EQ(rig.sent(), "INVITE");
+    EXPECT_TRUE(rig.last("INVITE").header("Replaces").starts_with(rig.peer.call_id + ";to-tag=p;"));
+}
+
 // ---- Interfaces
 
 TEST(sip_provider, takes_an_interface_again_while_its_configuration_stays) {
