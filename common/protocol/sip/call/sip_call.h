@@ -297,6 +297,7 @@ private:
     bool is_control_ = false;
     bool released_ = false; // its SIG_REL has passed
     bool deleting_ = false;
+    cause_ie announced_cause_; // of the call layer's SIG_DISC
     sip_client* client_ = nullptr;
     sip_call_user* call_user_ = nullptr;
     text call_id_;

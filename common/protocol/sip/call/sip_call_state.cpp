@@ -148,6 +148,9 @@ void sip_call::step_from_app(event& e) {
         if (was_connected_ || info->cdpn.digits().empty())
             return;
     }
+    // The release that follows tones or an announcement may come from the timer.
+    if (const auto* disc = e.as<sig_event_disc>())
+        announced_cause_ = disc->cause;
     if (e.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())
         dialling.app_proceeds = true;
 
@@ -198,7 +201,7 @@ void sip_call::on_state_timer() {
     const bool peer_knows =
         transactions.bye || transactions.cancel || !(was_connected_ || transactions.invite_open());
     if (client_ && !is_control_ && !peer_knows)
-        client_->released(*this);
+        client_->released(*this, {.cause = announced_cause_});
     if (client_)
         return client_->unbind_call(*this);
     pending_setup_.reset();
