@@ -72,6 +72,10 @@ void sip_call::sig_setup(event& e) {
     if (channel() && channel()->media_failed())
         return call_user_->media_config_failed();
 
+    if (channel() && channel()->media_failed()) {
+        disconnect_cause = cause_no_circuit;
+        return call_user_->media_config_failed();
+    }
     if (sip_client* client = get_client(asked.reference))
         begin_dialog(*client, e);
     else if (pending_setup_)

@@ -140,7 +140,8 @@ void sip_call::step_from_app(event& e) {
     if (pending_setup_)
         return; // given up; the end of the lookup brings SIG_REL
     if (!client_)
-        return give_release(sig_event_rel{});
+        return give_release(
+            sig_event_rel{.cause = disconnect_cause ? cause_ie::of(disconnect_cause) : cause_ie()});
 
     if (const auto* info = e.as<sig_event_info>()) {
         if (state_ == connected)
