@@ -103,6 +103,8 @@ struct sip_control_data {
     packet resource_list; // grows until the last presence has come
 };
 
+call_media* sip_media_of(event& e); // null for an event whose media SIP doesn't read
+
 // The call layer reaches it through its call object, the network through the endpoint to which it
 // is bound. Its interface owns it; it has itself deleted when it has lost both and no listener has
 // it on offer.

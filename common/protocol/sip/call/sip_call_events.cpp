@@ -18,7 +18,7 @@ static call_media* media_of_any(event& e) {
     return found;
 }
 
-static call_media* media_of_app_event(event& e) {
+call_media* sip_media_of(event& e) {
     return media_of_any<sig_event_channels, sig_event_setup, sig_event_progress,
                         sig_event_call_proc, sig_event_alert, sig_event_conn>(e);
 }
@@ -27,7 +27,7 @@ static call_media* media_of_app_event(event& e) {
 static private_event_media take_channels(event& e) {
     if (const auto* own = e.as<private_event_media>())
         return *own;
-    const call_media* media = media_of_app_event(e);
+    const call_media* media = sip_media_of(e);
     if (!media)
         return {};
     const auto sdp = std::ranges::find(media->faststart, sdp_packet_key, &packet::sort_key);
@@ -38,7 +38,7 @@ static void replace_channels(event& e, private_event_media by) {
     if (auto* own = e.as<private_event_media>()) {
         own->channels = std::move(by.channels);
         own->sdp = std::move(by.sdp);
-    } else if (call_media* media = media_of_app_event(e)) {
+    } else if (call_media* media = sip_media_of(e)) {
         media->channels = std::move(by.channels);
         media->faststart = {};
         if (by.sdp)

@@ -136,7 +136,7 @@ sip_client* sip_call::get_client(context_t reference) {
     case sip_voip_type::enum_gateway:
         return get_direct_client();
     case sip_voip_type::registrar:
-        if (sip_client* phone = sig_app.port()->find_registered(reference)) {
+        if (sip_client* phone = sig_app.port()->find_registered(reference, &sig_app)) {
             note("sip_call::get_client(0x%X) Call to SIP client that's registered here ...",
                  call_number);
             route_kind = sip_route_kind::registered_client;

@@ -62,13 +62,6 @@ std::vector<event> facilities_of_any(const event& e) {
     return found ? fty_packets_to_events(*found) : std::vector<event>();
 }
 
-template <class... Events>
-call_media* answer_media_of_any(event& e) {
-    call_media* found = nullptr;
-    ((found = e.is<Events>() ? &e.as<Events>()->media : found), ...);
-    return found;
-}
-
 } // namespace
 
 void sip_call::change_state(sip_call_state next) {
@@ -148,6 +141,7 @@ void sip_call::step_from_app(event& e) {
             return info->keypad.empty() ? void() : client_->keypad(*this, info->keypad);
         if (was_connected_ || info->cdpn.digits().empty())
             return;
+        dialling.number_complete |= info->sending_complete;
     }
     // The release that follows tones or an announcement may come from the timer.
     if (const auto* disc = e.as<sig_event_disc>())
@@ -178,7 +172,8 @@ void sip_call::step_towards_app(event& e) {
             return;
         offer_or_answer->ice_controlling |= channels_net.answers();
     }
-    call_media* media = answer_media_of_any<sig_event_alert, sig_event_progress, sig_event_conn>(e);
+    call_media* media =
+        e.is<sig_event_alert, sig_event_progress, sig_event_conn>() ? sip_media_of(e) : nullptr;
     if (media && !media->channels && media_is(sip_media_state::answer_received, sip_side::network))
         fill(*media);
     if (e.is<sig_event_info>())

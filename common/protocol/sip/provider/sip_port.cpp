@@ -134,8 +134,14 @@ std::vector<sip_client*> sip_port::bindings_of(std::string_view aor, size_t most
     return found;
 }
 
-sip_client* sip_port::find_registered(context_t registration_handle) const {
-    return registration_handle ? by_handle_.first(std::to_string(registration_handle)) : nullptr;
+sip_client* sip_port::find_registered(context_t registration_handle,
+                                      const sip_signaling* only_at) const {
+    if (!registration_handle)
+        return nullptr;
+    for (sip_client& client : by_handle_.find(std::to_string(registration_handle)))
+        if (!only_at || client.sig_app == only_at)
+            return &client;
+    return nullptr;
 }
 
 sip_call* sip_port::find_call(const sip_dialog_key& dialog, const sip_client* only_of) const {

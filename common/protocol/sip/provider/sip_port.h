@@ -59,7 +59,9 @@ public:
     void drop_endpoints() override; // unregisters all
     // Its contact, GRUU, address, aliases, state or handle have changed.
     void refile(sip_client& client);
-    sip_client* find_registered(context_t registration_handle) const;
+    // Each user of a registrar counts its handles for itself: its interface tells them apart.
+    sip_client* find_registered(context_t registration_handle,
+                                const sip_signaling* only_at = nullptr) const;
     // The first so many that are registered under that address of record.
     std::vector<sip_client*> bindings_of(std::string_view aor, size_t most = SIZE_MAX) const;
 
