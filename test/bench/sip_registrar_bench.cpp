@@ -9,6 +9,7 @@ static void sip_register_among_many(benchmark::State& state) {
     constexpr context_t own_handle = 1000000;
     sip_registrar_rig rig;
     const auto forget = [&] {
+        rig.pass(0); // the transactions end
         rig.forget();
         rig.gatekeeper.forget();
     };
