@@ -87,7 +87,6 @@ struct sip_call_transfer {
     bool pending = false;                    // its REFER is under way
     serial_ptr<sip_call> partner;            // of an attended transfer, linked both ways
     serial_ptr<sip_client> replacing_client; // whose INVITE with Replaces waits
-    std::optional<fty_event_ct_setup> setup;
 };
 
 // Facilities of the call layer that wait for the end of an exchange.

@@ -2,6 +2,7 @@
 
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_headers_dialog.h"
 
 #include <unordered_map>
 
@@ -98,9 +99,18 @@ void sip_transfer_unlink(sip_call& call) {
         partner->transfer.partner = {};
 }
 
-void sip_transfer_refuse_replacement(sip_call& call) {
+sip_tas_invite* sip_transfer_take_replacement(sip_call& call) {
     sip_client* replacing = call.transfer.replacing_client.take();
-    if (sip_tas_invite* invite = replacing ? replacing->transfer_invite.take() : nullptr) {
+    const sip_tas_invite* invite = replacing ? replacing->transfer_invite.get() : nullptr;
+    // After a CANCEL the endpoint may have sent another, for another call.
+    if (!invite || call.call_id() != std::string_view(SIP_Replaces(*invite->request()).call_id))
+        return nullptr;
+    return replacing->transfer_invite.take();
+}
+
+void sip_transfer_refuse_replacement(sip_call& call) {
+    sip_client* replacing = call.transfer.replacing_client;
+    if (sip_tas_invite* invite = sip_transfer_take_replacement(call)) {
         invite->xmit_reject(481);
         replacing->unregister_if_unused();
     }

@@ -26,6 +26,8 @@ uint32_t sip_transfer_identify(sip_call& call);
 sip_call* sip_transfer_claim(uint32_t identity, const sip_port& port);
 void sip_transfer_link(sip_call& a, sip_call& b); // as partners, in place of any earlier ones
 void sip_transfer_unlink(sip_call& call);
+// The INVITE that waits to replace the call, and now no longer does; null when it was cancelled.
+sip_tas_invite* sip_transfer_take_replacement(sip_call& call);
 // The call ends, so an INVITE that waits to replace it has come too late.
 void sip_transfer_refuse_replacement(sip_call& call);
 

@@ -47,15 +47,9 @@ static void ask_for_answer(sip_call& call) {
     }
 }
 
-enum class answering_name : uint32_t { alerting = 1, connected };
-
-static void add_name(packet_list& facilities, const sip_identity& identity, answering_name kind) {
-    if (const ucs2_text name = identity.display_name())
-        facilities.add(
-            event_to_packet(fty_event_name_identification{.kind = static_cast<uint32_t>(kind),
-                                                          .name = name.utf8(),
-                                                          .name_ucs2 = name,
-                                                          .restricted = identity.restricted}));
+static void add_name(packet_list& facilities, const sip_identity& identity, sip_name_kind kind) {
+    if (identity.display_name())
+        facilities.add(event_to_packet(identity.name_facility(kind)));
 }
 
 // ---- Provisional responses
@@ -109,7 +103,7 @@ static packet_list ringing_facilities(const sip_call& call, const SIPMessage& re
         facilities.add(event_to_packet(fty_event_call_waiting{}));
     if (const sip_identity identity = sip_read_identity(response, sip_header::to);
         !identity.restricted)
-        add_name(facilities, identity, answering_name::alerting);
+        add_name(facilities, identity, sip_name_kind::alerting);
     return facilities;
 }
 
@@ -216,7 +210,7 @@ static void give_connect(sip_call& call, const SIPMessage& ok) {
                         .cn_name = party.name};
     if (conn.cn && identity.restricted)
         conn.cn.set_restricted(true);
-    add_name(conn.facilities, identity, answering_name::connected);
+    add_name(conn.facilities, identity, sip_name_kind::connected);
     const std::string_view level = sip_read_header(ok, sip_header::confidential_access_level);
     if (call.provider.settings.cal_header && !level.empty())
         conn.display = octets(level.substr(0, sip_max_display_text));

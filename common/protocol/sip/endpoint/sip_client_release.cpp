@@ -1,14 +1,10 @@
 // How the call layer ends a call: by CANCEL, by a rejection or by BYE, or first by an announcement.
 #include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
-
-static void leave_transfer_partner(sip_call& call) {
-    if (sip_call* partner = call.transfer.partner.take())
-        partner->transfer.partner = nullptr;
-}
 
 // ---- With an announcement
 
@@ -55,7 +51,7 @@ static bool announce_disconnect(sip_client& client, sip_call& call, const sig_ev
 void sip_client::disc(sip_call& call, const sig_event_disc& e) {
     note("sip_client::disc(%s.%u) in_band_info=%u uui=%u ...", name(), level(), e.in_band_info,
          e.user_user.size());
-    leave_transfer_partner(call);
+    sip_transfer_unlink(call);
     if (!e.in_band_info || !announce_disconnect(*this, call, e))
         released(call, {e.cause, e.user_user});
 }
@@ -137,7 +133,7 @@ void sip_client::released(sip_call& call, const sip_release& why) {
     note("sip_client::released(%s.%u) cause=%u disc_cause=%u dsp=%x ...", name(), level(), cause,
          call.disconnect_cause, why.display.size());
     end_modifications(*this, call);
-    leave_transfer_partner(call);
+    sip_transfer_unlink(call);
 
     if (call.outgoing ? withdraw_invite(*this, call, cause)
                       : refuse_invite(*this, call, cause, why))

@@ -97,13 +97,12 @@ void call_services::on_ct_identify(fty_event_ct_identify& identify) {
 }
 
 void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) {
-    if (sip_client* replacing = call_.transfer.replacing_client.take()) {
-        sip_tas_invite* invite = replacing->transfer_invite.take();
-        if (!invite) // it was cancelled
+    if (sip_client* replacing = call_.transfer.replacing_client) {
+        sip_tas_invite* invite = sip_transfer_take_replacement(call_);
+        if (!invite)
             return;
-        call_.transfer.setup = {result.id, result.rerouting, result.name};
         std::vector<event> facilities;
-        facilities.emplace_back(*call_.transfer.setup);
+        facilities.emplace_back(fty_event_ct_setup{result.id, result.rerouting, result.name});
         if (!replacing->start_call(*invite, std::move(facilities)))
             replacing->unregister_if_unused();
         return;
@@ -135,7 +134,6 @@ void call_services::on_ct_initiate(fty_event_ct_initiate& initiate) {
         sip_transfer_link(call_, *other);
     } else {
         refer.refer_to = blind_target(initiate);
-        call_.transfer.setup = {initiate.id, initiate.rerouting, initiate.name};
     }
     client_.new_request().xmit_refer_request(call_.dialog(), refer);
     call_.transfer.pending = true;
