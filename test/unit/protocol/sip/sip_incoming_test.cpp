@@ -1,5 +1,5 @@
 // What a peer's INVITE, CANCEL, PRACK, UPDATE and BYE do to calls.
-#include "test/unit/protocol/sip/sip_rig.h"
+#include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
 
@@ -334,6 +334,16 @@ TEST(sip_replaces, for_a_connected_call_the_invite_waits_for_its_identity) {
         EXPECT_EQ(rig.sent(), c.sent);
         EXPECT_EQ(rig.listener.heard(), c.offered);
     }
+}
+
+TEST(sip_replaces, of_a_registered_phone_for_an_unknown_dialog_is_a_pickup) {
+    sip_registrar_rig rig;
+    rig.admit(7);
+    rig.request("INVITE", "Replaces: 000102030405060708090a0b0c0d0e0f;early-only\r\n",
+                sdp_of_peer());
+    EXPECT_EQ(rig.listener.heard(), "SIG_SETUP(FTY_CP_PICK_DIRECT)");
+    EXPECT_EQ(rig.listener.last<sig_event_setup>().reference, 7u);
+    EXPECT_EQ(rig.listener.last<fty_event_cp_pick_direct>().call_id.back(), 0x0f);
 }
 
 } // namespace
