@@ -245,9 +245,7 @@ void sip_subscription::subscribe() {
         return;
     note("sip_subscription::subscribe(%s) expires=%u ...", package_name(), expires_);
     unsubscribed_ = ending();
-    // The answer to a challenge may have had a number from elsewhere.
-    last_cseq_ = std::max(sip_next_sequence(), last_cseq_ + 1);
-    sip_tac& tac = sip_tac::create(*user_, last_cseq_, server_);
+    sip_tac& tac = sip_tac::create(*user_, sip_next_sequence(), server_);
     subscribe_out_ = &tac;
     tac.xmit_subscribe_request(dialog, {.event = package,
                                         .eventlist = eventlist,
@@ -278,7 +276,6 @@ bool sip_subscription::recv_response(sip_tac& tac, SIPMessage& response) {
     if (code < 200)
         return true;
     subscribe_out_ = {};
-    last_cseq_ = tac.cseq();
 
     if (!ending())
         return code < 300 ? on_success(tac, response) : on_failure(code, response);

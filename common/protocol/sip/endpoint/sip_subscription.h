@@ -134,7 +134,6 @@ private:
     sip_transaction_user* user_ = nullptr;
     sip_destination server_;
     std::string server_name_; // which server_ points to
-    uint32_t last_cseq_ = 0;
     bool established_ = false;
     bool unsubscribed_ = false; // the SUBSCRIBE that ends it has been sent
 };
