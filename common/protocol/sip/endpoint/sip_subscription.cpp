@@ -80,6 +80,8 @@ sip_subscription::sip_subscription(sip& provider, serial& timer_owner,
     dialog = {.from = config.from, .to = config.to, .contact = config.contact};
     local_tag = sip_get_tag(dialog.from, subscription_tag_limit);
     resource = sip_get_uri(dialog.to);
+    by_resource_.file(provider.outbound_subscriptions_by_resource, resource.c_str(), number_,
+                      *this);
     begin_dialog();
     note("SIP: Outbound %s subscription to %s", package_name(), dialog.request_uri.c_str());
 }
@@ -88,6 +90,7 @@ sip_subscription::~sip_subscription() {
     note("SIP: %s %s subscription deleted", direction(), package_name());
     remove();
     by_id_.remove();
+    by_resource_.remove();
     provider_.subscriptions_by_number.erase(number_);
 
     sip_call* const released = control_call();

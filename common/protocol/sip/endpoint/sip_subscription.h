@@ -123,7 +123,7 @@ private:
     sip& provider_;
     serial& owner_;
     const context_t number_; // even; the next one stands for its digit timer
-    text_index<sip_subscription>::entry by_id_;
+    text_index<sip_subscription>::entry by_id_, by_resource_;
     uint32_t expires_; // seconds
     p_timer digit_timer_;
     sys_timer expiry_timer_; // inbound: its end; outbound: the next SUBSCRIBE

@@ -106,6 +106,7 @@ public:
     std::unordered_map<uint32_t, sip_call*> calls_by_number; // the calls enter and leave themselves
     std::unordered_map<context_t, sip_subscription*> subscriptions_by_number; // these too
     text_index<sip_subscription> outbound_subscriptions_by_id;                // by Call-ID
+    text_index<sip_subscription> outbound_subscriptions_by_resource;
 
     // ---- Questions to the IP stack: scripts see each, so ask them last and once
 

@@ -33,8 +33,9 @@ sip_subscription* sip_signaling::subscribe_for_event(sip_event_package package, 
     if (!port() || stop_postponed())
         return nullptr;
 
-    for (sip_subscription& known : subscriptions)
-        if (!known.call && known.package == package && known.resource == sip_get_uri(config.to)) {
+    for (sip_subscription& known :
+         provider.outbound_subscriptions_by_resource.find(sip_get_uri(config.to)))
+        if (known.belongs_to(*this) && known.package == package && !known.call && !known.ending()) {
             reuse_subscription(known, control_call);
             return &known;
         }
