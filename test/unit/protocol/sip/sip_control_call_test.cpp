@@ -1,4 +1,5 @@
 // The services that the call layer asks for: subscriptions at a server, publications, messages.
+#include "common/media/sdp/sdp.h"
 #include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "test/unit/protocol/sip/sip_rig.h"
@@ -279,6 +280,15 @@ TEST_F(sip_gateway_service, a_session_carries_messages_and_typing_until_its_bye)
                                    "<status status='idle'/>\r\n</KeyboardActivity>\r\n");
     app.tell(sig_event_rel{});
     EXPECT_EQ(sent(), "MESSAGE INFO BYE");
+}
+
+TEST_F(sip_gateway_service, a_session_that_a_peer_offers_rings_and_is_answered) {
+    receive(peer.request("INVITE", {"", sdp_encode_message_session(peer.addr.addr, 5060).str()}));
+    app_call& app = accept();
+    app.tell(sig_event_alert{});
+    app.tell(sig_event_conn{});
+    EXPECT_TRUE(sent().ends_with("180 200"));
+    EXPECT_NE(last("200").body().find("a=accept-types:text/plain"), std::string::npos);
 }
 
 TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) {

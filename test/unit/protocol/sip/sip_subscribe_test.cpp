@@ -337,3 +337,14 @@ TEST_F(sip_phone_subscribe, its_lamp_is_served_until_its_registration_ends) {
     EXPECT_EQ(last("NOTIFY").header("Subscription-State"), "terminated");
     EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
 }
+
+TEST_F(sip_phone_subscribe, one_of_the_own_make_learns_who_wrote_a_message) {
+    admit(7, "User-Agent: tarvelonics\r\n");
+    dial({.cdpn = party_number::from_text("100"),
+          .facilities = {{event_to_packet(fty_event_tarvelonics_message{
+              .from = sig_party::from_text("al\r\nTo: x"), .data = packet("Hi"s)})}},
+          .reference = 7});
+    EXPECT_EQ(last("MESSAGE").body(),
+              "To: <sip:100@pbx.example>\r\nFrom: <sip:al  To: x@pbx.example>\r\n"
+              "Subject: Instant Message\r\nContent-Type: text/plain; charset=UTF-8\r\n\r\nHi");
+}
