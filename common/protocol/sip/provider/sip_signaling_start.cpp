@@ -114,12 +114,14 @@ void sip_signaling::fail_start(const char* reason, const char* detail) {
 
 // ---- Stopping
 
-void sip_signaling::on_stop(ras_event_stop&, serial*) {
-    stop(stop_ == stop_kind::unregister ? stop_ : stop_kind::stop); // a confirm stays due
+void sip_signaling::on_stop(ras_event_stop&, serial* sender) {
+    if (sender != this || stop_postponed_) // else a start has overtaken it
+        stop(stop_ == stop_kind::unregister ? stop_ : stop_kind::stop); // a confirm stays due
 }
 
-void sip_signaling::on_unregister(ras_event_unregister&, serial*) {
-    stop(stop_kind::unregister);
+void sip_signaling::on_unregister(ras_event_unregister&, serial* sender) {
+    if (sender != this || stop_postponed_)
+        stop(stop_kind::unregister);
 }
 
 // The server takes no SUBSCRIBE from a user who is no longer registered.
@@ -141,8 +143,10 @@ void sip_signaling::stop(stop_kind kind) {
         options_timer_.stop();
     keepalives_.clear();
     start_state_ = start_state::idle;
+    const bool will_report = !std::ranges::all_of(registrations(), &sip_reg::idle);
     cancel_registrations();
-    confirm_unregister();
+    if (!will_report)
+        confirm_unregister();
 }
 
 void sip_signaling::resume_stop() {

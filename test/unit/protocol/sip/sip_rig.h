@@ -15,6 +15,7 @@
 #include "common/voip/channels.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/signaling.h"
+#include "test/os/timer.h"
 #include "test/unit/protocol/sip/fake_network.h"
 #include "test/unit/protocol/sip/sip_peer.h"
 #include "test/unit/running_time.h"
@@ -202,9 +203,10 @@ public:
     voip_provider& provider() const {
         return *get_interface<voip_provider>(*module_->get_serial());
     }
-    void pass(uint32_t ticks) {
-        serial_queue_run();
-        time.pass(ticks);
+    void pass(uint32_t ticks) { // as in a device: the events of one timer run before the next
+        const uint64_t until = the_kernel().timers.now() + ticks;
+        for (serial_queue_run(); auto* due = the_kernel().timers.advance(until); serial_queue_run())
+            static_cast<script_timer*>(due)->expire();
     }
 
     // ---- The call layer

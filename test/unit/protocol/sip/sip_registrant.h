@@ -1,0 +1,86 @@
+// An interface "anna@example.com" that registers at the rig's peer.
+#pragma once
+
+#include "common/protocol/sip/provider/sip_reg.h"
+#include "common/protocol/sip/provider/sip_signaling.h"
+#include "test/unit/protocol/sip/sip_rig.h"
+
+namespace tarv_os {
+
+class sip_registrant : public sip_rig {
+public:
+    static constexpr ip_addr primary = ip_addr::v4(10, 0, 0, 9);
+    static constexpr ip_addr secondary = ip_addr::v4(10, 0, 0, 8);
+
+    explicit sip_registrant(const std::string& options = {},
+                            sip_protocol protocol = sip_protocol::udp)
+        : sip_rig(options, protocol) {
+        peer.contact.clear();
+        alias_list_put_h323(config.alias, "anna");
+        config.key = provider().protect_password("secret");
+    }
+
+    signaling_config config{.addr = primary, .voip_type = 2, .gk_id = "example.com"};
+    sip_signaling* line = nullptr;
+
+    void create() { line = static_cast<sip_signaling*>(&add_interface(config)); }
+    void start() { // until the first REGISTER is due
+        if (!line)
+            create();
+        pass(ticks_per_second + 1);
+    }
+    void start_registered(const std::string& headers = {}) {
+        start();
+        grant(120, headers);
+        sent();
+        user.forget();
+    }
+
+    // The server at that address answers the newest request that it has got.
+    void answer(unsigned code, const std::string& headers = {}, const ip_addr& server = primary,
+                const std::string& method = "REGISTER") {
+        const sip_sent request = last_to(server, method);
+        peer.addr = request.to;
+        receive(peer.response(request, code, {headers}), line->port()->local_port());
+    }
+    void grant(unsigned seconds, const std::string& headers = {}, const ip_addr& server = primary) {
+        const std::string contact = last_to(server, "REGISTER").header("Contact");
+        answer(200,
+               lib_string("Contact: %s>;expires=%u\r\n%s", contact.substr(0, contact.find('>')),
+                          seconds, headers),
+               server);
+    }
+    sip_sent last_to(const ip_addr& server, const std::string& method) {
+        last(method);
+        for (auto at = messages.rbegin(); at != messages.rend(); ++at)
+            if (at->kind() == method && at->to.addr == server)
+                return *at;
+        fail(lib_string("no %s went to %a", method, server).c_str());
+    }
+
+    unsigned seconds_of_silence(unsigned limit = 4000) { // until anything is sent
+        unsigned seconds = 0;
+        for (sent(); seconds < limit && sent().empty(); ++seconds)
+            pass(ticks_per_second);
+        return seconds;
+    }
+    std::string registration_news() { // since the last call: "up 10.0.0.9, down 0x1"
+        std::string news;
+        for (const event& e : user.events) {
+            news += news.empty() ? "" : ", ";
+            if (const auto* up = e.as<ras_event_registration_up>())
+                news += lib_string("up %a", up->addr);
+            else if (const auto* down = e.as<ras_event_registration_down>())
+                news += lib_string("down 0x%x", down->reason);
+            else
+                news += e.type()->name;
+            if (const auto* down = e.as<ras_event_registration_down>())
+                down_info = down->info.str();
+        }
+        user.forget();
+        return news;
+    }
+    std::string down_info; // of the last RAS_REGISTRATION_DOWN in these news
+};
+
+} // namespace tarv_os

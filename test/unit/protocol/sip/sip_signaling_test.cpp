@@ -1,0 +1,378 @@
+#include "common/os/log_events.h"
+#include "test/unit/protocol/sip/sip_registrant.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+namespace {
+
+using namespace std::string_literals;
+
+constexpr ip_addr primary = sip_registrant::primary, secondary = sip_registrant::secondary;
+
+// ---- Failover
+
+// Both servers have granted the registration, the secondary for longer.
+void start_with_both(sip_registrant& rig) {
+    rig.config.alt_gk = secondary;
+    rig.start();
+    rig.grant(20);
+    rig.grant(3600, "", secondary);
+    ASSERT_EQ(rig.registration_news(), "up 10.0.0.9");
+}
+
+TEST(sip_signaling, uses_the_secondary_while_the_primary_is_down) {
+    sip_registrant rig;
+    start_with_both(rig);
+    rig.seconds_of_silence();
+    rig.answer(503);
+    EXPECT_EQ(rig.registration_news(), "down 0x100, up 10.0.0.8");
+    rig.seconds_of_silence();
+    rig.answer(503);
+    EXPECT_EQ(rig.registration_news(), "");
+    rig.seconds_of_silence();
+    rig.grant(120);
+    EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
+}
+
+TEST(sip_signaling, a_call_keeps_it_at_the_secondary) {
+    sip_registrant rig;
+    start_with_both(rig);
+    rig.seconds_of_silence();
+    rig.answer(503);
+    rig.registration_news();
+
+    rig.dial();
+    EXPECT_EQ(rig.last("INVITE").to.addr, secondary);
+    rig.answer(180, "", secondary, "INVITE");
+    EXPECT_EQ(rig.seconds_of_silence(100), 100u);
+
+    rig.answer(486, "", secondary, "INVITE");
+    rig.pass(1);
+    EXPECT_EQ(rig.last_to(primary, "REGISTER").header("Expires"), "0");
+    rig.answer(200);
+    rig.pass(1);
+    rig.grant(120);
+    EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
+}
+
+// ---- Stopping
+
+TEST(sip_signaling, confirms_an_unregister_once_whatever_it_is_doing) {
+    using step = void (*)(sip_registrant&);
+    const step nothing = [](sip_registrant&) {};
+    const step registered = [](sip_registrant& rig) { rig.start_registered(); };
+    const struct {
+        const char* name;
+        step before, after; // with an `after`, the confirm must wait for it
+        const char* news;
+    } cases[] = {
+        {"starting", [](sip_registrant& rig) { rig.create(); }, nothing, ""},
+        {"gateway", [](sip_registrant& rig) { rig.add_gateway(); }, nothing, ""},
+        {"registering", [](sip_registrant& rig) { rig.start(); }, nothing, "down 0x3, "},
+        {"registered", registered, [](sip_registrant& rig) { rig.answer(200); }, "down 0x3, "},
+        {"unanswered", registered, [](sip_registrant& rig) { rig.pass(1600); }, "down 0x0, "},
+        {"probing",
+         [](sip_registrant& rig) {
+             rig.start();
+             rig.pass(37 * ticks_per_second);
+         },
+         [](sip_registrant& rig) { rig.answer(200); }, "down 0x3, "},
+        {"at two servers", start_with_both,
+         [](sip_registrant& rig) {
+             rig.answer(200);
+             rig.answer(200, "", secondary);
+         },
+         "down 0x3, "},
+    };
+    for (const auto& [name, before, after, news] : cases) {
+        SCOPED_TRACE(name);
+        sip_registrant rig;
+        before(rig);
+        rig.user.forget();
+        rig.user.tell(ras_event_unregister{});
+        EXPECT_EQ(rig.user.events.empty(), after != nothing);
+        after(rig);
+        EXPECT_EQ(rig.registration_news(), news + "RAS_UNREGISTER_CONFIRM"s);
+        EXPECT_EQ(rig.seconds_of_silence(200), 200u);
+        EXPECT_EQ(rig.registration_news().find("CONFIRM"), std::string::npos);
+    }
+}
+
+TEST(sip_signaling, ends_its_subscriptions_before_it_unregisters) {
+    sip_registrant rig;
+    rig.start_registered();
+    rig.dial({.facilities = {{event_to_packet(event(fty_event_mwi_interrogate{}))}}});
+    rig.answer(200, "Expires: 3600\r\n", primary, "SUBSCRIBE");
+    rig.sent();
+    rig.user.tell(ras_event_unregister{});
+    EXPECT_EQ(rig.sent(), "SUBSCRIBE");
+    rig.answer(200, "Expires: 0\r\n", primary, "SUBSCRIBE");
+    EXPECT_EQ(rig.sent(), "REGISTER");
+    rig.answer(200);
+    EXPECT_EQ(rig.registration_news(), "down 0x3, RAS_UNREGISTER_CONFIRM");
+}
+
+TEST(sip_signaling, only_a_start_ends_a_stop) {
+    sip_registrant rig;
+    rig.start_registered();
+    rig.user.tell(ras_event_start{});
+    EXPECT_TRUE(rig.line->reg_up());
+    rig.dial();
+    rig.answer(180, "", primary, "INVITE");
+    rig.user.tell(ras_event_stop{});
+    rig.answer(200);
+    rig.answer(486, "", primary, "INVITE");
+    EXPECT_EQ(rig.seconds_of_silence(200), 200u);
+
+    rig.user.tell(ras_event_start{});
+    rig.pass(1);
+    rig.grant(120);
+    EXPECT_EQ(rig.registration_news(), "down 0x3, up 10.0.0.9");
+}
+
+TEST(sip_signaling, takes_its_calls_and_its_port_along_when_it_is_closed) {
+    sip_rig rig;
+    signaling& gateway = rig.add_gateway();
+    rig.connect_incoming();
+    rig.peer = {.call_id = "offered"};
+    rig.receive(rig.peer.request("INVITE", {.body = sdp_of_peer()}));
+    rig.sent();
+    rig.admin.tell(serial_event_close{&gateway});
+    EXPECT_EQ(rig.sent(), "603 BYE");
+    EXPECT_FALSE(rig.net.port_socket(5060));
+}
+
+// ---- Configuration
+
+TEST(sip_signaling, is_used_again_while_nothing_has_changed) {
+    const std::pair<void (*)(signaling_config&), bool> cases[] = {
+        {[](signaling_config& c) { c.options = 1; }, true},
+        {[](signaling_config& c) { alias_list_take_e164(c.alias); }, true},
+        {[](signaling_config& c) { alias_list_put_e164(c.alias, "13"); }, false},
+        {[](signaling_config& c) { c.alias = {}; }, false},
+        {[](signaling_config& c) { c.alt_gk = secondary; }, false},
+        {[](signaling_config& c) { c.gk_id = {}; }, false},
+        {[](signaling_config& c) { c.key = {}; }, false},
+        {[](signaling_config& c) { c.authorization_name = "other"; }, false},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        sip_registrant rig;
+        alias_list_put_e164(rig.config.alias, "12");
+        rig.start_registered();
+        signaling_config config = rig.config;
+        config.existing = rig.line;
+        config.user = &rig.admin;
+        each.first(config);
+        EXPECT_EQ(rig.provider().create_voip_signaling(config) == rig.line, each.second);
+        rig.pass(0);
+        EXPECT_EQ(rig.admin.heard(), each.second ? "RAS_REGISTRATION_UP" : "");
+    }
+}
+
+TEST(sip_signaling, without_alias_and_domain_it_is_the_device_at_the_server) {
+    sip_registrant rig;
+    rig.config.alias = {};
+    rig.config.gk_id = {};
+    rig.start();
+    EXPECT_EQ(rig.last("REGISTER").header("To"), "<sip:SERIAL@10.0.0.9>");
+}
+
+// ---- DNS
+
+// The queries since the last call, "SRV name, A name"; a test answers them by their names.
+struct name_server {
+    sip_rig& rig;
+    size_t told = 0;
+
+    std::string asked() {
+        std::string queries;
+        for (rig.pass(0); told < rig.dns.events.size(); ++told) {
+            const dns_event_query& query = *rig.dns.events[told].as<dns_event_query>();
+            queries += lib_string("%s%s %s", queries.empty() ? "" : ", ",
+                                  dns_type_name(query.qtype), query.name);
+        }
+        return queries;
+    }
+    void answer(const char* name, dns_result result, const std::vector<dns_data>& records = {}) {
+        dns_event_query_result reply{.name = name, .result = result};
+        for (const event& e : rig.dns.events)
+            if (e.as<dns_event_query>()->name == name)
+                reply.context = e.as<dns_event_query>()->context;
+        for (const dns_data& record : records)
+            reply.answer_rrs.add(dns_rr_make(name, 60, record));
+        rig.dns.tell(std::move(reply));
+    }
+    void answer(const char* name, const ip_addr& addr) {
+        answer(name, dns_result::success, {dns_a{addr}});
+    }
+};
+
+TEST(sip_signaling, finds_both_servers_by_srv_and_follows_them) {
+    sip_registrant rig;
+    name_server dns{rig};
+    rig.config.addr = {};
+    rig.start();
+    const auto resolve = [&](const ip_addr& first) {
+        EXPECT_EQ(dns.asked(), "SRV _sip._udp.example.com");
+        dns.answer("_sip._udp.example.com", dns_result::success,
+                   {dns_srv{20, 0, 5080, "b.example.com"}, dns_srv{10, 0, 5070, "a.example.com"}});
+        EXPECT_EQ(dns.asked(), "A a.example.com, A b.example.com");
+        dns.answer("a.example.com", first);
+        dns.answer("b.example.com", secondary);
+        rig.pass(1);
+    };
+    resolve(primary);
+    EXPECT_EQ(rig.last_to(primary, "REGISTER").to.port, 5070);
+    EXPECT_EQ(rig.last_to(secondary, "REGISTER").to.port, 5080);
+    rig.grant(3600);
+    rig.grant(3600, "", secondary);
+    rig.sent();
+
+    rig.pass(59 * ticks_per_second);
+    EXPECT_EQ(dns.asked(), "");
+    rig.pass(11 * ticks_per_second);
+    resolve(primary);
+    EXPECT_EQ(rig.sent(), "");
+
+    constexpr ip_addr moved = ip_addr::v4(10, 0, 0, 7);
+    rig.pass(70 * ticks_per_second);
+    resolve(moved);
+    EXPECT_EQ(rig.sent(), "REGISTER");
+    rig.grant(3600, "", moved);
+    EXPECT_EQ(rig.registration_news(), "up 10.0.0.9, up 10.0.0.7");
+}
+
+TEST(sip_signaling, a_failed_lookup_raises_one_alarm_and_waits_for_the_timer) {
+    sip_registrant rig("", sip_protocol::tls);
+    name_server dns{rig};
+    rig.create();
+    rig.provider().set_proxy(*rig.line, "a&b", nullptr, nullptr, nullptr);
+    rig.start();
+    dns.answer("_sips._tcp.a&b", dns_result::nxdomain);
+    dns.answer("a&b", dns_result::nxdomain);
+    EXPECT_EQ(dns.asked(), "SRV _sips._tcp.a&b, A a&b");
+    EXPECT_EQ(rig.log.last<log_event_alarm>().details.str(),
+              "<dns if='SIG.0' name='a&amp;b' result='NXDOMAIN/NAME ERROR' />");
+    EXPECT_EQ(rig.registration_news(), "down 0x0");
+    EXPECT_EQ(rig.down_info, "<sip aor=\"&lt;anna@example.com&gt;\">DNS lookup failed</sip>");
+
+    rig.pass(10 * ticks_per_second);
+    EXPECT_EQ(dns.asked(), "SRV _sips._tcp.a&b");
+    dns.answer("_sips._tcp.a&b", dns_result::local_timeout);
+    rig.pass(ticks_per_second);
+    EXPECT_EQ(dns.asked(), "SRV _sips._tcp.a&b");
+    dns.answer("_sips._tcp.a&b", dns_result::success);
+    rig.net.server.common_name = "a&b";
+    dns.answer("a&b", primary);
+    EXPECT_EQ(rig.log.heard(), "LOG_ALARM LOG_ALARM_CLEAR");
+    rig.pass(1);
+    EXPECT_EQ(rig.last("REGISTER").to, (sip_socket_addr{primary, 5061}));
+}
+
+TEST(sip_signaling, a_gateway_takes_the_address_of_its_newest_proxy) {
+    sip_rig rig;
+    name_server dns{rig};
+    auto& gateway = static_cast<sip_signaling&>(rig.add_gateway());
+    rig.provider().set_proxy(gateway, "old:5062", nullptr, nullptr, nullptr);
+    rig.provider().set_proxy(gateway, "new:5064", nullptr, nullptr, nullptr);
+    EXPECT_EQ(dns.asked(), "A old, A new");
+    dns.answer("old", ip_addr::v4(10, 0, 0, 7));
+    dns.answer("new", secondary);
+    EXPECT_EQ(gateway.server, (sip_socket_addr{secondary, 5064}));
+    EXPECT_EQ(gateway.proxy_addr, secondary);
+
+    rig.provider().set_proxy(gateway, "", "", "", "");
+    EXPECT_EQ(gateway.server, rig.peer.addr);
+}
+
+// ---- NAT and keep-alives
+
+TEST(sip_signaling, registers_outside_with_the_address_that_stun_has_found) {
+    constexpr ip_addr outside = ip_addr::v4(192, 0, 2, 9), stun = ip_addr::v4(192, 0, 2, 1);
+    for (const auto& [server, contact] : {std::pair{outside, "<sip:anna@203.0.113.5:7;"},
+                                          std::pair{primary, "<sip:anna@10.0.0.1:40001;"}}) {
+        sip_registrant rig;
+        rig.config.addr = server;
+        rig.create();
+        rig.provider().set_stun_server(*rig.line, "192.0.2.1");
+        rig.pass(24 * ticks_per_second); // the port has just asked again
+        EXPECT_EQ(rig.registration_news(), "down 0x0");
+        EXPECT_TRUE(rig.down_info.ends_with(">Port mapping by STUN failed</sip>"));
+        EXPECT_EQ(rig.sent().find("REGISTER"), std::string::npos);
+
+        rig.net.datagram({stun, 3478}, "\1\1\0\14sixteen bytes...\0\1\0\10\0\1\0\7\xcb\0\x71\5"s,
+                         {.port = 40001});
+        rig.start();
+        EXPECT_TRUE(rig.last("REGISTER").header("Contact").starts_with(contact));
+    }
+}
+
+TEST(sip_signaling, keeps_a_nat_open_that_the_server_has_seen) {
+    sip_registrant rig("/nat-keepalive-interval 20");
+    rig.start();
+    sip_sent request = rig.last("REGISTER");
+    request.data.replace(request.data.find(";rport"), 6, ";rport=7;received=203.0.113.5");
+    rig.receive(
+        rig.peer.response(request, 200,
+                          {"Contact: <sip:x@y>;received=\"sip:203.0.113.5:7\";expires=82\r\n"}),
+        40001);
+    for (const unsigned pause : {20, 20}) {
+        EXPECT_EQ(rig.seconds_of_silence(), pause);
+        EXPECT_EQ(rig.messages.back().data, "\r\n\r\n");
+    }
+    EXPECT_EQ(rig.seconds_of_silence(), 10u);
+    rig.grant(120);
+    EXPECT_EQ(rig.seconds_of_silence(), 88u);
+}
+
+TEST(sip_signaling, options_show_which_proxy_is_reachable) {
+    sip_registrant rig("/options-interval 40");
+    rig.config = {.addr = primary, .alt_gk = secondary};
+    rig.start();
+    EXPECT_EQ(rig.seconds_of_silence(), 40u);
+    EXPECT_EQ(rig.last("OPTIONS").line(), "OPTIONS sip:10.0.0.8:5060 SIP/2.0");
+    rig.answer(404, "", secondary, "OPTIONS");
+    rig.pass(32 * ticks_per_second);
+    EXPECT_EQ(rig.line->proxy_hosts[0].failed_mask, 1u);
+
+    EXPECT_EQ(rig.seconds_of_silence(), 40u);
+    rig.answer(200, "", primary, "OPTIONS");
+    EXPECT_EQ(rig.line->proxy_hosts[0].failed_mask, 0u);
+}
+
+// ---- Its own requests
+
+TEST(sip_signaling, exchanges_own_data_with_its_server_by_options) {
+    sip_registrant rig;
+    rig.start_registered();
+    rig.user.tell(ras_event_tarvelonics_data{.data = packet("out"s), .cmd = 3});
+    const sip_sent options = rig.last("OPTIONS");
+    EXPECT_EQ(options.body(), "out");
+
+    rig.peer.target = "sip:anna@10.0.0.1:40001;transport=UDP";
+    const std::string type = "Content-Type: " + options.header("Content-Type") + "\r\n";
+    rig.receive(rig.peer.request("OPTIONS", {type, "in"}), 40001);
+    EXPECT_EQ(rig.last("200").body(), "");
+    EXPECT_EQ(rig.user.last<ras_event_tarvelonics_data>().data.str(), "in");
+    EXPECT_EQ(rig.user.last<ras_event_tarvelonics_data>().cmd, 3);
+
+    rig.receive(rig.peer.request("OPTIONS", {"Accept: application/sdp\r\n"}), 40001);
+    EXPECT_EQ(rig.last("200").body(), "v=0\r\nm=audio 0 RTP/AVP 8 0\r\n");
+}
+
+TEST(sip_signaling, publishes_a_call_forwarding) {
+    for (const unsigned code : {200, 403}) {
+        sip_registrant rig("/microsoft-stuff");
+        rig.start_registered();
+        const fty_event_diversion_activate forward{.diverted_to = party_number::from_text("77")};
+        app_call& app = rig.dial({.facilities = {{event_to_packet(event(forward))}}});
+        EXPECT_NE(rig.last("SERVICE").body().find("\"sip:77@example.com\""), std::string::npos);
+        rig.answer(code, "", primary, "SERVICE");
+        EXPECT_EQ(app.last<fty_event_diversion_activate_result>().error, code != 200);
+    }
+}
+
+} // namespace
+} // namespace tarv_os
