@@ -99,10 +99,12 @@ void sip_client::update() {
 void sip_client::serial_timeout(context_t timer) {
     if (ended_)
         return;
-    if (timer == expiry_timer_id)
+    if (timer != expiry_timer_id)
+        on_subscription_timer(timer);
+    else if (registered())
         registration.expired();
     else
-        on_subscription_timer(timer);
+        unregister_if_unused();
 }
 
 // ---- The way to it

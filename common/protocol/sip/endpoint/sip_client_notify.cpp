@@ -69,6 +69,13 @@ static bool take_notification(sip_client& client, const SIPMessage& notify) {
     return true;
 }
 
+// A passing peer outlives these requests, but not for ever: anybody can send them.
+static void linger(sip_client& client) {
+    constexpr uint32_t seconds = 32;
+    if (client.state() == sip_client::state_id::idle && !client.has_calls())
+        client.expiry_timer.start(seconds * ticks_per_second);
+}
+
 void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
     note("sip_client::recv_notify(%s.%u) ...", name(), level());
     if (require_interface(tas, request, "recv_notify")) {
@@ -76,7 +83,7 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
         if (sip_after_prefix(event_text, "server-mode-") && sig_app->reg_up()) {
             sig_app->send_bound(ras_event_registration_update{.info = event_text});
             tas.xmit_response(200);
-            return;
+            return linger(*this);
         }
         if (take_notification(*this, request))
             tas.xmit_response(200);
@@ -110,7 +117,7 @@ void sip_client::recv_publish(sip_tas& tas, SIPMessage& request) {
     if (require_interface(tas, request, "recv_publish") && require_credentials(tas, request)) {
         if (type != sip_content_type::pidf && type != sip_content_type::cpim_pidf) {
             tas.xmit_response(488, {.contact = contact});
-            return;
+            return linger(*this);
         }
         const uint32_t expires = SIP_Expires(request).value;
         if (expires)

@@ -1,0 +1,208 @@
+// A peer and a call layer that do anything at any time: the module goes on, and keeps nothing.
+#include "common/voip/channel_event.h"
+#include "common/voip/ph_event.h"
+#include "test/unit/protocol/sip/sip_rig.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+using namespace tarv_os;
+
+namespace {
+
+class disorder {
+public:
+    explicit disorder(unsigned seed)
+        : chance_(seed),
+          rig_(pick({"", "/trace /log", "/session-expires 90 /hold-notify-as-inactive"}),
+               pick({sip_protocol::udp, sip_protocol::udp, sip_protocol::tcp})) {
+        rig_.add_gateway(pick({0ull, 0x1000ull << 32, 0x80004ull << 32}));
+        if (one_in(2))
+            pick({true, false}) ? rig_.connect_incoming(allow) : rig_.connect_outgoing(allow);
+    }
+
+    void step() {
+        (this->*pick({&disorder::peer_asks, &disorder::peer_asks, &disorder::peer_answers,
+                      &disorder::peer_answers, &disorder::app_tells, &disorder::app_tells,
+                      &disorder::app_begins, &disorder::time_passes}))();
+        rig_.sent();
+        close_what_has_ended();
+    }
+
+    void hang_up() {
+        rig_.listener.tell(sig_event_listen_cancel{});
+        for (app_call& call : rig_.calls)
+            call.tell(sig_event_rel{});
+        for (int round = 0; round < 10; ++round) {
+            rig_.pass(40 * ticks_per_second);
+            close_what_has_ended();
+        }
+    }
+    size_t calls_not_released() const {
+        return std::ranges::count_if(rig_.calls,
+                                     [](const app_call& call) { return call.partner.get(); });
+    }
+
+private:
+    static constexpr const char* allow = "Allow: UPDATE,INFO,REFER,PRACK\r\nSupported: 100rel\r\n";
+
+    template <class T>
+    T pick(std::initializer_list<T> among) {
+        return among.begin()[chance_() % among.size()];
+    }
+    bool one_in(unsigned n) { return chance_() % n == 0; }
+
+    sip_extra extra() {
+        const std::string replaces = rig_.peer.call_id + ";to-tag=1;from-tag=p";
+        sip_extra made{pick<std::string>(
+            {"", "", allow, "Require: 100rel\r\nRSeq: 5\r\n",
+             "Session-Expires: 1;refresher=uac\r\n", "Min-SE: 200\r\nRetry-After: 5\r\n",
+             "Refer-To: <sip:300@10.0.0.1>\r\n", "Refer-To: <sip:300@10.0.0.1?Replaces=c1>\r\n",
+             "Replaces: c1\r\n", "Replaces: c2\r\n", "Replaces: " + replaces + "\r\n",
+             "Record-Route: <sip:proxy.example>\r\n",
+             "WWW-Authenticate: Digest realm=\"r\",nonce=\"n\"\r\n", "Event: kpml\r\n",
+             "Event: presence\r\nExpires: 60\r\n", "Event: dialog\r\n", "Event: refer\r\n",
+             "Event: message-summary\r\n",
+             "Event: presence\r\nSubscription-State: terminated\r\n"})};
+        const unsigned version = chance_() % 4;
+        const auto [type, body] = pick<std::pair<std::string, std::string>>(
+            {{},
+             {},
+             {"application/sdp", sdp_of_peer(version)},
+             {"application/sdp", sdp_of_peer(version, {}, 6002)},
+             {"application/sdp", sdp_of_peer(version, pick({"a=inactive\r\n", "a=sendonly\r\n"}))},
+             {"application/sdp", "v=0\r\nc=IN IP4 10.0.0.9\r\nm=image 7000 udptl t38\r\n"},
+             {"application/sdp", "v=0\r\nc=IN IP4 10.0.0.9\r\nm=message 5060 sip null\r\n"},
+             {"application/dtmf-relay", "Signal=5\r\n"},
+             {"message/sipfrag", pick({"SIP/2.0 200 OK", "SIP/2.0 486 Busy"})},
+             {"text/plain", "Hello"}});
+        if (!body.empty())
+            made = {made.headers + "Content-Type: " + type + "\r\n", body};
+        return made;
+    }
+
+    // Sometimes a byte is another, or the rest is missing; a stream would lose its place.
+    std::string spoilt(std::string message) {
+        if (rig_.provider().get_protocol() != voip_protocol::sip)
+            return message;
+        if (one_in(10))
+            message[chance_() % message.size()] = pick({'\0', '\n', '<', '"', ';', '9'});
+        return one_in(30) ? message.substr(0, chance_() % message.size()) : message;
+    }
+
+    void peer_asks() {
+        if (one_in(8))
+            rig_.peer = {.call_id = pick({"c1", "c2", "c3"}), .cseq = rig_.peer.cseq};
+        rig_.receive(spoilt(rig_.peer.request(
+            pick({"INVITE", "INVITE", "INVITE", "ACK", "ACK", "ACK", "CANCEL", "BYE", "PRACK",
+                  "UPDATE", "REFER", "INFO", "NOTIFY", "SUBSCRIBE", "MESSAGE", "PUBLISH"}),
+            extra())));
+    }
+    void peer_answers() {
+        const auto& sent = rig_.messages;
+        if (sent.empty())
+            return;
+        const sip_sent message =
+            sent[sent.size() - 1 - chance_() % std::min<size_t>(sent.size(), 3)];
+        if (one_in(2))
+            rig_.peer.join(message);
+        const unsigned code =
+            pick({100, 180, 183, 200, 200, 200, 200, 302, 401, 422, 481, 484, 486, 488, 491, 503});
+        if (!message.data.starts_with("SIP/"))
+            rig_.receive(spoilt(rig_.peer.response(message, code, extra())));
+    }
+
+    call_media media() {
+        using enum channels_command;
+        if (one_in(3))
+            return {.command = pick({none, request, close}), .channel = pick<int16_t>({0, -1})};
+        return app_media(pick({select, proposal}), pick<uint16_t>({4000, 4002}),
+                         one_in(10) ? channels_type::relay : channels_type::remote);
+    }
+    packet_list facilities() {
+        const party_number number = party_number::from_text("300");
+        const event choice[] = {fty_event_remote_hold{},
+                                fty_event_remote_retrieve{},
+                                fty_event_hold_notify{},
+                                fty_event_retrieve_notify{},
+                                fty_event_ct_identify{},
+                                fty_event_ct_identify_result{},
+                                fty_event_ct_initiate{.rerouting = number},
+                                fty_event_ct_initiate_result{},
+                                fty_event_ct_complete{},
+                                fty_event_diversion_callreroute{},
+                                fty_event_presence_subscribe{},
+                                fty_event_presence_notify{},
+                                fty_event_cp_group_indication_on{},
+                                fty_event_mwi_activate{},
+                                fty_event_im_setup{},
+                                fty_event_im_message{},
+                                fty_event_tarvelonics_message{}};
+        return {{event_to_packet(choice[chance_() % std::size(choice)].clone())}};
+    }
+
+    void app_begins() {
+        if (one_in(2) && !rig_.listener.heard().empty())
+            one_in(5) ? rig_.listener.tell(sig_event_accept{}) : void(rig_.accept());
+        else if (one_in(3))
+            rig_.dial({.cdpn = party_number::from_text(pick({"100", ""})),
+                       .facilities = one_in(3) ? facilities() : packet_list(),
+                       .media = media()});
+    }
+    void app_tells() {
+        if (rig_.calls.empty())
+            return;
+        app_call& call = *std::next(rig_.calls.begin(), chance_() % rig_.calls.size());
+        if (one_in(10)) {
+            const event choice[] = {channel_event_pause{}, channel_event_unpause{},
+                                    channel_event_unpause_start{}, channel_event_unpause_done{},
+                                    ph_event_dtmf{'1'}};
+            return call.channel.tell(choice[chance_() % std::size(choice)].clone());
+        }
+        const event choice[] = {sig_event_alert{.media = media(), .in_band_info = one_in(2)},
+                                sig_event_progress{.media = media(), .in_band_info = true},
+                                sig_event_conn{.media = media()},
+                                sig_event_conn{.media = media()},
+                                sig_event_channels{.media = media()},
+                                sig_event_channels{.media = media()},
+                                sig_event_info{.cdpn = party_number::from_text("12")},
+                                sig_event_facility{.facilities = facilities()},
+                                sig_event_facility{.facilities = facilities()},
+                                sig_event_facility{.facilities = facilities()},
+                                one_in(2) ? event(sig_event_disc{.in_band_info = one_in(2)})
+                                          : event(sig_event_rel{})};
+        call.tell(choice[chance_() % std::size(choice)].clone());
+    }
+    void time_passes() { rig_.pass(pick({1, 25, 110, 250, 1700})); }
+
+    // As the call layer does: the channel when it is deactivated, the call when it is released.
+    void close_what_has_ended() {
+        for (const event& question : std::exchange(rig_.dns.events, {}))
+            rig_.dns.tell(dns_event_query_result{.context = question.as<dns_event_query>()->context,
+                                                 .result = dns_result::nxdomain});
+        for (app_call& call : rig_.calls) {
+            if (call.channel.heard().find("PH-DEACTIVATE") != std::string::npos)
+                call.tell(serial_event_close{.closing = call.channel.partner.get()});
+            if (call.heard().find("SIG_REL") != std::string::npos)
+                call.close();
+        }
+    }
+
+    std::minstd_rand chance_;
+    sip_rig rig_;
+};
+
+} // namespace
+
+TEST(sip_disorder, every_call_ends_and_nothing_stays) {
+    for (unsigned seed = 1; seed <= 300; ++seed) {
+        disorder both_sides(seed);
+        for (int step = 0; step < 60; ++step)
+            both_sides.step();
+        both_sides.hang_up();
+        ASSERT_EQ(both_sides.calls_not_released(), 0u) << "seed " << seed;
+        for (const char* kind : {"sip_call", "sip_channel", "sip_client", "sip_subscription",
+                                 "sip_dns_query_context", "SIPMessage"})
+            ASSERT_TRUE(mem_client_count_is(kind, 0)) << kind << ", seed " << seed;
+    }
+}
