@@ -220,6 +220,8 @@ void sip_reg::on_no_local_address() {
     if (!gives_up)
         return;
     tries_without_address_ = 0;
+    if (provider_.settings.fixed_contact_addr && connection_)
+        transport->close_connection(std::exchange(connection_, {}));
     fail(state_id::timeout);
     report_down(sip_down_reason::timeout, "No local address for registration");
 }

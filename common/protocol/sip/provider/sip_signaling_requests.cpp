@@ -51,7 +51,8 @@ void sip_signaling::on_refer_response(sip_tac& refer, const SIPMessage& response
     const sip_call* about = provider.find_call(str::to_unsigned(refer.call_id(), 16));
     const bool known =
         about && !about->is_control() && about->client() && &about->client()->port() == port();
-    if (known)
+    const bool hopeless = refer.is_signed() || account.password.empty(); // is reported in any case
+    if (known || hopeless)
         answer_challenge(refer, response, lib_string("sip:%a", server.addr));
 }
 
