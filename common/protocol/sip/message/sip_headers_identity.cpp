@@ -1,9 +1,8 @@
 #include "common/protocol/sip/message/sip_headers_identity.h"
 
+#include "common/protocol/sip/message/sip_alias_name.h"
 #include "common/protocol/sip/message/sip_header_fields.h"
 #include "common/voip/ras_event.h"
-
-#include <cstring>
 
 namespace tarv_os {
 
@@ -111,8 +110,7 @@ std::string SIP_Private_Alias::encode() const {
 }
 
 static void put_alias_name(packet& list, std::u16string_view name) {
-    alias_list_put(list, static_cast<uint16_t>(alias_type::h323),
-                   {reinterpret_cast<const char*>(name.data()), name.size() * sizeof(char16_t)});
+    alias_list_put(list, static_cast<uint16_t>(alias_type::h323), sip_alias_value_of(name));
 }
 
 packet SIP_Private_Alias::get_alias_list(const SIPMessage& message) {
@@ -131,12 +129,6 @@ packet SIP_Private_Alias::get_alias_list(const SIPMessage& message) {
     return list;
 }
 
-static std::string alias_name_of(std::string_view bytes) {
-    std::u16string units(bytes.size() / sizeof(char16_t), 0);
-    std::memcpy(units.data(), bytes.data(), units.size() * sizeof(char16_t));
-    return str::ucs2_to_utf8(units);
-}
-
 std::vector<SIP_Private_Alias> SIP_Private_Alias::from_alias_list(const packet& aliases) {
     std::vector<SIP_Private_Alias> headers;
     packet rest = aliases;
@@ -144,7 +136,7 @@ std::vector<SIP_Private_Alias> SIP_Private_Alias::from_alias_list(const packet& 
         if (entry->value.empty())
             continue;
         if (alias_type{entry->type} == alias_type::h323)
-            headers.emplace_back(name, alias_name_of(entry->value));
+            headers.emplace_back(name, str::ucs2_to_utf8(sip_alias_name_in(entry->value)));
         else if (alias_type{entry->type} == alias_type::e164)
             headers.emplace_back(number, entry->value);
     }

@@ -1,8 +1,7 @@
 #include "common/protocol/sip/message/sip_number.h"
 
+#include "common/protocol/sip/message/sip_alias_name.h"
 #include "common/voip/ras_event.h"
-
-#include <cstring>
 
 namespace tarv_os {
 
@@ -54,9 +53,7 @@ std::optional<std::string> sip_tlv_text(const packet& aliases, int n, size_t lim
         return std::nullopt;
     if (alias->type != static_cast<uint16_t>(alias_type::h323))
         return str::copy(up_to_zero(alias->value), limit);
-    std::u16string name(alias->value.size() / 2, 0);
-    std::memcpy(name.data(), alias->value.data(), 2 * name.size());
-    return str::ucs2_to_utf8(name, limit);
+    return str::ucs2_to_utf8(sip_alias_name_in(alias->value), limit);
 }
 
 } // namespace tarv_os

@@ -1,25 +1,15 @@
 #include "common/protocol/sip/provider/sip_aliases.h"
 
+#include "common/protocol/sip/message/sip_alias_name.h"
 #include "common/protocol/sip/message/sip_number.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace tarv_os {
 
 constexpr auto number_alias = static_cast<uint16_t>(alias_type::e164);
 constexpr auto name_alias = static_cast<uint16_t>(alias_type::h323);
 constexpr size_t max_alias_name = 128;
-
-static std::string bytes_of_name(std::u16string_view name) {
-    return {reinterpret_cast<const char*>(name.data()), name.size() * sizeof(char16_t)};
-}
-
-static std::u16string name_of_bytes(std::string_view bytes) {
-    std::u16string name(bytes.size() / sizeof(char16_t), u'\0');
-    std::memcpy(name.data(), bytes.data(), name.size() * sizeof(char16_t));
-    return name;
-}
 
 static bool has_alias(const std::vector<alias_entry>& entries, const alias_entry& wanted) {
     return std::ranges::any_of(entries, [&](const alias_entry& entry) {
@@ -43,7 +33,7 @@ std::vector<alias_entry> sip_alias_entries(packet aliases) {
 
 std::array<alias_entry, 2> sip_alias_spellings(str::view name_or_number) {
     return {{{number_alias, std::string(name_or_number)},
-             {name_alias, bytes_of_name(str::utf8_to_ucs2(name_or_number, max_alias_name))}}};
+             {name_alias, sip_alias_value_of(str::utf8_to_ucs2(name_or_number, max_alias_name))}}};
 }
 
 packet sip_aliases_of_user(str::view user) {
@@ -51,7 +41,8 @@ packet sip_aliases_of_user(str::view user) {
     if (user.empty() || sip_is_number(user))
         alias_list_put(aliases, number_alias, user);
     else
-        alias_list_put(aliases, name_alias, bytes_of_name(str::utf8_to_ucs2(user, max_alias_name)));
+        alias_list_put(aliases, name_alias,
+                       sip_alias_value_of(str::utf8_to_ucs2(user, max_alias_name)));
     return aliases;
 }
 
@@ -60,7 +51,7 @@ std::string sip_alias_first_number(const packet& aliases) {
 }
 
 std::u16string sip_alias_first_name(const packet& aliases) {
-    return name_of_bytes(first_alias(aliases, name_alias));
+    return sip_alias_name_in(first_alias(aliases, name_alias));
 }
 
 sig_party sip_party_from_aliases(const packet& aliases) {
@@ -99,7 +90,7 @@ std::string sip_aliases_for_log(const packet& aliases) {
     std::string line;
     for (const alias_entry& entry : sip_alias_entries(aliases)) {
         if (entry.type == name_alias)
-            line += lib_string(",NAME:%S", name_of_bytes(entry.value));
+            line += lib_string(",NAME:%S", sip_alias_name_in(entry.value));
         else if (entry.type == number_alias)
             line += ",NUMBER:" + entry.value;
     }
