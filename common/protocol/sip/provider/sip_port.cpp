@@ -229,7 +229,7 @@ sip_transaction_user* sip_port::find_notify_target(const SIPMessage& notify) con
 }
 
 sip_client* sip_port::find_client_by_contact(const SIPMessage& request) const {
-    const std::string key = contact_key(SIP_Contact(request).address);
+    const std::string key = contact_key(sip_get_uri_with_params(SIP_Contact(request).address));
     return key.empty() ? nullptr : by_contact_.first(key);
 }
 
@@ -306,12 +306,12 @@ bool sip_port::registration_takes(sip_signaling& sig_app, const ip_addr& sender,
         return false;
     provider.note("find_sig_app [%s.%u] request_uri=%s contact_uri=%s", sig_app.name(),
                   sig_app.level(), request_uri, sig_app.local_uri());
-    if (method == sip_method::subscribe)
+    // The sender comes first: its test may ask the IP stack, and scripts expect that question.
+    if (accepts_sender(sig_app, sender) &&
+        (sig_app.voip_type == sip_voip_type::reg_gateway ||
+         sig_app.is_own_uri(request_uri.substr(0, request_uri.find(';')))))
         return true;
-    if (sig_app.voip_type == sip_voip_type::reg_endpoint &&
-        !sig_app.is_own_uri(request_uri.substr(0, request_uri.find(';'))))
-        return false;
-    return accepts_sender(sig_app, sender);
+    return method == sip_method::subscribe;
 }
 
 // Whether an address of the proxy or of its first alternative passes the test.

@@ -109,6 +109,7 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
         // The Contact or GRUU of a registration
         {{.method = "BYE", .contact = "\"A\" <SIP:ÄNNA@10.0.0.20:5062;x?y=z>"}, anna},
         {{.contact = "<sip:anna@pbx;gr=urn:uuid:1>"}, anna},
+        {{.contact = "<sip:änna@10.0.0.20:5062?y=z>"}, anna},
         {{.contact = "<sip:änna@10.0.0.20>"}, stranger},
 
         // Address and From, but not those of a registration
