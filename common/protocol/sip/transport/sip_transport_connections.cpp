@@ -129,7 +129,7 @@ void sip_transport::recv_stream(tsip_conn& connection, packet data) {
     socket& stream = *connection.stream_socket;
     const sip_arrival arrival{.connection = connection.ref,
                               .local = {stream.local_addr, stream.local_port},
-                              .source = connection.remote,
+                              .source = {stream.remote_addr, stream.remote_port},
                               .cert_name = connection.peer.common_name};
     connection.received.put(std::move(data));
     while (auto piece = connection.received.next(debug_trace_)) {
