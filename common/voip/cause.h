@@ -32,6 +32,9 @@ constexpr uint8_t cause_no_circuit = 34;
 constexpr uint8_t cause_temporary_failure = 41;
 constexpr uint8_t cause_channel_unavailable = 44;
 constexpr uint8_t cause_resource_unavailable = 47;
+constexpr uint8_t cause_facility_not_implemented = 69;
+constexpr uint8_t cause_service_not_implemented = 79;
+constexpr uint8_t cause_incompatible_destination = 88;
 constexpr uint8_t cause_timer_expiry = 102;
 constexpr uint8_t cause_interworking = 127;
 

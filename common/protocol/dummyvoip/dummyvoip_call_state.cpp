@@ -3,7 +3,6 @@
 
 namespace tarv_os {
 
-constexpr uint8_t cause_incompatible_destination = 88;
 constexpr uint32_t disconnect_time = 3 * ticks_per_second;
 
 dummyvoip_call_state::dummyvoip_call_state(dummyvoip_signaling& line, dummyvoip_call_user* user)

@@ -14,9 +14,8 @@ sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_con
         .number = offer.calling.number, .id = offer.calling.name, .restricted = offer.anonymous};
     call.called = {.number = offer.called.number, .id = offer.called.name};
     call.transactions.control_in = offer.pending;
-    call.subscription = offer.subscription;
     if (offer.subscription)
-        offer.subscription->call = &call;
+        offer.subscription->link(call);
     client.bind_control_call(call);
 
     call.process_net_event(sig_event_setup{
@@ -30,6 +29,15 @@ sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_con
         .reference = client.registration_handle,
     });
     return call;
+}
+
+void connect_control_call(sip_call& call, event facility) {
+    if (call.state() != sip_call_state::waiting)
+        return;
+    sig_event_conn conn{.media = {.command = channels_command::select, .channel = -1}};
+    if (facility)
+        conn.facilities.add(event_to_packet(std::move(facility)));
+    call.process_net_event(std::move(conn));
 }
 
 } // namespace tarv_os

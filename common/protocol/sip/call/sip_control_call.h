@@ -21,4 +21,7 @@ struct sip_control_offer {
 // the running handler has returned.
 sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_control_offer offer);
 
+// Gives SIG_CONN, with that facility if any, to a call of the call layer that still waits for it.
+void connect_control_call(sip_call& call, event facility = {});
+
 } // namespace tarv_os

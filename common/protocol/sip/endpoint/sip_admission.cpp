@@ -18,11 +18,37 @@ static void turn_away(const sip_client& client, sip_server_transaction& tas, uns
         static_cast<sip_tas&>(tas).xmit_reject(code, {.challenge = challenge});
 }
 
+bool sip_client::admit(sip_server_transaction& tas, SIPMessage& request, const char* handler) {
+    if (require_interface(tas, request, handler)) {
+        if (!validate_calling_domain(tas, request))
+            return false; // it may be waiting for DNS
+        if (require_credentials(tas, request))
+            return true;
+    }
+    unregister_if_unused();
+    return false;
+}
+
+// ---- The interface
+
 bool sip_client::find_interface(const sip_server_transaction& tas, const SIPMessage& request) {
-    if (!sig_app)
-        sig_app = port().find_sig_app({tas.source_addr(), tas.source_port()}, request.request_uri(),
-                                      tas.method());
+    if (sig_app)
+        return interface_takes(tas);
+    sig_app = port().find_sig_app({tas.source_addr(), tas.source_port()}, request.request_uri(),
+                                  tas.method());
+    if (sig_app && sig_app->registers() && tas.method() == sip_method::subscribe)
+        watcher_ = tas.source_addr();
     return sig_app;
+}
+
+bool sip_client::interface_takes(const sip_server_transaction& tas) const {
+    return !watcher_ || registered() || tas.method() == sip_method::subscribe ||
+           port().accepts_sender(*sig_app, tas.source_addr());
+}
+
+// Else a watcher could name the server in its Contact, and would be given the server's calls.
+bool sip_client::owns_its_address() const {
+    return !ip_addr_is_any(remote_.addr) && (!watcher_ || registered() || watcher_ == remote_.addr);
 }
 
 bool sip_client::require_interface(sip_server_transaction& tas, SIPMessage& request,
@@ -39,6 +65,8 @@ bool sip_client::require_interface(sip_server_transaction& tas, SIPMessage& requ
     }
     return false;
 }
+
+// ---- The domain
 
 bool sip_client::validate_calling_domain(sip_server_transaction& tas, SIPMessage& request) {
     if (request.verified || !provider.is_tls() || !sig_app || !sig_app->federation)
@@ -62,11 +90,18 @@ void sip_client::sender_looked_up(sip_server_transaction& tas, const ip_addr& fo
     tas.deliver_again();
 }
 
+// ---- The password
+
 bool sip_client::require_credentials(sip_server_transaction& tas, SIPMessage& request) {
     if (registration.password().empty() || check_auth(request))
         return true;
     turn_away(*this, tas, tas.method() == sip_method::invite ? 407 : 401);
     return false;
+}
+
+bool sip_client::require_address_or_credentials(sip_server_transaction& tas, SIPMessage& request) {
+    return tas.source_addr() == remote_.addr || tas.source_addr() == registration.source().addr ||
+           require_credentials(tas, request);
 }
 
 bool sip_client::check_auth(const SIPMessage& request) const {

@@ -122,6 +122,11 @@ void sip_client::set_addr_port(const sip_socket_addr& to, const text& host) {
     port().refile(*this);
 }
 
+bool sip_client::matches_addr(const sip_socket_addr& named) const {
+    return named.addr == remote_.addr &&
+           (!named.port || named.port == remote_.port || named.port == source_port);
+}
+
 sip_destination sip_client::destination() const {
     return {.connection = connection,
             .addr = remote_.addr,
@@ -155,6 +160,8 @@ bool sip_client::look_up(str::view host, sip_server_transaction& waiting, uint16
 
 void sip_client::dns_result(const dns_event_query_result& answer,
                             const sip_dns_query_context& query) {
+    note("sip_client::serial_event(%s.%u) event.type=0x%X ...", name(), level(),
+         answer.type.number);
     note("sip_client::dns_result(%s.%u) result=%u request_num=%u ...", name(), level(),
          answer.result, query.request_num);
     const std::optional<sip_socket_addr> found = sip_continue_lookup(

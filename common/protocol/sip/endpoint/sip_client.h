@@ -73,6 +73,9 @@ public:
     void set_addr_port(const sip_socket_addr& to, const text& name = {});
     const sip_socket_addr& remote() const { return remote_; }
     const sip_socket_addr& local() const { return local_; }
+    bool matches_addr(const sip_socket_addr& named) const; // port 0 stands for any
+    // Whether requests from its remote address may be taken for its own.
+    bool owns_its_address() const;
     sip_destination destination() const;
     sip_tac& new_request(); // to the destination, with the next CSeq number
 
@@ -84,12 +87,16 @@ public:
 
     // ---- Whether a request may be handled. With false it has been answered, or will be.
 
+    // The next three in a row. A passing peer that is turned away ends.
+    bool admit(sip_server_transaction& tas, SIPMessage& request, const char* handler);
     // Finds the interface that serves it, else 404, 403 or 407. The name is that of the handler.
     bool require_interface(sip_server_transaction& tas, SIPMessage& request, const char* handler);
     // On a federation over TLS, DNS must confirm the sender; the handler then runs again.
     bool validate_calling_domain(sip_server_transaction& tas, SIPMessage& request);
     // With a password: check_auth(), else a challenge, 407 for an INVITE and 401 for others.
     bool require_credentials(sip_server_transaction& tas, SIPMessage& request);
+    // For what peers are not used to signing: only a request from another address needs that.
+    bool require_address_or_credentials(sip_server_transaction& tas, SIPMessage& request);
     bool check_auth(const SIPMessage& request) const;
 
     // ---- Requests outside of calls
@@ -191,6 +198,7 @@ private:
     void set_state(state_id next);
     void end_life();
     bool find_interface(const sip_server_transaction& tas, const SIPMessage& request);
+    bool interface_takes(const sip_server_transaction& tas) const;
     // The answer comes to dns_result(), with the transaction. False: no answer will come.
     bool look_up(str::view host, sip_server_transaction& waiting, uint16_t port = 0);
     void sender_looked_up(sip_server_transaction& tas, const ip_addr& found);
@@ -212,6 +220,9 @@ private:
     bool ended_ = false;
     sip_socket_addr remote_, local_;
     text host_name_;
+    // An interface that registers lets anybody subscribe, but takes all else from its server only.
+    // This is the sender of the SUBSCRIBE by which the endpoint came to such an interface.
+    std::optional<ip_addr> watcher_;
 };
 
 } // namespace tarv_os

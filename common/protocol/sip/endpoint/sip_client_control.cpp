@@ -1,6 +1,6 @@
 // What the call layer does to a control call: one that stands for a service, not a conversation.
 #include "common/protocol/sip/body/sip_presence.h"
-#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_instant_message.h"
 #include "common/protocol/sip/endpoint/sip_subscription.h"
@@ -10,8 +10,6 @@
 namespace tarv_os {
 
 namespace {
-
-const call_media control_call_media{.command = channels_command::select, .channel = -1};
 
 void describe_message_session(const sip_client& client, sip_call& call) {
     const std::string description =
@@ -108,7 +106,8 @@ private:
     bool on(const fty_event_im_setup&) {
         call_.message_session = true;
         describe_message_session(client_, call_);
-        call_.process_net_event(sig_event_setup_ack{.media = control_call_media});
+        call_.process_net_event(
+            sig_event_setup_ack{.media = {.command = channels_command::select, .channel = -1}});
         call_.send_new_invite();
         return true;
     }
@@ -136,11 +135,7 @@ private:
         return true;
     }
 
-    void connect(event result) {
-        sig_event_conn conn{.media = control_call_media};
-        conn.facilities.add(event_to_packet(std::move(result)));
-        call_.process_net_event(std::move(conn));
-    }
+    void connect(event result) { connect_control_call(call_, std::move(result)); }
 
     text presentity() const {
         if (sig_app_.registers())

@@ -170,12 +170,9 @@ void take_message(sip_client& client, sip_tas& tas, const SIPMessage& request) {
 
 void sip_client::recv_message(sip_tas& tas, SIPMessage& request) {
     note("sip_client::recv_message(%s.%u) ...", name(), level());
-    if (require_interface(tas, request, "recv_message")) {
-        if (!validate_calling_domain(tas, request))
-            return;
-        if (require_credentials(tas, request))
-            take_message(*this, tas, request);
-    }
+    if (!admit(tas, request, "recv_message"))
+        return;
+    take_message(*this, tas, request);
     unregister_if_unused();
 }
 

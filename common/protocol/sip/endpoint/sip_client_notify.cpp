@@ -85,6 +85,10 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
             tas.xmit_response(200);
             return linger(*this);
         }
+        // All others that have an effect name a call.
+        if (SIP_Event(request).package == sip_event_package::message_summary &&
+            !require_address_or_credentials(tas, request))
+            return;
         if (take_notification(*this, request))
             tas.xmit_response(200);
         else
@@ -94,8 +98,9 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
 }
 
 static void offer_publication(sip_client& client, const SIPMessage& publish) {
+    constexpr size_t document_limit = 2047;
     sip_presence document(client.debug_trace);
-    document.decode(publish.get_body().str().substr(0, 2047));
+    document.decode(publish.get_body().str().substr(0, document_limit));
 
     sip_signaling& sig_app = *client.sig_app;
     const sip_header presentity = sig_app.reg_up() ? sip_header::to : sip_header::request_uri;

@@ -16,9 +16,11 @@ namespace tarv_os {
 namespace {
 
 SIP_Body registration_state_body(const sip_client& client, reginfo_state state) {
-    return SIP_Body::of(
-        sip_content_type::reginfo,
-        reginfo_encode({.state = state, .id = 345, .aor = client.aor, .contact = client.contact}));
+    constexpr uint32_t only_registration = 345; // each document tells of one
+    return SIP_Body::of(sip_content_type::reginfo, reginfo_encode({.state = state,
+                                                                   .id = only_registration,
+                                                                   .aor = client.aor,
+                                                                   .contact = client.contact}));
 }
 
 // One SUBSCRIBE, from the moment that its sender is known to be entitled.
@@ -42,6 +44,8 @@ public:
                 client_.subscriptions.remove(*known);
         } else if (known) {
             known->refresh(tas_);
+        } else if (!sip_subscription::has_room(client_)) {
+            tas_.xmit_reject(503);
         } else {
             (this->*served->open)();
         }
@@ -188,7 +192,8 @@ private:
         const char* const body = request_.get_body_part(sip_content_type::msrtc_adrl_categorylist);
         if (!body)
             return;
-        const msrtc_adrl_categorylist_xml batch(std::string_view(body).substr(0, 4096));
+        constexpr size_t limit = 4096;
+        const msrtc_adrl_categorylist_xml batch(std::string_view(body).substr(0, limit));
         for (size_t n = 0; const text uri = batch.get_resource(n); ++n)
             debug::printf("DEBUG batchsub.get_adhocList_resource_uri=%s", uri.c_str());
         for (size_t n = 0; const text category = batch.get_category(n); ++n)
@@ -218,8 +223,9 @@ private:
     }
 
     static sig_party party_of(const SIP_URI& uri, bool with_domain) {
+        constexpr size_t name_limit = 64;
         if (with_domain)
-            return {.name = ucs2_text::from_utf8(uri.user + "@" + uri.host, 64)};
+            return {.name = ucs2_text::from_utf8(uri.user + "@" + uri.host, name_limit)};
         return uri.get_number({.size = 32});
     }
 
@@ -236,12 +242,9 @@ private:
 
 void sip_client::recv_subscribe(sip_tas& tas, SIPMessage& request) {
     note("sip_client::recv_subscribe(%s.%u) ...", name(), level());
-    if (require_interface(tas, request, "recv_subscribe")) {
-        if (!validate_calling_domain(tas, request))
-            return;
-        if (require_credentials(tas, request))
-            subscribe_handler(*this, tas, request).run();
-    }
+    if (!admit(tas, request, "recv_subscribe"))
+        return;
+    subscribe_handler(*this, tas, request).run();
     unregister_if_unused();
 }
 

@@ -45,12 +45,11 @@ static void send_instant_message(sip_call& call, const sip_message_request& requ
 }
 
 void sip_send_page_message(sip_call& call, const fty_event_tarvelonics_message& message) {
-    constexpr uint8_t incompatible_destination = 88;
     if (call.transactions.message)
         return;
     if (message.kind >= instant_message_types.size())
         return call.process_net_event(
-            sig_event_rel{.cause = cause_ie::of(incompatible_destination)});
+            sig_event_rel{.cause = cause_ie::of(cause_incompatible_destination)});
 
     const bool same_make = call.client()->peer.same_make || call.sig_app.registered_at_same_make();
     SIP_Body body = same_make ? wrapped_page_message(call, message)

@@ -201,12 +201,9 @@ void received_invite::pick_up(const SIP_Replaces& replaces) {
 
 void sip_client::recv_invite(sip_tas_invite& tas, SIPMessage& invite) {
     note("sip_client::recv_invite(%s.%u) ...", name(), level());
-    if (require_interface(tas, invite, "recv_invite")) {
-        if (!validate_calling_domain(tas, invite))
-            return;
-        if (require_credentials(tas, invite))
-            received_invite(*this, tas, invite).handle();
-    }
+    if (!admit(tas, invite, "recv_invite"))
+        return;
+    received_invite(*this, tas, invite).handle();
     unregister_if_unused();
 }
 

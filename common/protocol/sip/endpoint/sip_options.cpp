@@ -34,8 +34,11 @@ SIP_Body sip_own_data_body(const ras_event_tarvelonics_data& data) {
 
 void sip_client::recv_options(sip_tas& tas, SIPMessage& request) {
     note("sip_client::recv_options(%s.%u) ...", name(), level());
-    if (!sig_app || SIP_Content_Type(request).type != sip_content_type::own_data)
+    if (!sig_app || SIP_Content_Type(request).type != sip_content_type::own_data ||
+        !interface_takes(tas))
         return sip_answer_options(tas, request);
+    if (!require_address_or_credentials(tas, request))
+        return;
     if (std::optional<ras_event_tarvelonics_data> data = sip_read_own_data(request)) {
         data->reference = registration_handle;
         sig_app->send_bound(std::move(*data));

@@ -79,16 +79,12 @@ void sip_registrar::on_set_id(ras_event_set_gk_id& e) {
     local_domain = e.gk_id.c_str();
 }
 
-static bool is_at(const sip_client& client, const ip_addr& addr, uint16_t port) {
-    return client.remote().addr == addr &&
-           (!port || port == client.remote().port || port == client.source_port);
-}
-
 void sip_registrar::on_verify(ras_event_registration_verify& e) {
     if (!port_)
         return;
     for (sip_client& client : port_->clients())
-        if (client.registered() && (ip_addr_is_any(e.addr) || is_at(client, e.addr, e.port)))
+        if (client.registered() &&
+            (ip_addr_is_any(e.addr) || client.matches_addr({e.addr, e.port})))
             client.registration.registration_verify(e);
 }
 

@@ -23,6 +23,7 @@ public:
 
     const sip_registrar* registrar() const { return registrar_; } // that is asked, or has accepted
     const sip_password& password() const { return password_; }    // empty: nothing is checked
+    const sip_socket_addr& source() const { return source_; }
 
     void recv_register(sip_tas& tas, const SIPMessage& request);
     void contact_resolved(const sip_socket_addr& found, const text& host); // unspecified: it isn't

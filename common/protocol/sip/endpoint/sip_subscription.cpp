@@ -1,7 +1,7 @@
 #include "common/protocol/sip/endpoint/sip_subscription.h"
 
 #include "common/protocol/sip/body/sip_msrtc.h"
-#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
@@ -11,6 +11,7 @@
 namespace tarv_os {
 
 static constexpr size_t subscription_tag_limit = 63;
+static size_t subscriptions_of_passing_peers = 0;
 
 // Far above the contexts that the owners have for their own timers.
 static context_t next_subscription_number() {
@@ -61,6 +62,8 @@ sip_subscription::sip_subscription(sip_client& subscriber, sip_tas& tas, const S
     : sip_subscription(subscriber.provider, subscriber, config.package, false, config.expires) {
     client = &subscriber;
     subscribe_in_ = &tas;
+    of_passing_peer_ = !subscriber.registered();
+    subscriptions_of_passing_peers += of_passing_peer_;
     dialog = {.request_uri = config.remote_target,
               .from = request.header(sip_header::to),
               .to = request.header(sip_header::from),
@@ -92,20 +95,19 @@ sip_subscription::~sip_subscription() {
     by_id_.remove();
     by_resource_.remove();
     provider_.subscriptions_by_number.erase(number_);
+    subscriptions_of_passing_peers -= of_passing_peer_;
 
     sip_call* const released = control_call();
     unlink();
+    expiry_timer_.stop();
     // Before the release, with which a passing peer's endpoint and its transactions go.
     if (subscribe_in_ || subscribe_out_)
         terminate();
-    else
-        expiry_timer_.stop();
     if (released && released->client())
         released->client()->unbind_call(*released);
 }
 
 void sip_subscription::terminate(const cause_ie& why) {
-    constexpr uint8_t facility_not_implemented = 69, service_not_implemented = 79;
     const uint8_t cause = why.value() ? why.value() : cause_normal;
 
     if (outbound) {
@@ -113,7 +115,7 @@ void sip_subscription::terminate(const cause_ie& why) {
         if (established_ && !unsubscribed_)
             subscribe();
     } else if (sip_tas* const tas = subscribe_in_.take()) {
-        if (cause == facility_not_implemented || cause == service_not_implemented)
+        if (cause == cause_facility_not_implemented || cause == cause_service_not_implemented)
             tas->xmit_reject(489, {.cause = cause});
         else
             sip_answer_with_cause(provider_, *tas, cause);
@@ -152,6 +154,11 @@ void sip_subscription::describe(const void* object, packet& into) {
 }
 
 // ---- Inbound
+
+bool sip_subscription::has_room(const sip_client& subscriber) {
+    return subscriber.registered() ? subscriber.subscriptions.count() < max_of_registered
+                                   : subscriptions_of_passing_peers < max_of_passing_peers;
+}
 
 void sip_subscription::accept() {
     if (sip_tas* const tas = subscribe_in_.take())
@@ -263,15 +270,6 @@ void sip_subscription::schedule_refresh(uint32_t granted) {
     start_timer((granted - early) * ticks_per_second);
 }
 
-void sip_subscription::connect_call(const text& display_name) {
-    if (!call || call->state() != sip_call_state::waiting)
-        return;
-    sig_event_conn conn{.media = {.command = channels_command::select, .channel = -1}};
-    if (!display_name.empty())
-        conn.facilities.add(event_to_packet(fty_event_name_identification{.name = display_name}));
-    call->process_net_event(std::move(conn));
-}
-
 bool sip_subscription::recv_response(sip_tac& tac, SIPMessage& response) {
     if (!awaits(tac))
         return !ending() || awaits_response();
@@ -293,8 +291,10 @@ bool sip_subscription::recv_response(sip_tac& tac, SIPMessage& response) {
 
 bool sip_subscription::on_success(sip_tac& tac, const SIPMessage& response) {
     set_active(true);
-    connect_call(SIP_URI(response.header(sip_header::to)).get_display_name());
     if (call) {
+        const std::string shown = SIP_URI(response.header(sip_header::to)).get_display_name();
+        connect_control_call(*call, shown.empty() ? event()
+                                                  : fty_event_name_identification{.name = shown});
         call->process_routing(response, tac);
         // Only the response that sets the dialog up has its routes (RFC 3261, section 12.2.1.2).
         if (sip_get_tag(dialog.to).empty())

@@ -45,6 +45,11 @@ public:
 
     // ---- Inbound
 
+    // Each may last a week, so there are limits: one for each registered endpoint, and one for all
+    // passing peers together, of whom a single sender can make as many as it likes.
+    static constexpr size_t max_of_registered = 2000, max_of_passing_peers = 10000;
+    static bool has_room(const sip_client& subscriber);
+
     void accept(); // the SUBSCRIBE that made it, unless that has been answered
     sip_tas* take_unanswered() { return subscribe_in_.take(); } // that SUBSCRIBE, or null
     void refresh(sip_tas& tas);
@@ -67,7 +72,6 @@ public:
     bool ending() const { return expires_ == 0; }
     void start_timer(uint32_t ticks) { expiry_timer_.start(ticks); }
     void schedule_refresh(uint32_t granted_seconds);
-    void connect_call(const text& display_name = {}); // when that still waits
 
     // ---- Both
 
@@ -79,7 +83,6 @@ public:
     }
 
     static sip_subscription* of_timer(const sip& provider, const serial& owner, context_t timer);
-    bool owns_timer(context_t timer) const { return timer == number_ || is_digit_timer(timer); }
     bool belongs_to(const serial& owner) const { return &owner == &owner_; }
     uint32_t remaining(); // seconds
     uint32_t timer_interval() const { return expiry_timer_.interval(); }
@@ -129,6 +132,7 @@ private:
     sys_timer expiry_timer_; // inbound: its end; outbound: the next SUBSCRIBE
 
     serial_ptr<sip_tas> subscribe_in_;
+    bool of_passing_peer_ = false;
 
     serial_ptr<sip_tac> subscribe_out_;
     sip_transaction_user* user_ = nullptr;

@@ -116,7 +116,7 @@ void sip_port::refile(sip_client& client) {
         file(by_handle_, std::to_string(client.registration_handle));
         file(by_aor_, caseless_key(client.aor));
     }
-    if (ip_addr_is_any(client.remote().addr))
+    if (!client.owns_its_address())
         return;
     if (!client.registered())
         file(by_sender_, sender_key(client.remote(), client.aor));

@@ -94,8 +94,9 @@ static fty_event_cp_group_indication_on indication_of(const dialog_info& dialog,
 
 static void recv_dialog_info(sip_signaling& sig_app, const sip_subscription& subscription,
                              std::string_view body) {
+    constexpr size_t document_limit = 2047;
     dialog_info dialog;
-    dialog.decode(body.substr(0, 2047));
+    dialog.decode(body.substr(0, document_limit));
     const SIP_URI watched(subscription.dialog.to);
     sig_app.note("sip_signaling::recv_dialog_info() src_user=%s local_user=%s remote_user=%s "
                  "state=%u h450_call_state=%i",
@@ -167,9 +168,10 @@ void sip_signaling::recv_message_summary(sip_client* sender, str::view body,
 
 // The REFER of a soft key has the number of its call as Call-ID.
 static void recv_remotecc_response(sip_signaling& sig_app, const SIPMessage& notify) {
+    constexpr size_t longest = 8191;
     const packet& body = notify.get_body();
     if (SIP_Content_Type(notify).type != sip_content_type::cisco_remotecc_response ||
-        body.empty() || body.length() > 8191)
+        body.empty() || body.length() > longest)
         return;
     sip_call* const call = sig_app.provider.find_call(str::to_unsigned(notify.call_id(), 16));
     if (call && &call->sig_app == &sig_app && call->client() && !call->is_control())
@@ -177,15 +179,20 @@ static void recv_remotecc_response(sip_signaling& sig_app, const SIPMessage& not
             fty_event_cisco_remotecc_response{.value = cisco_remotecc_response_code(body)});
 }
 
-// Hands the body on, and gives the code of the response. The subscription may be null.
-static unsigned deliver_notification(sip_signaling& sig_app, sip_subscription* subscription,
-                                     const SIPMessage& notify) {
+// Hands the body on. The subscription may be null. With the code of a response, nothing more is
+// to be done: the state that the NOTIFY names isn't looked at.
+static std::optional<unsigned> deliver_notification(sip_signaling& sig_app,
+                                                    sip_subscription* subscription,
+                                                    const SIPMessage& notify) {
     const sip_event_package package = SIP_Event(notify).package;
     if (package == sip_event_package::presence) {
         if (!notify.get_body().empty())
             recv_presence(sig_app, subscription, notify);
     } else if (package == sip_event_package::refer) {
         recv_remotecc_response(sig_app, notify);
+        return 200;
+    } else if (package == sip_event_package::kpml) {
+        return 200;
     } else if (package == sip_event_package::dialog) {
         if (!subscription)
             return 481;
@@ -197,18 +204,17 @@ static unsigned deliver_notification(sip_signaling& sig_app, sip_subscription* s
             sig_app.recv_message_summary(*subscription, body);
         else if (body)
             sig_app.recv_message_summary(nullptr, body, notify);
-    } else if (package != sip_event_package::kpml) {
+    } else {
         if (!subscription || !subscription->call)
             return SIP_Subscription_State(notify).is_terminated() ? 200 : 489;
         subscription->call->give_facility(fty_event_notify{
             .package = notify.header(sip_header::content_type), .body = notify.get_body()});
     }
-    return 200;
+    return std::nullopt;
 }
 
 void sip_signaling::follow_subscription_state(sip_subscription& subscription,
                                               const SIPMessage& notify) {
-    constexpr uint8_t channel_not_available = 44;
     const SIP_Subscription_State state(notify);
     if (!state.is_terminated()) {
         const uint32_t interval = state.get_expires().value_or(SIP_Expires(notify).value);
@@ -219,7 +225,7 @@ void sip_signaling::follow_subscription_state(sip_subscription& subscription,
         subscription.schedule_refresh(interval);
     } else if (sip_call* const call = subscription.call) {
         subscription.unlink();
-        call->process_net_event(sig_event_rel{.cause = cause_ie::of(channel_not_available)});
+        call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_channel_unavailable)});
         delete_subscription(subscription);
     } else {
         note("sip_signaling::recv_notify(%s) Must re-subscribe now", subscription.package_name());
@@ -237,12 +243,13 @@ void sip_signaling::recv_notify(sip_tas& tas, SIPMessage& notify) {
     if (!subscription) {
         note("sip_signaling::recv_notify() No subscription found.");
         const bool from_server = port()->accepts_sender(*this, tas.source_addr());
-        code = from_server ? deliver_notification(*this, nullptr, notify) : 481;
+        code = from_server ? deliver_notification(*this, nullptr, notify).value_or(200) : 481;
     } else if (SIP_Event(notify).package != subscription->package) {
         code = 400;
     } else if (!subscription->ending()) {
-        code = deliver_notification(*this, subscription, notify);
-        if (code == 200)
+        if (const auto answer = deliver_notification(*this, subscription, notify))
+            code = *answer;
+        else
             follow_subscription_state(*subscription, notify);
     }
 

@@ -1,5 +1,5 @@
 // The subscriptions that an interface makes at its server.
-#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_subscription.h"
 #include "common/protocol/sip/message/sip_text.h"
@@ -17,7 +17,7 @@ static sip_subscription& add_subscription(sip_signaling& sig_app,
 static void reuse_subscription(sip_subscription& subscription, sip_call& control_call) {
     subscription.link(control_call);
     if (!subscription.awaits_response())
-        subscription.connect_call();
+        connect_control_call(control_call);
 }
 
 sip_subscription* sip_signaling::subscribe_for_event(sip_event_package package, bool eventlist,
@@ -75,9 +75,7 @@ bool sip_signaling::subscribe_for_message_summary(const fty_event_mwi_interrogat
             subscriptions.remove(known);
             break;
         }
-        if (control_call.state() == sip_call_state::waiting)
-            control_call.process_net_event(
-                sig_event_conn{.media = {.command = channels_command::select, .channel = -1}});
+        connect_control_call(control_call);
         if (known.mailbox.summary)
             recv_message_summary(known, known.mailbox.summary);
         return true;
