@@ -197,7 +197,6 @@ bool sip_call_media::revert_fax_switch(const channels_descriptor& offer) {
 }
 
 void sip_call_user::coder_selection_failed() {
-    constexpr uint8_t cause_incompatible_destination = 88;
     report_error(0x70004, "Coder selection failed");
     if (sip_call* failed = linked_call())
         failed->process_app_event(

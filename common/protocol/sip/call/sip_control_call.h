@@ -5,6 +5,8 @@
 
 namespace tarv_os {
 
+constexpr size_t sip_control_number_size = 32; // of its parties, in bytes
+
 struct sip_control_offer {
     sip_route_kind route = sip_route_kind::registered_client;
     sig_party calling, called;

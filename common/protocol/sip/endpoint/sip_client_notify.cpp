@@ -103,10 +103,12 @@ static void offer_publication(sip_client& client, const SIPMessage& publish) {
     document.decode(publish.get_body().str().substr(0, document_limit));
 
     sip_signaling& sig_app = *client.sig_app;
-    const sip_header presentity = sig_app.reg_up() ? sip_header::to : sip_header::request_uri;
-    sip_control_offer offer{.calling =
-                                SIP_URI(publish.header(sip_header::from)).get_number({.size = 32}),
-                            .called = SIP_URI(publish.header(presentity)).get_number({.size = 32})};
+    const auto party_in = [&](sip_header row) {
+        return SIP_URI(publish.header(row)).get_number({.size = sip_control_number_size});
+    };
+    sip_control_offer offer{
+        .calling = party_in(sip_header::from),
+        .called = party_in(sig_app.reg_up() ? sip_header::to : sip_header::request_uri)};
     offer.facilities.emplace_back(
         fty_event_presence_publish{.status = document.first_tuple().status,
                                    .activity = document.first_person().activity,

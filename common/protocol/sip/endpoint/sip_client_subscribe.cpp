@@ -226,7 +226,7 @@ private:
         constexpr size_t name_limit = 64;
         if (with_domain)
             return {.name = ucs2_text::from_utf8(uri.user + "@" + uri.host, name_limit)};
-        return uri.get_number({.size = 32});
+        return uri.get_number({.size = sip_control_number_size});
     }
 
     sip_client& client_;

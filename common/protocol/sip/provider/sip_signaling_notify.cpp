@@ -158,7 +158,8 @@ void sip_signaling::recv_message_summary(sip_client* sender, str::view body,
     note("sip_signaling::recv_message_summary() sub=%x client=%x ...", 0,
          sender ? mem_stamp(sender) : 0);
     const auto party_in = [&](sip_header row) {
-        return SIP_URI(notify.header(row)).get_number({.size = 32, .name_limit = 128});
+        constexpr sip_number_options limits{.size = sip_control_number_size, .name_limit = 128};
+        return SIP_URI(notify.header(row)).get_number(limits);
     };
     offer_message_summary(*this, sender, body, party_in(sip_header::from),
                           party_in(sip_header::to));
@@ -168,7 +169,7 @@ void sip_signaling::recv_message_summary(sip_client* sender, str::view body,
 
 // The REFER of a soft key has the number of its call as Call-ID.
 static void recv_remotecc_response(sip_signaling& sig_app, const SIPMessage& notify) {
-    constexpr size_t longest = 8191;
+    constexpr int longest = 8191;
     const packet& body = notify.get_body();
     if (SIP_Content_Type(notify).type != sip_content_type::cisco_remotecc_response ||
         body.empty() || body.length() > longest)

@@ -108,7 +108,7 @@ TEST(sip_instant_message, of_a_stranger_is_refused_by_what_the_port_serves) {
 
 TEST(sip_options, a_phone_asks_for_media_and_exchanges_data_with_the_call_layer) {
     sip_registrar_rig rig;
-    rig.admit(7);
+    rig.admit_with_password(7); // at its own address it needs none
     rig.user.heard();
     const std::string accept = "Accept: application/sdp\r\n";
     const struct {

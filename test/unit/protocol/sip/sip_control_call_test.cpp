@@ -1,5 +1,6 @@
 // The services that the call layer asks for: subscriptions at a server, publications, messages.
 #include "common/media/sdp/sdp.h"
+#include "common/protocol/sip/endpoint/sip_subscription.h"
 #include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "test/unit/protocol/sip/sip_rig.h"
@@ -180,6 +181,16 @@ TEST_F(sip_gateway_service, each_tuple_is_a_presence_and_the_end_releases_the_ca
     EXPECT_TRUE(mem_client_count_is("sip_client", 0));
 }
 
+TEST_F(sip_gateway_service, a_list_is_asked_for_as_a_batch_and_told_member_by_member) {
+    app_call& app = subscribed(fty_event_presence_subscribe{.eventlist = true});
+    EXPECT_EQ(last("SUBSCRIBE").header("Content-Type"), "application/msrtc-adrl-categorylist+xml");
+    EXPECT_NE(last("SUBSCRIBE").body().find("uri=\"sip:100@10.0.0.9"), std::string::npos);
+    const std::string member = "--B\r\nContent-Type: application/pidf+xml\r\n\r\n"
+                               "<presence entity='al@h'><tuple/></presence>\r\n";
+    notify("presence", "active", "multipart/related;boundary=B", member + member + "--B--");
+    EXPECT_EQ(app.heard(), "SIG_FACILITY(FTY_PRESENCE_NOTIFY) SIG_FACILITY(FTY_PRESENCE_NOTIFY)");
+}
+
 TEST_F(sip_gateway_service, a_watched_dialog_is_a_group_indication) {
     const struct {
         const char *attributes, *state;
@@ -317,6 +328,17 @@ TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) 
     EXPECT_NE(last("SUBSCRIBE").header("Call-ID"), peer.call_id);
 }
 
+TEST_F(sip_registered_service, the_number_of_mailboxes_is_limited) {
+    for (size_t n = 0; n < sip_subscription::max_of_registered; ++n) {
+        ask(fty_event_mwi_interrogate{.message_centre =
+                                          sig_party::from_text(lib_string("1%u", n))});
+        respond("SUBSCRIBE", 200);
+        pass(1);
+        forget();
+    }
+    EXPECT_EQ(ask(mailbox()).last<sig_event_rel>().cause.value(), cause_facility_rejected);
+}
+
 TEST_F(sip_registered_service, the_registration_ends_after_the_subscriptions) {
     subscribed(mailbox());
     user.tell(ras_event_unregister{});
@@ -340,4 +362,61 @@ TEST_F(sip_registered_service, only_the_server_may_notify_without_subscription) 
     notify_mailbox();
     EXPECT_EQ(sent(), "481");
     EXPECT_EQ(listener.heard(), "");
+}
+
+TEST_F(sip_registered_service, anybody_may_watch_but_gains_nothing_else_by_it) {
+    const sip_peer server = peer;
+    peer.addr.addr = ip_addr::v4(192, 0, 2, 66); // its From and Contact are those of the server
+    peer.call_id = "watching";
+    receive(peer.request("SUBSCRIBE", {"Event: presence\r\n"}));
+    accept().tell(sig_event_conn{});
+    EXPECT_EQ(sent() + " " + listener.heard(), "100 200 SIG_SETUP(FTY_PRESENCE_SUBSCRIBE)");
+    peer.join(last("200"));
+    peer.target = "sip:10.0.0.1";
+
+    const struct {
+        const char* method;
+        sip_extra extra;
+        const char* answer;
+    } attempts[] = {
+        {"MESSAGE", {"Content-Type: text/plain\r\n", "hi"}, "404"},
+        {"NOTIFY", {"Event: server-mode-standby\r\n"}, "404"},
+        {"REFER", {"Refer-To: cid:1@h\r\nContent-ID: <1@h>\r\n"}, "403"},
+        {"OPTIONS", {"Content-Type: tarvelonics/data;cmd=1\r\n", "data"}, "200"},
+        {"SUBSCRIBE", {"Event: presence\r\n"}, "200"},
+    };
+    for (const auto& [method, extra, answer] : attempts) {
+        receive(peer.request(method, extra));
+        EXPECT_EQ(sent() + listener.heard() + user.heard(), answer) << method;
+    }
+
+    peer = server;
+    receive(peer.request("INVITE", {.body = sdp_of_peer()}));
+    EXPECT_EQ(listener.heard(), "SIG_SETUP");
+    EXPECT_TRUE(mem_client_count_is("sip_client", 2));
+}
+
+TEST_F(sip_registered_service, the_server_tells_its_mode_within_a_call) {
+    connect_incoming();
+    notify("server-mode-standby", "active");
+    EXPECT_EQ(sent(), "200");
+    EXPECT_EQ(user.last<ras_event_registration_update>().info, "server-mode-standby");
+}
+
+TEST_F(sip_registered_service, the_conference_key_names_both_calls_and_hears_the_result) {
+    sip_peer call_manager = peer;
+    connect_incoming();
+    peer = call_manager;
+    peer.call_id = "c2";
+    app_call& app = connect_incoming();
+    app.tell_facility(fty_event_cisco_remotecc_request{.kind = 2, .text1 = "Conference"});
+    const sip_sent refer = last("REFER");
+    EXPECT_LT(refer.body().find("<callid>c2<"), refer.body().find("<consultdialogid>"));
+    EXPECT_NE(refer.body().find("<consultdialogid><callid>c1<"), std::string::npos) << refer.body();
+
+    peer.join(refer);
+    notify("refer", "terminated", "application/x-cisco-remotecc-response+xml",
+           "<x-cisco-remotecc-response><response><code>202</code></response>"
+           "</x-cisco-remotecc-response>");
+    EXPECT_EQ(app.last<fty_event_cisco_remotecc_response>().value, 202u);
 }

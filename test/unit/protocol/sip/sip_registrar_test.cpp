@@ -244,9 +244,13 @@ TEST(sip_registrar, nobody_acts_in_the_name_of_a_phone_without_its_password) {
         {"MESSAGE", "Content-Type: text/plain\r\n", "hello"},
         {"SUBSCRIBE", "Event: presence\r\n"},
         {"REFER", "Refer-To: cid:1@h\r\nContent-ID: <1@h>\r\n"},
+        {"NOTIFY", "Event: message-summary\r\nContent-Type: application/simple-message-summary\r\n",
+         "Messages-Waiting: yes"},
+        {"OPTIONS", "Content-Type: tarvelonics/data;cmd=1\r\n", "data"},
     };
     sip_registrar_rig rig;
     rig.admit_with_password(7);
+    rig.user.heard();
     rig.peer.addr.addr = intruder;
     rig.peer.call_id = "forged";
     for (const auto& a : attempts) {
@@ -256,7 +260,7 @@ TEST(sip_registrar, nobody_acts_in_the_name_of_a_phone_without_its_password) {
              {std::string(), rig.signature({.method = a.method, .password = "guess"}),
               rig.signature({.method = a.method, .nonce = "old"}),
               rig.signature({.method = a.method, .realm = "other"}),
-              rig.signature({.method = "OPTIONS"})}) {
+              rig.signature({.method = "INFO"})}) {
             rig.request(a.method, shown + a.headers, a.body);
             ASSERT_EQ(rig.sent(), "401");
         }
@@ -264,7 +268,7 @@ TEST(sip_registrar, nobody_acts_in_the_name_of_a_phone_without_its_password) {
                       std::string::npos,
                   a.method == "REGISTER");
     }
-    EXPECT_EQ(rig.listener.heard() + rig.gatekeeper.heard(), "");
+    EXPECT_EQ(rig.listener.heard() + rig.gatekeeper.heard() + rig.user.heard(), "");
     rig.pass(100 * ticks_per_second);
     call_registered(rig, 7);
     EXPECT_EQ(rig.last("INVITE").to, phone_of("100").addr);
@@ -553,6 +557,7 @@ TEST(sip_federation, a_caller_proves_its_domain_by_certificate_or_by_dns) {
         {"INVITE", "other.example", intruder, ""},
         {"MESSAGE", "other.example", sip_peer().addr.addr, "SIG_SETUP(FTY_TARVELONICS_MESSAGE)"},
         {"MESSAGE", "other.example", intruder, ""},
+        {"SUBSCRIBE", "other.example", sip_peer().addr.addr, "SIG_SETUP(FTY_PRESENCE_SUBSCRIBE)"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.method + " " + c.offered);
@@ -561,8 +566,9 @@ TEST(sip_federation, a_caller_proves_its_domain_by_certificate_or_by_dns) {
         rig.net.connect(rig.peer.addr, 5061, {.common_name = c.certificate});
         rig.peer.own = "<sip:anna@far.example>;tag=p";
         rig.receive(rig.peer.request(
-            c.method, c.method == "INVITE" ? sip_extra{"", sdp_of_peer()}
-                                           : sip_extra{"Content-Type: text/plain\r\n", "hi"}));
+            c.method, c.method == "INVITE"
+                          ? sip_extra{"", sdp_of_peer()}
+                          : sip_extra{"Event: presence\r\nContent-Type: text/plain\r\n", "hi"}));
         if (c.in_dns) {
             EXPECT_EQ(answer_dns(rig, dns_result::nxdomain), "SRV _sips._tcp.far.example");
             EXPECT_EQ(answer_dns(rig, dns_result::local_timeout),

@@ -1,4 +1,5 @@
 // Subscriptions that peers make, and what they publish.
+#include "common/protocol/sip/endpoint/sip_subscription.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -36,6 +37,20 @@ struct sip_subscribe : testing::Test, sip_rig {
         return last("NOTIFY").body();
     }
 };
+
+// How many the peer gets until it is refused. The call layer lets the first wait, and so all
+// others.
+size_t subscribe_without_end(sip_rig& rig) {
+    for (size_t granted = 0; granted <= sip_subscription::max_of_passing_peers; ++granted) {
+        rig.forget();
+        rig.peer.call_id = std::to_string(granted);
+        rig.receive(rig.peer.request("SUBSCRIBE", {"Event: message-summary\r\n"}));
+        rig.pass(1);
+        if (rig.sent() == "503")
+            return granted;
+    }
+    return 0;
+}
 
 bool has(const std::string& whole, const std::string& part) {
     return whole.find(part) != whole.npos;
@@ -295,6 +310,23 @@ TEST_F(sip_subscribe, a_notification_in_a_call_reaches_that_call) {
     }
 }
 
+TEST_F(sip_subscribe, the_end_of_an_attended_transfer_clears_both_calls) {
+    for (const std::string status : {"200 OK", "486 Busy"}) {
+        next_dialog();
+        app_call& consultation = connect_incoming();
+        consultation.tell_facility(fty_event_ct_identify{});
+        next_dialog();
+        app_call& app = connect_incoming();
+        app.tell_facility(
+            fty_event_ct_initiate{.id = consultation.last<fty_event_ct_identify_result>().id});
+        respond("REFER", 202);
+        consultation.heard();
+        receive(peer.request(
+            "NOTIFY", {"Event: refer\r\nContent-Type: message/sipfrag\r\n", "SIP/2.0 " + status}));
+        EXPECT_EQ(app.heard() + " " + consultation.heard(), "SIG_DISC SIG_DISC") << status;
+    }
+}
+
 // ---- Phones that are registered here
 
 struct sip_phone_subscribe : testing::Test, sip_registrar_rig {};
@@ -347,4 +379,28 @@ TEST_F(sip_phone_subscribe, one_of_the_own_make_learns_who_wrote_a_message) {
     EXPECT_EQ(last("MESSAGE").body(),
               "To: <sip:100@pbx.example>\r\nFrom: <sip:al  To: x@pbx.example>\r\n"
               "Subject: Instant Message\r\nContent-Type: text/plain; charset=UTF-8\r\n\r\nHi");
+}
+
+TEST_F(sip_phone_subscribe, a_call_that_it_was_told_of_is_picked_up_by_its_party) {
+    admit(7);
+    peer.call_id = "watching";
+    request("SUBSCRIBE", "Event: dialog\r\n");
+    app_call& app = accept();
+    app.tell(sig_event_conn{});
+    app.tell_facility(fty_event_cp_group_indication_on{
+        .call_id = {0xab}, .parked_calling = sig_party::from_text("555"), .sig_call_state = 4});
+
+    peer.call_id = "picking";
+    request("INVITE", "Replaces: ab" + std::string(30, '0') + "\r\n", sdp_of_peer());
+    EXPECT_EQ(listener.last<sig_event_setup>().cdpn.digits(), "555");
+}
+
+TEST_F(sip_phone_subscribe, subscriptions_are_limited_and_strangers_take_none_from_a_phone) {
+    add_interface({.port = 5060}); // open to all
+    pass(one_second);
+    const sip_peer phone = std::exchange(peer, phone_of("x", ip_addr::v4(192, 0, 2, 66)));
+    EXPECT_EQ(subscribe_without_end(*this), sip_subscription::max_of_passing_peers);
+    peer = phone;
+    admit(7);
+    EXPECT_EQ(subscribe_without_end(*this), sip_subscription::max_of_registered);
 }
