@@ -157,6 +157,7 @@ inline call_media app_media(channels_command command, uint16_t port = 4000,
 }
 
 class sip_rig {
+protected:
     template <class Instance>
     static std::unique_ptr<Instance> start(const std::string& kind, const char* name,
                                            const std::string& rest = {}) {
