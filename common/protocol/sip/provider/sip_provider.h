@@ -32,7 +32,6 @@ struct sip_dns_query_context {
     uint16_t port = 0;       // for the addresses of an A answer
     unsigned host_index = 0; // which of an interface's hosts
     unsigned request_num = 0;
-    bool first_query = false;
     serial_ref waiting; // the server transaction whose sender is being checked
 };
 

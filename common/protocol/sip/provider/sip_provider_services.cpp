@@ -142,10 +142,9 @@ void sip::refresh_nonce() {
 // ---- Causes
 
 unsigned sip::map_q931_to_sip(uint8_t cause) const {
-    constexpr uint8_t call_rejected = 21;
-    constexpr unsigned forbidden = 403;
-    return cause == call_rejected && settings.cause_21_to_403 ? forbidden
-                                                              : sip_code_of_cause(cause);
+    if (cause == cause_call_rejected && settings.cause_21_to_403)
+        return 403;
+    return sip_code_of_cause(cause);
 }
 
 uint8_t sip::map_sip_to_q931(unsigned code) {

@@ -232,11 +232,12 @@ std::string sip_reg::from_with_new_tag() const {
 
 void sip_reg::send_register(uint32_t expires) {
     constexpr unsigned most_live_registers = 50; // thousands of interfaces start at the same time
-    constexpr uint32_t probe_seconds = 2;
+    constexpr uint32_t shortest_wait = 2, longest_wait = 10, probe_seconds = 2;
     note("sip_reg::send_register(%s.%u) Send REGISTER to %#a:%u(%s) ...", name(), level(),
          proxy.addr, proxy.port, proxy_name);
     if (sip_tac::live_registers() >= most_live_registers && !registered())
-        return start_timer(2 + static_cast<uint32_t>(std::rand() % 9));
+        return start_timer(shortest_wait +
+                           static_cast<uint32_t>(std::rand()) % (longest_wait - shortest_wait + 1));
 
     local = find_local_address();
     if (ip_addr_is_any(local.addr))

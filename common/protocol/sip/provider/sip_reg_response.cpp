@@ -84,7 +84,9 @@ static text diversion_text_of(const SIPMessage& ok) {
 
 // Early enough for the transaction to run its course.
 static uint32_t refresh_interval_for(uint32_t granted, uint32_t expires_header) {
-    const uint32_t interval = granted < 33 ? granted - granted / 5 : granted - 32;
+    constexpr uint32_t transaction_seconds = 32;
+    const uint32_t interval =
+        granted - (granted > transaction_seconds ? transaction_seconds : granted / 5);
     return expires_header && expires_header < interval ? expires_header * 80 / 100 : interval;
 }
 

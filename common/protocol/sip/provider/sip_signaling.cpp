@@ -36,8 +36,7 @@ sip_signaling::sip_signaling(sip& provider, const signaling_config& config)
       aliases(config.alias ? config.alias : packet::empty_packet()),
       user_agent(provider.settings.product_id), alt_addr(config.alt_gk),
       cseq_(static_cast<uint16_t>(std::rand())), config_addr_(config.addr),
-      config_mask_(config.mask), config_authorization_name_(config.authorization_name),
-      config_trace_(config.trace && !provider.traces.event) {
+      config_mask_(config.mask), config_authorization_name_(config.authorization_name) {
     constexpr size_t longest_authorization_name = 255;
     if (trace)
         debug::printf("SIP-Signaling(%s.%u) ...", name(), level());
@@ -216,7 +215,7 @@ void sip_signaling::set_gk_cert(const text& certificate_name) {
 }
 
 void sip_signaling::update() {
-    trace = config_trace_ || provider.traces.event;
+    trace = provider.traces.event;
     debug_trace = provider.debug_trace;
     for (sip_reg* reg : registrations()) {
         reg->trace = trace;
@@ -244,6 +243,10 @@ uint16_t sip_signaling::get_local_port() {
 
 std::string sip_signaling::active_aor() const {
     return active_ ? active_->aor.c_str() : "";
+}
+
+const text& sip_signaling::server_domain() const {
+    return active_ ? active_->domain : domain;
 }
 
 std::string sip_signaling::local_uri() {

@@ -66,8 +66,7 @@ public:
     bool stop_postponed() const { return stop_postponed_; } // it waits for its subscriptions to end
     sip_reg* primary_reg() const { return primary_.get(); }
     sip_reg* secondary_reg() const { return secondary_.get(); }
-    sip_reg* active_reg() const { return active_; } // null before the first has come up
-    sip_reg* current_reg() const;                   // the active one, else the primary, else null
+    sip_reg* current_reg() const; // the active one, else the primary, else null
     bool registered_at_same_make() const;
     std::string active_aor() const;
     std::string local_uri();
@@ -196,9 +195,12 @@ private:
     void follow_servers();
     bool calls_hold_secondary() const;
     void activate(sip_reg& reg);
+    void pass_down(ras_event_registration_down& down);
+    void fail_over(const sip_reg& failed);
     void take_addresses(const sip_reg& reg);
     void log_registration(const char* what, const sip_socket_addr& local, str::view reason = {});
     packet alarm_xml(str::view message) const;
+    const text& server_domain() const; // without a configured one, that of its registration
 
     // Hosts
     sip_host& host_at(unsigned index);
@@ -236,14 +238,13 @@ private:
 
     std::unique_ptr<sip_call_user> internal_listener_;
     std::unique_ptr<sip_reg> primary_, secondary_;
-    sip_reg* active_ = nullptr;
+    sip_reg* active_ = nullptr; // null before the first has come up
     bool reg_up_ = false;
-    octets vendor_data_; // of the last RAS_REGISTRATION_UP
+    text diversion_; // the server's text, as the call layer knows it
     uint32_t cseq_ = 0;
 
     const ip_addr config_addr_, config_mask_;
     const text config_authorization_name_;
-    bool config_trace_ = false;
     std::string alias_name_; // the user of its address of record
     uint32_t reg_ttl_ = 120; // seconds
     text gk_cert_;

@@ -30,7 +30,7 @@ void sip_signaling::set_host(unsigned index, str::view configured) {
 
 void sip_signaling::set_default_proxy() {
     if (ip_addr_is_any(config_addr_))
-        return set_host(0, voip_type == sip_voip_type::registrar ? text() : domain);
+        return set_host(0, domain);
     set_host(0, {});
     proxy_hosts[0].name = lib_string("%a", config_addr_);
     for (const ip_addr& addr : {config_addr_, alt_addr})

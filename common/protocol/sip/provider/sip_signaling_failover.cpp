@@ -136,9 +136,8 @@ void sip_signaling::on_registration_up(ras_event_registration_up& up, serial* se
         return;
     if (reg_up_ && reg == active_) {
         take_addresses(*reg);
-        if (std::exchange(vendor_data_, up.data) != up.data)
-            send_bound(
-                ras_event_registration_update{.info = up_to_zero(byte_view(up.data).characters())});
+        if (std::exchange(diversion_, up.diversion) != up.diversion)
+            send_bound(ras_event_registration_update{.info = diversion_});
     } else if (!reg_up_ || reg == primary_.get()) {
         activate(*reg);
     }
@@ -147,7 +146,7 @@ void sip_signaling::on_registration_up(ras_event_registration_up& up, serial* se
 void sip_signaling::activate(sip_reg& reg) {
     active_ = &reg;
     reg_up_ = true;
-    vendor_data_ = reg.last_up().data;
+    diversion_ = reg.last_up().diversion;
     log_registration("REGISTRATION-UP", reg.local);
     send_bound(reg.last_up());
     take_addresses(reg);
@@ -161,25 +160,35 @@ void sip_signaling::take_addresses(const sip_reg& reg) {
 }
 
 void sip_signaling::on_registration_down(ras_event_registration_down& down, serial* sender) {
-    const sip_reg* reg = own_reg(sender);
-    if (reg)
+    if (const sip_reg* reg = own_reg(sender)) {
         log_registration("REGISTRATION-DN", reg->local,
                          reg == primary_.get() ? "Primary registration failed"
                                                : "Secondary registration failed");
-    if (reg ? reg == current_reg() : sender == this && !reg_up_) {
-        reg_up_ = false;
-        keep_nat_open(false);
-        send_bound(std::move(down));
-        for (sip_reg* standby : registrations())
-            if (reg && standby != reg && standby->registered())
-                activate(*standby);
+        if (reg == current_reg())
+            pass_down(down);
+        fail_over(*reg);
+    } else if (sender == this && !reg_up_) { // its start has failed
+        pass_down(down);
     }
+    confirm_unregister();
+}
+
+void sip_signaling::pass_down(ras_event_registration_down& down) {
+    reg_up_ = false;
+    keep_nat_open(false);
+    send_bound(std::move(down));
+}
+
+void sip_signaling::fail_over(const sip_reg& failed) {
+    sip_reg& other = &failed == primary_.get() ? *secondary_ : *primary_;
+    if (&failed == current_reg() && other.registered())
+        activate(other);
+
     // The calls that kept the primary away have lost their server too, or its goodbye outlasted
     // them.
-    if (reg && primary_->idle() && (reg_up_ ? !busy_count : reg != primary_.get()) && !stopped() &&
-        !provider.stopped())
+    const bool primary_wanted = reg_up_ ? !busy_count : &failed != primary_.get();
+    if (primary_wanted && primary_->idle() && !stopped() && !provider.stopped())
         initialize(*primary_);
-    confirm_unregister();
 }
 
 void sip_signaling::log_registration(const char* what, const sip_socket_addr& local,

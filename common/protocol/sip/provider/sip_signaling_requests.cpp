@@ -153,7 +153,8 @@ static std::string forwarding_uri(const sig_party& target, str::view domain) {
 void sip_signaling::publish_routing(sip_call& control_call, const sig_party* target) {
     const std::string aor = active_aor();
     SIP_Body body(sip_content_type::msrtc_category_publish);
-    body.append(msrtc_routing_publish(aor, target ? forwarding_uri(*target, domain) : "", 0));
+    body.append(
+        msrtc_routing_publish(aor, target ? forwarding_uri(*target, server_domain()) : "", 0));
 
     const text server_name = active_ ? active_->proxy_name : text();
     sip_tac& service =

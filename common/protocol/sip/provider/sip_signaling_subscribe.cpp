@@ -62,7 +62,7 @@ bool sip_signaling::subscribe_for_message_summary(const fty_event_mwi_interrogat
                                                   sip_call& control_call) {
     if (!port() || stop_postponed())
         return false;
-    const std::string resource = mailbox_uri(request, control_call, domain);
+    const std::string resource = mailbox_uri(request, control_call, server_domain());
     const std::string contact = local_uri();
 
     size_t mailboxes = 0;
@@ -127,7 +127,7 @@ void sip_signaling::recv_subscribe_response(sip_tac& tac, SIPMessage& response) 
     sip_subscription* const subscription = subscription_of(*this, response);
     if (!subscription || !subscription->awaits(tac))
         return;
-    if (answer_challenge(tac, response, lib_string("sip:%s", domain.c_str())))
+    if (answer_challenge(tac, response, lib_string("sip:%s", server_domain().c_str())))
         return;
     if (!subscription->recv_response(tac, response))
         delete_subscription(*subscription);

@@ -107,12 +107,14 @@ TEST(sip_reg, tells_what_the_server_says_of_it_once) {
     EXPECT_EQ(rig.user.heard(), "RAS_REGISTRATION_UP");
 
     EXPECT_EQ(rig.seconds_of_silence(), 18u);
-    rig.answer(200, bindings("one"));
+    rig.answer(200, bindings("two") + "Call-Info: <x:y>;absence-reason=lunch\r\n");
     EXPECT_EQ(rig.user.heard(), "");
-    rig.seconds_of_silence();
-    rig.answer(200, bindings("two"));
-    EXPECT_EQ(rig.user.heard(), "RAS_REGISTRATION_UPDATE");
-    EXPECT_EQ(rig.user.last<ras_event_registration_update>().info, "two");
+    for (const text& shown : {text("diversion-message=\"to 7\""), text()}) {
+        rig.seconds_of_silence();
+        rig.answer(200, bindings("two") + lib_string("Call-Info: <x:y>;%s\r\n", shown.view()));
+        EXPECT_EQ(rig.user.heard(), "RAS_REGISTRATION_UPDATE");
+        EXPECT_EQ(rig.user.last<ras_event_registration_update>().info, shown);
+    }
 }
 
 TEST(sip_reg, follows_a_redirection_by_preference_and_then_returns) {
@@ -143,6 +145,20 @@ bool is_signed_with(sip_registrant& rig, const char* password, const char* nonce
                                      .method = "REGISTER",
                                      .uri = "sip:example.com",
                                      .nonce = nonce}));
+}
+
+TEST(sip_reg, stays_with_the_server_that_answers_its_multicast) {
+    sip_registrant rig;
+    rig.config.addr = sip_multicast_addr;
+    rig.config.gk_id = {};
+    rig.start();
+    const sip_sent request = rig.last_to(sip_multicast_addr, "REGISTER");
+    EXPECT_EQ(request.line(), "REGISTER sip:sip.mcast.net SIP/2.0");
+    rig.receive(rig.peer.response(request, 200, {"Contact: " + request.header("Contact") + "\r\n"}),
+                rig.line->port()->local_port());
+    EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
+    EXPECT_EQ(rig.seconds_of_silence(), 88u);
+    EXPECT_EQ(rig.last("REGISTER").to, rig.peer.addr);
 }
 
 TEST(sip_reg, answers_a_nonce_once_unless_it_is_stale) {

@@ -177,6 +177,9 @@ TEST(sip_signaling, without_alias_and_domain_it_is_the_device_at_the_server) {
     rig.config.gk_id = {};
     rig.start();
     EXPECT_EQ(rig.last("REGISTER").header("To"), "<sip:SERIAL@10.0.0.9>");
+    rig.grant(120);
+    rig.dial({.facilities = {{event_to_packet(event(fty_event_mwi_interrogate{}))}}});
+    EXPECT_EQ(rig.last("SUBSCRIBE").line(), "SUBSCRIBE sip:10.0.0.9 SIP/2.0");
 }
 
 // ---- DNS
@@ -360,6 +363,23 @@ TEST(sip_signaling, exchanges_own_data_with_its_server_by_options) {
 
     rig.receive(rig.peer.request("OPTIONS", {"Accept: application/sdp\r\n"}), 40001);
     EXPECT_EQ(rig.last("200").body(), "v=0\r\nm=audio 0 RTP/AVP 8 0\r\n");
+}
+
+TEST(sip_signaling, signs_a_remote_control_that_is_challenged_once) {
+    sip_registrant rig;
+    rig.start_registered();
+    app_call& app = rig.dial();
+    rig.respond("INVITE", 200, {"Contact: <sip:10.0.0.9>\r\n", sdp_of_peer()});
+    rig.sent();
+    app.tell_facility(fty_event_cisco_remotecc_request{.kind = 2, .text1 = "Park"});
+    const char* challenge = "Proxy-Authenticate: Digest realm=\"r\", nonce=\"n\"\r\n";
+    rig.answer(407, challenge, primary, "REFER");
+    EXPECT_NE(rig.last("REFER").header("Proxy-Authorization").find("uri=\"sip:10.0.0.9\""),
+              std::string::npos);
+    rig.answer(407, challenge, primary, "REFER");
+    EXPECT_EQ(rig.sent(), "REFER REFER");
+    EXPECT_TRUE(rig.kernel.debug.ends_with(
+        "SIP: Wrong password for authorization of sip:anna@example.com\n"));
 }
 
 TEST(sip_signaling, publishes_a_call_forwarding) {
