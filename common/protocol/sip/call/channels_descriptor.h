@@ -38,7 +38,7 @@ public:
     text sdp;                     // from which it was made
     bool srtp_alternatives = false;
     uint32_t srtp_streams = 0; // bit n: stream n is the protected alternative of another
-    bool modifying = false;    // the offer came in a re-INVITE or UPDATE
+    bool modifying = false;    // a switch to T.38, to which this side has added its audio coder
 
 private:
     void take_all_but_coders(const channels& from, str::view description);

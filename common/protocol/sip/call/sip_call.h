@@ -166,7 +166,6 @@ public:
 
     void send_new_invite();
     void send_reinvite(sip_reinvite_reason reason);
-    void send_pending_modification();
     void send_ack(sip_tac_invite& invite, const text& sdp = {});
     void send_prack(uint32_t invite_cseq);
     sip_tac& send_update(const text& sdp = {}); // the caller knows its slot
@@ -219,9 +218,8 @@ public:
     bool call_waiting = false;
     bool connected_number_changed = false;
     bool reroute_pending = false;
-    bool retrieve_pending = false;
-    bool held_for_notify = false; // it is in Holding only to tell the peer that it is held
-    bool modification_pending = false;
+    bool retrieve_pending = false; // its next re-INVITE ends a hold
+    bool held_for_notify = false;  // it is in Holding only to tell the peer that it is held
     bool ccbs_possible = false;
     bool peer_allows_talk = false, peer_allows_conf = false, peer_allows_completion = false;
     text cisco_call_info;

@@ -184,7 +184,7 @@ void sip_sdp_intake::store_session() {
 void sip_sdp_intake::store_offer() {
     net_.set_offer(record_, text_, session_->mixed_profiles);
     net_.srtp_streams = session_->srtp_streams;
-    net_.modifying = carrier_ == carrier::request && modifies();
+    net_.modifying = false;
     store_session();
 }
 

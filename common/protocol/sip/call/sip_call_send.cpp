@@ -1,12 +1,12 @@
 // The requests and responses that a call sends, and the timers that make it send them.
 #include "common/protocol/sip/call/sip_call_send.h"
 
-#include "common/protocol/sip/call/sip_identity.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_address.h"
 #include "common/protocol/sip/message/sip_header_fields.h"
 #include "common/protocol/sip/message/sip_headers_dialog.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
+#include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/provider/sip_reg.h"
 
@@ -116,17 +116,6 @@ void sip_call::send_reinvite(sip_reinvite_reason reason) {
     if (session_interval)
         start_session_timer();
     send_invite(*this, reason, options);
-}
-
-void sip_call::send_pending_modification() {
-    modification_pending = transactions.invite_out || postponed_app_channels;
-    if (modification_pending)
-        return;
-    channels_app.next_version();
-    set_offerer(sip_side::app);
-    change_media_state(sip_media_state::offer_received);
-    change_media_state(sip_media_state::await_answer);
-    send_reinvite(sip_reinvite_reason::modification);
 }
 
 void sip_call::send_ack(sip_tac_invite& invite, const text& sdp) {
@@ -308,14 +297,17 @@ void sip_resume_after_invite(sip_call& call, const char* handler) {
         return;
     call.resume_postponed_app_channels(handler);
     call.resume_postponed_facilities();
-    if (call.client() && call.modification_pending)
-        call.send_pending_modification();
+}
+
+bool sip_awaits_peer(const sip_call& call) {
+    return call.media_is(sip_media_state::await_offer, sip_side::network) ||
+           call.media_is(sip_media_state::await_answer, sip_side::network);
 }
 
 bool sip_speak_for_peer(sip_call& call, const coder_entry& coder) {
-    const bool offer = call.media_is(sip_media_state::await_offer, sip_side::network);
-    if (!offer && !call.media_is(sip_media_state::await_answer, sip_side::network))
+    if (!sip_awaits_peer(call))
         return false;
+    const bool offer = call.media_state() == sip_media_state::await_offer;
     channels said = call.channels_net.record;
     said.coders = {coder};
     if (offer)
@@ -328,18 +320,11 @@ bool sip_speak_for_peer(sip_call& call, const coder_entry& coder) {
 }
 
 void sip_abandon_exchange(sip_call& call) {
-    if (call.media_is(sip_media_state::await_answer, sip_side::network))
-        call.change_media_state(sip_media_state::answer_received);
-    else if (!call.media_is(sip_media_state::await_offer, sip_side::network))
+    if (!sip_awaits_peer(call))
         return;
+    if (call.media_state() == sip_media_state::await_answer)
+        call.change_media_state(sip_media_state::answer_received);
     call.change_media_state(sip_media_state::idle);
-}
-
-octets sip_display_text(const SIPMessage& response) {
-    const std::string parameter = sip_diversion_parameter(response);
-    const auto pair = sip_split_pair(parameter, '=');
-    return pair && !pair->value.empty() ? octets(pair->value.substr(0, sip_max_display_text))
-                                        : octets();
 }
 
 } // namespace tarv_os

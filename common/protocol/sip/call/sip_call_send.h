@@ -11,6 +11,7 @@ bool sip_awaits_ack(const sip_tac_invite& invite);
 // The call's INVITE has come to its end: what waited for that goes on. The name is for the trace.
 void sip_resume_after_invite(sip_call& call, const char* handler);
 
+bool sip_awaits_peer(const sip_call& call); // its offer or its answer
 // For a peer that has said nothing usable: the coder is its offer or its answer, whichever is
 // awaited. False when neither is.
 bool sip_speak_for_peer(sip_call& call, const coder_entry& coder);
@@ -23,9 +24,5 @@ void sip_session_lost(sip_call& call);
 // Sends the request again with credentials; false when it could not be sent.
 bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response);
 void sip_report_refused_password(const sip_call& call);
-
-// What the peer wants shown: why the call was diverted, or why nobody is there.
-constexpr size_t sip_max_display_text = 100;
-octets sip_display_text(const SIPMessage& response);
 
 } // namespace tarv_os

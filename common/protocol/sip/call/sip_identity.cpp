@@ -1,6 +1,7 @@
 #include "common/protocol/sip/call/sip_identity.h"
 
 #include "common/protocol/sip/message/sip_headers.h"
+#include "common/voip/signaling.h"
 
 namespace tarv_os {
 
@@ -25,6 +26,11 @@ fty_event_name_identification sip_identity::name_facility(sip_name_kind kind) co
             .restricted = restricted};
 }
 
+void sip_identity::add_name(packet_list& facilities, sip_name_kind kind) const {
+    if (display_name())
+        facilities.add(event_to_packet(name_facility(kind)));
+}
+
 sip_identity sip_read_identity(const SIPMessage& message, std::optional<sip_header> last_resort) {
     sip_identity found{.address = SIP_P_Asserted_Identity(message).text,
                        .restricted = SIP_Privacy(message).is_private()};
@@ -39,16 +45,6 @@ sip_identity sip_read_identity(const SIPMessage& message, std::optional<sip_head
         found.address = SIP_From(message.header(*last_resort)).address;
     found.uri.parse(found.address);
     return found;
-}
-
-std::string sip_diversion_parameter(const SIPMessage& message) {
-    std::string last;
-    for (const size_t line : {0u, 1u})
-        for (const std::string& parameter : SIP_Call_Info(message, line).parts)
-            if (sip_after_prefix(parameter, "diversion-message=") ||
-                sip_after_prefix(parameter, "absence-reason="))
-                last = parameter;
-    return last;
 }
 
 } // namespace tarv_os

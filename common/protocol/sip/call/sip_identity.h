@@ -18,13 +18,10 @@ struct sip_identity {
     ucs2_text display_name() const;
     sig_party party() const; // its user as a number, which shows the restriction, or as a name
     fty_event_name_identification name_facility(sip_name_kind kind) const;
+    void add_name(packet_list& facilities, sip_name_kind kind) const; // if it has one
 };
 
 // P-Asserted-Identity, else P-Preferred-Identity, else Remote-Party-ID, else that header, if any.
 sip_identity sip_read_identity(const SIPMessage& message, std::optional<sip_header> last_resort);
-
-// The "diversion-message=" or "absence-reason=" parameter of the first two Call-Info headers,
-// whole.
-std::string sip_diversion_parameter(const SIPMessage& message);
 
 } // namespace tarv_os

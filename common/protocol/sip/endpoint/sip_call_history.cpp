@@ -22,7 +22,11 @@ struct diversion_step {
 diversion_step diversion_step_of(const SIP_History_Info::entry& entry) {
     const SIP_URI uri(entry.address);
     const uint32_t code = SIP_Reason(uri.reason).get_sip_cause();
-    return {uri, code == 302 ? 1u : code == 486 ? 2u : code == 480 ? 3u : 0u};
+    using enum sip_diversion_reason;
+    return {uri, sip_diversion_to_redirect_reason(code == 302   ? unconditional
+                                                  : code == 486 ? user_busy
+                                                  : code == 480 ? no_answer
+                                                                : unknown)};
 }
 
 diversion_step diversion_step_of(const SIP_Diversion& header) {

@@ -1,4 +1,5 @@
 // An outgoing call on its way: the INVITE, its provisional responses and its 2xx.
+#include "common/protocol/sip/call/sip_call_reading.h"
 #include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/call/sip_channel.h"
 #include "common/protocol/sip/call/sip_identity.h"
@@ -47,11 +48,6 @@ static void ask_for_answer(sip_call& call) {
     }
 }
 
-static void add_name(packet_list& facilities, const sip_identity& identity, sip_name_kind kind) {
-    if (identity.display_name())
-        facilities.add(event_to_packet(identity.name_facility(kind)));
-}
-
 // ---- Provisional responses
 
 static void read_provisional_traits(sip_call& call, const SIPMessage& response) {
@@ -67,7 +63,7 @@ static void read_provisional_traits(sip_call& call, const SIPMessage& response) 
 
 // False without a description that counts. Having no coder in common releases the call.
 static bool take_early_media(sip_call& call, const SIPMessage& response) {
-    const char* sdp = response.get_body_part(sip_content_type::sdp);
+    const char* sdp = sip_sdp_of(response);
     if (!sdp || call.sig_app.has(sip_option::no_early_media))
         return false;
     const sip_client& client = *call.client();
@@ -103,7 +99,7 @@ static packet_list ringing_facilities(const sip_call& call, const SIPMessage& re
         facilities.add(event_to_packet(fty_event_call_waiting{}));
     if (const sip_identity identity = sip_read_identity(response, sip_header::to);
         !identity.restricted)
-        add_name(facilities, identity, sip_name_kind::alerting);
+        identity.add_name(facilities, sip_name_kind::alerting);
     return facilities;
 }
 
@@ -187,15 +183,16 @@ static void take_final_media(sip_call& call, sip_reinvite_reason reason, const S
                     client.level());
         return sip_abandon_exchange(call);
     }
-    if (const char* sdp = ok.get_body_part(sip_content_type::sdp)) {
+    if (const char* sdp = sip_sdp_of(ok)) {
         if (call.message_session && sip_contains(sdp, "im-iscomposing+xml"))
             client.peer.supports_is_composing = true;
         client.note("sip_client::recv_connect(%s.%u) Got channels_net ...", client.name(),
                     client.level());
         call.decode_session_description(sdp, sip_call::sdp_carrier::success, reason);
-    } else if (sip_speak_for_peer(call, call.current_coder())) {
+    } else if (sip_awaits_peer(call)) {
         debug::printf("SIP: Negotiation error: No SDP offer/answer in 200/OK from %a",
                       client.remote().addr);
+        sip_speak_for_peer(call, call.current_coder());
         call.channels_net.next_version();
     }
 }
@@ -210,7 +207,7 @@ static void give_connect(sip_call& call, const SIPMessage& ok) {
                         .cn_name = party.name};
     if (conn.cn && identity.restricted)
         conn.cn.set_restricted(true);
-    add_name(conn.facilities, identity, sip_name_kind::connected);
+    identity.add_name(conn.facilities, sip_name_kind::connected);
     const std::string_view level = sip_read_header(ok, sip_header::confidential_access_level);
     if (call.provider.settings.cal_header && !level.empty())
         conn.display = octets(level.substr(0, sip_max_display_text));
@@ -220,13 +217,13 @@ static void give_connect(sip_call& call, const SIPMessage& ok) {
 // A peer that names no interval won't refresh, and doesn't expect it (RFC 4028, section 7.2).
 static void agree_on_session_timer(sip_call& call, const SIPMessage& ok) {
     const SIP_Session_Expires expires(ok);
-    if (expires.interval < 30) {
+    if (expires.interval < sip_min_session_interval) {
         call.session_interval = 0;
         return;
     }
     call.refresher = sip_equal_nocase(expires.refresher, "uac");
     const bool refreshed = call.refresher || sip_equal_nocase(expires.refresher, "uas");
-    call.session_interval = refreshed ? std::min(expires.interval, sip_max_interval) : 0;
+    call.session_interval = refreshed ? sip_session_interval(expires.interval) : 0;
     call.start_session_timer();
 }
 
@@ -280,7 +277,7 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     }
     if (current)
         call->forget_invite_out();
-    sip_resume_after_invite(*call, "sip_client::recv_connect");
+    sip_resume_after_invite(*call, "recv_connect");
 }
 
 } // namespace tarv_os

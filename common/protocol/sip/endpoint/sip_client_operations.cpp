@@ -278,8 +278,8 @@ void sip_client::media(sip_call& call) {
         call.media_is(sip_media_state::answer_received, sip_side::app) ||
         call.media_is(sip_media_state::await_offer, sip_side::network))
         describe_media(call);
-    if (call.client() && call.media_idle() && !open.invite_open() && !call.postponed.chain.empty())
-        facility(call, std::exchange(call.postponed.chain, {}));
+    if (call.client() && call.media_idle() && !open.invite_open())
+        call.resume_postponed_facilities();
 }
 
 } // namespace tarv_os

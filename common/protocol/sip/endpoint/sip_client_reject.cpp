@@ -1,4 +1,5 @@
 // An INVITE that fails: it is sent again in a better form, or the call layer hears of it.
+#include "common/protocol/sip/call/sip_call_reading.h"
 #include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/call/sip_channel.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -158,12 +159,11 @@ static bool turn_to_fallback(sip_call& call) {
 // ---- The INVITE that was to set the call up
 
 static sip_release why_rejected(const SIPMessage& response) {
-    constexpr size_t max_user_user = 512;
-    auto cause = static_cast<uint8_t>(SIP_Reason(response).get_q850_cause());
-    if (!cause)
-        cause = sip::map_sip_to_q931(response.response_code());
-    return {.cause = cause ? cause_ie::of(cause) : cause_ie(),
-            .user_user = SIP_User_To_User(response).get_data(max_user_user)};
+    cause_ie cause = sip_cause_of(response);
+    if (const uint8_t mapped = sip::map_sip_to_q931(response.response_code());
+        cause.empty() && mapped)
+        cause = cause_ie::of(mapped);
+    return {.cause = cause, .user_user = sip_user_user_of(response)};
 }
 
 static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
@@ -247,7 +247,7 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
         break;
     }
     sip_abandon_exchange(call);
-    sip_resume_after_invite(call, "sip_client::recv_reject");
+    sip_resume_after_invite(call, "recv_reject");
 }
 
 // True when the same transaction goes on, at once or after a while.
@@ -328,7 +328,7 @@ static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
         on_reinvite_timeout(call);
     }
     call.forget_invite_out();
-    sip_resume_after_invite(call, "sip_client::recv_timeout");
+    sip_resume_after_invite(call, "recv_timeout");
 }
 
 // The slot of a transaction empties itself, since that ends now.

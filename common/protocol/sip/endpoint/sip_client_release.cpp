@@ -82,7 +82,6 @@ static void end_modifications(const sip_client& client, sip_call& call) {
 
 // False when there is a dialog to end.
 static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
-    constexpr uint8_t answered_elsewhere = 26;
     sip_call_transactions& open = call.transactions;
     if (open.cancel)
         return true;
@@ -95,9 +94,9 @@ static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
         call.forget_invite_out();
         client.unbind_call(call);
     } else if (open.invite_out) {
-        call.cancel_tac_invite(cause == answered_elsewhere   ? 200
-                               : cause == cause_timer_expiry ? 408
-                                                             : 0);
+        call.cancel_tac_invite(cause == cause_answered_elsewhere ? 200
+                               : cause == cause_timer_expiry     ? 408
+                                                                 : 0);
     } else if (std::exchange(call.dialling.invite_postponed, false)) {
         client.unbind_call(call);
     } else {

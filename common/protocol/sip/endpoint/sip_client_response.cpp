@@ -1,5 +1,7 @@
 // The final responses to all requests of a call but INVITE.
+#include "common/protocol/sip/call/sip_call_reading.h"
 #include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_subscription.h"
 #include "common/protocol/sip/message/sip_headers.h"
@@ -29,9 +31,9 @@ static void on_prack_response(sip_call& call, unsigned code) {
 
 static void on_refer_rejected(sip_call& call, const SIPMessage& response) {
     const unsigned code = response.response_code();
-    if (sip_call* partner = call.transfer.partner.take()) {
+    if (sip_call* partner = call.transfer.partner) {
         debug::printf("SIP: Attended call transfer failed with %u!", code);
-        partner->transfer.partner = nullptr;
+        sip_transfer_unlink(call);
         call.process_net_event(sig_event_disc{});
         partner->process_net_event(sig_event_disc{});
         return;
@@ -81,20 +83,26 @@ static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMess
     if (!leaves(call.transactions.media_update, tac) ||
         call.media_state() != sip_media_state::await_answer)
         return;
-    call.decode_session_description(response.get_body_part(sip_content_type::sdp),
-                                    sip_call::sdp_carrier::success,
+    call.decode_session_description(sip_sdp_of(response), sip_call::sdp_carrier::success,
                                     sip_reinvite_reason::modification);
     if (call.media_is(sip_media_state::answer_received, sip_side::network))
         call.give_channels();
 }
 
 static uint8_t cause_of_message_response(const SIPMessage& response) {
-    constexpr std::pair<unsigned, uint8_t> causes[] = {{404, 1},  {405, 63}, {415, 88}, {480, 18},
-                                                       {486, 17}, {501, 88}, {503, 29}};
+    constexpr std::pair<unsigned, uint8_t> causes[] = {
+        {404, cause_unallocated_number},
+        {405, cause_service_unavailable},
+        {415, cause_incompatible_destination},
+        {480, cause_no_user_responding},
+        {486, cause_user_busy},
+        {501, cause_incompatible_destination},
+        {503, cause_facility_rejected},
+    };
     if (response.response_code() < 300)
         return cause_normal;
-    if (const uint32_t told = SIP_Reason(response).get_q850_cause())
-        return static_cast<uint8_t>(told);
+    if (const uint8_t told = sip_cause_of(response).value())
+        return told;
     for (const auto& [code, cause] : causes)
         if (code == response.response_code())
             return cause;

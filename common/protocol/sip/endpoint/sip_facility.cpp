@@ -191,6 +191,7 @@ void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
                                 : sip_is_sip_uri(target.name) ? target.name.utf8()
                                                               : name_at(domain, target.name);
     call_.transactions.invite_in.take()->xmit_redirect(302, contact);
+    call_.reroute_pending = true; // a release that has brought the facility needs no BYE
     call_.process_net_event(sig_event_rel{.cause = cause_ie::of(cause_normal)});
 }
 
@@ -235,6 +236,7 @@ void call_services::hold_or_retrieve(const event& facility) {
 }
 
 // Media that end elsewhere may have moved during the hold, so the call layer is asked for them.
+// It has the result at once, for it may hold its offer back until then, and again with the answer.
 void call_services::retrieve_with_new_offer(const event& retrieve) {
     call_.do_hold_facility(retrieve);
     call_.change_media_state(sip_media_state::await_offer);

@@ -7,9 +7,6 @@ namespace tarv_os {
 
 namespace {
 
-constexpr uint8_t cause_answered_elsewhere = 26;
-constexpr uint8_t cause_no_common_media = 88;
-
 bool awaits_answer_of_peer(const sip_call& call) {
     return call.media_is(sip_media_state::await_answer, sip_side::network);
 }
@@ -51,10 +48,9 @@ void withdraw_reinvite(sip_call& call) {
     call.change_media_state(sip_media_state::idle);
 }
 
-cause_ie cause_of_bye(const SIP_Reason& reason) {
-    if (const uint32_t cause = reason.get_q850_cause())
-        return cause_ie::of(static_cast<uint8_t>(cause));
-    return reason.get_sip_cause() == 415 ? cause_ie::of(cause_no_common_media) : cause_ie();
+cause_ie cause_of_bye(const SIPMessage& bye) {
+    const bool no_media = SIP_Reason(bye).get_sip_cause() == 415;
+    return no_media ? cause_ie::of(cause_incompatible_destination) : sip_cause_of(bye);
 }
 
 cause_ie cause_of_cancel(const SIP_Reason& reason) {
@@ -82,16 +78,6 @@ sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& repla
     return sip_find_dialog(port, {.call_id = replaces.call_id,
                                   .remote_tag = replaces.from_tag,
                                   .local_tag = replaces.to_tag});
-}
-
-const char* sip_sdp_of(const SIPMessage& message) {
-    const char* sdp = message.get_body_part(sip_content_type::sdp);
-    return str::view(sdp).empty() ? nullptr : sdp;
-}
-
-uint32_t sip_session_interval(const SIP_Session_Expires& asked) {
-    return asked.interval ? std::clamp(asked.interval, sip_min_session_interval, sip_max_interval)
-                          : 0;
 }
 
 void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
@@ -164,7 +150,6 @@ void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
 }
 
 void sip_client::recv_bye(sip_tas& tas, SIPMessage& request) {
-    constexpr size_t max_user_user = 512;
     note("sip_client::recv_bye(%s.%u) ...", name(), level());
     sip_call* call = sip_require_call(*this, tas, request);
     if (!call)
@@ -175,8 +160,7 @@ void sip_client::recv_bye(sip_tas& tas, SIPMessage& request) {
         update->xmit_response(487);
 
     call->process_net_event(
-        sig_event_rel{.cause = cause_of_bye(SIP_Reason(request)),
-                      .user_user = SIP_User_To_User(request).get_data(max_user_user)});
+        sig_event_rel{.cause = cause_of_bye(request), .user_user = sip_user_user_of(request)});
     tas.xmit_response(200, {.contact = call->contact});
     if (call->client())
         unbind_call(*call);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_reading.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
 
@@ -14,12 +15,6 @@ sip_call* sip_require_call(sip_client& client, sip_tas& tas, const SIPMessage& r
 sip_call* sip_find_dialog(const sip_port& port, const sip_dialog_key& dialog,
                           const sip_client* only_of = nullptr);
 sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& replaces);
-
-const char* sip_sdp_of(const SIPMessage& message); // null for none
-
-// The seconds that count of those that a peer asks for; 0 stays 0.
-constexpr uint32_t sip_min_session_interval = 30;
-uint32_t sip_session_interval(const SIP_Session_Expires& asked);
 
 // An INVITE for a call that has been answered.
 void sip_recv_reinvite(sip_client& client, sip_call& call, sip_tas_invite& tas,

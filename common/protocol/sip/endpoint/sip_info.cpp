@@ -109,6 +109,8 @@ void received_info::on_dtmf_relay() {
     client_.note("sip_client::recv_info(%s.%u) DTMF: %c/%u", client_.name(), client_.level(), digit,
                  str::to_unsigned(lines.value("Duration="), 10));
     give_digit(digit);
+    // A peer that sends digits this way gets them this way, and those in its RTP would be doubles.
+    call_.call_user()->dtmf = {.rtp = false, .info = true};
     answer(200, call_.contact);
 }
 
@@ -121,11 +123,9 @@ void received_info::on_dtmf() {
     answer(200);
 }
 
-// A peer that sends digits this way gets them this way, and those in its RTP would be doubles.
 void received_info::give_digit(char digit) {
     call_.channel()->send_bound(ph_event_dtmf_start{.digit = digit});
     call_.channel()->send_bound(ph_event_dtmf{.digit = dtmf_digit(digit)});
-    call_.call_user()->dtmf = {.rtp = false, .info = true};
 }
 
 void received_info::on_typing() {

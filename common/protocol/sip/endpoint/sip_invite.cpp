@@ -23,6 +23,7 @@ private:
     void give_up_own_reinvite(sip_call& call);
     void overlap(sip_call& call);
     void answer_outgoing_call(sip_call& call);
+    void give_connect(sip_call& call);
     void begin_transfer(sip_call& replaced);
     void pick_up(const SIP_Replaces& replaces);
 
@@ -146,7 +147,7 @@ void received_invite::answer_outgoing_call(sip_call& call) {
     call.take_call_id(invite_);
     call.take_from(invite_);
     call.take_to(invite_);
-    call.session_interval = sip_session_interval(SIP_Session_Expires(invite_));
+    call.session_interval = sip_session_interval(SIP_Session_Expires(invite_).interval);
 
     const char* sdp = sip_sdp_of(invite_);
     if (sdp) {
@@ -159,19 +160,23 @@ void received_invite::answer_outgoing_call(sip_call& call) {
     if (call.session_interval)
         call.start_session_timer();
 
-    sip_identity connected = sip_read_identity(invite_, sip_header::from);
-    if (connected.restricted && connected.address == SIP_Remote_Party_ID(invite_).address)
-        connected.uri.parse(invite_.header(sip_header::from));
-    connected.restricted = SIP_Privacy(invite_).is_private();
-    sig_event_conn conn{.cn = connected.party().number,
-                        .media = {.command = channels_command::select, .channel = -1}};
-    if (connected.display_name())
-        conn.facilities.add(event_to_packet(connected.name_facility(sip_name_kind::connected)));
-    call.process_net_event(std::move(conn));
-
+    give_connect(call);
     if (!call.postponed.chain.empty())
         call.send_to_call_user(sig_event_facility{
             .facilities = event_to_packet(std::exchange(call.postponed.chain, {}))});
+}
+
+void received_invite::give_connect(sip_call& call) {
+    sip_identity connected = sip_read_identity(invite_, sip_header::from);
+    const bool asserted = invite_.has_header(sip_header::p_asserted_identity) ||
+                          invite_.has_header(sip_header::p_preferred_identity);
+    if (!asserted && connected.restricted)
+        connected.uri.parse(invite_.header(sip_header::from));
+    connected.restricted = false;
+    sig_event_conn conn{.cn = connected.party().number,
+                        .media = {.command = channels_command::select, .channel = -1}};
+    connected.add_name(conn.facilities, sip_name_kind::connected);
+    call.process_net_event(std::move(conn));
 }
 
 // The INVITE waits for the identity under which the call layer knows the replaced call.

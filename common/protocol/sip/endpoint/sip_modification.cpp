@@ -67,7 +67,7 @@ void session_modification::refresh_session_timer() {
     if (!call_.session_timer.running())
         return;
     if (const SIP_Session_Expires asked(request_); asked.interval >= sip_min_session_interval)
-        call_.session_interval = sip_session_interval(asked);
+        call_.session_interval = sip_session_interval(asked.interval);
     call_.start_session_timer();
 }
 

@@ -23,7 +23,8 @@ bool meets_requirements(const SIPMessage& invite) {
 }
 
 uint8_t hops_left(const SIPMessage& invite) {
-    const uint32_t forwards = SIP_Max_Forwards(invite).value_or(70);
+    constexpr uint32_t usual_forwards = 70;
+    const uint32_t forwards = SIP_Max_Forwards(invite).value_or(usual_forwards);
     return static_cast<uint8_t>(std::clamp(forwards, 1u, 256u) - 1);
 }
 
@@ -66,7 +67,7 @@ bool take_first_offer(sip_call& call, const char* sdp) {
 void agree_on_session_timer(sip_call& call, const SIPMessage& invite, const sip_peer_traits& peer) {
     const SIP_Session_Expires asked(invite);
     if (asked.interval)
-        call.session_interval = sip_session_interval(asked);
+        call.session_interval = sip_session_interval(asked.interval);
     const bool peer_can = asked.interval && peer.supported.has(sip_option_tag::timer);
     call.refresher = asked.refresher.empty() ? !peer_can : sip_equal_nocase(asked.refresher, "uas");
 }
@@ -147,7 +148,6 @@ event automatic_answer_of(const SIPMessage& invite) {
 }
 
 sig_event_setup setup_for(sip_call& call, const sip_tas_invite& tas) {
-    constexpr size_t max_user_user = 512;
     const SIPMessage& invite = *tas.request();
     const sip_client& client = *call.client();
     sig_event_setup setup{
@@ -161,7 +161,7 @@ sig_event_setup setup_for(sip_call& call, const sip_tas_invite& tas) {
         .addr2 = tas.source_addr(),
         .port = client.local().port,
         .port2 = tas.source_port(),
-        .user_user = SIP_User_To_User(invite).get_data(max_user_user),
+        .user_user = sip_user_user_of(invite),
         .reference = client.registration_handle,
         .conf_id = call.guid,
         .call_id = call.second_guid,

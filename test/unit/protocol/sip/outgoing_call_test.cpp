@@ -62,6 +62,16 @@ sig_event_info digits(const char* number) {
     return {.cdpn = party_number::from_text(number)};
 }
 
+TEST(sip_outgoing, the_invite_tells_who_has_diverted_the_call) {
+    gateway_rig rig;
+    rig.dial({.cdpn = party_number::from_text("100"),
+              .facilities = {{event_to_packet(fty_event_diverting_leg2{
+                  .counter = 1, .reason = 2, .diverting = {party_number::from_text("300")}})}},
+              .media = app_media(channels_command::proposal)});
+    EXPECT_EQ(rig.last("INVITE").header("Diversion"),
+              "<sip:300@10.0.0.9;user=phone>;reason=user-busy");
+}
+
 // ---- Responses to the INVITE
 
 TEST(sip_outgoing, a_rejection_gives_its_cause) {
@@ -334,6 +344,26 @@ TEST(sip_outgoing, each_digit_of_overlap_dialling_is_a_new_invite) {
     rig.respond("INVITE", 183, {"P-Sig-Options: Sending-Complete\r\n"});
     rig.respond("INVITE", 484);
     EXPECT_EQ(heard_by(app), "SIG_CALL_PROC SIG_REL");
+}
+
+TEST(sip_outgoing, digits_wait_for_a_subscription_to_key_presses_and_for_each_other) {
+    gateway_rig rig("", static_cast<uint64_t>(sip_option::kpml_dialing));
+    app_call& app = rig.call_out();
+    rig.respond("INVITE", 100);
+    app.tell(digits("12"));
+    EXPECT_EQ(rig.sent(), "");
+
+    rig.peer.join(rig.last("INVITE"));
+    rig.receive(rig.peer.request(
+        "SUBSCRIBE",
+        {"Event: kpml\r\nContent-Type: application/kpml-request+xml\r\n", "<kpml-request/>"}));
+    for (int i = 0; i < 4 && rig.sent().ends_with("NOTIFY"); ++i)
+        rig.respond("NOTIFY", 200);
+    std::string reported;
+    for (const sip_sent& message : rig.messages)
+        if (const size_t at = message.data.find("digits=\""); at != std::string::npos)
+            reported += message.data[at + 8];
+    EXPECT_EQ(reported, "12");
 }
 
 TEST(sip_outgoing, keys_go_by_info_one_after_the_other) {

@@ -1,4 +1,6 @@
 // What a peer's INVITE, CANCEL, PRACK, UPDATE and BYE do to calls.
+#include "common/protocol/sip/provider/sip_settings.h"
+#include "test/unit/protocol/sip/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -186,6 +188,92 @@ TEST(sip_incoming, a_prack_answers_the_offer_of_a_reliable_response) {
     EXPECT_EQ(rig.sent(), "183 481 200");
     EXPECT_EQ(app.heard(), "SIG_CHANNELS");
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
+}
+
+TEST(sip_incoming, the_call_layer_reports_progress_with_or_without_early_media) {
+    const call_media media = app_media(channels_command::select);
+    const auto with = [](event facility) {
+        return packet_list{{event_to_packet(std::move(facility))}};
+    };
+    const struct {
+        const char* headers;
+        event first, second;
+        const char* sent; // '*' has SDP, '!' is reliable, '?' says that the call is waiting
+    } cases[] = {
+        {"", sig_event_call_proc{}, sig_event_alert{.media = media}, "183 180 "},
+        {"Require: 100rel\r\n", sig_event_progress{}, sig_event_alert{}, "183! 180! "},
+        {"Require: 100rel\r\n", sig_event_alert{.media = media, .in_band_info = true},
+         sig_event_progress{.in_band_info = true}, "183*! 180*! "},
+        {"", sig_event_progress{.media = media, .in_band_info = true}, sig_event_call_proc{},
+         "183* "},
+        {"", sig_event_call_proc{.in_band_info = true}, sig_event_channels{.media = media},
+         "183* "},
+        {"", sig_event_channels{.media = media}, sig_event_disc{.in_band_info = true}, "183* "},
+        {"", sig_event_alert{.facilities = with(fty_event_call_waiting{})},
+         sig_event_facility{.facilities = with(fty_event_diverting_leg1{
+                                .nominated = {party_number::from_text("7")}})},
+         "180? 181 "},
+        {"", sig_event_alert{},
+         sig_event_rel{.facilities = with(fty_event_diversion_callreroute{
+                           .called = {party_number::from_text("7")}})},
+         "180 302 "},
+    };
+    for (const auto& c : cases) {
+        incoming_rig rig;
+        rig.offer(c.headers);
+        app_call& app = rig.accept();
+        app.tell(c.first.clone());
+        app.tell(c.second.clone());
+        rig.sent();
+        std::string sent;
+        for (const sip_sent& each : rig.messages)
+            sent += each.kind() + (each.body().empty() ? "" : "*") +
+                    (each.header("RSeq").empty() ? "" : "!") +
+                    (each.header("Alert-Info").empty() ? " " : "? ");
+        EXPECT_EQ(sent, c.sent) << &c - cases;
+    }
+}
+
+TEST(sip_incoming, new_media_before_the_answer_are_offered_by_update) {
+    incoming_rig rig;
+    rig.request("INVITE");
+    app_call& app = rig.accept();
+    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    ASSERT_EQ(rig.sent(), "UPDATE");
+    rig.respond("UPDATE", 200, {.body = sdp_of_peer()});
+    EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
+}
+
+TEST(sip_incoming, audio_answers_a_switch_to_fax_only_when_the_peer_has_offered_it) {
+    for (const auto& [audio, code] : {std::pair{"", "488"}, {";m=audio 6000 RTP/AVP 8", "200"}}) {
+        incoming_rig rig;
+        app_call& app = rig.connect_incoming();
+        rig.request("INVITE",
+                    {.body = sdp_at("10.0.0.9", "m=image 6200 udptl t38" + std::string(audio), 2)});
+        EXPECT_EQ(coders_of(channels::decode(app.last<sig_event_channels>().media.channels)),
+                  "T38UDP G711A");
+        app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+        EXPECT_EQ(rig.sent(), code);
+    }
+}
+
+TEST(sip_incoming, a_hold_waits_for_the_answer_to_an_update) {
+    incoming_rig rig;
+    app_call& app = rig.connect_incoming();
+    rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
+    app.tell_facility(fty_event_remote_hold{});
+    app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+    EXPECT_EQ(rig.sent(), "200 INVITE");
+}
+
+TEST(sip_incoming, a_change_of_the_call_type_is_reported) {
+    sip_rig rig("", sip_protocol::tls);
+    rig.add_gateway(static_cast<uint64_t>(sip_option::secure_call_type));
+    app_call& app = rig.connect_incoming("X-Siemens-Call-Type: ST-insecure\r\n");
+    for (const char* heard : {"SIG_SECURITY_INFO", ""}) {
+        rig.receive(rig.peer.request("UPDATE", {"X-Siemens-Call-Type: ST-secure\r\n"}));
+        EXPECT_EQ(app.heard(), heard);
+    }
 }
 
 TEST(sip_incoming, a_reinvite_without_offer_is_answered_in_the_ack_and_a_hold_waits_for_that) {

@@ -306,6 +306,34 @@ TEST_F(sip_local_media, a_relay_offers_its_own_ports_and_keeps_its_coder) {
     EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
 }
 
+TEST_F(sip_local_media, updates_and_requests_for_an_offer_are_answered_by_the_channel) {
+    for (const channels_type type : {local, relay}) {
+        rig.peer = {.call_id = type == local ? "local" : "relay"};
+        app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a}, "G711A", type);
+        rig.receive(rig.peer.request("UPDATE", offering("m=audio 6100 RTP/AVP 8", 2)));
+        ASSERT_EQ(rig.sent(), "200");
+        EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "c="}),
+                  "m=audio 16384 RTP/AVP 8 13;c=IN IP4 10.0.0.1");
+        EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
+
+        rig.receive(rig.peer.request("INVITE"));
+        if (type == relay) // only its other side knows what can be offered
+            app.tell(sig_event_channels{.media = media_of("G711A", proposal, relay)});
+        ASSERT_EQ(rig.sent(), "200");
+        EXPECT_TRUE(lines_of(rig.last("200").body()).starts_with("m=audio 16384 "));
+        rig.receive(rig.peer.request("ACK", offering("m=audio 6200 RTP/AVP 8", 3)));
+        EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6200;sendrecv;"));
+
+        app.tell(sig_event_channels{.media = {.command = request}});
+        ASSERT_EQ(rig.last("INVITE").body(), "");
+        rig.respond("INVITE", 200, offering("m=audio 6300 RTP/AVP 8", 4));
+        if (type == relay)
+            app.tell(sig_event_channels{.media = media_of("G711A", select, relay)});
+        ASSERT_EQ(rig.sent(), "INVITE ACK");
+        EXPECT_TRUE(lines_of(rig.last("ACK").body()).starts_with("m=audio 16384 "));
+    }
+}
+
 TEST_F(sip_local_media, without_ports_the_call_is_released) {
     app_call& app = rig.dial(
         {.cdpn = party_number::from_text("100"), .media = media_of("G711A", proposal, local, 0)});

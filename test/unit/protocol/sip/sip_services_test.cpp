@@ -1,4 +1,5 @@
 // Supplementary services within a call: INFO and REFER of the peer, facilities of the call layer.
+#include "common/protocol/sip/message/sip_headers.h"
 #include "common/voip/ph_event.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
@@ -142,6 +143,45 @@ TEST(sip_transfer, a_refer_for_two_calls_that_end_here_has_the_call_layer_join_t
     EXPECT_EQ(rig.app.last<fty_event_ct_initiate>().id, 7u);
 }
 
+TEST(sip_transfer, a_refer_outside_of_the_dialog_names_it_and_may_replace_one_elsewhere) {
+    talking_rig rig;
+    sip_peer outside{.call_id = "c2"};
+    rig.receive(outside.request(
+        "REFER",
+        {"Target-Dialog: c1;local-tag=p;remote-tag=" + std::string(sip_get_tag(rig.peer.other)) +
+         "\r\n"
+         "Refer-To: <sip:300@a?Replaces=far%3Bto-tag%3D1%3Bfrom-tag%3D2>\r\n"}));
+    ASSERT_EQ(rig.sent(), "202");
+    rig.dial({.cdpn = party_number::from_text("300"),
+              .facilities = {{event_to_packet(
+                  fty_event_ct_setup{.id = rig.app.last<fty_event_ct_initiate>().id})}},
+              .media = app_media(channels_command::proposal)});
+    const std::string invite = rig.last("INVITE").data;
+    EXPECT_NE(invite.find("far;to-tag=1;from-tag=2\r\n"), invite.npos) << invite;
+}
+
+TEST(sip_transfer, the_response_to_a_refer_reaches_the_call_layer) {
+    talking_rig rig;
+    const fty_event_ct_initiate blind{.rerouting = party_number::from_text("300")};
+    rig.app.tell_facility(blind);
+    rig.respond("REFER", 603, {"Reason: SIP;cause=486\r\n"});
+    EXPECT_EQ(rig.app.last<fty_event_ct_initiate_result>().error, 486);
+
+    rig.app.tell_facility(blind);
+    rig.peer.contact = "<sip:park@10.0.0.9;orbit=5>";
+    rig.respond("REFER", 202);
+    EXPECT_EQ(rig.app.last<fty_event_cp_park_notify>().party.name.utf8(), "5@park");
+
+    rig.peer = {.call_id = "c2"};
+    app_call& other = rig.connect_incoming();
+    other.tell_facility(fty_event_ct_identify{});
+    rig.app.tell_facility(
+        fty_event_ct_initiate{.id = other.last<fty_event_ct_identify_result>().id});
+    rig.respond("REFER", 500);
+    EXPECT_TRUE(rig.app.heard().ends_with("SIG_DISC"));
+    EXPECT_TRUE(other.heard().ends_with("SIG_DISC"));
+}
+
 // ---- Facilities of the call layer
 
 TEST(sip_facility, each_has_its_request) {
@@ -197,6 +237,7 @@ TEST(sip_facility, the_peer_is_held_and_retrieved_with_media_that_have_moved) {
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n"));
     rig.respond("INVITE", 200, {.body = sdp_of_peer(3)});
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
+    EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT) SIG_CHANNELS");
     EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::select);
 }
 
