@@ -63,8 +63,8 @@ std::vector<coder_entry> entries_for_sdp(const channels& record) {
 
 } // namespace
 
-size_t channels_descriptor::set_offer(const channels& offer, str::view description,
-                                      bool alternatives) {
+void channels_descriptor::set_offer(const channels& offer, str::view description,
+                                    bool alternatives) {
     const bool keeps_fax =
         side_ == side::network || coder_among(t38_coders, channels_first_coder(offer));
     stream_numbering streams(offer);
@@ -84,7 +84,6 @@ size_t channels_descriptor::set_offer(const channels& offer, str::view descripti
     if (alternatives && record.type == channels_type::local &&
         (record.key.suite || channels_has_fingerprint(record)))
         add_srtp_alternatives();
-    return record.coders.size();
 }
 
 // For peers that refuse a protected stream: the same audio on two streams, one plain.
@@ -105,7 +104,7 @@ void channels_descriptor::add_srtp_alternatives() {
             srtp_streams |= stream_bit(entry.number);
 }
 
-size_t channels_descriptor::set_answer(const channels& answer, str::view description) {
+void channels_descriptor::set_answer(const channels& answer, str::view description) {
     stream_numbering streams(answer);
     std::vector<coder_entry> taken;
     for (coder_entry entry : entries_for_sdp(answer)) {
@@ -116,7 +115,6 @@ size_t channels_descriptor::set_answer(const channels& answer, str::view descrip
     }
     take_all_but_coders(answer, description);
     record.coders = std::move(taken);
-    return record.coders.size();
 }
 
 static void copy_key_and_candidates(channels& to, const channels& from) {

@@ -18,9 +18,9 @@ public:
     bool answers() const { return role == role_id::answer; }
     bool empty() const { return record.coders.empty(); }
 
-    // Each numbers the streams, leaves the role as it is and gives the number of entries.
-    size_t set_offer(const channels& offer, str::view sdp = {}, bool srtp_alternatives = false);
-    size_t set_answer(const channels& answer, str::view sdp = {});
+    // Each numbers the streams and leaves the role as it is.
+    void set_offer(const channels& offer, str::view sdp = {}, bool srtp_alternatives = false);
+    void set_answer(const channels& answer, str::view sdp = {});
 
     void copy_from(const channels_descriptor& other); // role, coders, key and candidates
     void keep_srtp_variant(bool srtp);

@@ -95,9 +95,8 @@ channels answer_shape::by_kind() {
 }
 
 channels answer_shape::as_one_stream() {
-    const bool ends_here =
-        answer_.type == channels_type::local || answer_.type == channels_type::relay;
-    const bool fax_alone = !ends_here && channels_first_coder(answer_) == coder::t38udp;
+    const bool fax_alone =
+        !media_end_here(answer_.type) && channels_first_coder(answer_) == coder::t38udp;
     for (coder_entry entry : answer_.coders) {
         entry.number = 1;
         if (answer_.key.suite)

@@ -136,6 +136,7 @@ public:
     // By way of the queue and the call object, as if the call layer had sent it.
     void send_to_call_user(event e);
     bool awaits_ports() const; // events of the call layer wait for PRIVATE_MEDIA
+    void give_up_ports();      // the channel starts anew: they wait for SIG_CHANNELS instead
     // Those that waited for an INVITE transaction: each returns to the call, or the chain runs.
     void resume_postponed_facilities();
 

@@ -52,14 +52,19 @@ bool sip_call::awaits_ports() const {
     return awaited_ == &private_event_media::type;
 }
 
+void sip_call::give_up_ports() {
+    if (awaits_ports())
+        awaited_ = &sig_event_channels::type;
+}
+
 void sip_call::process_app_event(event e) {
     constexpr uint32_t guard_ticks = 4 * ticks_per_second;
     note("sip_call::process_app_event(0x%X) event_queue.wait_event=0x%X ...", call_number,
          awaited_ ? awaited_->number : 0);
-    if (awaited_)
-        return take_while_waiting(std::move(e));
     if (released_ || (call_user_ && call_user_->release_postponed()))
         return; // the call has ended, and the call layer hears that in any case
+    if (awaited_)
+        return take_while_waiting(std::move(e));
     if (pending_setup_ && !e.is<sig_event_disc, sig_event_rel>())
         return pending_setup_->later.push_back(std::move(e));
 
@@ -125,7 +130,7 @@ void sip_call::take_while_waiting(event e) {
         for (const event& discarded : waiting)
             note("sip_call::process_app_event(0x%X) Discard postponed event 0x%X ...", call_number,
                  discarded.number());
-        return process_app_event(std::move(e));
+        return process_event(sip_side::app, e);
     }
     replace_channels(waiting.front(), take_channels(e));
     for (event& next : waiting) {

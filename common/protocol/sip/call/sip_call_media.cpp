@@ -253,13 +253,12 @@ void sip_call_media::revert_exchange() {
 
 void sip_call_media::on_media_timer() {
     constexpr unsigned server_timeout = 504;
+    constexpr uint32_t error_media_negotiation = 0x70007;
     sip_client* client = call_.client();
-    if (!client)
-        return;
     debug::printf("SIP-Call(%s.%u) Timeout during media negotiation for call 0x%X ...",
                   call_.name(), call_.level(), call_.call_number);
     if (sip_call_user* user = call_.call_user())
-        user->report_error(0x70007, "Internal error on media negotiation");
+        user->report_error(error_media_negotiation, "Internal error on media negotiation");
 
     sip_call_transactions& open = call_.transactions;
     if (open.invite_in && !open.invite_in->is_final()) {

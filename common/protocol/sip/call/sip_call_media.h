@@ -41,9 +41,7 @@ public:
     // In that state, and what it speaks of is that side's: media_is(await_answer, network) waits
     // for the network's answer.
     bool media_is(sip_media_state state, sip_side whose) const;
-    bool app_is_local() const { // the call's own channel ends or relays the media
-        return app_type == channels_type::local || app_type == channels_type::relay;
-    }
+    bool app_is_local() const { return media_end_here(app_type); }
 
     // A step back, other than to idle, needs a reason.
     void change_media_state(sip_media_state next, const char* reason = nullptr);

@@ -21,9 +21,7 @@ public:
 private:
     using outcome = std::optional<result>;
 
-    bool ends_here() const {
-        return record_.type == channels_type::local || record_.type == channels_type::relay;
-    }
+    bool ends_here() const { return media_end_here(record_.type); }
     bool is(sip_media_state state, sip_side whose) const { return call_.media_is(state, whose); }
 
     outcome meet_open_transaction();

@@ -7,6 +7,8 @@
 
 namespace tarv_os {
 
+constexpr uint32_t error_coder_selection = 0x70004, error_media_config = 0x70005;
+
 // ---- Channels for the call layer
 
 static const char* role_name(const channels_descriptor& side) {
@@ -88,7 +90,7 @@ void sip_call_media::send_media_path_info() {
     const char* path = channels_app.sdp.empty() ? "REMOTE" : "TRANSIT";
     if (channel->state() == sip_channel::state_id::paused)
         path = "PAUSE";
-    else if (type == channels_type::local || type == channels_type::relay)
+    else if (media_end_here(type))
         path = type == channels_type::local ? "LOCAL" : "RELAY";
 
     const coder_entry& audio = channel->active_audio;
@@ -197,14 +199,14 @@ bool sip_call_media::revert_fax_switch(const channels_descriptor& offer) {
 }
 
 void sip_call_user::coder_selection_failed() {
-    report_error(0x70004, "Coder selection failed");
+    report_error(error_coder_selection, "Coder selection failed");
     if (sip_call* failed = linked_call())
         failed->process_app_event(
             sig_event_disc{.cause = cause_ie::of(cause_incompatible_destination)});
 }
 
 void sip_call_user::media_config_failed() {
-    report_error(0x70005, "Media config failed");
+    report_error(error_media_config, "Media config failed");
     if (sip_call* failed = linked_call())
         failed->process_app_event(sig_event_rel{.cause = cause_ie::of(cause_no_circuit)});
 }

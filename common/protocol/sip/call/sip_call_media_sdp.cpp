@@ -302,18 +302,18 @@ sdp::options sip_call_media::sdp_options() const {
     const bool suppresses = std::ranges::any_of(app.coders, [](const coder_entry& entry) {
         return entry.flags & coder_entry::silence_compression;
     });
-    sdp::options how{
-        .session_name = "session",
-        .one_coder_per_stream = answer,
-        .direction = media_mode_,
-        .t38 = static_cast<sdp::t38_declaration>(
-            std::min(settings.t38_cap, static_cast<uint32_t>(sdp::t38_declaration::none))),
-        .t38_first_only = !(channels_net.offers() && channels_mixes_media_kinds(net)),
-        .no_t38 = settings.no_t38_in_initial_offer && call_.state() == sip_call_state::waiting,
-        .session_connection = settings.c_line_at_session_level,
-        .silence_suppression = suppresses || !settings.rem_cn_capability,
-        .srtp_streams =
-            channels_app.srtp_streams ? channels_app.srtp_streams : channels_net.srtp_streams};
+    sdp::options how{.session_name = "session",
+                     .one_coder_per_stream = answer,
+                     .direction = media_mode_,
+                     .t38 = static_cast<sdp::t38_declaration>(std::min(
+                         settings.t38_cap, static_cast<uint32_t>(sdp::t38_declaration::none))),
+                     .t38_first_only = !(channels_net.offers() && channels_mixes_media_kinds(net)),
+                     .no_t38 = settings.no_t38_in_initial_offer && !answer &&
+                               call_.state() == sip_call_state::waiting,
+                     .session_connection = settings.c_line_at_session_level,
+                     .silence_suppression = suppresses || !settings.rem_cn_capability,
+                     .srtp_streams = channels_app.srtp_streams ? channels_app.srtp_streams
+                                                               : channels_net.srtp_streams};
 
     if (call_.state() == sip_call_state::holding && media_mode_ == direction::inactive) {
         how.hold_address = call_.sig_app.has(sip_option::hold_with_zero_addr);

@@ -63,15 +63,11 @@ void sip_call::sig_setup(event& e) {
     const std::vector<event> facilities = fty_packets_to_events(asked.facilities);
     for (const event& facility : facilities)
         take_setup_facility(setup, facility);
-    if (const auto service = std::ranges::find_if(facilities, asks_for_service);
-        service != facilities.end())
-        control.fty_type = service->number();
+    if (!facilities.empty() && asks_for_service(facilities.front()))
+        control.fty_type = facilities.front().number();
     recv_facility(facilities);
     if (state_ != sip_call_state::waiting)
         return;
-    if (channel() && channel()->media_failed())
-        return call_user_->media_config_failed();
-
     if (channel() && channel()->media_failed()) {
         disconnect_cause = cause_no_circuit;
         return call_user_->media_config_failed();

@@ -105,6 +105,11 @@ void sip_call::process_event(sip_side from, event& e) {
     if (released_ || !transition.in.has(state_)) {
         note("sip_call::%s(%s) on call [0x%X] from %s not handled!", step->handler,
              call_state_name(state_), call_number, from_app ? "sig_app" : "network");
+        // A call that is joined with a new one gets its SIG_ALERT and SIG_CONN. The exchange has
+        // taken their channels, and the peer may be waiting for them.
+        const call_media* media = sip_media_of(e);
+        if (from_app && media && media->channels && client_ && talking.has(state_))
+            client_->media(*this);
         return;
     }
     // The state comes first: what follows may end the call before it returns.

@@ -188,7 +188,6 @@ static uint8_t agreed_payload_type(const channels& record, uint16_t coder, uint3
 
 bool sip_channel::coder_selection(channels_descriptor& offer, channels_descriptor& answer,
                                   bool collision) {
-    using order = sip_selection_rules::order;
     sip_call& own = *call();
     channels &net = own.channels_net.record, &app = own.channels_app.record;
     const bool net_offered = &offer == &own.channels_net;
@@ -206,11 +205,8 @@ bool sip_channel::coder_selection(channels_descriptor& offer, channels_descripto
         answer.dump();
     }
 
-    // Within a call the peer's first coder holds: it has had its reasons to ask for that one.
-    const bool prefers = ends_here && !own.was_connected();
-    const sip_selection_rules rules{.follow = follow_answer ? order::of_answer : order::of_offer,
-                                    .favourite = prefers ? preferences.coder : uint16_t{0}};
-    const sip_active_coders active = net_offered ? sip_select_for_offer(offer, answer, rules)
+    const auto order = follow_answer ? sip_coder_order::of_answer : sip_coder_order::of_offer;
+    const sip_active_coders active = net_offered ? sip_select_for_offer(offer, answer, order)
                                                  : sip_select_from_answer(answer.record);
     active_audio = active.audio;
     active_video = active.video;

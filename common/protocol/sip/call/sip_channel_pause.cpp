@@ -64,8 +64,10 @@ void sip_channel::unpause(channel_event_unpause&) {
     if (close_requested_)
         return;
     change_state(state_id::unpausing);
-    if (sip_call* own = call())
+    if (sip_call* own = call()) {
         own->channel_unpause();
+        own->give_up_ports();
+    }
     close_media();
     unpause_ = {.ref = std::max<uint32_t>(kernel::box_unique_id(), 1), .ack_due = true};
     continue_unpause();

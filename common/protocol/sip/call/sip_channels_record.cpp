@@ -28,11 +28,7 @@ bool same_candidates(const candidate_section& a, const candidate_section& b) {
 // ---- Questions
 
 bool channels_has_audio(const channels& record) {
-    return channels_audio_count(record) > 0;
-}
-
-size_t channels_audio_count(const channels& record) {
-    return std::ranges::count_if(record.coders, [](const coder_entry& entry) {
+    return std::ranges::any_of(record.coders, [](const coder_entry& entry) {
         return coder_among(audio_coders, entry.coder);
     });
 }

@@ -16,6 +16,9 @@ constexpr uint32_t narrowband_rate = 8000;
 constexpr bool coder_among(uint64_t coders, uint16_t coder) {
     return coders & coder_bit(coder);
 }
+constexpr bool media_end_here(channels_type type) { // or are relayed here
+    return type == channels_type::local || type == channels_type::relay;
+}
 inline bool entry_is_srtp(const coder_entry& entry) {
     return entry.flags & coder_entry::srtp;
 }
@@ -25,7 +28,6 @@ bool coders_match(uint16_t a, uint16_t b); // the same, or variants that underst
 bool same_candidates(const candidate_section& a, const candidate_section& b); // and credentials
 
 bool channels_has_audio(const channels& record);
-size_t channels_audio_count(const channels& record);
 bool channels_has_stream(const channels& record, uint16_t number);
 bool channels_has_fingerprint(const channels& record);
 uint16_t channels_first_coder(const channels& record);                  // 0 without entries

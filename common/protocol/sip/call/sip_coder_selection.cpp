@@ -25,21 +25,20 @@ uint16_t shorter_packet_time(uint16_t a, uint16_t b) {
 
 class offer_selection {
 public:
-    offer_selection(const channels_descriptor& offer, const channels& answer,
-                    const sip_selection_rules& rules)
-        : offer_(offer), answer_(answer), rules_(rules) {}
+    offer_selection(const channels_descriptor& offer, const channels& answer, sip_coder_order order)
+        : offer_(offer), answer_(answer), order_(order) {}
 
     std::vector<coder_entry> answer_stream(uint16_t number);
     sip_active_coders active;
 
 private:
-    bool follows_answer() const { return rules_.follow == sip_selection_rules::order::of_answer; }
+    bool follows_answer() const { return order_ == sip_coder_order::of_answer; }
     bool other_profile(const coder_entry& offered, const coder_entry& answered) const;
     void consider(coder_entry offered, coder_entry answered);
 
     const channels_descriptor& offer_;
     const channels& answer_;
-    const sip_selection_rules& rules_;
+    const sip_coder_order order_;
     std::vector<coder_entry> chosen_; // for the stream at hand
 };
 
@@ -65,11 +64,10 @@ void offer_selection::consider(coder_entry offered, coder_entry answered) {
     });
     if (known)
         return;
-    const bool favourite = answered.coder == rules_.favourite;
-    chosen_.insert(favourite ? chosen_.begin() : chosen_.end(), answered);
+    chosen_.push_back(answered);
 
     coder_entry* slot = active_slot(active, offered.coder);
-    if (slot && (!slot->coder || favourite) && entry_has_port(offered) && entry_has_port(answered))
+    if (slot && !slot->coder && entry_has_port(offered) && entry_has_port(answered))
         *slot = offered;
 }
 
@@ -108,9 +106,8 @@ sip_active_coders sip_select_from_answer(const channels& answer) {
 }
 
 sip_active_coders sip_select_for_offer(const channels_descriptor& offer,
-                                       channels_descriptor& answer,
-                                       const sip_selection_rules& rules) {
-    offer_selection selection(offer, answer.record, rules);
+                                       channels_descriptor& answer, sip_coder_order order) {
+    offer_selection selection(offer, answer.record, order);
     channels result;
     for (uint16_t number = 0; number < selected_streams; ++number)
         for (const coder_entry& entry : selection.answer_stream(number))

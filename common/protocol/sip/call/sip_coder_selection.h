@@ -13,16 +13,11 @@ struct sip_active_coders {
 // The call layer has offered.
 sip_active_coders sip_select_from_answer(const channels& answer);
 
-struct sip_selection_rules {
-    enum class order : uint8_t { of_offer, of_answer };
-    order follow = order::of_offer;
-    uint16_t favourite = 0; // a coder that goes first wherever it stands
-};
+enum class sip_coder_order : uint8_t { of_offer, of_answer };
 
 // The network has offered. The answer keeps what the offer has too, on the offer's streams.
 sip_active_coders sip_select_for_offer(const channels_descriptor& offer,
-                                       channels_descriptor& answer,
-                                       const sip_selection_rules& rules);
+                                       channels_descriptor& answer, sip_coder_order order);
 
 // Leaves both with one way to get their keys, or none. What the answer has from elsewhere stays.
 struct sip_keying_rules {

@@ -207,7 +207,7 @@ private:
     bool alerting(sip_call& call, bool in_band);
     bool proceeding(sip_call& call, bool in_band);
     bool progress(sip_call& call, bool in_band);
-    void connected(sip_call& call, const party_number& number);
+    void connected(sip_call& call, const sig_event_conn& conn);
     void info(sip_call& call, std::string_view digits);
     void disc(sip_call& call, const sig_event_disc& e);
 

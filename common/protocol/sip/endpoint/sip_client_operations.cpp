@@ -50,7 +50,7 @@ bool sip_client::app_event(sip_call& call, const event& e, const std::vector<eve
     else if (const auto* more = e.as<sig_event_info>())
         info(call, more->cdpn.digits());
     else if (const auto* conn = e.as<sig_event_conn>())
-        connected(call, conn->cn);
+        connected(call, *conn);
     else if (const auto* disconnect = e.as<sig_event_disc>())
         disc(call, *disconnect);
     else if (const auto* rel = e.as<sig_event_rel>())
@@ -121,14 +121,18 @@ static void accept_invite(sip_call& call, const text& sdp) {
         call.start_session_timer();
 }
 
-void sip_client::connected(sip_call& call, const party_number& number) {
+void sip_client::connected(sip_call& call, const sig_event_conn& conn) {
     note("sip_client::connected(%s.%u) ...", name(), level());
+    const party_number& number = conn.cn;
     if (number && number != call.called.number) {
         call.called.number = number;
         call.called.restricted = number.is_restricted();
         call.init_identity();
     }
-    if (call.media_is(sip_media_state::await_answer, sip_side::app))
+    // The 200 to an INVITE without offer must have one; another SIP call gives it after SIG_CONN.
+    const bool offer_follows = conn.media.channel != 0 && call.channel() &&
+                               call.media_is(sip_media_state::await_offer, sip_side::app);
+    if (offer_follows || call.media_is(sip_media_state::await_answer, sip_side::app))
         return call.postpone_sdp_answer(false);
     call.answer_sent();
     call.offer_sent();

@@ -120,6 +120,22 @@ TEST(sip_call_address, of_a_call_through_the_registrar) {
     }
 }
 
+TEST(sip_call_address, a_federation_keeps_the_domains_of_both_sides) {
+    sip_rig rig("", sip_protocol::tls);
+    rig.net.server = {"10.0.0.9"};
+    signaling& federation = rig.add_gateway(static_cast<uint64_t>(sip_option::open_federation));
+    rig.provider().set_local_domain(federation, "a.org");
+    rig.dial(with_facility(setup_between("al@a.org", "bo@b.org"),
+                           fty_event_name_identification{.name = "Al"}));
+    const sip_sent invite = rig.last("INVITE");
+    EXPECT_EQ(invite.line(), "INVITE sip:bo@b.org SIP/2.0");
+    EXPECT_EQ(without_tag(invite.header("From")), R"("Al" <sip:al@a.org>)");
+
+    app_call& circle = rig.dial(setup_between("al@a.org", "bo@A.org"));
+    circle.close();
+    EXPECT_EQ(circle.heard(), "SIG_REL");
+}
+
 std::string way_of(const sip_sent& request) {
     std::string way = lib_string("%a:%u %s", request.to.addr, request.to.port, request.line());
     way.erase(way.rfind(' '));
@@ -152,6 +168,17 @@ TEST(sip_call_address, requests_follow_the_route_set) {
             .tell(sig_event_rel{});
         EXPECT_EQ(way_of(rig.last("BYE")), c.way);
     }
+}
+
+TEST(sip_call_address, a_transferred_call_may_go_where_the_refer_said) {
+    sip_rig rig;
+    rig.add_gateway(static_cast<uint64_t>(sip_option::take_refer_to_as_remote_target));
+    app_call& first = rig.connect_incoming();
+    rig.receive(
+        rig.peer.request("REFER", {"Refer-To: <sip:300@b.org:5070;maddr=10.0.0.7?Subject=x>\r\n"}));
+    rig.dial(with_facility(setup_between("200", "300"),
+                           fty_event_ct_setup{.id = first.last<fty_event_ct_initiate>().id}));
+    EXPECT_EQ(way_of(rig.last("INVITE")), "10.0.0.7:5070 INVITE sip:300@b.org:5070;maddr=10.0.0.7");
 }
 
 // ---- Names. The cache belongs to the process, so each test has names of its own.

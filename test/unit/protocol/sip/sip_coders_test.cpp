@@ -10,7 +10,7 @@ using namespace tarv_os;
 
 namespace {
 
-using order = sip_selection_rules::order;
+using order = sip_coder_order;
 
 channels_descriptor offer_of_network(const std::string& lines) {
     channels record;
@@ -86,26 +86,20 @@ TEST(sip_coders, an_answer_is_shaped_and_selected_for_its_offer) {
         std::string offer;
         const char* answer;
         bool has_key;
-        sip_selection_rules rules;
+        order follow;
         const char *result, *active;
     } cases[] = {
-        {audio, "G722 G711A G711u", false, {order::of_answer}, "1:G711A 1:G711u", "G711A:6000 -"},
-        {audio, "G722 G711A G711u", false, {order::of_offer}, "1:G711u 1:G711A", "G711u:6000 -"},
-        {audio,
-         "G711u G711A",
-         false,
-         {order::of_offer, coder::g711a},
-         "1:G711A 1:G711u",
-         "G711A:6000 -"},
+        {audio, "G722 G711A G711u", false, order::of_answer, "1:G711A 1:G711u", "G711A:6000 -"},
+        {audio, "G722 G711A G711u", false, order::of_offer, "1:G711u 1:G711A", "G711u:6000 -"},
         {audio, "G722", false, {}, "1:G711u-", "-:0 -"},
         {audio + ";" + video, "G711A", false, {}, "1:G711A 2:H264-", "G711A:6000 -"},
         {video + ";" + audio, "G711A H264", false, {}, "1:H264 2:G711A", "G711A:6000 H264"},
         {fax, "G711A", false, {}, "1:T38UDP-", "-:0 -"},
         {fax + ";" + audio, "G711A", false, {}, "1:T38UDP- 2:G711A", "G711A:6000 -"},
         {fax + ";" + audio, "G711A T38UDP", false, {}, "1:T38UDP 2:G711A-", "T38UDP:6002 -"},
-        {both, "G711A", false, {order::of_answer}, "1:G711A 2:G711A-", "G711A:6000 -"},
-        {both, "G711A", true, {order::of_answer}, "1:G711A+- 2:G711A+", "G711A:6002 -"},
-        {both, "G711A", true, {order::of_offer}, "1:G711A+- 2:G711A+", "G711A:6002 -"},
+        {both, "G711A", false, order::of_answer, "1:G711A 2:G711A-", "G711A:6000 -"},
+        {both, "G711A", true, order::of_answer, "1:G711A+- 2:G711A+", "G711A:6002 -"},
+        {both, "G711A", true, order::of_offer, "1:G711A+- 2:G711A+", "G711A:6002 -"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.offer + " <- " + c.answer);
@@ -114,7 +108,7 @@ TEST(sip_coders, an_answer_is_shaped_and_selected_for_its_offer) {
         given.key.suite = c.has_key ? srtp_suite::aes128_80 : srtp_suite::none;
         channels_descriptor answer(channels_descriptor::side::app);
         answer.record = sip_shape_answer(given, offer);
-        const sip_active_coders active = sip_select_for_offer(offer, answer, c.rules);
+        const sip_active_coders active = sip_select_for_offer(offer, answer, c.follow);
         EXPECT_EQ(streams_of(answer.record), c.result);
         EXPECT_EQ(lib_string("%s:%u %s", coder_text(active.audio.coder), active.audio.port,
                              coder_text(active.video.coder)),

@@ -1,5 +1,6 @@
 // Offer and answer in whole calls, with media that run elsewhere, end here or are relayed.
 #include "common/os/log_events.h"
+#include "common/protocol/sip/provider/sip_provider.h"
 #include "common/voip/ph_event.h"
 #include "test/unit/media/fake_channel.h"
 #include "test/unit/protocol/sip/sip_media_texts.h"
@@ -170,6 +171,139 @@ TEST(sip_media, after_an_unpause_the_references_decide_who_acts) {
     }
 }
 
+TEST(sip_media, a_transfer_does_not_wait_for_an_answer_that_the_ack_lacks) {
+    sip_rig rig;
+    rig.add_gateway();
+    app_call& app = rig.connect_outgoing();
+    app.tell(sig_event_channels{.media = media_of("", request)});
+    rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 0 8", 2));
+    EXPECT_EQ(rig.sent(), "INVITE");
+    app.tell_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("300")});
+    EXPECT_EQ(rig.sent(), "ACK REFER");
+    EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 6100 RTP/AVP 0 13");
+}
+
+TEST(sip_media, a_call_is_secure_while_both_sides_say_so) {
+    sip_rig rig("", sip_protocol::tls);
+    rig.add_gateway(static_cast<uint64_t>(sip_option::secure_call_type));
+    sip_extra offer = offering("m=audio 6000 RTP/SAVP 8;" + crypto_line);
+    offer.headers = "X-Siemens-Call-Type: ST-secure\r\n";
+    rig.receive(rig.peer.request("INVITE", offer));
+    app_call& app = rig.accept();
+    channels answer = record_of("G711A");
+    answer.key = srtp_key_generate(3, srtp_suite::aes128_80);
+    app.tell(sig_event_conn{.media = {.channels = answer.encode(), .command = select}});
+    EXPECT_EQ(rig.last("200").header("X-Siemens-Call-Type"), "ST-secure");
+    EXPECT_TRUE(app.last<sig_event_security_info>().st_secure);
+    rig.peer.join(rig.last("200"));
+    rig.receive(rig.peer.request("ACK"));
+
+    app.tell(sig_event_security_info{.st_secure = false});
+    EXPECT_EQ(rig.last("INVITE").header("X-Siemens-Call-Type"), "ST-insecure");
+}
+
+// ---- Two calls that the call layer has joined
+
+class sip_joined_media : public testing::TestWithParam<bool> {
+protected:
+    sip_joined_media() { rig.add_gateway(); }
+
+    // Passes on what either call and its channel say of media, until both are silent.
+    void pass_on() {
+        for (bool any = true; std::exchange(any, false);)
+            for (const auto& [from, to] : {std::pair{a, b}, std::pair{b, a}})
+                any |= forward(*from, *to) | forward(from->channel, to->channel);
+    }
+    void unpause() { // the parameter says who has the higher reference
+        for (app_call* app : {GetParam() ? a : b, GetParam() ? b : a}) {
+            ++rig.kernel.unique_id;
+            app->channel.tell(channel_event_unpause{});
+        }
+        pass_on();
+    }
+
+    sip_rig rig;
+    app_call *a = nullptr, *b = nullptr;
+
+private:
+    static bool forward(event_recorder<>& from, event_recorder<>& to) {
+        std::vector<event> events = std::move(from.events);
+        from.forget();
+        for (event& e : events)
+            if (e.is<sig_event_channels, sig_event_conn, channel_event_unpause_ack,
+                     channel_event_unpause_start, channel_event_unpause_done>())
+                to.tell(std::move(e));
+        return !events.empty();
+    }
+};
+INSTANTIATE_TEST_SUITE_P(sip, sip_joined_media, testing::Bool());
+
+TEST_P(sip_joined_media, one_peer_is_asked_for_an_offer_and_gets_the_answer_of_the_other) {
+    a = &rig.connect_outgoing();
+    b = &rig.connect_outgoing();
+    a->forget();
+    b->forget();
+    unpause();
+    ASSERT_EQ(rig.sent(), "INVITE");
+    const sip_sent asked = rig.last("INVITE");
+    EXPECT_EQ(asked.body(), "");
+
+    const sip_extra offer = offering("m=audio 6100 RTP/AVP 0 8", 2);
+    rig.respond("INVITE", 200, offer);
+    pass_on();
+    ASSERT_EQ(rig.sent(), "INVITE");
+    EXPECT_NE(rig.last("INVITE").header("Call-ID"), asked.header("Call-ID"));
+    EXPECT_EQ(rig.last("INVITE").body(), offer.body);
+
+    const sip_extra answer = offering("m=audio 6200 RTP/AVP 0", 2);
+    rig.respond("INVITE", 200, answer);
+    pass_on();
+    EXPECT_EQ(rig.sent(), "ACK ACK");
+    EXPECT_EQ(rig.last("ACK").header("Call-ID"), asked.header("Call-ID"));
+    EXPECT_EQ(rig.last("ACK").body(), answer.body);
+}
+
+TEST_P(sip_joined_media, an_invite_without_offer_goes_on_without_one) {
+    rig.receive(rig.peer.request("INVITE"));
+    a = &rig.accept();
+    b = &rig.dial({.cdpn = party_number::from_text("300"), .media = {.channel = -1}});
+    unpause();
+    ASSERT_EQ(rig.sent(), "INVITE");
+    EXPECT_EQ(rig.last("INVITE").body(), "");
+
+    const sip_extra offer = offering("m=audio 6100 RTP/AVP 0 8");
+    rig.respond("INVITE", 200, offer);
+    pass_on();
+    ASSERT_EQ(rig.sent(), "200");
+    EXPECT_EQ(rig.last("200").body(), offer.body);
+
+    const sip_extra answer = offering("m=audio 6200 RTP/AVP 8");
+    rig.peer.join(rig.last("200"));
+    rig.receive(rig.peer.request("ACK", answer));
+    pass_on();
+    ASSERT_EQ(rig.sent(), "ACK");
+    EXPECT_EQ(rig.last("ACK").body(), answer.body);
+}
+
+TEST_P(sip_joined_media, a_new_call_gets_the_offer_of_a_peer_that_was_held) {
+    a = &rig.connect_incoming();
+    a->channel.tell(channel_event_pause{});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
+    a->forget();
+    rig.sent();
+    b = &rig.dial({.cdpn = party_number::from_text("300"), .media = {.channel = -1}});
+    unpause();
+    for (const unsigned port : {6100, 6200}) { // whichever is asked first makes the offer
+        ASSERT_EQ(rig.sent(), "INVITE");
+        EXPECT_EQ(lines_of(rig.last("INVITE").body()),
+                  port == 6100 ? "" : "m=audio 6100 RTP/AVP 8");
+        rig.respond("INVITE", 200, offering(lib_string("m=audio %u RTP/AVP 8", port), 3));
+        pass_on();
+    }
+    EXPECT_EQ(rig.sent(), "ACK ACK");
+    EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 6200 RTP/AVP 8");
+}
+
 // ---- Media that end here or are relayed
 
 class sip_local_media : public testing::Test {
@@ -189,11 +323,12 @@ protected:
         fake_channel::all.clear();
     }
 
-    void ports_come(app_call& app, uint16_t port = 16384) {
+    void ports_come(app_call& app, uint16_t port = 16384, const candidate_section& ice = {}) {
         fake_channel::all.back()->reports_to->initialized({.addr = ip_addr::v4(10, 0, 0, 1),
                                                            .rtp_port = port,
                                                            .rtcp_port = uint16_t(port + 1),
-                                                           .t38_port = uint16_t(port + 2)});
+                                                           .t38_port = uint16_t(port + 2),
+                                                           .audio = ice});
         serial_queue_run();
         app.channel.tell(channel_event_media_reject{}); // nobody borrows it
     }
@@ -227,9 +362,9 @@ private:
 };
 
 TEST_F(sip_local_media, an_incoming_call_gets_ports_a_coder_and_a_key) {
-    app_call& app =
-        answer("m=audio 6000 RTP/SAVP 0 8 96;a=rtpmap:96 telephone-event/8000;" + crypto_line,
-               {.coder = coder::g711a, .frame = 30, .srtp = srtp_suite::aes128_32});
+    app_call& app = answer(
+        "m=audio 6000 RTP/SAVP 0 8 96;a=rtpmap:96 telephone-event/8000;" + crypto_line,
+        {.coder = coder::g711a, .frame = 30, .exclusive = true, .srtp = srtp_suite::aes128_32});
     const std::string sdp = rig.last("200").body();
     EXPECT_EQ(lines_of(sdp, {"m=", "c="}), "m=audio 16384 RTP/SAVP 8 96 13;c=IN IP4 10.0.0.1");
     const std::string key = lines_of(sdp, {"a=crypto"});
@@ -332,6 +467,63 @@ TEST_F(sip_local_media, updates_and_requests_for_an_offer_are_answered_by_the_ch
         ASSERT_EQ(rig.sent(), "INVITE ACK");
         EXPECT_TRUE(lines_of(rig.last("ACK").body()).starts_with("m=audio 16384 "));
     }
+}
+
+TEST_F(sip_local_media, a_relay_that_asks_for_an_offer_answers_it_in_the_ack) {
+    app_call& app =
+        rig.dial({.cdpn = party_number::from_text("100"), .media = media_of("", request, relay)});
+    EXPECT_EQ(rig.last("INVITE").body(), "");
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 0 8"));
+    EXPECT_EQ(said(app.last<sig_event_channels>().media), "PROPOSAL G711u G711A");
+    app.tell(sig_event_channels{.media = media_of("G711A", select, relay)});
+    EXPECT_EQ(rig.sent(), "INVITE");
+    ports_come(app);
+    EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 16384 RTP/AVP 8 13");
+    EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6000;sendrecv;"));
+}
+
+TEST_F(sip_local_media, a_setup_goes_on_when_an_unpause_takes_the_ports_that_it_waits_for) {
+    app_call& app = rig.dial(
+        {.cdpn = party_number::from_text("100"), .media = media_of("G711A", proposal, relay)});
+    app.channel.tell(channel_event_unpause{});
+    const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
+    app.channel.tell(channel_event_unpause_ack{1});
+    app.channel.tell(channel_event_unpause_start{ref});
+    app.channel.tell(channel_event_unpause_done{ref, record_of("G711u", relay).encode()});
+    ports_come(app);
+    EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 16384 RTP/AVP 0 101 13");
+}
+
+TEST_F(sip_local_media, candidates_are_offered_and_behind_a_nat_the_outer_one_is_the_address) {
+    const candidate_section ice{
+        .usr = "user",
+        .pwd = "password",
+        .candidates = {{.addr = ip_addr::v4(10, 0, 0, 1), .rtp_port = 16384},
+                       {.addr = ip_addr::v4(203, 0, 113, 5),
+                        .rtp_port = 7000,
+                        .type = candidate_type::srflx}}};
+    const auto offered = [&] {
+        ports_come(rig.dial({.cdpn = party_number::from_text("100"),
+                             .media = media_of("G711A", proposal, local, 0)}),
+                   16384, ice);
+        return lines_of(rig.last("INVITE").body(), {"m=", "c=", "a=ice-ufrag"});
+    };
+    EXPECT_EQ(offered(), "m=audio 16384 RTP/AVP 8 13;c=IN IP4 10.0.0.1;a=ice-ufrag:user");
+
+    rig.peer.addr.addr = ip_addr::v4(192, 0, 2, 9);
+    rig.provider().set_stun_server(rig.add_gateway(), "192.0.2.1");
+    rig.admin.tell(stun_event_discovery_result{.nat_type = stun_nat_type::full_cone_nat});
+    EXPECT_EQ(offered(), "m=audio 7000 RTP/AVP 8 13;c=IN IP4 203.0.113.5;a=ice-ufrag:user");
+}
+
+TEST_F(sip_local_media, a_pause_with_a_coder_offers_music) {
+    app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a});
+    app.channel.tell(channel_event_pause{coder::g711u});
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
+              "m=audio 9 RTP/AVP 0 13;a=sendonly");
+    rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 0;a=recvonly", 2));
+    EXPECT_EQ(rig.sent(), "INVITE ACK");
+    EXPECT_NE(rig.kernel.debug.find("MOH to 10.0.0.9:6100"), std::string::npos);
 }
 
 TEST_F(sip_local_media, without_ports_the_call_is_released) {
