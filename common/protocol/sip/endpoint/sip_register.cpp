@@ -88,8 +88,6 @@ bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) co
                                 request.has_header(sip_header::security_client);
         return answer(negotiates ? 494 : 420);
     }
-    if (!request.has_header(sip_header::to) || !request.has_header(sip_header::from))
-        return answer(400);
     if (!request.has_header(sip_header::contact))
         return answer(200); // a query, which learns nothing
 

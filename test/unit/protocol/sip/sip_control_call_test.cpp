@@ -230,6 +230,13 @@ TEST_F(sip_gateway_service, the_body_of_any_other_package_is_handed_on) {
     EXPECT_EQ(app.last<fty_event_notify>().body.str(), "<a/>");
 }
 
+TEST_F(sip_gateway_service, two_packages_say_in_a_body_what_they_want) {
+    ask(fty_event_subscribe{.package = "vnd-microsoft-roaming-self"});
+    EXPECT_NE(last("SUBSCRIBE").body().find("<roamingList"), std::string::npos);
+    ask(fty_event_subscribe{.package = "vnd-microsoft-provisioning-v2"});
+    EXPECT_NE(last("SUBSCRIBE").body().find("<provisioningGroupList"), std::string::npos);
+}
+
 TEST_F(sip_gateway_service, some_services_are_answered_here) {
     EXPECT_EQ(ask(fty_event_diversion_activate{.procedure = 2}).heard(),
               "SIG_CONN(FTY_DIVERSION_ACTIVATE_RESULT)");

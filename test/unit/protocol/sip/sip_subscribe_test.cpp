@@ -133,6 +133,15 @@ TEST_F(sip_subscribe, a_resource_in_another_domain_is_named_with_it) {
               "<sip:bob@far.example:5070;transport=udp;maddr=10.0.0.1>");
 }
 
+TEST_F(sip_subscribe, the_members_of_a_batch_are_shown) {
+    subscribe("presence", "Content-Type: application/msrtc-adrl-categorylist+xml\r\n",
+              "<batchSub><action><adhocList><resource uri='sip:al@h'/></adhocList>"
+              "<categoryList><category name='note'/></categoryList></action></batchSub>");
+    EXPECT_TRUE(has(kernel.debug, "DEBUG batchsub.get_adhocList_resource_uri=sip:al@h\n"
+                                  "DEBUG batchsub.get_categoryList_category=note\n"))
+        << kernel.debug;
+}
+
 TEST_F(sip_subscribe, a_refresh_keeps_the_interval_and_without_one_it_ends) {
     app_call& app = subscribed("presence", "Expires: 600\r\n");
     pass(500 * one_second);
