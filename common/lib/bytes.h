@@ -1,7 +1,9 @@
 // Bytes in memory as functions take them, and the cursors that read and write messages.
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <bit>
 #include <concepts>
 #include <cstdint>
 #include <span>
@@ -45,16 +47,30 @@ constexpr std::array<uint8_t, sizeof(T)> network_order(T number) {
     return bytes;
 }
 
-// Reads a message from front to back. Numbers are in network byte order. What isn't there whole
-// gives false, and the cursor stays.
-class byte_reader {
+// Reads a message from front to back. What isn't there whole gives false, and the cursor stays.
+template <std::endian order>
+class basic_byte_reader {
 public:
-    explicit byte_reader(byte_view bytes) : left_(bytes) {}
+    explicit basic_byte_reader(byte_view bytes) : left_(bytes) {}
 
-    bool u8(uint8_t& out) { return number(out); }
-    bool u16(uint16_t& out) { return number(out); }
-    bool u32(uint32_t& out) { return number(out); }
-    bool u64(uint64_t& out) { return number(out); }
+    bool u8(uint8_t& out) { return number(1, out); }
+    bool u16(uint16_t& out) { return number(2, out); }
+    bool u24(uint32_t& out) { return number(3, out); }
+    bool u32(uint32_t& out) { return number(4, out); }
+    bool u48(uint64_t& out) { return number(6, out); }
+    bool u64(uint64_t& out) { return number(8, out); }
+    template <std::unsigned_integral T>
+    bool number(size_t size, T& out) { // of so many bytes
+        byte_view digits;
+        if (!bytes(size, digits))
+            return false;
+        out = 0;
+        for (size_t i = 0; i < size; ++i)
+            out = static_cast<T>(uint64_t{out} << 8 |
+                                 digits[order == std::endian::big ? i : size - 1 - i]);
+        return true;
+    }
+
     bool bytes(size_t n, byte_view& out) {
         if (n > left_.size())
             return false;
@@ -62,33 +78,43 @@ public:
         left_ = left_.subspan(n);
         return true;
     }
+    bool copy(std::span<uint8_t> out) { // as many bytes as it has room for
+        byte_view taken;
+        if (!bytes(out.size(), taken))
+            return false;
+        std::copy(taken.begin(), taken.end(), out.begin());
+        return true;
+    }
+    bool skip(size_t n) {
+        byte_view skipped;
+        return bytes(n, skipped);
+    }
     byte_view left() const { return left_; }
 
 private:
-    template <class T>
-    bool number(T& out) {
-        byte_view digits;
-        if (!bytes(sizeof(T), digits))
-            return false;
-        out = 0;
-        for (const uint8_t digit : digits)
-            out = static_cast<T>(uint64_t{out} << 8 | digit);
-        return true;
-    }
-
     std::span<const uint8_t> left_;
 };
 
-// Appends to a message, numbers in network byte order.
-class byte_writer {
+// Appends to a message.
+template <std::endian order>
+class basic_byte_writer {
 public:
-    explicit byte_writer(std::vector<uint8_t>& out) : out_(out) {}
+    explicit basic_byte_writer(std::vector<uint8_t>& out) : out_(out) {}
 
-    byte_writer& u8(uint8_t value) { return bytes(network_order(value)); }
-    byte_writer& u16(uint16_t value) { return bytes(network_order(value)); }
-    byte_writer& u32(uint32_t value) { return bytes(network_order(value)); }
-    byte_writer& u64(uint64_t value) { return bytes(network_order(value)); }
-    byte_writer& bytes(byte_view value) {
+    basic_byte_writer& u8(uint8_t value) { return number(1, value); }
+    basic_byte_writer& u16(uint16_t value) { return number(2, value); }
+    basic_byte_writer& u24(uint32_t value) { return number(3, value); }
+    basic_byte_writer& u32(uint32_t value) { return number(4, value); }
+    basic_byte_writer& u48(uint64_t value) { return number(6, value); }
+    basic_byte_writer& u64(uint64_t value) { return number(8, value); }
+    basic_byte_writer& number(size_t size, uint64_t value) { // its lowest bytes, at most 8
+        for (size_t i = 0; i < size; ++i)
+            out_.push_back(
+                static_cast<uint8_t>(value >> 8 * (order == std::endian::big ? size - 1 - i : i)));
+        return *this;
+    }
+
+    basic_byte_writer& bytes(byte_view value) {
         out_.insert(out_.end(), value.begin(), value.end());
         return *this;
     }
@@ -96,5 +122,12 @@ public:
 private:
     std::vector<uint8_t>& out_;
 };
+
+// Numbers in network byte order, as most protocols have them.
+using byte_reader = basic_byte_reader<std::endian::big>;
+using byte_writer = basic_byte_writer<std::endian::big>;
+
+using little_endian_reader = basic_byte_reader<std::endian::little>;
+using little_endian_writer = basic_byte_writer<std::endian::little>;
 
 } // namespace tarv_os

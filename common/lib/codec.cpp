@@ -128,6 +128,21 @@ std::string create_name_based_sha1_uuid(std::string_view namespace_text, std::st
                       &h[10]);
 }
 
+std::string utf16le_encode(std::u16string_view units) {
+    std::vector<uint8_t> bytes;
+    for (little_endian_writer out(bytes); const char16_t unit : units)
+        out.u16(unit);
+    return {bytes.begin(), bytes.end()};
+}
+
+std::u16string utf16le_decode(byte_view bytes) {
+    std::u16string units;
+    little_endian_reader in(bytes);
+    for (uint16_t unit = 0; in.u16(unit);)
+        units += static_cast<char16_t>(unit);
+    return units;
+}
+
 mac_addr ip6_multicast_mac(const ip_addr& address) {
     const uint8_t* group = address.v4_bytes();
     return {0x33, 0x33, group[0], group[1], group[2], group[3]};

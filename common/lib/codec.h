@@ -1,4 +1,5 @@
-// Small codecs: base64, CRC-32, name-based UUIDs, and conversions of single values.
+// Small codecs: base64, UTF-16 as bytes, CRC-32, name-based UUIDs, and conversions of single
+// values.
 #pragma once
 
 #include "common/lib/bytes.h"
@@ -15,6 +16,10 @@ std::string base64_encode(byte_view bytes);
 std::string base64_decode(std::string_view text, size_t limit = std::string_view::npos);
 // The same without a part of a group when the limit is reached.
 std::string base64_decode_bounded(std::string_view text, size_t limit);
+
+// Two bytes a character, the low one first. A last byte alone is no character.
+std::string utf16le_encode(std::u16string_view units);
+std::u16string utf16le_decode(byte_view bytes);
 
 // The checksum of IEEE 802.3. 0 starts one; the last result goes on with it.
 uint32_t crc32(uint32_t crc, byte_view bytes);

@@ -188,10 +188,22 @@ packet stun_error_response(const stun_transaction& transaction, uint16_t error) 
 
 namespace {
 
-uint16_t message_type(const packet& message) {
-    std::array<uint8_t, 2> type{};
-    message.look_head(type.data(), type.size());
-    return static_cast<uint16_t>(type[0] << 8 | type[1]);
+// Messages and attributes begin alike. Of a message that is cut short, zeros stand for the rest.
+struct type_and_length {
+    uint16_t type = 0;
+    uint16_t length = 0; // of what follows the header
+
+    explicit type_and_length(byte_view bytes) {
+        byte_reader in(bytes);
+        in.u16(type);
+        in.u16(length);
+    }
+};
+
+type_and_length head_of(const packet& message) {
+    std::array<uint8_t, 4> bytes{};
+    message.look_head(bytes.data(), bytes.size());
+    return type_and_length(bytes);
 }
 
 // Goes through the attributes of a message. Behind the signature only the fingerprint counts: all
@@ -200,11 +212,8 @@ class stun_reader {
 public:
     explicit stun_reader(const packet& message) : bytes_(message.str()), left_(bytes_) {
         uint16_t length = 0;
-        byte_view transaction;
-        sound_ = left_.u16(type_) && left_.u16(length) &&
-                 left_.bytes(transaction_.size(), transaction) && left_.left().size() == length;
-        if (sound_)
-            std::ranges::copy(transaction, transaction_.begin());
+        sound_ = left_.u16(type_) && left_.u16(length) && left_.copy(transaction_) &&
+                 left_.left().size() == length;
     }
 
     // Whether it is a message of that type, and none of its attributes so far ran past its end.
@@ -244,9 +253,8 @@ private:
         if (left_.left().empty())
             return false;
         uint16_t length = 0;
-        byte_view padding;
         sound_ = left_.u16(attribute_) && left_.u16(length) && left_.bytes(length, value_) &&
-                 left_.bytes(padded(length) - length, padding);
+                 left_.skip(padded(length) - length);
         return sound_;
     }
 
@@ -314,11 +322,13 @@ void read_address(byte_view hidden, const stun_transaction& cookie, stun_mapping
     if (!v4 && !(value.size() == 20 && value[1] == 2))
         return;
     apply_cookie(value, cookie);
-    mapping.port = static_cast<uint16_t>(value[2] << 8 | value[3]);
+    byte_reader in(value);
+    in.skip(2);
+    in.u16(mapping.port);
     if (v4)
-        mapping.address = ip_addr::v4(&value[4]);
+        mapping.address = ip_addr::v4(in.left().data());
     else
-        std::copy_n(&value[4], 16, mapping.address.bytes.begin());
+        in.copy(mapping.address.bytes);
 }
 
 std::optional<stun_mapping> if_complete(const stun_mapping& mapping) {
@@ -330,25 +340,22 @@ std::optional<stun_mapping> if_complete(const stun_mapping& mapping) {
 } // namespace
 
 bool stun_is_message(const packet& datagram) {
-    const uint16_t type = message_type(datagram);
-    if (type != binding_request && type != binding_response && type != binding_error)
+    const type_and_length head = head_of(datagram);
+    if (head.type != binding_request && head.type != binding_response && head.type != binding_error)
         return false;
-    std::array<uint8_t, 4> head{};
-    datagram.look_head(head.data(), head.size());
-    const int length = static_cast<int>(header_size) + (head[2] << 8 | head[3]);
+    const int length = static_cast<int>(header_size) + head.length;
     if (datagram.length() != length)
         return false;
     if (length < static_cast<int>(header_size + fingerprint_size))
         return true;
     std::array<uint8_t, fingerprint_size> last{};
     datagram.look_tail(last.data(), last.size());
-    const int attribute = last[0] << 8 | last[1];
-    const int value_length = last[2] << 8 | last[3];
-    return attribute != attr_fingerprint || value_length == 4;
+    const type_and_length attribute(last);
+    return attribute.type != attr_fingerprint || attribute.length == 4;
 }
 
 const char* stun_message_kind_name(const packet& message) {
-    switch (message_type(message)) {
+    switch (head_of(message).type) {
     case binding_request:
         return "Request";
     case binding_response:
@@ -407,9 +414,12 @@ std::optional<uint16_t> stun_parse_error(const packet& message,
     stun_reader in(message);
     if (!in.is(binding_error) || in.transaction() != transaction)
         return {};
-    while (in.next())
-        if (in.attribute() == attr_error_code && in.value().size() >= 4)
-            return static_cast<uint16_t>(in.value()[2] << 8 | in.value()[3]);
+    while (in.next()) {
+        byte_reader value(in.value());
+        uint16_t error = 0;
+        if (in.attribute() == attr_error_code && value.skip(2) && value.u16(error))
+            return error;
+    }
     return {};
 }
 

@@ -52,11 +52,9 @@ std::optional<stun_classic_response> stun_read_classic_response(const packet& me
     byte_reader in(bytes);
     stun_classic_response response;
     uint16_t type = 0, length = 0;
-    byte_view transaction;
-    if (!(in.u16(type) && in.u16(length) && in.bytes(response.transaction.size(), transaction)) ||
+    if (!(in.u16(type) && in.u16(length) && in.copy(response.transaction)) ||
         type != classic_response)
         return {};
-    std::ranges::copy(transaction, response.transaction.begin());
     for (stun_address_attribute attribute; read_address_attribute(in, attribute);)
         response.attributes.push_back(attribute);
     return response;

@@ -22,32 +22,30 @@ public:
 private:
     template <class Number>
     requires std::is_integral_v<Number> || std::is_enum_v<Number>
-    void put(Number value) {
-        for (size_t i = 0; i < sizeof value; ++i)
-            bytes_.push_back(static_cast<uint8_t>(static_cast<uint32_t>(value) >> 8 * i));
-    }
+    void put(Number value) { out_.number(sizeof value, static_cast<uint32_t>(value)); }
     template <size_t N>
     void put(const std::array<uint8_t, N>& value) {
-        bytes_.insert(bytes_.end(), value.begin(), value.end());
+        out_.bytes(value);
     }
     template <size_t N>
     void put(const bounded_text<N>& value) {
-        bytes_.insert(bytes_.end(), value.c_str(), value.c_str() + N);
+        out_.bytes({value.c_str(), N});
     }
     void put(const ip_addr& value) { put(value.bytes); }
 
     std::vector<uint8_t> bytes_;
+    little_endian_writer out_{bytes_};
 };
 
 class field_reader {
 public:
-    explicit field_reader(byte_view bytes) : left_(bytes) {}
+    explicit field_reader(byte_view bytes) : in_(bytes) {}
 
     // All of them or none. Where some are missing the packet ends.
     template <class... Fields>
     bool operator()(Fields&... fields) {
-        if ((sizeof(Fields) + ...) > left_.size()) {
-            left_ = {};
+        if ((sizeof(Fields) + ...) > in_.left().size()) {
+            in_.skip(in_.left().size());
             return false;
         }
         (get(fields), ...);
@@ -55,30 +53,26 @@ public:
     }
 
 private:
-    std::span<const uint8_t> take(size_t n) {
-        const auto taken = left_.first(n);
-        left_ = left_.subspan(n);
-        return taken;
-    }
     template <class Number>
     requires std::is_integral_v<Number> || std::is_enum_v<Number>
     void get(Number& value) {
         uint32_t number = 0;
-        for (size_t i = 0; const uint8_t byte : take(sizeof value))
-            number |= uint32_t{byte} << 8 * i++;
+        in_.number(sizeof value, number);
         value = static_cast<Number>(number);
     }
     template <size_t N>
     void get(std::array<uint8_t, N>& value) {
-        std::ranges::copy(take(N), value.begin());
+        in_.copy(value);
     }
     template <size_t N>
     void get(bounded_text<N>& value) {
-        value = up_to_zero(byte_view(take(N)).characters());
+        byte_view field;
+        in_.bytes(N, field);
+        value = up_to_zero(field.characters());
     }
     void get(ip_addr& value) { get(value.bytes); }
 
-    std::span<const uint8_t> left_;
+    little_endian_reader in_;
 };
 
 // ---- The records, for writing and reading alike

@@ -1,9 +1,8 @@
 #include "common/protocol/ntlm/ntlm.h"
 
+#include "common/lib/codec.h"
 #include "common/lib/crypto/hmac.h"
 #include "common/lib/str.h"
-
-#include <algorithm>
 
 namespace tarv_os {
 
@@ -16,31 +15,12 @@ constexpr uint32_t authenticate_type = 3;
 constexpr uint32_t flag_target_info = 0x00800000;
 constexpr uint32_t flag_version = 0x02000000;
 
+constexpr size_t short_challenge_size = 32; // through the server challenge
+constexpr size_t long_challenge_size = 52;  // through the version
 constexpr size_t max_target_info = 1120;
 
-// All numbers in the messages are little-endian.
-template <class T>
-T number_at(byte_view message, size_t offset) {
-    T number = 0;
-    for (size_t i = sizeof(T); i-- > 0;)
-        number = static_cast<T>(uint64_t{number} << 8 | message[offset + i]);
-    return number;
-}
-
-ntlm_payload payload_at(byte_view message, size_t offset) {
-    return {.length = number_at<uint16_t>(message, offset),
-            .space = number_at<uint16_t>(message, offset + 2),
-            .offset = number_at<uint32_t>(message, offset + 4)};
-}
-
-template <class T>
-void put(std::vector<uint8_t>& out, T number) {
-    for (size_t i = 0; i < sizeof(T); ++i)
-        out.push_back(static_cast<uint8_t>(number >> 8 * i));
-}
-
-void put_bytes(std::vector<uint8_t>& out, byte_view bytes) {
-    out.insert(out.end(), bytes.begin(), bytes.end());
+bool read_payload(little_endian_reader& in, ntlm_payload& out) {
+    return in.u16(out.length) && in.u16(out.space) && in.u32(out.offset);
 }
 
 uint64_t file_time(uint32_t date) { // counts 100 ns from 1601 on
@@ -51,32 +31,31 @@ uint64_t file_time(uint32_t date) { // counts 100 ns from 1601 on
 } // namespace
 
 std::vector<uint8_t> ntlm_utf16(std::string_view text) {
-    std::vector<uint8_t> bytes;
-    for (const char16_t unit : str::utf8_to_ucs2(text))
-        put<uint16_t>(bytes, unit);
-    return bytes;
+    const std::string bytes = utf16le_encode(str::utf8_to_ucs2(text));
+    return {bytes.begin(), bytes.end()};
 }
 
 ntlm_challenge ntlm_decode_challenge(byte_view message) {
     ntlm_challenge challenge;
-    if (message.size() < 32)
+    if (message.size() < short_challenge_size)
         return challenge;
-    std::copy_n(message.begin(), ntlm_signature.size(), challenge.signature.begin());
-    challenge.type = number_at<uint32_t>(message, 8);
+    little_endian_reader in(message);
+    in.copy(challenge.signature);
+    in.u32(challenge.type);
     if (challenge.signature != ntlm_signature || challenge.type != challenge_type)
         return challenge;
-    challenge.target_name = payload_at(message, 12);
-    challenge.flags = number_at<uint32_t>(message, 20);
-    std::copy_n(message.begin() + 24, 8, challenge.server_challenge.begin());
-    if (message.size() < 52)
+    read_payload(in, challenge.target_name);
+    in.u32(challenge.flags);
+    in.copy(challenge.server_challenge);
+    if (message.size() < long_challenge_size)
         return challenge;
-    std::copy_n(message.begin() + 32, 8, challenge.context.begin());
-    if (challenge.flags & flag_target_info)
-        challenge.target_info = payload_at(message, 40);
+    in.copy(challenge.context);
+    if (ntlm_payload info; read_payload(in, info) && challenge.flags & flag_target_info)
+        challenge.target_info = info;
     if (challenge.flags & flag_version) {
-        challenge.major_version = message[48];
-        challenge.minor_version = message[49];
-        challenge.build = number_at<uint16_t>(message, 50);
+        in.u8(challenge.major_version);
+        in.u8(challenge.minor_version);
+        in.u16(challenge.build);
     }
     return challenge;
 }
@@ -87,11 +66,12 @@ std::vector<uint8_t> ntlm_v2_response(const ntlm_account& account, uint32_t date
     if (target_info.size() > max_target_info)
         return {};
     std::vector<uint8_t> blob{1, 1, 0, 0, 0, 0, 0, 0};
-    put(blob, file_time(date));
-    put_bytes(blob, client_challenge);
-    put<uint32_t>(blob, 0);
-    put_bytes(blob, target_info);
-    put<uint32_t>(blob, 0);
+    little_endian_writer(blob)
+        .u64(file_time(date))
+        .bytes(client_challenge)
+        .u32(0)
+        .bytes(target_info)
+        .u32(0);
 
     const auto password_key = digest_of<md4>(ntlm_utf16(account.password));
     const auto key = hmac_key<md5>(password_key)
@@ -104,21 +84,20 @@ std::vector<uint8_t> ntlm_v2_response(const ntlm_account& account, uint32_t date
 std::vector<uint8_t> ntlm_build_authenticate(const ntlm_authenticate& parts) {
     const byte_view payloads[] = {parts.lm_response, parts.nt_response, parts.domain,
                                   parts.user,        parts.workstation, parts.session_key};
-    std::vector<uint8_t> message(ntlm_signature.begin(), ntlm_signature.end());
-    put(message, authenticate_type);
+    std::vector<uint8_t> message;
+    little_endian_writer out(message);
+    out.bytes(ntlm_signature).u32(authenticate_type);
     uint32_t offset = 64; // where the payloads begin
     for (const byte_view payload : payloads) {
         if (payload.size() > 0xffff)
             return {};
         const auto length = static_cast<uint16_t>(payload.size());
-        put(message, length);
-        put(message, length);
-        put(message, offset);
+        out.u16(length).u16(length).u32(offset);
         offset += length;
     }
-    put(message, parts.flags);
+    out.u32(parts.flags);
     for (const byte_view payload : payloads)
-        put_bytes(message, payload);
+        out.bytes(payload);
     return message;
 }
 

@@ -26,16 +26,12 @@ struct dtls_record_header {
     bool look(const packet& datagram) {
         std::array<uint8_t, size> bytes;
         byte_reader in(byte_view(bytes).first(datagram.look_head(bytes.data(), size)));
-        uint64_t epoch_and_sequence;
-        if (!in.u8(type) || !in.u16(version) || !in.u64(epoch_and_sequence) || !in.u16(length))
-            return false;
-        epoch = static_cast<uint16_t>(epoch_and_sequence >> 48);
-        sequence = epoch_and_sequence & 0xffff'ffff'ffff;
-        return length <= datagram.length() - size;
+        return in.u8(type) && in.u16(version) && in.u16(epoch) && in.u48(sequence) &&
+               in.u16(length) && length <= datagram.length() - size;
     }
     void put_head(packet& body) const {
         std::vector<uint8_t> bytes;
-        byte_writer(bytes).u8(type).u16(version).u64(uint64_t{epoch} << 48 | sequence).u16(length);
+        byte_writer(bytes).u8(type).u16(version).u16(epoch).u48(sequence).u16(length);
         body.put_head(bytes.data(), size);
     }
 };
@@ -52,22 +48,20 @@ struct dtls_fragment_header {
     bool get_head(packet& record) {
         std::array<uint8_t, size> bytes;
         byte_reader in(byte_view(bytes).first(record.get_head(bytes.data(), size)));
-        uint32_t type_and_length;
-        uint64_t rest;
-        if (!in.u32(type_and_length) || !in.u64(rest))
+        uint8_t type_number = 0;
+        if (!in.u8(type_number))
             return false;
-        type = static_cast<tls_message>(type_and_length >> 24);
-        message_length = type_and_length & 0xff'ffff;
-        sequence = static_cast<uint16_t>(rest >> 48);
-        offset = rest >> 24 & 0xff'ffff;
-        length = rest & 0xff'ffff;
-        return true;
+        type = tls_message{type_number};
+        return in.u24(message_length) && in.u16(sequence) && in.u24(offset) && in.u24(length);
     }
     void put_head(packet& fragment) const {
         std::vector<uint8_t> bytes;
         byte_writer(bytes)
-            .u32(static_cast<uint32_t>(type) << 24 | message_length)
-            .u64(uint64_t{sequence} << 48 | uint64_t{offset} << 24 | length);
+            .u8(static_cast<uint8_t>(type))
+            .u24(message_length)
+            .u16(sequence)
+            .u24(offset)
+            .u24(length);
         fragment.put_head(bytes.data(), size);
     }
 };

@@ -36,13 +36,10 @@ static const srtp_profile* read_profiles(byte_reader& in) {
 // longer than two bytes.
 static bool read_mki(byte_reader& in, srtp_key& key) {
     uint8_t length = 0;
-    byte_view mki;
     in.u8(length); // may be missing
-    if (length > 2 || !in.bytes(length, mki))
+    if (length > 2 || !in.number(length, key.mki))
         return false;
     key.mki_length = length;
-    for (const uint8_t byte : mki)
-        key.mki = static_cast<uint16_t>(key.mki << 8 | byte);
     return true;
 }
 

@@ -184,42 +184,26 @@ bool tls_context::read_server_hello(const packet& body) {
 
 // ---- Certificates
 
-static void write_u24(byte_writer& out, size_t value) {
-    out.u8(static_cast<uint8_t>(value >> 16)).u16(static_cast<uint16_t>(value));
-}
-
-static bool read_u24(byte_reader& in, size_t& value) {
-    uint8_t high;
-    uint16_t low;
-    if (!in.u8(high) || !in.u16(low))
-        return false;
-    value = size_t{high} << 16 | low;
-    return true;
-}
-
 packet tls_context::write_certificate(const certificate_chain& chain) const {
     std::vector<uint8_t> all, body;
     byte_writer to(all), out(body);
-    for (const packet& certificate : chain) {
-        write_u24(to, certificate.length());
-        to.bytes(certificate.str());
-    }
-    write_u24(out, all.size());
-    out.bytes(all);
+    for (const packet& certificate : chain)
+        to.u24(certificate.length()).bytes(certificate.str());
+    out.u24(static_cast<uint32_t>(all.size())).bytes(all);
     return packet(body);
 }
 
 bool tls_context::read_certificate(const packet& body) {
     const std::string bytes = body.str();
     byte_reader in(bytes);
-    size_t length;
-    if (!read_u24(in, length) || length != in.left().size())
+    uint32_t length = 0;
+    if (!in.u24(length) || length != in.left().size())
         return false;
     peer_certificates = {};
     peer = {};
     while (in.left().size() > 3) {
         byte_view certificate;
-        if (!read_u24(in, length) || !in.bytes(length, certificate))
+        if (!in.u24(length) || !in.bytes(length, certificate))
             return false;
         peer_certificates.add(packet(certificate));
     }

@@ -6,6 +6,40 @@
 
 namespace tarv_os {
 
+// ---- Headers
+
+bool tls_record_header::look(const packet& record) {
+    std::array<uint8_t, size> bytes;
+    byte_reader in(byte_view(bytes).first(record.look_head(bytes.data(), size)));
+    uint8_t type_number = 0;
+    if (!in.u8(type_number))
+        return false;
+    type = tls_content{type_number};
+    return in.u16(version) && in.u16(length);
+}
+
+void tls_record_header::put_head(packet& body) const {
+    std::vector<uint8_t> bytes;
+    byte_writer(bytes).u8(static_cast<uint8_t>(type)).u16(version).u16(length);
+    body.put_head(bytes);
+}
+
+bool tls_handshake_header::look(const packet& message) {
+    std::array<uint8_t, size> bytes;
+    byte_reader in(byte_view(bytes).first(message.look_head(bytes.data(), size)));
+    uint8_t type_number = 0;
+    if (!in.u8(type_number))
+        return false;
+    type = tls_message{type_number};
+    return in.u24(length);
+}
+
+void tls_handshake_header::put_head(packet& body) const {
+    std::vector<uint8_t> bytes;
+    byte_writer(bytes).u8(static_cast<uint8_t>(type)).u24(length);
+    body.put_head(bytes);
+}
+
 // ---- Alerts
 
 static constexpr struct {
@@ -80,9 +114,9 @@ bool tls_read_server_hello_done(const packet& body) {
 // ---- Values behind their length
 
 packet tls_write_hello_verify_request(uint16_t version, packet cookie) {
-    const uint8_t front[] = {static_cast<uint8_t>(version >> 8), static_cast<uint8_t>(version),
-                             static_cast<uint8_t>(cookie.length())};
-    cookie.put_head(front, sizeof front);
+    std::vector<uint8_t> front;
+    byte_writer(front).u16(version).u8(static_cast<uint8_t>(cookie.length()));
+    cookie.put_head(front);
     return cookie;
 }
 
@@ -92,8 +126,10 @@ packet tls_write_value(packet value) {
 }
 
 bool tls_read_value(packet& body) {
-    std::array<uint8_t, 2> length{};
-    return body.get_head(length.data(), 2) == 2 && length[0] * 256 + length[1] == body.length();
+    std::array<uint8_t, 2> bytes;
+    byte_reader in(byte_view(bytes).first(body.get_head(bytes.data(), bytes.size())));
+    uint16_t length = 0;
+    return in.u16(length) && length == body.length();
 }
 
 } // namespace tarv_os

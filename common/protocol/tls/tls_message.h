@@ -53,6 +53,28 @@ enum class tls_alert : uint8_t {
     none = 255, // nothing to complain about
 };
 
+// In front of each record of TLS, and of each handshake message in them. Those of DTLS have more.
+struct tls_record_header {
+    static constexpr int size = 5;
+
+    tls_content type{};
+    uint16_t version = 0;
+    uint16_t length = 0; // of what follows
+
+    bool look(const packet& record);
+    void put_head(packet& body) const;
+};
+
+struct tls_handshake_header {
+    static constexpr int size = 4;
+
+    tls_message type{};
+    uint32_t length = 0; // 24 bits
+
+    bool look(const packet& message);
+    void put_head(packet& body) const;
+};
+
 enum class tls_alert_severity : uint8_t { warning = 1, fatal = 2 };
 
 tls_alert_severity tls_alert_level(tls_alert alert);

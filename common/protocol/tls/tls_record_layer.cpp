@@ -29,11 +29,7 @@ void tls_record_layer::write_records(packet data, tls_content type, flush when) 
         packet record = data.copy_head(max_plaintext);
         const int length = record.length();
         data.drop_head(length);
-        const uint8_t header[] = {static_cast<uint8_t>(type),
-                                  static_cast<uint8_t>(context_.version >> 8),
-                                  static_cast<uint8_t>(context_.version),
-                                  static_cast<uint8_t>(length >> 8), static_cast<uint8_t>(length)};
-        record.put_head(header, sizeof header);
+        tls_record_header{type, context_.version, static_cast<uint16_t>(length)}.put_head(record);
         write_session_->protect_record(record);
         outgoing_.join(std::move(record));
     } while (!data.empty());
@@ -75,15 +71,14 @@ void tls_record_layer::fail(tls_close_reason reason) {
 // ---- Receiving
 
 void tls_record_layer::recv_record(packet record) {
-    std::array<uint8_t, 5> header;
-    record.look_head(header.data(), header.size());
-    const int version = header[1] << 8 | header[2];
-    if (context_.hello_seen && version != context_.version)
+    tls_record_header header;
+    header.look(record); // the socket hands on whole records
+    if (context_.hello_seen && header.version != context_.version)
         return send_alert(tls_alert::protocol_version);
     if (!read_session_->unprotect_record(record))
         return send_alert(tls_alert::bad_record_mac);
-    record.drop_head(header.size());
-    switch (static_cast<tls_content>(header[0])) {
+    record.drop_head(header.size);
+    switch (header.type) {
     case tls_content::change_cipher_spec:
         return recv_change_cipher_spec(record);
     case tls_content::alert:
@@ -130,17 +125,15 @@ void tls_record_layer::recv_application_data(packet data) {
 // A fatal alert empties the buffer, and so ends the loop.
 void tls_record_layer::recv_handshake(packet data) {
     handshake_.join(std::move(data));
-    std::array<uint8_t, 4> header;
-    while (handshake_.look_head(header.data(), header.size()) == header.size()) {
-        const int body_length = header[1] << 16 | header[2] << 8 | header[3];
-        if (body_length > max_message)
+    for (tls_handshake_header header; header.look(handshake_);) {
+        if (header.length > max_message)
             return send_alert(tls_alert::record_overflow);
-        const int length = static_cast<int>(header.size()) + body_length;
+        const int length = header.size + static_cast<int>(header.length);
         if (handshake_.length() < length)
             return;
         packet message = handshake_.copy_head(length);
         handshake_.drop_head(length);
-        recv_message(static_cast<tls_message>(header[0]), std::move(message));
+        recv_message(header.type, std::move(message));
     }
 }
 

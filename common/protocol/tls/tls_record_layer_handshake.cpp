@@ -10,10 +10,7 @@ bool tls_record_layer::has_option(uint32_t option) const {
 }
 
 void tls_record_layer::write_handshake(packet body, tls_message type, flush when) {
-    const int length = body.length();
-    const uint8_t header[] = {static_cast<uint8_t>(type), static_cast<uint8_t>(length >> 16),
-                              static_cast<uint8_t>(length >> 8), static_cast<uint8_t>(length)};
-    body.put_head(header, sizeof header);
+    tls_handshake_header{type, static_cast<uint32_t>(body.length())}.put_head(body);
     context_.hash_handshake_message(body);
     write_records(std::move(body), tls_content::handshake, when);
 }

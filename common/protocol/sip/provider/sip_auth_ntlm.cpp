@@ -27,22 +27,6 @@ enum ntlm_flag : uint32_t {
 // Unicode, sign, datagram, extended session security, identify, 128 bits and key exchange
 constexpr uint32_t authenticate_flags = 0x60180051;
 
-bool read_little_endian(byte_reader& in, uint16_t& out) {
-    uint8_t low = 0, high = 0;
-    if (!in.u8(low) || !in.u8(high))
-        return false;
-    out = static_cast<uint16_t>(high << 8 | low);
-    return true;
-}
-
-std::u16string ntlm_units(byte_view bytes) {
-    std::u16string units;
-    byte_reader in(bytes);
-    for (uint16_t unit = 0; read_little_endian(in, unit);)
-        units += static_cast<char16_t>(unit);
-    return units;
-}
-
 std::vector<uint8_t> ntlm_name(std::string_view name) {
     std::vector<uint8_t> bytes = ntlm_utf16(name);
     bytes.resize(std::min(bytes.size(), 2 * longest_ntlm_name));
@@ -87,13 +71,12 @@ void print_ntlm_flags(uint32_t flags) {
 // Empty when the target info names none; nothing when its pairs don't fill it exactly.
 std::optional<std::string> ntlm_dns_domain(byte_view target_info) {
     std::string domain;
-    for (byte_reader in(target_info); !in.left().empty();) {
+    for (little_endian_reader in(target_info); !in.left().empty();) {
         uint16_t tag = 0, length = 0;
         byte_view value;
-        if (!read_little_endian(in, tag) || !read_little_endian(in, length) ||
-            !in.bytes(length, value))
+        if (!in.u16(tag) || !in.u16(length) || !in.bytes(length, value))
             return {};
-        const std::u16string units = ntlm_units(value);
+        const std::u16string units = utf16le_decode(value);
         debug::printf("DEBUG NTLM   tag=%u len=%u value=%.*S", tag, length, units.size(), units);
         if (tag == dns_domain_tag)
             domain = str::ucs2_to_utf8(units, longest_dns_domain);
@@ -125,7 +108,7 @@ std::vector<uint8_t> answer_ntlm_challenge(byte_view message, const sip_account&
     const std::vector<uint8_t> response =
         ntlm_v2_response({.user = account.user,
                           .password = account.password.reveal().view(),
-                          .domain = str::ucs2_to_utf8(ntlm_units(*target_name))},
+                          .domain = str::ucs2_to_utf8(utf16le_decode(*target_name))},
                          static_cast<uint32_t>(kernel::get_date()), draw_client_challenge(),
                          challenge.server_challenge, *target_info);
     debug::printf("DEBUG NTLM ntlmssp_target_dns_domain=%s", *dns_domain);
