@@ -5,6 +5,7 @@
 #include "common/lib/ip_addr.h"
 #include "common/lib/packet.h"
 #include "common/os/event.h"
+#include "common/voip/alias_list.h"
 #include "common/voip/party.h"
 
 #include <optional>
@@ -198,24 +199,5 @@ struct ras_event_tarvelonics_data {
     packet data;
     uint8_t cmd = 0;
 };
-
-// ---- Alias lists: entries of a 16-bit type, a 16-bit length and the value. What claims more bytes
-// than the packet holds ends the list.
-
-enum class alias_type : uint16_t { e164, h323 };
-
-struct alias_entry {
-    uint16_t type = 0;
-    std::string value; // the bytes as they stand
-};
-
-std::optional<alias_entry> alias_list_take_first(packet& list);
-std::optional<alias_entry> alias_list_get(const packet& list, int n);
-// The text of the first entry of that type, which leaves the list; empty when there is none.
-std::string alias_list_take_h323(packet& list); // at most 127 characters
-std::string alias_list_take_e164(packet& list); // at most 30
-void alias_list_put(packet& list, uint16_t type, std::string_view value);
-void alias_list_put_h323(packet& list, const text& value);      // nothing for none
-void alias_list_put_e164(packet& list, std::string_view value); // nothing when empty
 
 } // namespace tarv_os

@@ -16,19 +16,19 @@ static const plain_forms<
     ras_event_registration_update, ras_event_non_standard_info>
     ras_forms;
 
+static std::u16string widened(byte_view bytes) {
+    return {bytes.begin(), bytes.end()};
+}
+
 // Each child "alias" is one entry of the list; one of no known type is passed over.
 static void read_alias(script_fields& f, packet& list) {
     for (auto at = f.element().child("alias"); at; at = at.next_sibling("alias")) {
         const char* type = at.attribute("type");
         const std::string value = test_read_data(at).substr(0, 256);
         if (str::view(type) == "e164")
-            alias_list_put(list, static_cast<uint16_t>(alias_type::e164), value);
-        if (str::view(type) != "h323")
-            continue;
-        std::string wide; // bytes as characters of 16 bits, whatever the text's encoding
-        for (const char byte : value)
-            wide.append({byte, '\0'});
-        alias_list_put(list, static_cast<uint16_t>(alias_type::h323), wide);
+            alias_list_put(list, {alias_type::e164, value});
+        else if (str::view(type) == "h323") // a character a byte, whatever the text's encoding
+            alias_list_put(list, alias_entry::of_name(widened(value)));
     }
 }
 

@@ -129,31 +129,6 @@ TEST(ras_event, traces_and_shows_its_aliases) {
     EXPECT_EQ(ras_event_set_gk_id{.gk_id = std::string(40, 'g')}.gk_id, std::string(32, 'g'));
 }
 
-TEST(alias_list, gives_texts_and_ends_at_a_bad_length) {
-    packet list;
-    alias_list_put_e164(list, "4711");
-    alias_list_put_h323(list, "abc");
-    alias_list_put_h323(list, {});
-    EXPECT_EQ(hex(list.str()), "0000040034373131"
-                               "01000600610062006300");
-    EXPECT_EQ(alias_list_get(list, 1)->value, std::string("a\0b\0c\0", 6));
-    EXPECT_FALSE(alias_list_get(list, 2));
-
-    EXPECT_EQ(alias_list_take_h323(list), "abc");
-    EXPECT_EQ(hex(list.str()), "0000040034373131");
-    EXPECT_EQ(alias_list_take_h323(list), "");
-    EXPECT_EQ(alias_list_take_e164(list), "4711");
-    EXPECT_FALSE(list);
-
-    alias_list_put_h323(list, std::string(150, 'x'));
-    EXPECT_EQ(alias_list_take_h323(list), std::string(127, 'x'));
-
-    packet cut(bytes("0000 0100 31 0000 0500 3132"));
-    EXPECT_FALSE(alias_list_get(cut, 1));
-    EXPECT_EQ(alias_list_take_first(cut)->value, "1");
-    EXPECT_FALSE(alias_list_take_first(cut));
-}
-
 TEST(sig_event, a_called_number_has_no_presentation) {
     sig_event_setup setup;
     setup.set_called(party_number::from_text("R12"));

@@ -1,8 +1,7 @@
 #include "common/protocol/sip/message/sip_headers_identity.h"
 
-#include "common/protocol/sip/message/sip_alias_name.h"
 #include "common/protocol/sip/message/sip_header_fields.h"
-#include "common/voip/ras_event.h"
+#include "common/voip/alias_list.h"
 
 namespace tarv_os {
 
@@ -109,10 +108,6 @@ std::string SIP_Private_Alias::encode() const {
     return sip_header_writer(lib_string("%u,%u,", uint32_t{type}, length)).add(text).done();
 }
 
-static void put_alias_name(packet& list, std::u16string_view name) {
-    alias_list_put(list, static_cast<uint16_t>(alias_type::h323), sip_alias_value_of(name));
-}
-
 packet SIP_Private_Alias::get_alias_list(const SIPMessage& message) {
     packet list;
     for (size_t n = 0; n < message.count_header(row); ++n) {
@@ -120,9 +115,11 @@ packet SIP_Private_Alias::get_alias_list(const SIPMessage& message) {
         if (alias.length == 0 || alias.text.empty())
             continue;
         if (alias.type == escaped_name)
-            put_alias_name(list, sip_unescape_to_ucs2(alias.text, most_alias_characters));
+            alias_list_put(list, alias_entry::of_name(
+                                     sip_unescape_to_ucs2(alias.text, most_alias_characters)));
         else if (alias.type == name)
-            put_alias_name(list, str::utf8_to_ucs2(alias.text, most_alias_characters));
+            alias_list_put(
+                list, alias_entry::of_name(str::utf8_to_ucs2(alias.text, most_alias_characters)));
         else
             alias_list_put_e164(list, alias.text.substr(0, alias.length));
     }
@@ -131,14 +128,13 @@ packet SIP_Private_Alias::get_alias_list(const SIPMessage& message) {
 
 std::vector<SIP_Private_Alias> SIP_Private_Alias::from_alias_list(const packet& aliases) {
     std::vector<SIP_Private_Alias> headers;
-    packet rest = aliases;
-    while (const std::optional<alias_entry> entry = alias_list_take_first(rest)) {
-        if (entry->value.empty())
+    for (const alias_entry& entry : alias_list_entries(aliases)) {
+        if (entry.value.empty())
             continue;
-        if (alias_type{entry->type} == alias_type::h323)
-            headers.emplace_back(name, str::ucs2_to_utf8(sip_alias_name_in(entry->value)));
-        else if (alias_type{entry->type} == alias_type::e164)
-            headers.emplace_back(number, entry->value);
+        if (entry.type == alias_type::h323)
+            headers.emplace_back(name, str::ucs2_to_utf8(entry.name()));
+        else if (entry.type == alias_type::e164)
+            headers.emplace_back(number, entry.value);
     }
     return headers;
 }

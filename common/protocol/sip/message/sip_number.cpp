@@ -1,7 +1,6 @@
 #include "common/protocol/sip/message/sip_number.h"
 
-#include "common/protocol/sip/message/sip_alias_name.h"
-#include "common/voip/ras_event.h"
+#include "common/voip/alias_list.h"
 
 namespace tarv_os {
 
@@ -51,9 +50,9 @@ std::optional<std::string> sip_tlv_text(const packet& aliases, int n, size_t lim
     const auto alias = alias_list_get(aliases, n);
     if (!alias)
         return std::nullopt;
-    if (alias->type != static_cast<uint16_t>(alias_type::h323))
+    if (alias->type != alias_type::h323)
         return str::copy(up_to_zero(alias->value), limit);
-    return str::ucs2_to_utf8(sip_alias_name_in(alias->value), limit);
+    return str::ucs2_to_utf8(alias->name(), limit);
 }
 
 } // namespace tarv_os

@@ -6,7 +6,6 @@
 
 namespace tarv_os {
 
-std::vector<alias_entry> sip_alias_entries(packet aliases);
 std::array<alias_entry, 2> sip_alias_spellings(str::view name_or_number); // as either kind
 
 // A list of one entry: a number when the decoded user part of a URI is one, else a name.

@@ -75,7 +75,7 @@ static std::string address_key(const ip_addr& addr, uint16_t port) {
 }
 
 static std::string alias_key(const sip_socket_addr& at, const alias_entry& alias) {
-    return address_key(at.addr, at.port) + std::to_string(alias.type) + ' ' + alias.value;
+    return address_key(at.addr, at.port) + lib_string("%u ", alias.type) + alias.value;
 }
 
 // Each connection of a peer comes from another port.
@@ -120,7 +120,7 @@ void sip_port::refile(sip_client& client) {
         return;
     if (!client.registered())
         file(by_sender_, sender_key(client.remote(), client.aor));
-    for (const alias_entry& alias : sip_alias_entries(client.aliases))
+    for (const alias_entry& alias : alias_list_entries(client.aliases))
         file(by_alias_, alias_key(client.remote(), alias));
 }
 

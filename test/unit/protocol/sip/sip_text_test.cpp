@@ -104,7 +104,7 @@ TEST(sip_number, texts_and_party_numbers) {
 TEST(sip_number, aliases_behind_longer_ones) {
     packet aliases;
     alias_list_put_e164(aliases, "123456789");
-    alias_list_put(aliases, 1, byte_view(u"Jörg", 8).characters());
+    alias_list_put(aliases, alias_entry::of_name(u"Jörg"));
     EXPECT_EQ(sip_tlv_text(aliases, 0, 5), "12345");
     EXPECT_EQ(sip_tlv_text(aliases, 1, 5), "Jörg");
     EXPECT_FALSE(sip_tlv_text(aliases, 2));
