@@ -36,7 +36,7 @@ bool number_settings::set(std::string_view keyword, std::string_view value) {
     if (keyword.starts_with('/'))
         keyword.remove_prefix(1);
     const auto* field = std::ranges::find_if(
-        fields, [&](const auto& f) { return !str::casecmp(f.keyword, keyword); });
+        fields, [&](const auto& f) { return str::equal_nocase(f.keyword, keyword); });
     if (field == std::end(fields))
         return false;
     this->*field->field = value.substr(0, field->size);

@@ -62,6 +62,27 @@ uint32_t to_unsigned(view text, int base, size_t* end) {
     return n.negative ? 0 - n.magnitude : n.magnitude;
 }
 
+std::optional<uint32_t> to_decimal(view text) {
+    size_t end = 0;
+    const uint32_t number = to_unsigned(text, 10, &end);
+    return end ? std::optional(number) : std::nullopt;
+}
+
+bool equal_nocase(view a, view b) {
+    return std::ranges::equal(a, b, {}, lower_char, lower_char);
+}
+
+std::optional<std::string_view> after_prefix(view text, std::string_view prefix) {
+    if (!equal_nocase(text.substr(0, prefix.size()), prefix))
+        return {};
+    return text.substr(prefix.size());
+}
+
+std::string_view trim(view text, std::string_view characters) {
+    text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
+    return text.substr(0, text.find_last_not_of(characters) + 1);
+}
+
 std::string to_lower(view text) {
     std::string lower(text);
     std::ranges::transform(lower, lower.begin(), lower_char);
@@ -104,7 +125,7 @@ bool match_prefix_nocase(view keyword, const char* text, const char** rest) {
 }
 
 bool is_true(view text) {
-    return !casecmp(text, "true") || !casecmp(text, "on");
+    return equal_nocase(text, "true") || equal_nocase(text, "on");
 }
 
 std::string copy(view text, size_t limit) {

@@ -32,6 +32,7 @@ constexpr size_t no_limit = std::string_view::npos;
 // ends; 0 when there is none, and the result is 0 then.
 int32_t to_int(view text, int base = 0, size_t* end = nullptr);
 uint32_t to_unsigned(view text, int base = 0, size_t* end = nullptr); // a '-' wraps around
+std::optional<uint32_t> to_decimal(view text); // to_unsigned in base 10; none without a digit
 
 // ---- Letters
 
@@ -73,6 +74,18 @@ constexpr int hex_value(char c) { // -1 for what is no digit
 }
 std::string to_lower(view text);
 std::string to_upper(view text, size_t n = no_limit); // changes the first n bytes
+
+// ---- Finding and cutting. The views that come back lie in the text.
+
+bool equal_nocase(view a, view b);                       // ASCII letters alike in both cases
+inline bool contains(view text, std::string_view part) { // case counts
+    return text.find(part) != text.npos;
+}
+// What follows the prefix, whose case doesn't count: after_prefix(parameter, "expires=").
+std::optional<std::string_view> after_prefix(view text, std::string_view prefix);
+
+constexpr std::string_view white_space = " \t\r\n";
+std::string_view trim(view text, std::string_view characters = white_space); // at both ends
 
 // ---- Comparisons: negative, 0 or positive. A text that ends first comes first.
 

@@ -87,7 +87,7 @@ void config_bool::print(arguments group, config_lines&) {
 void config_bool::print_extra(config_lines& lines) {
     const std::string option = lib_string("/%s", name());
     // Forms name the option without a value when its box is not checked.
-    if (in_form_ != default_ && (lines.rem + " ").find(option + " ") != std::string::npos)
+    if (in_form_ != default_ && str::contains(lines.rem + " ", option + " "))
         lines.add.append(" ").append(option);
 }
 
@@ -147,7 +147,7 @@ std::optional<text> config_text::read(const char* word) const {
     if (given.empty() || str::is_utf8(given))
         return given;
     const std::string converted = str::latin1_to_utf8(given, 2000);
-    const bool secret = str::to_lower(name()).find("pwd") != std::string::npos;
+    const bool secret = str::contains(str::to_lower(name()), "pwd");
     debug::printf("!may_be_utf8 /%s", name());
     debug::printf("utf8: %s", secret ? "********" : converted);
     return converted;

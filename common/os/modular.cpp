@@ -63,7 +63,7 @@ bool modular::cmd(arguments args) {
 
 modular_entity* modular::find_entity(std::string_view name) const {
     for (const auto& entity : entities_)
-        if (str::casecmp(entity->name(), name) == 0)
+        if (str::equal_nocase(entity->name(), name))
             return entity.get();
     return nullptr;
 }

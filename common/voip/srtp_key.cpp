@@ -32,7 +32,7 @@ static const char* name_of(std::span<const srtp_term> terms, uint8_t value) {
 
 static uint8_t value_of(std::span<const srtp_term> terms, str::view name) {
     for (const srtp_term& term : terms)
-        if (!str::casecmp(term.name, name))
+        if (str::equal_nocase(term.name, name))
             return term.value;
     return terms.front().value;
 }

@@ -13,7 +13,7 @@ namespace tarv_os {
 static void name(script_fields& f, const char* attribute, text& field) {
     f.write(attribute, field);
     const text sent = std::exchange(field, f.element().attribute(attribute));
-    f.compare(attribute, bool(sent) == bool(field) && str::casecmp(sent, field) == 0);
+    f.compare(attribute, bool(sent) == bool(field) && str::equal_nocase(sent, field));
 }
 
 static void flags(script_fields& f, uint32_t& field) {
@@ -47,7 +47,7 @@ static void result(script_fields& f, file_result& field) {
         f.write("result", text(field == file_result::error ? "error" : words[size_t(field)]));
     const char* word = f.element().attribute("result");
     const auto* found = std::find_if(std::begin(words), std::end(words), [word](const char* known) {
-        return !word || str::casecmp(word, known) == 0;
+        return !word || str::equal_nocase(word, known);
     });
     const auto sent = std::exchange(field, static_cast<file_result>(found - words));
     f.compare("result", sent == field);

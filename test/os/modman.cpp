@@ -86,7 +86,7 @@ void modman::start(arguments args) {
         return;
     }
     for (const module_entity* instance : started)
-        if (str::casecmp(instance->instance_name(), args[1]) == 0)
+        if (str::equal_nocase(instance->instance_name(), args[1]))
             return;
     debug::printf("start %s %s", args[0], args[1]);
     start_instance(*kind, args.subspan(1));

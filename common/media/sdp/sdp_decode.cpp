@@ -44,17 +44,17 @@ uint16_t coder_of_format(std::string_view format, std::string_view transport) {
         return coder::text_msg;
     if (format == data_channel || transport == data_channel)
         return coder::jrfb;
-    const auto number = decimal(format);
+    const auto number = str::to_decimal(format);
     return number ? coder_from_static_payload_type(*number) : uint16_t{coder::undefined};
 }
 
 // "96 opus/48000/2"
 void apply_rtpmap(tokenizer line, media_type type, coder_entry& entry) {
-    if (decimal(line.next()) != entry.pt)
+    if (str::to_decimal(line.next()) != entry.pt)
         return;
     const std::string_view name = line.next('/');
-    const auto rate = decimal(line.next('/'));
-    const bool mono = decimal(line.next()).value_or(1) == 1;
+    const auto rate = str::to_decimal(line.next('/'));
+    const bool mono = str::to_decimal(line.next()).value_or(1) == 1;
     entry.coder = mono ? coder_from_encoding_name(name) : uint16_t{coder::undefined};
     if (!entry.coder && type == media_type::audio)
         entry.coder = coder::unknown_audio;
@@ -66,7 +66,8 @@ void apply_rtpmap(tokenizer line, media_type type, coder_entry& entry) {
 
 // "5000 webrtc-datachannel 16": the packet times hold the SCTP port and the number of streams.
 void apply_sctpmap(tokenizer line, coder_entry& entry) {
-    if (entry.coder || decimal(line.next()) != entry.pt || !line.next().starts_with(data_channel))
+    if (entry.coder || str::to_decimal(line.next()) != entry.pt ||
+        !line.next().starts_with(data_channel))
         return;
     entry.coder = coder::jrfb;
     entry.recv = entry.pt;
@@ -74,7 +75,7 @@ void apply_sctpmap(tokenizer line, coder_entry& entry) {
 }
 
 bool is_voice_band_data(std::string_view gpmd, const coder_entry& entry) { // V.152
-    return decimal(gpmd) == entry.pt && gpmd.find("vbd=yes") != gpmd.npos;
+    return str::to_decimal(gpmd) == entry.pt && str::contains(gpmd, "vbd=yes");
 }
 
 void apply_to_coder(std::string_view attribute, media_type type, coder_entry& entry) {
@@ -104,7 +105,7 @@ uint16_t default_packet_time(uint16_t number) {
 bool has_format_parameter(const part& section, std::string_view parameter) {
     return std::ranges::any_of(section.attributes, [&](std::string_view attribute) {
         tokenizer line(behind("fmtp:", attribute).value_or(""));
-        return decimal(line.next()) && behind(parameter, line.next());
+        return str::to_decimal(line.next()) && behind(parameter, line.next());
     });
 }
 

@@ -5,9 +5,7 @@ namespace tarv_os::sdp {
 namespace {
 
 std::string_view without_blanks(std::string_view text) {
-    constexpr std::string_view blanks = " \t";
-    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
-    return text.substr(0, text.find_last_not_of(blanks) + 1);
+    return str::trim(text, " \t");
 }
 
 // A CR without LF ends the whole text.
@@ -52,9 +50,8 @@ std::optional<lines> split_lines(std::string_view description) {
 }
 
 std::optional<std::string_view> behind(std::string_view name, std::string_view attribute) {
-    if (str::n_casecmp(name, attribute, name.size()) != 0)
-        return {};
-    return without_blanks(attribute.substr(name.size()));
+    const std::optional<std::string_view> rest = str::after_prefix(attribute, name);
+    return rest ? without_blanks(*rest) : rest;
 }
 
 std::string_view tokenizer::next(char delimiter) {
@@ -67,14 +64,8 @@ std::string_view tokenizer::next(char delimiter) {
     return without_blanks(token);
 }
 
-std::optional<uint32_t> decimal(std::string_view token) {
-    size_t end = 0;
-    const uint32_t number = str::to_unsigned(token, 10, &end);
-    return end ? std::optional(number) : std::nullopt;
-}
-
 uint16_t decimal16(std::string_view token) {
-    return static_cast<uint16_t>(decimal(token).value_or(0));
+    return static_cast<uint16_t>(str::to_decimal(token).value_or(0));
 }
 
 } // namespace tarv_os::sdp

@@ -39,7 +39,6 @@ private:
     std::string_view rest_;
 };
 
-std::optional<uint32_t> decimal(std::string_view token); // what follows the digits is ignored
-uint16_t decimal16(std::string_view token);              // its low bits; 0 for no number
+uint16_t decimal16(std::string_view token); // the low bits of a number; 0 for none
 
 } // namespace tarv_os::sdp

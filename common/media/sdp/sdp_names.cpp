@@ -77,7 +77,7 @@ uint16_t value_in(std::span<const term> terms, std::string_view name) {
 
 uint16_t value_in_any_case(std::span<const term> terms, std::string_view name) {
     const auto found =
-        std::ranges::find_if(terms, [&](const term& t) { return str::casecmp(t.name, name) == 0; });
+        std::ranges::find_if(terms, [&](const term& t) { return str::equal_nocase(t.name, name); });
     return found == terms.end() ? 0 : found->value;
 }
 
@@ -110,7 +110,7 @@ media_type media_type_from_name(std::string_view name) {
     for (const auto& [beginning, type] : beginnings)
         if (name.starts_with(beginning))
             return type;
-    return str::casecmp(name, "x-ms-message") == 0 ? media_type::x_ms_message : media_type::unknown;
+    return str::equal_nocase(name, "x-ms-message") ? media_type::x_ms_message : media_type::unknown;
 }
 
 media_type media_type_of_coder(uint16_t number) {

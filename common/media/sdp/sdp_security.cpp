@@ -99,10 +99,10 @@ candidate_line read_candidate_line(std::string_view value) {
     tokenizer words(value);
     candidate_line line{.foundation = words.next(),
                         .component = decimal16(words.next()),
-                        .udp = str::casecmp(words.next(), "UDP") == 0,
-                        .priority = decimal(words.next()).value_or(0),
+                        .udp = str::equal_nocase(words.next(), "UDP"),
+                        .priority = str::to_decimal(words.next()).value_or(0),
                         .addr = str::to_ip(words.next()),
-                        .port = decimal(words.next())};
+                        .port = str::to_decimal(words.next())};
     while (!words.at_end()) {
         const std::string_view keyword = words.next();
         const std::string_view word = words.next();

@@ -151,7 +151,7 @@ static text icon(const text& name) {
         "mask-black", "smiley",      "face",    "right-arrow", "callback",
     };
     for (const char* known : icons)
-        if (str::casecmp(known, name) == 0)
+        if (str::equal_nocase(known, name))
             return known;
     return {};
 }

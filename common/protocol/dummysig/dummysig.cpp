@@ -115,7 +115,7 @@ public:
 
     modular* create_modular(arguments args) override {
         const bool enable = std::ranges::any_of(
-            args, [](const char* word) { return str::casecmp(word, "/enable") == 0; });
+            args, [](const char* word) { return str::equal_nocase(word, "/enable"); });
         const char* peer = args.size() > 3 && *args[3] != '/' ? args[3] : nullptr;
         if (enable != (peer != nullptr))
             return nullptr;

@@ -78,10 +78,7 @@ static std::string_view cut(std::string_view& rest, char separator) {
 }
 
 static std::string_view cut_item(std::string_view& group) {
-    constexpr std::string_view blanks = " \t\r\n";
-    std::string_view item = cut(group, '.');
-    item.remove_prefix(std::min(item.find_first_not_of(blanks), item.size()));
-    return item.substr(0, item.find_last_not_of(blanks) + 1);
+    return str::trim(cut(group, '.'));
 }
 
 static uint16_t cut_number(std::string_view& groups) {

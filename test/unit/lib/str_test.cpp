@@ -90,6 +90,19 @@ TEST(str, comparisons) {
     EXPECT_EQ(str::casecmp_null(nullptr, nullptr), 0);
 }
 
+TEST(str, finding_and_cutting) {
+    EXPECT_TRUE(str::equal_nocase("Via", "vIA"));
+    EXPECT_FALSE(str::equal_nocase("Via", "Vias"));
+    EXPECT_FALSE(str::equal_nocase("[", "{"));
+    EXPECT_EQ(str::after_prefix("Expires=60", "expires="), "60");
+    EXPECT_EQ(str::after_prefix("lr", "LR"), "");
+    EXPECT_EQ(str::after_prefix("expires", "expires="), std::nullopt);
+    EXPECT_EQ(str::trim("\t a b\r\n"), "a b");
+    EXPECT_EQ(str::trim(" \r\n"), "");
+    EXPECT_EQ(str::to_decimal("010;x"), 10u);
+    EXPECT_EQ(str::to_decimal("x"), std::nullopt);
+}
+
 TEST(str, case_tables) {
     const struct {
         char16_t lower, upper;

@@ -12,8 +12,7 @@ static std::string_view text_from(std::string_view text, size_t position) {
 // ---- Tokens and lines
 
 std::string_view sip_trim(str::view untrimmed, std::string_view characters, sip_quotes quotes) {
-    std::string_view text = text_from(untrimmed, untrimmed.find_first_not_of(characters));
-    text = text.substr(0, text.find_last_not_of(characters) + 1);
+    const std::string_view text = str::trim(untrimmed, characters);
     const bool quoted = text.size() >= 2 && text.front() == text.back() &&
                         (text.front() == '"' || text.front() == '\'');
     return quoted && quotes == sip_quotes::remove ? text.substr(1, text.size() - 2) : text;
@@ -108,9 +107,7 @@ std::optional<std::string_view> sip_after_prefix(str::view text, std::string_vie
 }
 
 std::optional<uint32_t> sip_parse_number(str::view text) {
-    size_t end = 0;
-    const uint32_t number = str::to_unsigned(text, 10, &end);
-    return end ? std::optional(number) : std::nullopt;
+    return str::to_decimal(text);
 }
 
 // ---- Escaping
