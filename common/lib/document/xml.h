@@ -1,4 +1,5 @@
 // XML documents: built node by node and written as text, or read in place from a text buffer.
+// For what a peer sends or gets as the body of a message, xml_body.h is the shorter way.
 #pragma once
 
 #include "common/lib/document/document.h"

@@ -1,6 +1,6 @@
 #include "common/protocol/sip/body/sip_kpml.h"
 
-#include "common/protocol/sip/body/xml_body.h"
+#include "common/lib/document/xml_body.h"
 
 namespace tarv_os {
 

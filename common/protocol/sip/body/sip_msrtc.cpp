@@ -1,7 +1,7 @@
 #include "common/protocol/sip/body/sip_msrtc.h"
 
+#include "common/lib/document/xml_body.h"
 #include "common/os/debug.h"
-#include "common/protocol/sip/body/xml_body.h"
 
 namespace tarv_os {
 

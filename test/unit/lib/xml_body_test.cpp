@@ -1,4 +1,4 @@
-#include "common/protocol/sip/body/xml_body.h"
+#include "common/lib/document/xml_body.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "common/protocol/sip/body/xml_body.h"
+#include "common/lib/document/xml_body.h"
 
 namespace tarv_os {
 
@@ -129,7 +129,7 @@ text xml_body_element::content() const {
 }
 
 text xml_body_element::content_as_utf8() const {
-    const bool latin1 = document_ && !str::casecmp(document_->encoding(), "ISO-8859-1");
+    const bool latin1 = document_ && str::equal_nocase(document_->encoding(), "ISO-8859-1");
     return joined_content(latin1 ? character_set::latin1 : character_set::as_it_is);
 }
 

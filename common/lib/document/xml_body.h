@@ -1,5 +1,6 @@
-// How the XML bodies of SIP messages are read and written. Texts are plain on this side: entities
-// are resolved when reading and put in when writing.
+// The XML bodies of a protocol's messages, read and written through xml_io without its node
+// numbers. Texts are plain on this side: entities are resolved when reading and put in when
+// writing.
 #pragma once
 
 #include "common/lib/document/xml.h"
@@ -120,7 +121,7 @@ struct xml_body_words {
         return value < Enum::none ? words[static_cast<size_t>(value)] : nullptr;
     }
     Enum value_of(str::view word) const { // in either case
-        const auto same = [&](const char* known) { return !str::casecmp(known, word); };
+        const auto same = [&](const char* known) { return str::equal_nocase(known, word); };
         return static_cast<Enum>(std::ranges::find_if(words, same) - std::begin(words));
     }
 };
