@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/voip/channels.h"
-#include "common/voip/fty_party.h"
+#include "common/voip/fty/fty_party.h"
 #include "common/voip/sig_event.h"
 #include "test/script_form.h"
 

@@ -1,4 +1,4 @@
-#include "common/voip/fty_party.h"
+#include "common/voip/fty/fty_party.h"
 
 #include "common/lib/str.h"
 

@@ -1,13 +1,7 @@
+// What traces show of the facility events that have more to say than their name.
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {
-
-void fty_event_diversion_interrogate_result::add_entry(entry added) {
-    if (entries.size() < max_entries)
-        entries.push_back(std::move(added));
-}
-
-// ---- Traces
 
 void fty_event_ct_identify_result::trace(trace_text& out) const {
     out.print("FTY_CT_IDENTIFY_RESULT id=%x", id);
