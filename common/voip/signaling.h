@@ -1,5 +1,8 @@
 // How a protocol stack offers itself to the call logic: the stack as a provider, one configured
 // interface or registration of it as a signaling, and one call on a signaling.
+//
+// Each owns what it creates: the provider its signalings, a signaling its calls, a call its
+// channels. They live until their user sends SERIAL_CLOSE to the one that made them.
 #pragma once
 
 #include "common/os/event.h"
@@ -40,6 +43,7 @@ struct signaling_config {
     bool trace = false;
 };
 
+// A started protocol stack, found by this interface on its module's instance.
 class voip_provider : public serial {
 public:
     static constexpr interface_id id = interface_id::voip_provider;
@@ -50,16 +54,21 @@ public:
     virtual serial* create_gatekeeper(const char* id, serial& user, context_t context,
                                       const char* second_id) = 0;
 
-    virtual void set_proxy(signaling&, const char*, const char*, const char*, const char*) {}
-    virtual void set_stun_server(signaling&, const char*) {}
-    virtual void set_local_domain(signaling&, const char*) {}
+    // Settings of one of its signalings. A stack ignores those that mean nothing to its protocol.
+    virtual void set_proxy(signaling&, const char* /*proxy*/, const char* /*alt1*/,
+                           const char* /*alt2*/, const char* /*alt3*/) {}
+    virtual void set_stun_server(signaling&, const char* /*server*/) {}
+    virtual void set_local_domain(signaling&, const char* /*domain*/) {}
+    virtual void set_user_agent(signaling&, const char* /*product*/) {}
+    virtual void set_reg_ttl(signaling&, uint32_t /*seconds*/) {}
+    virtual void set_voip_options(signaling&, uint64_t /*as in signaling_config*/) {}
+    virtual void set_peer_name(signaling&, const char* /*in its certificate*/) {}
+
+    // Settings that SIP ignores.
     virtual void set_signaling_address(signaling&, const ip_addr&) {}
     virtual void set_fix(signaling&, uint32_t) {}
     virtual void set_vendor_info(signaling&, const char*) {}
-    virtual void set_user_agent(signaling&, const char*) {}
     virtual void set_remote_port(signaling&, uint16_t) {}
-    virtual void set_reg_ttl(signaling&, uint32_t) {}
-    virtual void set_voip_options(signaling&, uint64_t) {}
     virtual void set_connection_policy(signaling&, bool) {}
     virtual void allow_tls(signaling&) {}
     virtual void set_signaling_option(signaling&) {}
@@ -70,7 +79,7 @@ public:
     virtual void set_password(signaling&, const char*) {}
     virtual void set_registration_delay(signaling&, uint32_t) {}
     virtual void set_tone_set(signaling&, int) {}
-    virtual void set_peer_name(signaling&, const char*) {}
+
     // The form in which the stack keeps a password; empty when it keeps none.
     virtual octets protect_password(const char*) { return {}; }
     virtual bool check_private_addr(const ip_addr&) { return false; }
@@ -120,6 +129,7 @@ public:
     event decode(const packet& p) override;
 };
 
+// A trunk or a registration. Its user hears the registration events.
 class signaling : public serial {
 public:
     static constexpr interface_id id = interface_id::signaling;
