@@ -1,0 +1,34 @@
+#!/bin/sh
+# Names each include in common/ that points the wrong way (CONTRIBUTING.md, "Rooms").
+cd "$(dirname "$0")/.." || exit 1
+
+# A room, and how the paths of the headers that it may include begin. Every room knows itself, lib
+# and os; of the rows that fit a file, all count.
+rooms='
+media              voip/ protocol/inet/ protocol/tls/certificate_manager.h
+pbx                voip/
+protocol           voip/ media/ protocol/inet/ protocol/tls/certificate_manager.h
+protocol/dummysig  protocol/soap/
+protocol/sip       protocol/ntlm/
+'
+
+grep -rn '^#include "' common | rooms=$rooms awk -F '[:"]' '
+function begins(text, start) { return index(text, start) == 1 }
+
+function may_include(file, header,    part, own, r, n, i, word) {
+    split(file, part, "/")
+    own = "common/" part[2] "/" (part[2] == "protocol" ? part[3] "/" : "")
+    if (begins(header, own) || begins(header, "common/lib/") || begins(header, "common/os/"))
+        return 1
+    for (r in rows) {
+        n = split(rows[r], word, " ")
+        for (i = 2; i <= n; ++i)
+            if (begins(file, "common/" word[1] "/") && begins(header, "common/" word[i]))
+                return 1
+    }
+    return 0
+}
+
+BEGIN { split(ENVIRON["rooms"], rows, "\n") }
+!may_include($1, $4) { print $1 ":" $2 ": may not include " $4; wrong = 1 }
+END { exit wrong || !NR }'
