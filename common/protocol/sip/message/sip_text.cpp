@@ -97,13 +97,11 @@ std::optional<sip_pair> sip_split_pair(str::view text, char separator, sip_quote
 // ---- Comparing
 
 bool sip_equal_nocase(str::view a, str::view b) {
-    return std::ranges::equal(a, b, {}, str::lower_char, str::lower_char);
+    return str::equal_nocase(a, b);
 }
 
 std::optional<std::string_view> sip_after_prefix(str::view text, std::string_view prefix) {
-    if (!sip_equal_nocase(text.substr(0, prefix.size()), prefix))
-        return std::nullopt;
-    return text.substr(prefix.size());
+    return str::after_prefix(text, prefix);
 }
 
 std::optional<uint32_t> sip_parse_number(str::view text) {
