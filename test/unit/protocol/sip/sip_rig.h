@@ -20,6 +20,7 @@
 #include "test/unit/protocol/sip/sip_peer.h"
 #include "test/unit/running_time.h"
 
+#include <cstring>
 #include <list>
 
 namespace tarv_os {
