@@ -55,6 +55,13 @@ const char* call_state_name(sip_call_state state) {
     return names[static_cast<size_t>(state)];
 }
 
+void note_not_handled(const sip_call& call, const event& e, sip_side from) {
+    call.note("sip_call::%s(%s) on call [0x%X] from %s not handled!",
+              std::ranges::find(call_steps, e.type(), &call_step::type)->handler,
+              call_state_name(call.state()), call.call_number,
+              from == sip_side::app ? "sig_app" : "network");
+}
+
 template <class... Events>
 std::vector<event> facilities_of_any(const event& e) {
     const packet_list* found = nullptr;
@@ -103,8 +110,7 @@ void sip_call::process_event(sip_side from, event& e) {
 
     const call_transition& transition = from_app ? step->from_app : step->towards_app;
     if (released_ || !transition.in.has(state_)) {
-        note("sip_call::%s(%s) on call [0x%X] from %s not handled!", step->handler,
-             call_state_name(state_), call_number, from_app ? "sig_app" : "network");
+        note_not_handled(*this, e, from);
         // A call that is joined with a new one gets its SIG_ALERT and SIG_CONN. The exchange has
         // taken their channels, and the peer may be waiting for them.
         const call_media* media = sip_media_of(e);
@@ -158,8 +164,9 @@ void sip_call::step_from_app(event& e) {
         facilities_of_any<sig_event_progress, sig_event_alert, sig_event_conn, sig_event_facility,
                           sig_event_disc, sig_event_rel>(e);
     recv_facility(facilities);
-    if (client_ && !released_)
-        client_->app_event(*this, e, facilities);
+    if (client_ && !released_ && !client_->app_event(*this, e, facilities) &&
+        !e.is<sig_event_facility>())
+        note_not_handled(*this, e, sip_side::app);
 }
 
 void sip_call::step_towards_app(event& e) {
