@@ -22,9 +22,9 @@ std::optional<message_summary> message_summary_decode(str::view body) {
     std::string_view rest = body.substr(0, 512);
     while (const auto line = sip_next_line(rest)) {
         const auto field = sip_split_pair(*line, ':');
-        if (field && sip_equal_nocase(field->name, "Messages-Waiting"))
-            waiting = sip_contains(field->value, "yes") || sip_equal_nocase(field->value, "yes");
-        else if (field && sip_equal_nocase(field->name, "Voice-Message"))
+        if (field && str::equal_nocase(field->name, "Messages-Waiting"))
+            waiting = str::contains(field->value, "yes") || str::equal_nocase(field->value, "yes");
+        else if (field && str::equal_nocase(field->name, "Voice-Message"))
             count = new_message_count(field->value);
     }
     if (!waiting && !count)

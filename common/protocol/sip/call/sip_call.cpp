@@ -153,9 +153,9 @@ bool sip_call::read_call_type(const SIPMessage& message) {
     const char* before = std::exchange(peer_call_type_, nullptr);
     if (provider.is_tls()) {
         const std::string_view said = message.header(sip_header::x_siemens_call_type);
-        if (sip_contains(said, secure_call_type))
+        if (str::contains(said, secure_call_type))
             peer_call_type_ = secure_call_type;
-        else if (sip_contains(said, insecure_call_type))
+        else if (str::contains(said, insecure_call_type))
             peer_call_type_ = insecure_call_type;
     }
     return peer_call_type_ != before;

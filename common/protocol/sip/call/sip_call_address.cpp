@@ -18,7 +18,7 @@ sip_dialog sip_call::dialog() const {
 
 bool sip_call::is_dialog(const sip_dialog_key& key) const {
     return !key.call_id.empty() && call_id_ == key.call_id &&
-           sip_contains(remote_uri, key.remote_tag) && sip_contains(local_uri, key.local_tag);
+           str::contains(remote_uri, key.remote_tag) && str::contains(local_uri, key.local_tag);
 }
 
 void sip_call::set_call_id(const text& id) {

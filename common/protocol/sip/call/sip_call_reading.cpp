@@ -29,7 +29,7 @@ octets sip_display_text(const SIPMessage& response) {
     for (const size_t line : {0u, 1u})
         for (const std::string& parameter : SIP_Call_Info(response, line).parts)
             for (const char* name : {"diversion-message=", "absence-reason="})
-                if (const auto value = sip_after_prefix(parameter, name); value && !value->empty())
+                if (const auto value = str::after_prefix(parameter, name); value && !value->empty())
                     last = value->substr(0, sip_max_display_text);
     return last.empty() ? octets() : octets(std::string_view(last));
 }

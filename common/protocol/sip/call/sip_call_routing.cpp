@@ -12,7 +12,7 @@ void sip_call::process_routing(const SIPMessage& message, const sip_transaction&
     route_set = sip_build_route_set(message);
     const std::string first_route =
         route_set.empty() ? "" : std::string(sip_get_uri_with_params(route_set.front()));
-    const bool strict = !route_set.empty() && !sip_contains(route_set.front(), ";lr");
+    const bool strict = !route_set.empty() && !str::contains(route_set.front(), ";lr");
     if (strict) {
         route_set.erase(route_set.begin());
         remote_target_uri = first_route;

@@ -74,7 +74,7 @@ bool sip_client::validate_calling_domain(sip_server_transaction& tas, SIPMessage
     const std::string claimed = SIP_URI(SIP_From(request).address).host;
     note("sip_client::validate_calling_domain(%s.%u) from_domain=%s cert_name=%s ...", name(),
          level(), claimed, remote_cert_name);
-    if (!claimed.empty() && sip_equal_nocase(claimed, remote_cert_name))
+    if (!claimed.empty() && str::equal_nocase(claimed, remote_cert_name))
         return true;
     if (claimed.empty() || !look_up(claimed, tas))
         sender_looked_up(tas, {});

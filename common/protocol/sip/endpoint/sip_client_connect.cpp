@@ -95,7 +95,7 @@ static packet_list ringing_facilities(const sip_call& call, const SIPMessage& re
     if (call.peer_allows_completion)
         facilities.add(event_to_packet(fty_event_cc_available{}));
     if (response.response_code() == 182 ||
-        sip_after_prefix(SIP_Alert_Info(response).service, "call-waiting"))
+        str::after_prefix(SIP_Alert_Info(response).service, "call-waiting"))
         facilities.add(event_to_packet(fty_event_call_waiting{}));
     if (const sip_identity identity = sip_read_identity(response, sip_header::to);
         !identity.restricted)
@@ -184,7 +184,7 @@ static void take_final_media(sip_call& call, sip_reinvite_reason reason, const S
         return sip_abandon_exchange(call);
     }
     if (const char* sdp = sip_sdp_of(ok)) {
-        if (call.message_session && sip_contains(sdp, "im-iscomposing+xml"))
+        if (call.message_session && str::contains(sdp, "im-iscomposing+xml"))
             client.peer.supports_is_composing = true;
         client.note("sip_client::recv_connect(%s.%u) Got channels_net ...", client.name(),
                     client.level());
@@ -221,8 +221,8 @@ static void agree_on_session_timer(sip_call& call, const SIPMessage& ok) {
         call.session_interval = 0;
         return;
     }
-    call.refresher = sip_equal_nocase(expires.refresher, "uac");
-    const bool refreshed = call.refresher || sip_equal_nocase(expires.refresher, "uas");
+    call.refresher = str::equal_nocase(expires.refresher, "uac");
+    const bool refreshed = call.refresher || str::equal_nocase(expires.refresher, "uas");
     call.session_interval = refreshed ? sip_session_interval(expires.interval) : 0;
     call.start_session_timer();
 }

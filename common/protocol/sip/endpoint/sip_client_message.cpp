@@ -46,7 +46,7 @@ cpim_parts sip_read_im_headers(std::string_view body) {
             continue;
         const size_t start = std::min(line.size(), line.find_first_not_of(' ', colon + 1));
         for (const auto& [name, value] : fields)
-            if (sip_after_prefix(line, name))
+            if (str::after_prefix(line, name))
                 *value = line.substr(start);
     }
     return parts;
@@ -62,7 +62,7 @@ std::optional<instant_message> read_text(const SIP_Content_Type& content, std::s
         message.kind = SIP_Body::text_kind::xml;
     else if (content.type != sip_content_type::text_plain)
         return std::nullopt;
-    const bool latin1 = sip_equal_nocase(content.get_param("charset"), "ISO-8859-1");
+    const bool latin1 = str::equal_nocase(content.get_param("charset"), "ISO-8859-1");
     message.words = latin1 ? text(str::latin1_to_utf8(words, converted_limit)) : text(words);
     return message;
 }
@@ -92,7 +92,7 @@ std::optional<instant_message> read_instant_message(const SIPMessage& request) {
     if (content.type != sip_content_type::im_iscomposing)
         return read_text(content, up_to_zero(body));
     const text state = xml_body_reader(body).root("isComposing").child("state").content();
-    return instant_message{.composing = sip_equal_nocase(state, "active")};
+    return instant_message{.composing = str::equal_nocase(state, "active")};
 }
 
 // Hands a message that could be read to the call layer.

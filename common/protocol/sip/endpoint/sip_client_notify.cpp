@@ -80,7 +80,7 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
     note("sip_client::recv_notify(%s.%u) ...", name(), level());
     if (require_interface(tas, request, "recv_notify")) {
         const std::string_view event_text = request.header(sip_header::event);
-        if (sip_after_prefix(event_text, "server-mode-") && sig_app->reg_up()) {
+        if (str::after_prefix(event_text, "server-mode-") && sig_app->reg_up()) {
             sig_app->send_bound(ras_event_registration_update{.info = event_text});
             tas.xmit_response(200);
             return linger(*this);

@@ -68,7 +68,7 @@ private:
             {kpml, 7200, &subscribe_handler::open_kpml},
         };
         if (event_.package == dialog &&
-            sip_contains(request_.header(sip_header::event), "call-completion"))
+            str::contains(request_.header(sip_header::event), "call-completion"))
             return nullptr;
         const auto found = std::ranges::find(packages, event_.package, &package::id);
         return found == std::end(packages) ? nullptr : found;
@@ -218,7 +218,7 @@ private:
     // The resource lies in another domain than its subscriber.
     bool is_federated() const {
         return !target_.user.empty() && !target_.host.empty() && !sig_app_.registers() &&
-               !client_.domain.empty() && !sip_equal_nocase(target_.host, client_.domain) &&
+               !client_.domain.empty() && !str::equal_nocase(target_.host, client_.domain) &&
                target_.get_host_addr() != sig_app_.get_local_addr();
     }
 

@@ -19,7 +19,7 @@ public:
     std::string_view value(std::string_view name) const {
         std::string_view found, rest = up_to_zero(text_);
         while (const auto line = sip_next_line(rest))
-            found = sip_after_prefix(*line, name).value_or(found);
+            found = str::after_prefix(*line, name).value_or(found);
         return found;
     }
 
@@ -142,7 +142,7 @@ void received_info::on_typing() {
         if (const char* status = document.get_attrib(element, "status"))
             call_.give_facility(
                 fty_event_im_message{.sender = SIP_URI(info_.header(sip_header::from)).user,
-                                     .typing = sip_equal_nocase(status, "type")});
+                                     .typing = str::equal_nocase(status, "type")});
     answer(200);
 }
 
@@ -159,9 +159,9 @@ void received_info::on_transfer_complete() {
 void received_info::on_mcid() {
     const info_lines lines(info_);
     const std::string_view operation = lines.value("Operation=");
-    if (sip_equal_nocase(operation, "Request"))
+    if (str::equal_nocase(operation, "Request"))
         call_.give_facility(fty_event_mcid_request{});
-    else if (sip_equal_nocase(operation, "Result"))
+    else if (str::equal_nocase(operation, "Result"))
         call_.give_facility(fty_event_mcid_result{
             .error = static_cast<uint16_t>(str::to_unsigned(lines.value("Error="), 10))});
     else

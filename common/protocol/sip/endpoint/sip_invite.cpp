@@ -53,7 +53,7 @@ void received_invite::invite_for_new_call(event extra_facility) {
         facilities.push_back(std::move(extra_facility));
 
     if (provider.settings.always_send_100_trying ||
-        sip_contains(invite_.header(sip_header::user_agent), "RTC/1.5"))
+        str::contains(invite_.header(sip_header::user_agent), "RTC/1.5"))
         tas_.xmit_response(100);
 
     if (client_.start_call(tas_, std::move(facilities)) && client_.behind_nat &&

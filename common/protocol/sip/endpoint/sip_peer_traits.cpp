@@ -28,14 +28,14 @@ void add_offered_traits(sip_peer_traits& peer, const SIPMessage& message) {
 
 void sip_peer_traits::read_invite(const SIPMessage& invite) {
     const std::string_view user_agent = invite.header(sip_header::user_agent);
-    same_make = sip_contains(user_agent, own_make_in_product);
-    rtc_client = sip_contains(user_agent, "RTCC");
+    same_make = str::contains(user_agent, own_make_in_product);
+    rtc_client = str::contains(user_agent, "RTCC");
     add_offered_traits(*this, invite);
     supported |= SIP_Require(invite).tags & remembered_option_tags;
 }
 
 void sip_peer_traits::read_connect(const SIPMessage& ok) {
-    same_make = sip_contains(ok.header(sip_header::server), own_make_in_product);
+    same_make = str::contains(ok.header(sip_header::server), own_make_in_product);
     add_offered_traits(*this, ok);
 }
 

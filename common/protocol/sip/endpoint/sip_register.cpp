@@ -95,7 +95,7 @@ bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) co
     const std::string transport = SIP_URI(contact).transport;
     const char* own_transport = client_.provider.transport_name();
     if (contact != every_contact &&
-        !sip_equal_nocase(transport.empty() ? "UDP" : transport, own_transport)) {
+        !str::equal_nocase(transport.empty() ? "UDP" : transport, own_transport)) {
         tas.xmit_register_redirect(
             lib_string("%s;transport=%s", request.request_uri(), own_transport));
         return false;
@@ -139,7 +139,7 @@ void sip_registration::take_binding(const sip_tas& tas, const SIP_Contact& conta
     else
         client_.contact = sip_get_uri_with_params(contact.address);
     take_gruu(request, contact);
-    client_.peer.same_make = sip_contains(request.header(sip_header::user_agent), "tarvelonics");
+    client_.peer.same_make = str::contains(request.header(sip_header::user_agent), "tarvelonics");
     interval_ = interval;
     if (client_.contact != contact_before || client_.gruu != gruu_before)
         client_.port().refile(client_);

@@ -58,7 +58,7 @@ void sip_registration::discovery_confirmed(const ras_event_discovery_confirm& co
     password_ = password_in(confirm, client_.provider);
     if (!authenticate(confirm))
         return;
-    if (sip_contains(client_.aor, sip_multicast_host))
+    if (str::contains(client_.aor, sip_multicast_host))
         return redirect(
             sip_address(registrar_->local_domain, SIP_URI(client_.aor).user).to_name_addr());
 

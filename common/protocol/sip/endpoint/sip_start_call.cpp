@@ -69,7 +69,8 @@ void agree_on_session_timer(sip_call& call, const SIPMessage& invite, const sip_
     if (asked.interval)
         call.session_interval = sip_session_interval(asked.interval);
     const bool peer_can = asked.interval && peer.supported.has(sip_option_tag::timer);
-    call.refresher = asked.refresher.empty() ? !peer_can : sip_equal_nocase(asked.refresher, "uas");
+    call.refresher =
+        asked.refresher.empty() ? !peer_can : str::equal_nocase(asked.refresher, "uas");
 }
 
 // Unless the peer insists, only a response that brings an offer needs to be reliable.
@@ -127,11 +128,11 @@ void take_parties(sip_call& call, const sip_identity& caller, const sig_party& c
 element<1> ringing_of(const SIP_Alert_Info& alert) {
     constexpr uint8_t call_waiting_tone = 0x07, pattern_0 = 0x40, pattern_1 = 0x41;
     const std::string said = str::to_lower(alert.encode());
-    if (sip_after_prefix(alert.service, "call-waiting"))
+    if (str::after_prefix(alert.service, "call-waiting"))
         return {call_waiting_tone};
-    if (sip_contains(said, "internal"))
+    if (str::contains(said, "internal"))
         return {pattern_0};
-    if (sip_contains(said, "external"))
+    if (str::contains(said, "external"))
         return {pattern_1};
     return {};
 }
@@ -142,7 +143,7 @@ event automatic_answer_of(const SIPMessage& invite) {
         return {};
     fty_event_tarvelonics_remote_control answer{.control = remote_control::connect};
     for (const std::string& parameter : SIP_Call_Info(invite).parts)
-        if (const auto code = sip_after_prefix(parameter, "rc="))
+        if (const auto code = str::after_prefix(parameter, "rc="))
             answer.control = static_cast<uint16_t>(sip_parse_number(*code).value_or(0));
     return answer;
 }

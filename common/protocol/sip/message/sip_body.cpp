@@ -137,16 +137,16 @@ static std::optional<sip_body_part> read_body_part(std::string_view text) {
     std::optional<std::string_view> line;
     while ((line = sip_next_line(text)) && !line->empty()) {
         const std::string_view name = *sip_next_token(*line, ":");
-        if (sip_equal_nocase(name, "Content-Disposition"))
+        if (str::equal_nocase(name, "Content-Disposition"))
             disposition = *line;
-        else if (sip_equal_nocase(name, "Content-Type"))
+        else if (str::equal_nocase(name, "Content-Type"))
             type = sip_content_type_id(*line);
-        else if (sip_equal_nocase(name, "Content-ID"))
+        else if (str::equal_nocase(name, "Content-ID"))
             id = *line;
     }
     if (!line || !type)
         return std::nullopt;
-    if (sip_contains(disposition, "ms-proxy-2007fallback"))
+    if (str::contains(disposition, "ms-proxy-2007fallback"))
         type = sip_content_type::none;
     return sip_body_part{*type, std::string(text), std::string(id)};
 }

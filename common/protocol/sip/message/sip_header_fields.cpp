@@ -16,7 +16,7 @@ std::string_view sip_read_fields(std::string_view text, std::initializer_list<si
     const std::string_view head = sip_next_token(text, separators).value_or("");
     for (const std::string_view parameter : sip_tokens(text, separators))
         for (const sip_field& field : fields)
-            if (const auto value = sip_after_prefix(parameter, field.prefix))
+            if (const auto value = str::after_prefix(parameter, field.prefix))
                 field.value =
                     field.quotes == sip_quotes::remove ? without_double_quotes(*value) : *value;
     return head;
@@ -25,7 +25,7 @@ std::string_view sip_read_fields(std::string_view text, std::initializer_list<si
 bool sip_has_flag(std::string_view text, std::string_view name) {
     sip_next_token(text, ";");
     for (const std::string_view parameter : sip_tokens(text, ";"))
-        if (sip_equal_nocase(parameter, name))
+        if (str::equal_nocase(parameter, name))
             return true;
     return false;
 }

@@ -18,7 +18,7 @@ static void read_auth_parameters(std::string_view text,
     for (const std::string_view token : sip_tokens(text, ",")) {
         const std::optional<sip_pair> pair = sip_split_pair(token, '=', sip_quotes::remove);
         for (const auth_parameter& parameter : wanted)
-            if (pair && sip_equal_nocase(pair->name, parameter.name))
+            if (pair && str::equal_nocase(pair->name, parameter.name))
                 parameter.value = pair->value;
     }
 }
@@ -37,7 +37,7 @@ static std::optional<sip_auth_scheme> auth_scheme_named(std::string_view name) {
         {"TLS-DSK", sip_auth_scheme::tls_dsk},
     };
     for (const auto& [known, scheme] : schemes)
-        if (sip_equal_nocase(name, known))
+        if (str::equal_nocase(name, known))
             return scheme;
     return std::nullopt;
 }
@@ -109,7 +109,7 @@ sip_header sip_challenge::get_header_index() const {
 std::string_view sip_challenge::read_challenge(const SIPMessage& response,
                                                std::string_view scheme) {
     for (std::string_view line : response.headers(get_header_index())) {
-        if (!sip_equal_nocase(take_auth_scheme(line), scheme))
+        if (!str::equal_nocase(take_auth_scheme(line), scheme))
             continue;
         present = true;
         read_auth_parameters(line, {{"realm", realm}, {"opaque", opaque}});
@@ -127,7 +127,7 @@ SIP_Digest_Authenticate::SIP_Digest_Authenticate(const SIPMessage& response,
                                                               {"qop", qop},
                                                               {"version", version},
                                                               {"stale", staleness}});
-    stale = sip_equal_nocase(staleness, "true");
+    stale = str::equal_nocase(staleness, "true");
 }
 
 SIP_Digest_Authenticate::SIP_Digest_Authenticate(sip_challenger asked_by,
@@ -167,7 +167,7 @@ std::string SIP_NTLM_Authenticate::encode() const {
 constexpr unsigned full_preference = 1000;
 
 static unsigned security_preference_of(std::string_view parameter) {
-    const std::optional<std::string_view> q = sip_after_prefix(parameter, "q=");
+    const std::optional<std::string_view> q = str::after_prefix(parameter, "q=");
     if (!q)
         return full_preference;
     const sip_pair number = sip_split_pair(*q, '.').value_or(sip_pair{.name = *q});
@@ -187,7 +187,7 @@ sip_security_preferences sip_security_preferences::read(std::string_view text) {
     for (const std::string_view element : sip_tokens(text, ",")) {
         const auto [mechanism, parameter] = sip_leading_tokens<2>(element, ";");
         for (const auto& [name, preference] : mechanisms)
-            if (sip_equal_nocase(mechanism, name))
+            if (str::equal_nocase(mechanism, name))
                 preference = security_preference_of(parameter);
     }
     return offered;

@@ -63,7 +63,7 @@ SIP_Allow::SIP_Allow(const SIPMessage& message) : text(sip_join_lines(message, r
 
 bool SIP_Allow::has_method(sip_method method) const {
     const str::view name = sip_method_name(method);
-    return !name.empty() && sip_contains(text, name);
+    return !name.empty() && str::contains(text, name);
 }
 
 SIP_Option_Tag_List::SIP_Option_Tag_List(const SIPMessage& message, sip_header list_row)

@@ -73,7 +73,7 @@ struct SIP_User_Agent : sip_header_in<sip_header::user_agent> {
     explicit SIP_User_Agent(const SIPMessage& message);
     std::string encode() const override;
 
-    bool contains(std::string_view word) const { return sip_contains(text, word); }
+    bool contains(std::string_view word) const { return str::contains(text, word); }
 
     std::string text;              // the value as it stands
     std::vector<product> products; // the first ten

@@ -23,7 +23,7 @@ struct SIP_Allow_Events : sip_header_in<sip_header::allow_events> {
     std::string encode() const override { return text; }
 
     // Anywhere in the text: "reg" is found in "registration" too.
-    bool contains(std::string_view name) const { return sip_contains(text, name); }
+    bool contains(std::string_view name) const { return str::contains(text, name); }
     sip_event_package_set get_mask() const;
 
     std::string text; // the first ten lines, joined with "," and in lower case
@@ -35,7 +35,7 @@ struct SIP_Subscription_State : sip_header_in<sip_header::subscription_state> {
                                     str::view expires_text = {});
     std::string encode() const override;
 
-    bool is_terminated() const { return sip_equal_nocase(state, "terminated"); }
+    bool is_terminated() const { return str::equal_nocase(state, "terminated"); }
     std::optional<uint32_t> get_expires() const { return sip_parse_number(expires); }
 
     std::string state;

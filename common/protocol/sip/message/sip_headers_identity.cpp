@@ -19,14 +19,14 @@ std::string SIP_Remote_Party_ID::encode() const {
 }
 
 bool SIP_Remote_Party_ID::is_private() const {
-    return !privacy.empty() && !sip_equal_nocase(privacy, "off");
+    return !privacy.empty() && !str::equal_nocase(privacy, "off");
 }
 
 SIP_Privacy::SIP_Privacy(const SIPMessage& message)
     : sip_text_header(message.has_header(row) ? message.header(row) : "none") {}
 
 bool SIP_Privacy::is_private() const {
-    return !sip_equal_nocase(text, "none") && !sip_equal_nocase(text, "off");
+    return !str::equal_nocase(text, "none") && !str::equal_nocase(text, "off");
 }
 
 // ---- Diversion

@@ -12,7 +12,7 @@ sip_scheme SIP_Request_URI::scheme() const {
         {"mod", sip_scheme::modem},
     };
     for (const auto& [letters, id] : beginnings)
-        if (sip_after_prefix(text, letters))
+        if (str::after_prefix(text, letters))
             return id;
     return sip_scheme::sip;
 }

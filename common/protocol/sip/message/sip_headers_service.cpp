@@ -11,7 +11,7 @@ template <class Value>
 static std::optional<Value> value_named(std::string_view name, const char* (*name_of)(Value),
                                         std::initializer_list<Value> values) {
     for (const Value value : values)
-        if (sip_equal_nocase(name, name_of(value)))
+        if (str::equal_nocase(name, name_of(value)))
             return value;
     return std::nullopt;
 }
@@ -80,7 +80,7 @@ std::string SIP_Call_Info::encode() const {
 }
 
 SIP_Answer_Mode::SIP_Answer_Mode(const SIPMessage& message) {
-    if (sip_equal_nocase(sip_first_token(sip_read_header(message, row), ";"), "Auto"))
+    if (str::equal_nocase(sip_first_token(sip_read_header(message, row), ";"), "Auto"))
         value = automatic;
 }
 
@@ -119,8 +119,8 @@ using access_level_header = SIP_Confidential_Access_Level;
 
 static access_level_header::level_mode access_mode_of(std::string_view parameter,
                                                       std::string_view fixed_prefix) {
-    return sip_after_prefix(parameter, fixed_prefix) ? access_level_header::fixed
-                                                     : access_level_header::variable;
+    return str::after_prefix(parameter, fixed_prefix) ? access_level_header::fixed
+                                                      : access_level_header::variable;
 }
 
 static const char* access_mode_name(access_level_header::level_mode mode) {
@@ -132,7 +132,7 @@ SIP_Confidential_Access_Level::SIP_Confidential_Access_Level(const SIPMessage& m
         sip_leading_tokens<5>(sip_read_header(message, row), ";");
     level = sip_number_or_zero(own);
     mode = access_mode_of(own_mode, "mode=f");
-    ref = sip_number_or_zero(sip_after_prefix(reflected, "ref=").value_or(""));
+    ref = sip_number_or_zero(str::after_prefix(reflected, "ref=").value_or(""));
     rmode = access_mode_of(reflected_mode, "rmode=f");
     extra = rest;
 }

@@ -180,8 +180,8 @@ bool SIPMessage::add_to_tag(uint32_t tag) {
     if (!has_header(sip_header::to))
         return false;
     const std::string_view to = header(sip_header::to);
-    to_override_ = sip_contains(to, "<") ? lib_string("%s;tag=%u", to, tag)
-                                         : lib_string("<%s>;tag=%u", to, tag);
+    to_override_ = str::contains(to, "<") ? lib_string("%s;tag=%u", to, tag)
+                                          : lib_string("<%s>;tag=%u", to, tag);
     return true;
 }
 
@@ -209,7 +209,7 @@ std::string sip_raw_header_line(str::view name, str::view value) {
     const std::string_view name_as_read = sip_split_pair(line, ':')->name;
     if (name_as_read.empty() || routes_or_frames(name_as_read))
         return "";
-    return line.substr(line.find_first_not_of(sip_white_space)) + "\r\n"; // a blank would fold it
+    return line.substr(line.find_first_not_of(str::white_space)) + "\r\n"; // a blank would fold it
 }
 
 void SIPMessage::set_raw_headers(str::view lines) {

@@ -9,7 +9,7 @@ namespace tarv_os {
 
 // The place of the first name that the text is equal to, in any case; behind them all for none.
 static size_t place_of_name(std::span<const char* const> names, std::string_view text) {
-    const auto same = [&](const char* name) { return sip_equal_nocase(name, text); };
+    const auto same = [&](const char* name) { return str::equal_nocase(name, text); };
     return std::ranges::find_if(names, same) - names.begin();
 }
 
@@ -17,7 +17,7 @@ static size_t place_of_name(std::span<const char* const> names, std::string_view
 static size_t place_of_name_with_initial(std::span<const char* const> names,
                                          std::string_view text) {
     const auto same = [&](const char* name) {
-        return text.starts_with(*name) && sip_equal_nocase(name, text);
+        return text.starts_with(*name) && str::equal_nocase(name, text);
     };
     return std::ranges::find_if(names, same) - names.begin();
 }
@@ -200,7 +200,7 @@ static size_t row_of_compact_name(char letter) {
 static size_t row_of_long_name(std::string_view name) {
     const size_t row =
         std::ranges::find(sip_header_hashes, sip_header_hash(name)) - sip_header_hashes.begin();
-    return row < sip_header_count && sip_equal_nocase(name, sip_header_names[row].name)
+    return row < sip_header_count && str::equal_nocase(name, sip_header_names[row].name)
                ? row
                : sip_header_count;
 }

@@ -67,7 +67,7 @@ std::optional<std::string_view> sip_next_token(std::string_view& cursor,
     cursor.remove_prefix(token.size());
     while (!cursor.empty() && skipped(cursor.front()))
         cursor.remove_prefix(1);
-    return sip_trim(token, sip_white_space, sip_quotes::remove);
+    return sip_trim(token, str::white_space, sip_quotes::remove);
 }
 
 std::string_view sip_first_token(str::view text, std::string_view separators) {
@@ -90,18 +90,8 @@ std::optional<sip_pair> sip_split_pair(str::view text, char separator, sip_quote
     const size_t at = text.find(separator);
     if (at == text.npos)
         return std::nullopt;
-    return sip_pair{sip_trim(text.substr(0, at), sip_white_space, quotes),
-                    sip_trim(text.substr(at + 1), sip_white_space, quotes)};
-}
-
-// ---- Comparing
-
-bool sip_equal_nocase(str::view a, str::view b) {
-    return str::equal_nocase(a, b);
-}
-
-std::optional<std::string_view> sip_after_prefix(str::view text, std::string_view prefix) {
-    return str::after_prefix(text, prefix);
+    return sip_pair{sip_trim(text.substr(0, at), str::white_space, quotes),
+                    sip_trim(text.substr(at + 1), str::white_space, quotes)};
 }
 
 std::optional<uint32_t> sip_parse_number(str::view text) {
@@ -231,7 +221,7 @@ std::string_view sip_get_tag(str::view text, size_t limit) {
         rest = text_from(rest, find_unquoted(rest, delimiters));
         rest = text_from(rest, rest.find_first_not_of(delimiters));
         const std::string_view word = rest.substr(0, rest.find_first_of(delimiters));
-        if (!sip_equal_nocase(word, "tag"))
+        if (!str::equal_nocase(word, "tag"))
             continue;
         const std::string_view value =
             text_from(rest, rest.find_first_not_of(delimiters, word.size()));

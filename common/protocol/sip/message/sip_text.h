@@ -11,11 +11,9 @@ namespace tarv_os {
 
 // ---- Tokens and lines
 
-constexpr std::string_view sip_white_space = " \t\r\n";
-
 enum class sip_quotes : uint8_t { keep, remove }; // one enclosing pair of '"' or '\''
 
-std::string_view sip_trim(str::view text, std::string_view characters = sip_white_space,
+std::string_view sip_trim(str::view text, std::string_view characters = str::white_space,
                           sip_quotes quotes = sip_quotes::keep);
 
 // The text up to the next separator, trimmed and without enclosing quotes; none for an empty
@@ -58,15 +56,6 @@ struct sip_pair {
 // What stands before and behind the first separator, trimmed; none without the separator.
 std::optional<sip_pair> sip_split_pair(str::view text, char separator,
                                        sip_quotes quotes = sip_quotes::keep);
-
-// ---- Comparing
-
-bool sip_equal_nocase(str::view a, str::view b);
-// What follows the prefix, whose case doesn't count: sip_after_prefix(parameter, "expires=").
-std::optional<std::string_view> sip_after_prefix(str::view text, std::string_view prefix);
-inline bool sip_contains(str::view text, std::string_view pattern) { // case counts
-    return text.find(pattern) != text.npos;
-}
 
 // A decimal number at the start of the text, at most 0xffffffff; none without a digit.
 std::optional<uint32_t> sip_parse_number(str::view text);

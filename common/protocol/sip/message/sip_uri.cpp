@@ -30,7 +30,7 @@ struct uri_field {
 
 static void read_uri_field(std::string_view token, std::initializer_list<uri_field> fields) {
     for (const uri_field& field : fields)
-        if (const auto value = sip_after_prefix(token, field.prefix))
+        if (const auto value = str::after_prefix(token, field.prefix))
             field.value = *value;
 }
 
@@ -40,7 +40,7 @@ static sip_scheme scheme_named(std::string_view name) {
         {"fax", sip_scheme::fax}, {"modem", sip_scheme::modem}, {"cid", sip_scheme::cid},
     };
     for (const auto& [known, scheme] : schemes)
-        if (sip_equal_nocase(name, known))
+        if (str::equal_nocase(name, known))
             return scheme;
     return sip_scheme::other;
 }
@@ -71,7 +71,7 @@ bool SIP_URI::parse(str::view text) {
     for (const std::string_view header : sip_tokens(at_headers.behind, "&"))
         read_header(header);
     read_address(at_parameters.before);
-    if (sip_equal_nocase(display_name, "Anonymous")) {
+    if (str::equal_nocase(display_name, "Anonymous")) {
         anonymous = true;
         display_name.clear();
     }
@@ -79,9 +79,9 @@ bool SIP_URI::parse(str::view text) {
 }
 
 void SIP_URI::read_parameter(std::string_view parameter) {
-    if (const auto value = sip_after_prefix(parameter, "cause="))
+    if (const auto value = str::after_prefix(parameter, "cause="))
         cause = sip_parse_number(*value).value_or(0);
-    if (sip_after_prefix(parameter, "lr"))
+    if (str::after_prefix(parameter, "lr"))
         loose_routing = true;
     read_uri_field(parameter, {{"method=", method},
                                {"maddr=", maddr},
@@ -101,11 +101,11 @@ void SIP_URI::read_header(std::string_view header) {
 }
 
 void SIP_URI::read_address(std::string_view address) {
-    if (sip_contains(address, "@")) {
+    if (str::contains(address, "@")) {
         const uri_halves halves(address, '@');
         read_user(halves.before);
         read_host(halves.behind);
-    } else if (scheme == sip_scheme::sip && sip_contains(phone_context, "@")) {
+    } else if (scheme == sip_scheme::sip && str::contains(phone_context, "@")) {
         // sip:12;phone-context=site@host, whose first ';' has ended the address
         read_user(address);
         read_host(uri_halves(phone_context, '@').behind);
@@ -118,7 +118,7 @@ void SIP_URI::read_address(std::string_view address) {
 
 void SIP_URI::read_user(std::string_view part) {
     const uri_halves halves(part, ':');
-    anonymous = sip_equal_nocase(halves.before, "anonymous");
+    anonymous = str::equal_nocase(halves.before, "anonymous");
     if (!anonymous)
         user = sip_unescape(halves.before);
     password = halves.behind;
@@ -137,7 +137,7 @@ void SIP_URI::read_host(std::string_view part) {
 }
 
 bool SIP_URI::is_phone() const {
-    return sip_equal_nocase(user_param, "phone");
+    return str::equal_nocase(user_param, "phone");
 }
 
 std::string SIP_URI::get_display_name(size_t limit) const {
@@ -209,7 +209,7 @@ bool sip_is_sip_uri_utf8(str::view text) {
 
 bool sip_has_domain_part(str::view text) {
     const std::string_view domain = uri_halves(text, '@').behind;
-    return sip_contains(domain, ".") && domain.find_first_of(",;@") == domain.npos;
+    return str::contains(domain, ".") && domain.find_first_of(",;@") == domain.npos;
 }
 
 std::string sip_uri_from_ucs2(std::u16string_view text, size_t limit) {

@@ -10,7 +10,7 @@ namespace tarv_os {
 static sip_auth_data digest_record(const sip& provider, unsigned status, str::view method,
                                    str::view uri, const SIP_Digest_Authenticate& challenge,
                                    const sip_account& account) {
-    const bool counted = sip_contains(challenge.qop, "auth");
+    const bool counted = str::contains(challenge.qop, "auth");
     return {.status = status,
             .scheme = sip_auth_scheme::digest,
             .realm = challenge.realm,

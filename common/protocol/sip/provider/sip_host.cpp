@@ -36,7 +36,7 @@ struct srv_group {
 ip_addr address_of_target(const dns_event_query_result& answer, std::string_view target) {
     for (const packet& record : answer.ar_rrs)
         if (dns_rr_get_type(record) == dns_type::a &&
-            sip_equal_nocase(dns_rr_get_name(record), target))
+            str::equal_nocase(dns_rr_get_name(record), target))
             return dns_rr_get_a(record);
     return dns_ip_literal(target).value_or(ip_addr{});
 }
@@ -174,8 +174,8 @@ void sip_host_cache::put(entry added) {
     constexpr size_t capacity = 40;
     const auto is_same = [&](const entry& known) {
         return known.port == added.port && known.addr == added.addr &&
-               sip_equal_nocase(known.name, added.name) &&
-               sip_equal_nocase(known.target, added.target);
+               str::equal_nocase(known.name, added.name) &&
+               str::equal_nocase(known.target, added.target);
     };
     if (std::ranges::any_of(entries_, is_same))
         return;
@@ -186,14 +186,14 @@ void sip_host_cache::put(entry added) {
 
 const sip_host_cache::entry* sip_host_cache::find_addr(str::view name) const {
     for (const entry& known : entries_)
-        if (known.target.empty() && sip_equal_nocase(known.name, name))
+        if (known.target.empty() && str::equal_nocase(known.name, name))
             return &known;
     return nullptr;
 }
 
 const sip_host_cache::entry* sip_host_cache::find_target(str::view name) const {
     for (const entry& known : entries_)
-        if (!known.target.empty() && sip_equal_nocase(known.name, name))
+        if (!known.target.empty() && str::equal_nocase(known.name, name))
             return &known;
     return nullptr;
 }

@@ -102,7 +102,7 @@ uint32_t sip_reg::read_contacts(const SIPMessage& ok, const sip_socket_addr& see
                 octets(base64_decode(binding.get_param("tarv-param"), longest_vendor_data));
 
         const sip_target_uri received = sip_parse_target_uri(binding.get_param("received"));
-        if (sip_contains(str::to_lower(str::copy(binding.address, longest_uri)), own) ||
+        if (str::contains(str::to_lower(str::copy(binding.address, longest_uri)), own) ||
             (nat_detected_ && sip_socket_addr{received.addr, received.port} == seen_as))
             return binding.get_expires(0);
     }
@@ -116,7 +116,7 @@ void sip_reg::on_accepted(const sip_tac& tac, const SIPMessage& ok) {
     connection_ = tac.connection();
     const SIP_Via via(ok);
     nat_detected_ = via.rport && via.rport != local.port;
-    same_make = sip_contains(ok.header(sip_header::server), "tarvelonics");
+    same_make = str::contains(ok.header(sip_header::server), "tarvelonics");
 
     const packet confirmed_aliases = SIP_Private_Alias::get_alias_list(ok);
     last_up_ = {.addr = proxy.addr,
@@ -125,7 +125,7 @@ void sip_reg::on_accepted(const sip_tac& tac, const SIPMessage& ok) {
                 .own_peer = same_make,
                 .v6 = same_make,
                 .diversion = diversion_text_of(ok),
-                .hot_desk = sip_contains(ok.header(sip_header::p_login), "mihotdesk")};
+                .hot_desk = str::contains(ok.header(sip_header::p_login), "mihotdesk")};
     const uint32_t expires = SIP_Expires(ok).value;
     uint32_t granted = read_contacts(ok, {via.received, via.rport});
     if (!granted)

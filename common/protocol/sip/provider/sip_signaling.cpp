@@ -262,7 +262,7 @@ std::string sip_signaling::local_uri() {
 // Peers drop or reorder the parameters of a URI.
 bool sip_signaling::is_own_uri(std::string_view uri) const {
     const auto occurs = [&](std::string_view own) {
-        return !own.empty() && sip_contains(uri, own.substr(0, own.find(';')));
+        return !own.empty() && str::contains(uri, own.substr(0, own.find(';')));
     };
     const sip_reg* reg = current_reg();
     return reg && (occurs(reg->contact) || occurs(reg->gruu));

@@ -20,7 +20,7 @@ sip_route_set sip_build_route_set(const SIPMessage& message) {
         std::ranges::reverse(routes);
 
     const auto contact = sip_get_name_addr(message.header(sip_header::contact), max_contact);
-    if (!sip_contains(routes.front(), ";lr") && !contact.empty())
+    if (!str::contains(routes.front(), ";lr") && !contact.empty())
         routes.emplace_back(contact);
     return routes;
 }

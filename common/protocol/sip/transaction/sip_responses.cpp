@@ -16,7 +16,7 @@ static std::string via_with_received(std::string_view via, const ip_addr& source
     const std::string_view hop = sip_first_token(via, ",");
     const size_t end = via.find(hop) + hop.size();
     std::string marked(via.substr(0, end));
-    if (sip_equal_nocase(sip_trim(hop.substr(hop.rfind(';') + 1)), "rport"))
+    if (str::equal_nocase(sip_trim(hop.substr(hop.rfind(';') + 1)), "rport"))
         marked += lib_string("=%u", port);
     marked += lib_string(";received=%a", source);
     return marked.append(via.substr(end));

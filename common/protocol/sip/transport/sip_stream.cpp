@@ -121,7 +121,7 @@ packet sip_too_large_answer(std::string_view header_block) {
     while (const auto field = next_header_field(header_block)) {
         const auto header = sip_split_pair(*field, ':');
         const auto named = [&](std::string_view name) {
-            return sip_equal_nocase(header->name, name);
+            return str::equal_nocase(header->name, name);
         };
         if (!header || std::ranges::none_of(copied, named))
             continue;

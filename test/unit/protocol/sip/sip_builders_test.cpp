@@ -195,11 +195,11 @@ TEST(sip_builders_tls, only_the_ack_of_a_refusal_has_the_via_of_its_invite) {
         transaction_owner owner(wire);
         sip_tac_invite& invite = owner.new_invite();
         invite.xmit_invite_request(owner.dialog);
-        EXPECT_TRUE(sip_contains(wire.sent().at(0), "SIP/2.0/TLS 10.0.0.1:5060;branch=z9hG4bK-"
-                                                    "00000001;rport;alias\r\n"));
+        EXPECT_TRUE(str::contains(wire.sent().at(0), "SIP/2.0/TLS 10.0.0.1:5060;branch=z9hG4bK-"
+                                                     "00000001;rport;alias\r\n"));
         wire.receive(peer_response(code, "7 INVITE"));
         invite.xmit_ack_request();
-        EXPECT_EQ(sip_contains(wire.sent().at(0), ";alias"), code == 486);
+        EXPECT_EQ(str::contains(wire.sent().at(0), ";alias"), code == 486);
     }
 }
 
@@ -329,7 +329,8 @@ TEST_F(sip_builders, the_source_is_noted_in_the_first_hop) {
         std::string options = peer_request("OPTIONS", "", "@");
         wire.receive(options.replace(options.find("Via: @") + 5, 1, received));
         owner.tas->xmit_response(200);
-        EXPECT_TRUE(sip_contains(last_sent(), lib_string("Via: %s\r\nFrom", answered))) << received;
+        EXPECT_TRUE(str::contains(last_sent(), lib_string("Via: %s\r\nFrom", answered)))
+            << received;
     }
 }
 
@@ -341,11 +342,11 @@ TEST_F(sip_builders, responses_have_room_for_long_headers) {
     owner.tas->xmit_register_response(200, {bindings, 60, one_number()});
     const std::string sent = last_sent();
     for (const std::string& part : {via, bindings, std::string("P-Alias")})
-        EXPECT_TRUE(sip_contains(sent, part));
+        EXPECT_TRUE(str::contains(sent, part));
 
     wire.owner = nullptr;
     wire.receive(peer_request("BYE", "", via));
-    EXPECT_TRUE(sip_contains(last_sent(), via));
+    EXPECT_TRUE(str::contains(last_sent(), via));
 }
 
 TEST_F(sip_builders, messages_without_transaction) {
@@ -399,8 +400,8 @@ TEST(sip_auth_data, digest_counts_its_requests) { // RFC 2617, section 3.5
                        .cnonce = "0a4f113b",
                        .password = sip_password::protect("Circle Of Life")};
     EXPECT_NE(auth.password.protected_bytes().characters(), "Circle Of Life");
-    EXPECT_TRUE(sip_contains(auth.next_authorization("GET"), "6629fae49393a05397450978507c4ef1"));
-    EXPECT_TRUE(sip_contains(auth.next_authorization(), ",nc=00000002,"));
+    EXPECT_TRUE(str::contains(auth.next_authorization("GET"), "6629fae49393a05397450978507c4ef1"));
+    EXPECT_TRUE(str::contains(auth.next_authorization(), ",nc=00000002,"));
 }
 
 TEST(sip_auth_data, ntlm_is_never_cut) {
@@ -413,5 +414,5 @@ TEST(sip_auth_data, ntlm_is_never_cut) {
     EXPECT_EQ(auth.next_authorization(),
               R"(NTLM qop="auth",realm="r",targetname="t",gssapi-data="",version=4)");
     auth.gssapi_data.assign(3000, 'A');
-    EXPECT_TRUE(sip_contains(auth.next_authorization(), auth.gssapi_data + "\",version=4"));
+    EXPECT_TRUE(str::contains(auth.next_authorization(), auth.gssapi_data + "\",version=4"));
 }

@@ -83,7 +83,7 @@ TEST(sip_dispatch, gives_a_request_a_to_tag_unless_it_has_one_or_is_a_cancel) {
     wire.receive(message_with({.method = "INVITE", .to = "\"tag=1\" <sip:b@h>"}));
     EXPECT_FALSE(user.ringing->in_dialog);
     EXPECT_NE(user.to_tag, "");
-    EXPECT_TRUE(sip_contains(wire.sent().at(0), "<sip:b@h>;tag=" + user.to_tag + "\r\n"));
+    EXPECT_TRUE(str::contains(wire.sent().at(0), "<sip:b@h>;tag=" + user.to_tag + "\r\n"));
     wire.receive(message_with({.method = "CANCEL"}));
     EXPECT_EQ(user.to_tag, "");
     wire.receive(message_with({.method = "INVITE", .to = "<sip:b@h>;tag=7", .call_id = "other"}));

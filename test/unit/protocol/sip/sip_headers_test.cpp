@@ -376,8 +376,8 @@ TEST(sip_headers, each_scheme_takes_its_own_challenge_whole) {
     const SIP_Digest_Authenticate digest(response);
     EXPECT_EQ(digest.realm, "two");
     EXPECT_EQ(digest.nonce, nonce);
-    EXPECT_TRUE(sip_contains(SIP_Authorization(digest.challenger, {.nonce = digest.nonce}).encode(),
-                             nonce));
+    EXPECT_TRUE(str::contains(
+        SIP_Authorization(digest.challenger, {.nonce = digest.nonce}).encode(), nonce));
 
     const SIP_NTLM_Authenticate ntlm(response);
     EXPECT_TRUE(ntlm.present);

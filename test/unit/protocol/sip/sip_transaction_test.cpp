@@ -285,8 +285,8 @@ TEST(sip_transactions, a_challenged_invite_goes_out_again) {
     s.owner->then = {};
 
     const std::string again = s.wire.sent().at(2);
-    EXPECT_TRUE(sip_contains(again, "SIP/2.0\r\nProxy-Authorization: Digest username=\"a\""));
-    EXPECT_TRUE(sip_contains(again, "To: <sip:b@h;user=phone>\r\nCall-ID: c\r\nCSeq: 10 INVITE"));
+    EXPECT_TRUE(str::contains(again, "SIP/2.0\r\nProxy-Authorization: Digest username=\"a\""));
+    EXPECT_TRUE(str::contains(again, "To: <sip:b@h;user=phone>\r\nCall-ID: c\r\nCSeq: 10 INVITE"));
     EXPECT_EQ(invite.restart_count(), 1u);
 
     s.answer(407, "7 INVITE"); // no longer its own
