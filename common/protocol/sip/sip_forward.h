@@ -1,15 +1,19 @@
-// The classes of the SIP stack, from the wire upwards. Each folder knows only those above it here.
+// The classes of the SIP stack. The lower layer knows nothing of the upper one:
 //
 //     message/      messages, their headers and addresses
 //     body/         the documents that messages carry
 //     transaction/  one request and its responses
 //     transport/    one local port, its sockets and connections
 //
-// The last three know each other:
+// The folders of the upper layer know each other:
 //
-//     provider/     the module, its interfaces and their registrations at servers
-//     endpoint/     the peers, their registrations here, subscriptions, and what they send
-//     call/         one dialog, its media, and the objects that the call layer holds
+//     provider/     the module, its ports, and what all of its objects share
+//     interface/    what the call layer configures: gateways, and registrations at servers
+//     endpoint/     the peers, and their registrations here
+//     call/         one dialog, its states, and the call object that the call layer holds
+//     negotiation/  offer and answer, the choice of coders, and the media channel
+//     session/      what peer and call layer do to a call, from INVITE to BYE
+//     service/      subscriptions, messages, and the control calls that stand for them
 //
 // Who owns whom:
 //

@@ -4,9 +4,9 @@
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
-#include "common/protocol/sip/endpoint/sip_subscription.h"
 #include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/service/sip_subscription.h"
 
 #include <cstdlib>
 

@@ -3,8 +3,8 @@
 
 #include "common/lib/text_index.h"
 #include "common/protocol/sip/body/sip_gpi_ctx.h"
-#include "common/protocol/sip/call/sip_call_media.h"
-#include "common/protocol/sip/provider/sip_signaling.h"
+#include "common/protocol/sip/interface/sip_signaling.h"
+#include "common/protocol/sip/negotiation/sip_call_media.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/voip/fty_event.h"
 

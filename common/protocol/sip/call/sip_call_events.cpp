@@ -1,8 +1,8 @@
 // The ways of events into a call and out of it, and where they wait.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
-#include "common/protocol/sip/call/sip_channel.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
 
 namespace tarv_os {
 

@@ -2,13 +2,13 @@
 #include "common/protocol/sip/call/sip_call_send.h"
 
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_address.h"
 #include "common/protocol/sip/message/sip_header_fields.h"
 #include "common/protocol/sip/message/sip_headers_dialog.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/provider/sip_reg.h"
 
 namespace tarv_os {
 

@@ -1,13 +1,13 @@
 // From the call layer's SIG_SETUP to the endpoint through which the call goes.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
-#include "common/protocol/sip/call/sip_channel.h"
 #include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_address.h"
 #include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_name_lookup.h"
-#include "common/protocol/sip/provider/sip_reg.h"
 
 namespace tarv_os {
 

@@ -2,7 +2,7 @@
 
 #include "common/os/log_events.h"
 #include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/call/sip_channel.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {

@@ -1,7 +1,7 @@
 // The call object that the call layer holds.
 #pragma once
 
-#include "common/protocol/sip/provider/sip_signaling.h"
+#include "common/protocol/sip/interface/sip_signaling.h"
 
 #include <deque>
 

@@ -2,10 +2,10 @@
 // that is its sender's, and the endpoint's password.
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_digest_check.h"
+#include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/provider/sip_signaling.h"
 
 namespace tarv_os {
 

@@ -3,12 +3,12 @@
 
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_registrar.h"
-#include "common/protocol/sip/endpoint/sip_subscription.h"
+#include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_name_lookup.h"
-#include "common/protocol/sip/provider/sip_reg.h"
+#include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
 

@@ -1,10 +1,10 @@
 // How calls come to an endpoint and leave it.
 #include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/call/sip_channel.h"
 #include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
-#include "common/protocol/sip/endpoint/sip_subscription.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
 

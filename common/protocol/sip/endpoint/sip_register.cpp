@@ -4,11 +4,11 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_digest_check.h"
 #include "common/protocol/sip/endpoint/sip_registrar.h"
-#include "common/protocol/sip/endpoint/sip_subscription.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
 

@@ -3,10 +3,10 @@
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_registrar.h"
-#include "common/protocol/sip/endpoint/sip_subscription.h"
+#include "common/protocol/sip/interface/sip_reg.h"
+#include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/provider/sip_reg.h"
-#include "common/protocol/sip/provider/sip_signaling.h"
+#include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
 

@@ -1,8 +1,8 @@
 // An interface "anna@example.com" that registers at the rig's peer.
 #pragma once
 
-#include "common/protocol/sip/provider/sip_reg.h"
-#include "common/protocol/sip/provider/sip_signaling.h"
+#include "common/protocol/sip/interface/sip_reg.h"
+#include "common/protocol/sip/interface/sip_signaling.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
 namespace tarv_os {

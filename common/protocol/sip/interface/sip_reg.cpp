@@ -1,0 +1,274 @@
+// The life of a registration, and the REGISTER that it sends.
+#include "common/protocol/sip/interface/sip_reg.h"
+
+#include "common/lib/document/xml.h"
+#include "common/protocol/sip/interface/sip_signaling.h"
+#include "common/protocol/sip/message/sip_address.h"
+#include "common/protocol/sip/message/sip_identifiers.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/service/sip_subscription.h"
+#include "common/protocol/sip/transaction/sip_tac.h"
+
+#include <cstdlib>
+
+namespace tarv_os {
+
+packet sip_alarm_xml(str::view aor, str::view message, unsigned code) {
+    xml_io xml;
+    const xml_io::index root = xml.add_tag(xml_io::none, "sip");
+    if (!aor.empty())
+        xml.add_attrib(root, "aor", std::string(aor));
+    if (code)
+        xml.add_attrib_unsigned(root, "code", code);
+    xml.add_content_escaped(root, message);
+    return xml.encode();
+}
+
+sip_reg::sip_reg(sip_signaling& sig_app, const char* name)
+    : serial(name, sig_app.level(), sig_app.trace, sig_app.owner()),
+      sip_debug(sig_app.provider.debug_trace), provider_(sig_app.provider) {
+    note("sip_reg::sip_reg(%s.%u) ...", name, level());
+    bind(sig_app, 0);
+}
+
+sip_reg::~sip_reg() {
+    note("sip_reg::~sip_reg(%s.%u) ...", name(), level());
+    subscription_.reset();
+}
+
+void sip_reg::describe(const void* object, packet& into) {
+    // Asking a timer whether it runs changes nothing.
+    sip_reg& reg = *const_cast<sip_reg*>(static_cast<const sip_reg*>(object));
+    into.put_tail(lib_string("state=%i aor=%s time=%i/%i last_reason=%u", reg.state_, reg.aor,
+                             reg.timer_.remaining(), reg.timer_.interval(), reg.last_failure_));
+}
+
+// ---- States
+
+static const char* reg_state_name(sip_reg::state_id state) {
+    constexpr std::array names{"Idle",          "Initializing", "Registering", "Registered",
+                               "Unregistering", "Rejected",     "Redirected",  "Timeout"};
+    return names.at(static_cast<size_t>(state));
+}
+
+const char* sip_reg::state_name() const {
+    return reg_state_name(state_);
+}
+
+void sip_reg::change_state(state_id next) {
+    if (trace && next != state_)
+        debug::printf("SIP-Reg(%s.%u) %s->%s", name(), level(), state_name(), reg_state_name(next));
+    state_ = next;
+}
+
+void sip_reg::report_down(sip_down_reason reason, str::view message, unsigned code) {
+    send_bound(ras_event_registration_down{
+        .reason = static_cast<uint16_t>(reason),
+        .info = message.empty() ? packet() : sip_alarm_xml(aor, message, code)});
+}
+
+void sip_reg::initialize(sip_transport& on, sip_reg_config config) {
+    if (sip_tac* pending = pending_.take()) {
+        pending->cancel();
+        pending->destroy();
+        change_state(state_id::idle);
+    }
+    transport = &on;
+    config_ = std::move(config);
+    if (config_.domain.empty())
+        config_.domain = config_.server.addr == sip_multicast_addr
+                             ? "sip.mcast.net" // RFC 3261, section 10.2.6
+                             : lib_string("%#a", config_.server.addr);
+    if (config_.server_name.empty())
+        config_.server_name = config_.domain;
+    if (config_.account.user.empty())
+        config_.account.user = config_.user;
+
+    domain = config_.domain;
+    aor = sip_address(domain, config_.user).to_short_uri();
+    redirections_.clear();
+    use_next_server();
+    begin();
+}
+
+void sip_reg::begin() {
+    note("sip_reg::initialize(%s.%u) proxy=%#a:%u(%s) domain=%s key_len=%u reg_ttl_req=%u "
+         "delay=%usec ...",
+         name(), level(), proxy.addr, proxy.port, proxy_name, domain,
+         config_.account.password.protected_bytes().size(), config_.ttl, 0);
+    change_state(state_id::initializing);
+    local = {};
+    probing_ = false;
+    timeouts_ = tries_without_address_ = 0;
+    timer_.start(1);
+}
+
+void sip_reg::cancel() {
+    note("sip_reg::cancel(%s.%u) state=%u ...", name(), level(), state_);
+    probing_ = false; // the end of a probe that is under way now leads to Idle
+    if (state_ == state_id::unregistering)
+        return;
+    timer_.stop();
+    if (sip_tac* pending = pending_.take())
+        pending->cancel();
+    redirections_.clear();
+    if (idle())
+        return;
+
+    const bool was_registered = registered();
+    change_state(was_registered ? state_id::unregistering : state_id::idle);
+    if (subscription_)
+        std::exchange(subscription_, nullptr)->terminate();
+    if (was_registered)
+        send_register(0);
+    else
+        report_down(sip_down_reason::unregistered);
+}
+
+void sip_reg::probe_first() {
+    change_state(state_id::timeout);
+    close_connection();
+}
+
+// A server that it was only sent to gets no second chance.
+void sip_reg::fail(state_id next) {
+    change_state(next);
+    close_connection();
+    if (redirected_ || !redirections_.empty())
+        use_next_server();
+}
+
+void sip_reg::set_password(const sip_password& password) {
+    config_.account.password = password;
+    auth = {};
+}
+
+void sip_reg::serial_event(serial*, event& e) {
+    note("sip_reg::serial_event(%s.%u) event.type=0x%X ...", name(), level(), e.number());
+}
+
+// ---- The way to the server
+
+sip_destination sip_reg::destination() const {
+    return {.connection = connection_, .addr = proxy.addr, .port = proxy.port, .name = proxy_name};
+}
+
+void sip_reg::use_server(const sip_socket_addr& addr, const text& host_name) {
+    proxy_name = host_name;
+    if (std::exchange(proxy, addr) == addr)
+        return;
+    close_connection();
+    connection_ = {};
+    auth = {};
+    subscription_.reset();
+}
+
+void sip_reg::use_next_server() {
+    redirected_ = !redirections_.empty();
+    if (!redirected_)
+        return use_server(config_.server, config_.server_name);
+    const sip_target_uri next = std::move(redirections_.front());
+    redirections_.pop_front();
+    use_server({next.addr, next.port ? next.port : provider_.default_port()}, next.host);
+}
+
+// The server can't open another one to this side, or only at a high price.
+bool sip_reg::keeps_connection() const {
+    return nat_detected_ || provider_.is_tls();
+}
+
+void sip_reg::close_connection() {
+    if (keeps_connection() && connection_)
+        transport->close_connection(std::exchange(connection_, {}));
+}
+
+void sip_reg::connection_lost(tsip_conn_ref lost) {
+    constexpr uint32_t reconnect_seconds = 2;
+    if (lost == connection_ && !idle() && state_ != state_id::unregistering)
+        start_timer(reconnect_seconds);
+}
+
+// ---- REGISTER
+
+void sip_reg::serial_timeout(context_t timer) {
+    if (timer != timer_id)
+        return on_subscription_timer();
+    note("sip_reg::serial_timeout(%s.%u) state=%u ...", name(), level(), state_);
+    const bool removes = state_ == state_id::unregistering || state_ == state_id::timeout;
+    send_register(removes ? 0 : config_.ttl);
+}
+
+sip_socket_addr sip_reg::find_local_address() {
+    if (config_.behind_nat && transport->mapped().port)
+        return transport->mapped();
+    const uint16_t ip6_port = ip_addr_is_v4_mapped(proxy.addr) ? 0 : transport->local_ip6().port;
+    return {provider_.get_local_addr(proxy.addr).addr,
+            ip6_port ? ip6_port : transport->local_port()};
+}
+
+void sip_reg::on_no_local_address() {
+    constexpr unsigned most_tries = 11;
+    constexpr uint32_t retry_seconds = 2;
+    debug::printf("sip_reg::send_register(%s.%u) No local address for registration of %s", name(),
+                  level(), aor);
+    const bool gives_up = ++tries_without_address_ == most_tries;
+    if (gives_up && state_ == state_id::unregistering) {
+        change_state(state_id::idle);
+        return report_down(sip_down_reason::unspecified);
+    }
+    start_timer(retry_seconds);
+    if (!gives_up)
+        return;
+    tries_without_address_ = 0;
+    if (provider_.settings.fixed_contact_addr && connection_)
+        transport->close_connection(std::exchange(connection_, {}));
+    fail(state_id::timeout);
+    report_down(sip_down_reason::timeout, "No local address for registration");
+}
+
+std::string sip_reg::from_with_new_tag() const {
+    return sip_own_from(aor, config_.endpoint_id);
+}
+
+void sip_reg::send_register(uint32_t expires) {
+    constexpr unsigned most_live_registers = 50; // thousands of interfaces start at the same time
+    constexpr uint32_t shortest_wait = 2, longest_wait = 10, probe_seconds = 2;
+    note("sip_reg::send_register(%s.%u) Send REGISTER to %#a:%u(%s) ...", name(), level(),
+         proxy.addr, proxy.port, proxy_name);
+    if (sip_tac::live_registers() >= most_live_registers && !registered())
+        return start_timer(shortest_wait +
+                           static_cast<uint32_t>(std::rand()) % (longest_wait - shortest_wait + 1));
+
+    local = find_local_address();
+    if (ip_addr_is_any(local.addr))
+        return on_no_local_address();
+    tries_without_address_ = 0;
+    note("sip_reg::send_register(%s.%u) Local addr/port is %#a:%u", name(), level(), local.addr,
+         local.port);
+
+    probing_ = state_ == state_id::timeout;
+    ntlm_under_way_ = false;
+    change_state(expires ? state_id::registering : state_id::unregistering);
+    if (contact.empty() || (expires && !provider_.settings.fixed_contact_addr))
+        contact = lib_string("sip:%s%s%#a:%u;transport=%s", sip_escape_user(config_.user),
+                             config_.user.empty() ? "" : "@", local.addr, local.port,
+                             provider_.transport_name());
+    if (!call_id_)
+        call_id_ = sip_make_call_id(local.addr);
+    const sip_dialog dialog{.request_uri = server_uri(),
+                            .from = from_with_new_tag(),
+                            .to = lib_string("<%s>", aor),
+                            .contact = contact,
+                            .call_id = call_id_};
+
+    if (pending_)
+        pending_->cancel();
+    pending_ = &sip_tac::create(*this, sip_next_sequence(), destination());
+    if (probing_)
+        pending_->set_timeout(probe_seconds);
+    if (auth && auth.scheme == sip_auth_scheme::digest)
+        pending_->set_auth_data(auth, sip_method::register_);
+    pending_->xmit_register_request(dialog, {.expires = expires});
+}
+
+} // namespace tarv_os

@@ -1,0 +1,156 @@
+// The registration of an interface at a server.
+#pragma once
+
+#include "common/protocol/sip/interface/sip_auth.h"
+#include "common/protocol/sip/provider/sip_debug.h"
+#include "common/protocol/sip/provider/sip_host.h"
+#include "common/protocol/sip/transaction/sip_transaction_user.h"
+#include "common/voip/ras_event.h"
+
+namespace tarv_os {
+
+// The reasons of RAS_REGISTRATION_DOWN.
+enum class sip_down_reason : uint16_t {
+    unspecified = 0,
+    timeout = 1,
+    terminated = 2,
+    unregistered = 3,
+    certificate_mismatch = 4,
+    rejected = 0x100,
+    unauthorized = 0x10b,
+};
+
+// What RAS_REGISTRATION_DOWN tells people: <sip aor="..." code="403">message</sip>.
+packet sip_alarm_xml(str::view aor, str::view message, unsigned code = 0);
+
+struct sip_reg_config {
+    sip_socket_addr server;
+    text server_name;
+    text domain;
+    std::string user;
+    std::string endpoint_id; // empty for none
+    sip_account account;
+    uint32_t ttl = 120; // the seconds that it asks for
+    text user_agent;
+    bool behind_nat = false; // it shows the address that STUN has found
+};
+
+// Registers one address of record and keeps it registered. Its interface owns it, and hears
+// RAS_REGISTRATION_UP and RAS_REGISTRATION_DOWN from it.
+class sip_reg final : public serial, public sip_transaction_user, public sip_debug {
+public:
+    MEM_CLASS_DESCRIBED(sip_reg, "sip_reg", describe)
+
+    enum class state_id : uint8_t {
+        idle,
+        initializing,
+        registering,
+        registered,
+        unregistering,
+        rejected,
+        redirected,
+        timeout,
+    };
+
+    sip_reg(sip_signaling& sig_app, const char* name);
+    ~sip_reg() override;
+
+    void initialize(sip_transport& on, sip_reg_config config); // it registers a tick later
+    void cancel();
+    void probe_first(); // it registers only once its server has answered a probe
+    void connection_lost(tsip_conn_ref lost);
+    void set_password(const sip_password& password);
+    void set_ttl(uint32_t seconds) { config_.ttl = seconds; }
+    void set_user_agent(const text& product) { config_.user_agent = product; }
+
+    state_id state() const { return state_; }
+    const char* state_name() const;
+    bool idle() const { return state_ == state_id::idle; }
+    bool registered() const { return state_ == state_id::registered; }
+    const sip_socket_addr& configured_server() const { return config_.server; }
+    sip_destination destination() const;
+    const ras_event_registration_up& last_up() const { return last_up_; }
+    bool nat_detected() const { return nat_detected_; }
+    bool has_subscription(std::string_view call_id, std::string_view local_tag) const; // to "reg"
+
+    void serial_event(serial* sender, event& e) override;
+    void serial_timeout(context_t timer) override;
+    void recv_response(sip_tac& tac, SIPMessage& response) override;
+    void recv_timeout(sip_transaction& transaction, SIPMessage& request, bool proceeding) override;
+    void recv_notify(sip_tas& tas, SIPMessage& notify) override;
+
+    std::string get_user_agent() override { return config_.user_agent.c_str(); }
+    ip_addr get_local_addr() override { return local.addr; }
+    std::string get_local_addr_text() override { return lib_string("%#a", local.addr); }
+    uint16_t get_local_port() override { return local.port; }
+
+    sip_socket_addr proxy; // the server: as configured, or where that has sent it
+    text proxy_name;
+    text domain;
+    sip_socket_addr local;
+    text aor;
+    text contact; // without angle brackets
+    text gruu;
+    bool same_make = false;
+    sip_auth_data auth;
+
+private:
+    static constexpr context_t timer_id = ~context_t{0}; // apart from the numbers of subscriptions
+
+    static void describe(const void* object, packet& into);
+
+    void change_state(state_id next);
+    void begin();
+    void start_timer(uint32_t seconds) { timer_.start(seconds * ticks_per_second); }
+    void report_down(sip_down_reason reason, str::view message = {}, unsigned code = 0);
+    void fail(state_id next);
+    void use_server(const sip_socket_addr& addr, const text& host_name);
+    void use_next_server();
+    bool keeps_connection() const;
+    void close_connection();
+
+    // REGISTER
+    void send_register(uint32_t expires);
+    sip_socket_addr find_local_address();
+    void on_no_local_address();
+    std::string from_with_new_tag() const;
+    std::string server_uri() const { return lib_string("sip:%s", domain); }
+    void recv_register_response(sip_tac& tac, SIPMessage& response);
+    bool answer_challenge(sip_tac& tac, const SIPMessage& response);
+    bool answer_ntlm(const SIPMessage& response);
+    void on_accepted(const sip_tac& tac, const SIPMessage& ok);
+    uint32_t read_contacts(const SIPMessage& ok, const sip_socket_addr& seen_as);
+    void on_refused(const SIPMessage& response);
+    void on_redirected(const SIPMessage& response);
+    void on_unauthorized(unsigned code);
+    void on_silence(unsigned transport_error, bool proceeding);
+
+    // The event package "reg"
+    void subscribe_for_reg();
+    void on_subscription_timer();
+    void recv_subscribe_response(sip_tac& tac, SIPMessage& response);
+    void recv_reg_event(const SIPMessage& notify);
+    void process_reginfo(str::view body);
+
+    sip& provider_;
+    state_id state_ = state_id::idle;
+    sip_reg_config config_;
+    sys_timer timer_{*this, timer_id}; // for the next REGISTER
+
+    text call_id_;
+    serial_ptr<sip_tac> pending_;
+    bool probing_ = false; // it is Unregistering only to hear whether the server is back
+    bool ntlm_under_way_ = false;
+    tsip_conn_ref connection_;
+    bool nat_detected_ = false;
+    ras_event_registration_up last_up_;
+
+    bool redirected_ = false;
+    std::deque<sip_target_uri> redirections_; // not yet tried, the best first
+    unsigned failures_ = 0, timeouts_ = 0, tries_without_address_ = 0; // each in a row
+    unsigned last_failure_ = 0;                                        // a response code
+
+    std::unique_ptr<sip_subscription> subscription_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,256 @@
+// What a server answers to a REGISTER, and when the next one is due.
+#include "common/lib/codec.h"
+#include "common/protocol/sip/interface/sip_reg.h"
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/message/sip_identifiers.h"
+#include "common/protocol/sip/provider/sip_aliases.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/service/sip_subscription.h"
+#include "common/protocol/sip/transaction/sip_tac.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+void sip_reg::recv_response(sip_tac& tac, SIPMessage& response) {
+    if (tac.method() == sip_method::subscribe)
+        recv_subscribe_response(tac, response);
+    else if (&tac == pending_)
+        recv_register_response(tac, response);
+    else if (idle())
+        report_down(sip_down_reason::unspecified);
+}
+
+void sip_reg::recv_register_response(sip_tac& tac, SIPMessage& response) {
+    const unsigned code = response.response_code();
+    note("sip_reg::recv_register_response(%s.%u) result=%u ...", name(), level(), code);
+    if (sip_is_challenge(code) && answer_challenge(tac, response))
+        return;
+    pending_ = {};
+
+    if (probing_) {
+        begin();
+    } else if (state_ == state_id::unregistering) {
+        change_state(state_id::idle);
+        report_down(sip_down_reason::unregistered);
+    } else if (state_ != state_id::registering) {
+        report_down(sip_down_reason::terminated);
+    } else if (code < 300 && response.has_header(sip_header::contact)) {
+        on_accepted(tac, response);
+    } else {
+        on_refused(response);
+    }
+}
+
+// ---- Challenges
+
+bool sip_reg::answer_challenge(sip_tac& tac, const SIPMessage& response) {
+    // Many servers meet a wrong password with a new nonce, every time.
+    constexpr unsigned most_challenges = 5;
+    if (tac.restart_count() >= most_challenges)
+        return false;
+
+    const SIP_Digest_Authenticate digest(response);
+    if (digest.nonce.empty())
+        return answer_ntlm(response) && tac.restart(auth, sip_next_sequence());
+    const bool repeated = digest.nonce == auth.nonce && !digest.stale;
+    calc_auth_data(provider_, response.response_code(), "REGISTER", server_uri(), digest,
+                   config_.account, auth);
+    return !repeated && tac.restart(auth, sip_next_sequence());
+}
+
+bool sip_reg::answer_ntlm(const SIPMessage& response) {
+    const SIP_NTLM_Authenticate ntlm(response);
+    if (!ntlm.present)
+        return false;
+    const bool has_data = !ntlm.gssapi_data.empty();
+    if (std::exchange(ntlm_under_way_, has_data) && !has_data) {
+        debug::print("DEBUG NTLM authentication failed");
+        return false;
+    }
+    return calc_auth_data(provider_, response.response_code(), ntlm, config_.account, auth);
+}
+
+// ---- Success
+
+static text diversion_text_of(const SIPMessage& ok) {
+    text found;
+    for (size_t line = 0; line < 2; ++line)
+        for (const std::string& part : SIP_Call_Info(ok, line).parts)
+            if (part.starts_with("diversion-message=") || part.starts_with("absence-reason="))
+                found = part;
+    return found;
+}
+
+// Early enough for the transaction to run its course.
+static uint32_t refresh_interval_for(uint32_t granted, uint32_t expires_header) {
+    constexpr uint32_t transaction_seconds = 32;
+    const uint32_t interval =
+        granted - (granted > transaction_seconds ? transaction_seconds : granted / 5);
+    return expires_header && expires_header < interval ? expires_header * 80 / 100 : interval;
+}
+
+// The seconds granted to the own Contact; 0 when it isn't there or doesn't tell.
+uint32_t sip_reg::read_contacts(const SIPMessage& ok, const sip_socket_addr& seen_as) {
+    constexpr size_t longest_uri = 255, longest_vendor_data = 128;
+    const std::string own = str::to_lower(str::copy(contact, longest_uri));
+    for (const SIP_Contact& binding : SIP_Contact::all(ok)) {
+        if (binding.has_param("pub-gruu") || binding.has_param("gruu"))
+            gruu = binding.get_param(binding.has_param("pub-gruu") ? "pub-gruu" : "gruu");
+        if (binding.has_param("tarv-param"))
+            last_up_.data =
+                octets(base64_decode(binding.get_param("tarv-param"), longest_vendor_data));
+
+        const sip_target_uri received = sip_parse_target_uri(binding.get_param("received"));
+        if (str::contains(str::to_lower(str::copy(binding.address, longest_uri)), own) ||
+            (nat_detected_ && sip_socket_addr{received.addr, received.port} == seen_as))
+            return binding.get_expires(0);
+    }
+    return 0;
+}
+
+void sip_reg::on_accepted(const sip_tac& tac, const SIPMessage& ok) {
+    constexpr uint32_t shortest_interval = 10;
+    if (proxy.addr == sip_multicast_addr)
+        proxy.addr = tac.source_addr();
+    connection_ = tac.connection();
+    const SIP_Via via(ok);
+    nat_detected_ = via.rport && via.rport != local.port;
+    same_make = str::contains(ok.header(sip_header::server), "tarvelonics");
+
+    const packet confirmed_aliases = SIP_Private_Alias::get_alias_list(ok);
+    last_up_ = {.addr = proxy.addr,
+                .alias = confirmed_aliases ? confirmed_aliases : sip_aliases_of_user(config_.user),
+                .name = ucs2_text::from_utf8(domain),
+                .own_peer = same_make,
+                .v6 = same_make,
+                .diversion = diversion_text_of(ok),
+                .hot_desk = str::contains(ok.header(sip_header::p_login), "mihotdesk")};
+    const uint32_t expires = SIP_Expires(ok).value;
+    uint32_t granted = read_contacts(ok, {via.received, via.rport});
+    if (!granted)
+        granted = expires ? expires : config_.ttl;
+
+    change_state(state_id::registered);
+    if (keeps_connection())
+        transport->set_connection_permanent(connection_);
+    send_bound(last_up_);
+    if (SIP_Allow_Events(ok).get_mask().has(sip_event_package::reg))
+        subscribe_for_reg();
+
+    uint32_t interval = provider_.settings.register_interval;
+    if (!interval)
+        interval = refresh_interval_for(std::min(granted, sip_max_interval), expires);
+    interval = std::clamp(interval, shortest_interval, sip_max_interval);
+    note("sip_reg::recv_register_response(%s.%u) Refresh in %u seconds ...", name(), level(),
+         interval);
+    start_timer(interval);
+    failures_ = last_failure_ = 0;
+}
+
+// ---- Failure
+
+static std::string_view refusal_text_of(const SIPMessage& response) {
+    for (const sip_header row : {sip_header::ms_diagnostics, sip_header::warning})
+        if (!response.header(row).empty())
+            return response.header(row);
+    return "Rejected";
+}
+
+void sip_reg::on_refused(const SIPMessage& response) {
+    constexpr uint32_t retry_step = 10, longest_retry = 60;
+    const unsigned code = response.response_code();
+    const uint32_t retry_after = std::min(SIP_Retry_After(response).value, sip_max_interval);
+
+    if (code < 300) { // without Contact
+        fail(state_id::rejected);
+        report_down(sip_down_reason::rejected, "Rejected");
+    } else if (code == 301 || code == 302) {
+        on_redirected(response);
+    } else if (sip_is_challenge(code)) {
+        on_unauthorized(code);
+    } else if (code == 423) {
+        if (const uint32_t least = SIP_Min_Expires(response).value)
+            config_.ttl = std::min(least, sip_max_interval);
+    } else if (code != 500 || !retry_after) {
+        fail(state_id::rejected);
+        report_down(sip_down_reason::rejected, refusal_text_of(response), code);
+        if (code == 400 || code == 403)
+            auth = {};
+    }
+
+    last_failure_ = code;
+    failures_ = std::min(failures_ + 1, longest_retry / retry_step);
+    start_timer(retry_after > retry_step ? retry_after : failures_ * retry_step);
+}
+
+// Where a Contact leads, as far as that is known without asking DNS.
+static sip_target_uri redirection_to(const SIP_Contact& contact) {
+    sip_target_uri target = sip_parse_target_uri(contact.address);
+    const sip_host_cache::entry* known = sip_host_cache::instance().find_addr(target.host);
+    if (ip_addr_is_any(target.addr) && known) {
+        target.addr = known->addr;
+        target.port = target.port ? target.port : known->port;
+    }
+    return target;
+}
+
+void sip_reg::on_redirected(const SIPMessage& response) {
+    constexpr size_t most_redirections = 2;
+    std::vector<SIP_Contact> contacts = SIP_Contact::all(response);
+    std::ranges::stable_sort(contacts, std::greater(), &SIP_Contact::get_q);
+
+    redirections_.clear();
+    for (size_t n = 0; n < std::min(contacts.size(), most_redirections); ++n)
+        if (sip_target_uri target = redirection_to(contacts[n]); !ip_addr_is_any(target.addr))
+            redirections_.push_back(std::move(target));
+    fail(contacts.empty() ? state_id::rejected : state_id::redirected);
+    report_down(sip_down_reason::rejected, state_name(), response.response_code());
+}
+
+void sip_reg::on_unauthorized(unsigned code) {
+    const char* which = config_.account.password.empty() ? "No" : "Wrong";
+    debug::printf("SIP: %s password for authorized registration of %s", which, aor);
+    auth = {};
+    fail(state_id::rejected);
+    report_down(sip_down_reason::unauthorized, lib_string("%s password for authorization", which),
+                code);
+}
+
+// ---- No answer
+
+void sip_reg::recv_timeout(sip_transaction& transaction, SIPMessage&, bool proceeding) {
+    note("sip_reg::recv_timeout(%s.%u) transport_error=%u ...", name(), level(),
+         transaction.error_code());
+    if (transaction.method() != sip_method::register_)
+        return;
+    if (&transaction != pending_) {
+        if (idle())
+            report_down(sip_down_reason::unspecified);
+        return;
+    }
+    pending_ = {};
+    if (std::exchange(probing_, false) || state_ == state_id::registering)
+        return on_silence(transaction.error_code(), proceeding);
+    if (state_ == state_id::unregistering)
+        change_state(state_id::idle);
+    report_down(sip_down_reason::unspecified);
+}
+
+void sip_reg::on_silence(unsigned transport_error, bool proceeding) {
+    constexpr unsigned quick_retries = 3;
+    constexpr uint32_t retry_step = 5;
+    fail(state_id::timeout);
+    timeouts_ = std::min(timeouts_ + 1, sip_max_interval);
+    subscription_.reset();
+    if (proceeding && timeouts_ <= quick_retries)
+        return start_timer(1);
+
+    if (transport_error == sip_certificate_mismatch)
+        report_down(sip_down_reason::certificate_mismatch, "Remote server certificate mismatch");
+    else
+        report_down(sip_down_reason::timeout, "Timeout");
+    start_timer(std::min(timeouts_ * retry_step, config_.ttl));
+}
+
+} // namespace tarv_os

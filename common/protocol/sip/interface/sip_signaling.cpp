@@ -1,0 +1,279 @@
+// What an interface is made of, and what it tells of itself.
+#include "common/protocol/sip/interface/sip_signaling.h"
+
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/interface/sip_reg.h"
+#include "common/protocol/sip/message/sip_identifiers.h"
+#include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/provider/sip_aliases.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/service/sip_subscription.h"
+
+#include <cstdlib>
+
+namespace tarv_os {
+
+std::string sip_own_from(str::view aor, str::view endpoint_id) {
+    return lib_string("<%s>;tag=%u%s%s", aor, sip_next_sequence(),
+                      endpoint_id.empty() ? "" : ";epid=", endpoint_id);
+}
+
+static bool asks_for_federation(const sip& provider, const signaling_config& config) {
+    constexpr uint64_t either = static_cast<uint64_t>(sip_option::closed_federation) |
+                                static_cast<uint64_t>(sip_option::open_federation);
+    return sip_voip_type{config.voip_type} == sip_voip_type::gateway && provider.is_tls() &&
+           (config.options & either);
+}
+
+sip_signaling::sip_signaling(sip& provider, const signaling_config& config)
+    : signaling(config.name, provider.level(), config.trace, &provider),
+      sip_debug(provider.debug_trace), provider(provider), voip_type{config.voip_type},
+      options(config.options), federation(asks_for_federation(provider, config)),
+      listen_port(config.port || registers() ? config.port : provider.default_port()),
+      domain(config.gk_id), local_domain(""),
+      aliases(config.alias ? config.alias : packet::empty_packet()),
+      user_agent(provider.settings.product_id), alt_addr(config.alt_gk),
+      cseq_(static_cast<uint16_t>(std::rand())), config_addr_(config.addr),
+      config_mask_(config.mask), config_authorization_name_(config.authorization_name) {
+    constexpr size_t longest_authorization_name = 255;
+    if (trace)
+        debug::printf("SIP-Signaling(%s.%u) ...", name(), level());
+    note("sip_signaling::sip_signaling(%s.%u) voip_type=%u listen_port=%u domain=%s addr=%a/%a "
+         "mask=%a key_len=%u ...",
+         name(), level(), voip_type, listen_port, domain, config.addr, alt_addr, config.mask,
+         config.key.size());
+
+    set_default_proxy();
+    if (registers()) {
+        take_alias_name();
+        if (provider.settings.epid || provider.settings.microsoft_stuff)
+            endpoint_id = lib_string("%.*H", 6, byte_view(kernel::get_mac()));
+    } else {
+        proxy_addr = config.addr;
+        filter_mask = config.mask;
+        server = {config.addr, provider.default_port()};
+    }
+    account = {.user = str::copy(config.authorization_name.empty()
+                                     ? str::view(alias_name_)
+                                     : str::view(config.authorization_name),
+                                 longest_authorization_name),
+               .password = sip_password::from_protected(config.key)};
+    internal_listener_ = std::make_unique<sip_call_user>(*this, 0, "INTERNAL_LISTEN", trace);
+
+    // The call layer goes on to set proxy, STUN server and domain, and sends no RAS_START.
+    init_timer_.start(1);
+}
+
+void sip_signaling::take_alias_name() {
+    alias_name_ = str::ucs2_to_utf8(sip_alias_first_name(aliases));
+    if (alias_name_.empty())
+        alias_name_ = sip_alias_first_number(aliases);
+    if (!alias_name_.empty())
+        return;
+    alias_name_ = kernel::get_serial_number();
+    alias_list_put_h323(aliases, alias_name_);
+}
+
+sip_signaling::~sip_signaling() {
+    if (trace)
+        debug::printf("SIP-Signaling(%s.%u) %s deleting (caller=%x) ...", name(), level(),
+                      active_aor(), 0);
+    stop_ = stop_kind::confirmed; // the calls that end now must not register it again
+
+    // Listeners go first, so that none of them is offered a call that another gives up.
+    internal_listener_.reset();
+    while (sip_call_user* listener = listeners.first())
+        call_users.remove(*listener);
+    call_users.clear();
+    subscriptions.clear();
+    terminated_subscriptions.clear();
+    while (sip_call* left = calls.first()) {
+        if (sip_client* client = left->client())
+            client->unbind_call(*left);
+        calls.remove(*left);
+    }
+    active_ = nullptr;
+    primary_.reset();
+    secondary_.reset();
+
+    if (sip_port* used = port()) {
+        used->interfaces.remove(*this);
+        used->forget_user(*this);
+        used->try_delete();
+    }
+}
+
+// ---- Events
+
+void sip_signaling::serial_event(serial* sender, event& e) {
+    note("sip_signaling::serial_event(%s) reg_up=%u ras_stop_pending=%u ...", e.type()->name,
+         reg_up_, stop_postponed_);
+    dispatch<&sip_signaling::on_close, &sip_signaling::on_start, &sip_signaling::on_stop,
+             &sip_signaling::on_unregister, &sip_signaling::on_registration_up,
+             &sip_signaling::on_registration_down, &sip_signaling::on_update_key,
+             &sip_signaling::on_own_data>(*this, e, sender);
+}
+
+void sip_signaling::serial_timeout(context_t timer) {
+    switch (static_cast<timer_id>(timer)) {
+    case options_timer_id:
+        return send_options_keepalives();
+    case init_timer_id:
+        return send(*this, ras_event_start{});
+    case dns_timer_id:
+        dns_timer_.start(dns_check_ticks);
+        return refresh_hosts();
+    case nat_timer_id:
+        port()->send_keepalive(server.addr, server.port);
+        return start_nat_timer();
+    }
+    if (!on_subscription_timer(timer))
+        note("sip_signaling::serial_timeout() Unknown subscription 0x%X", timer);
+}
+
+// ---- Calls
+
+call* sip_signaling::create_call(serial& user, context_t context, uint32_t call_flags,
+                                 const char* call_name, bool traced) {
+    note("sip_signaling::create_call(%s.%u) ...", name(), level());
+    sip_call_user& made = call_users.put_tail(
+        std::make_unique<sip_call_user>(*this, call_flags, call_name, trace || traced));
+    made.bind(user, context);
+    return &made;
+}
+
+void sip_signaling::on_close(serial_event_close& e, serial*) {
+    if (sip_call_user* closing = alive_as<sip_call_user>(e.closing))
+        call_users.remove(*closing);
+}
+
+std::unique_ptr<facility_entity>
+sip_signaling::create_facility_entity(serial& user, context_t context, uint16_t entity_level,
+                                      const char* entity_name, bool traced) {
+    return signaling::create_facility_entity(user, context, entity_level, entity_name,
+                                             trace || traced);
+}
+
+sip_call* sip_signaling::find_call_by_call_id(const sip_dialog_key& dialog) const {
+    return port() ? port()->find_call(dialog) : nullptr;
+}
+
+// ---- Configuration
+
+bool sip_signaling::compare_config(const signaling_config& config) const {
+    note("sip_signaling::compare_config(%s.%u) ...", name(), level());
+    note("sip_signaling::compare_config(%s.%u) Checking addr=%a mask=%a addr2=%a ...", name(),
+         level(), config.addr, config.mask, config.alt_gk);
+    if (config.addr != config_addr_ || config.mask != config_mask_ || config.alt_gk != alt_addr)
+        return false;
+
+    note("sip_signaling::compare_config(%s.%u) Checking domain=%s config.domain=%s...", name(),
+         level(), config.gk_id, domain);
+    if (config.gk_id != domain || asks_for_federation(provider, config) != federation)
+        return false;
+
+    note("sip_signaling::compare_config(%s.%u) Checking alias list 0x%X and 0x%X ...", name(),
+         level(), config.alias.length(), aliases.length());
+    if (config.alias.empty() ? !aliases.empty() : !sip_alias_list_covers(config.alias, aliases))
+        return false;
+
+    note("sip_signaling::compare_config(%s.%u) Checking auth key ...", name(), level());
+    return config.authorization_name.view() == config_authorization_name_.view() &&
+           sip_password::from_protected(config.key) == account.password;
+}
+
+void sip_signaling::reuse(const signaling_config& config) {
+    set_host(stun_index, {});
+    unbind();
+    if (config.user)
+        bind(*config.user, config.context);
+    options = config.options;
+    if (reg_up_)
+        send_bound(ras_event_registration_up{.addr = server.addr,
+                                             .alias = aliases,
+                                             .own_peer = active_->same_make,
+                                             .v6 = active_->same_make});
+}
+
+void sip_signaling::set_user_agent(const text& product) {
+    user_agent = product;
+    for (sip_reg* reg : registrations())
+        reg->set_user_agent(product);
+}
+
+void sip_signaling::set_reg_ttl(uint32_t seconds) {
+    reg_ttl_ = std::min(seconds, sip_max_interval);
+    for (sip_reg* reg : registrations())
+        reg->set_ttl(reg_ttl_);
+}
+
+void sip_signaling::set_gk_cert(const text& certificate_name) {
+    note("sip_signaling::set_gk_cert(%s.%u) %s -> %s", name(), level(), gk_cert_, certificate_name);
+    gk_cert_ = certificate_name;
+}
+
+void sip_signaling::update() {
+    trace = provider.traces.event;
+    debug_trace = provider.debug_trace;
+    for (sip_reg* reg : registrations()) {
+        reg->trace = trace;
+        reg->debug_trace = debug_trace;
+    }
+}
+
+// ---- Addresses
+
+ip_addr sip_signaling::get_local_addr() {
+    if (ip_addr_is_any(local_addr_))
+        local_addr_ = provider.get_local_addr(server.addr).addr;
+    return local_addr_;
+}
+
+std::string sip_signaling::get_local_addr_text() {
+    return lib_string("%#a", get_local_addr());
+}
+
+uint16_t sip_signaling::get_local_port() {
+    if (active_ && active_->local.port)
+        return active_->local.port;
+    return listen_port || !port() ? listen_port : port()->local_port();
+}
+
+std::string sip_signaling::active_aor() const {
+    return active_ ? active_->aor.c_str() : "";
+}
+
+const text& sip_signaling::server_domain() const {
+    return active_ ? active_->domain : domain;
+}
+
+std::string sip_signaling::local_uri() {
+    if (!registers())
+        return lib_string("sip:%#a:%u;transport=%s", get_local_addr(), listen_port,
+                          provider.transport_name());
+    if (!active_)
+        return {};
+    const bool by_gruu = provider.settings.microsoft_stuff && !active_->gruu.empty();
+    return (by_gruu ? active_->gruu : active_->contact).c_str();
+}
+
+// Peers drop or reorder the parameters of a URI.
+bool sip_signaling::is_own_uri(std::string_view uri) const {
+    const auto occurs = [&](std::string_view own) {
+        return !own.empty() && str::contains(uri, own.substr(0, own.find(';')));
+    };
+    const sip_reg* reg = current_reg();
+    return reg && (occurs(reg->contact) || occurs(reg->gruu));
+}
+
+std::vector<sip_socket_addr> sip_signaling::proxy_addresses() const {
+    std::vector<sip_socket_addr> addresses;
+    for (const sip_host& host : proxy_hosts)
+        if (host.addr_count())
+            addresses.push_back(host.get_addr());
+    return addresses;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,193 @@
+#include "common/protocol/sip/negotiation/channels_descriptor.h"
+
+#include "common/os/debug.h"
+
+#include <algorithm>
+#include <map>
+
+namespace tarv_os {
+
+namespace {
+
+constexpr size_t max_stored_sdp = 8191;
+
+uint32_t stream_bit(uint16_t number) {
+    return 1u << number % 32;
+}
+
+// Gives each kind of media a stream, counted from 1 in the order in which they appear.
+class stream_numbering {
+public:
+    explicit stream_numbering(const channels& record) : record_(record) {}
+
+    // False for a coder of none of these kinds.
+    bool assign(coder_entry& entry, std::initializer_list<uint64_t> kinds) {
+        const auto kind =
+            std::ranges::find_if(kinds, [&](uint64_t k) { return coder_among(k, entry.coder); });
+        if (kind == kinds.end())
+            return false;
+        uint16_t& stream = streams_[*kind];
+        if (entry.number)
+            stream = entry.number;
+        else
+            entry.number = stream = stream ? stream : unused();
+        return true;
+    }
+
+    uint16_t unused() {
+        do
+            ++last_;
+        while (channels_has_stream(record_, last_));
+        return last_;
+    }
+
+private:
+    const channels& record_;
+    std::map<uint64_t, uint16_t> streams_;
+    uint16_t last_ = 0;
+};
+
+// Its entries with the payload types of RFC 3551, all marked when the record has just one profile.
+std::vector<coder_entry> entries_for_sdp(const channels& record) {
+    const bool all_srtp = record.key.suite && !channels_has_srtp_alternatives(record);
+    std::vector<coder_entry> entries = record.coders;
+    for (coder_entry& entry : entries) {
+        if (const auto fixed = coder_static_payload_type(entry.coder, entry.rate);
+            fixed != no_payload_type)
+            entry.pt = fixed;
+        if (all_srtp)
+            entry.flags |= coder_entry::srtp;
+    }
+    return entries;
+}
+
+} // namespace
+
+void channels_descriptor::set_offer(const channels& offer, str::view description,
+                                    bool alternatives) {
+    const bool keeps_fax =
+        side_ == side::network || coder_among(t38_coders, channels_first_coder(offer));
+    stream_numbering streams(offer);
+    std::vector<coder_entry> taken;
+    for (coder_entry entry : entries_for_sdp(offer)) {
+        if (ip_addr_is_multicast(entry.addr)) {
+            entry.multicast_addr = std::exchange(entry.addr, {});
+            entry.multicast_port = std::exchange(entry.port, 0);
+        }
+        if (streams.assign(entry, {audio_stream_coders, video_coders, collaboration_coders,
+                                   keeps_fax ? t38_coders : 0}))
+            taken.push_back(entry);
+    }
+    take_all_but_coders(offer, description);
+    record.coders = std::move(taken);
+    srtp_alternatives = alternatives;
+    if (alternatives && record.type == channels_type::local &&
+        (record.key.suite || channels_has_fingerprint(record)))
+        add_srtp_alternatives();
+}
+
+// For peers that refuse a protected stream: the same audio on two streams, one plain.
+void channels_descriptor::add_srtp_alternatives() {
+    if (!channels_has_srtp_alternatives(record)) {
+        const uint16_t stream = stream_numbering(record).unused();
+        for (coder_entry& entry : record.coders)
+            entry.flags &= ~coder_entry::srtp;
+        for (coder_entry entry : std::vector(record.coders)) {
+            entry.number = stream;
+            entry.flags |= coder_entry::srtp;
+            if (coder_among(audio_coders, entry.coder))
+                record.add_coder(entry);
+        }
+    }
+    for (const coder_entry& entry : record.coders)
+        if (entry_is_srtp(entry))
+            srtp_streams |= stream_bit(entry.number);
+}
+
+void channels_descriptor::set_answer(const channels& answer, str::view description) {
+    stream_numbering streams(answer);
+    std::vector<coder_entry> taken;
+    for (coder_entry entry : entries_for_sdp(answer)) {
+        if (!entry.coder || (coder_among(t38_coders, entry.coder) && !entry.port))
+            continue;
+        streams.assign(entry, {audio_stream_coders, video_coders, t38_coders});
+        taken.push_back(entry);
+    }
+    take_all_but_coders(answer, description);
+    record.coders = std::move(taken);
+}
+
+static void copy_key_and_candidates(channels& to, const channels& from) {
+    to.key = from.key;
+    to.audio = from.audio;
+    to.video = from.video;
+    to.collab = from.collab;
+    to.t38 = from.t38;
+}
+
+void channels_descriptor::take_all_but_coders(const channels& from, str::view description) {
+    if (!set_sdp(description))
+        sdp = {};
+    srtp_streams = 0;
+    record.type = from.type;
+    copy_key_and_candidates(record, from);
+}
+
+void channels_descriptor::copy_from(const channels_descriptor& other) {
+    role = other.role;
+    record.coders = other.record.coders;
+    copy_key_and_candidates(record, other.record);
+}
+
+void channels_descriptor::keep_srtp_variant(bool srtp) {
+    role = role_id::answer;
+    for (coder_entry& entry : record.coders)
+        if (srtp_streams && static_cast<bool>(srtp_streams & stream_bit(entry.number)) != srtp)
+            entry.port = 0;
+}
+
+void channels_descriptor::drop_srtp() {
+    // Without their key the alternatives would offer the same audio twice.
+    if (srtp_alternatives && side_ == side::app)
+        std::erase_if(record.coders, [&](const coder_entry& entry) {
+            return srtp_streams & stream_bit(entry.number);
+        });
+    record.key = {};
+    record.audio.fingerprint = record.video.fingerprint = {};
+    srtp_streams = 0;
+    srtp_alternatives = false;
+    sdp = {};
+}
+
+void channels_descriptor::clear() {
+    record.coders.clear();
+    srtp_streams = 0;
+    sdp = {};
+}
+
+bool channels_descriptor::set_sdp(str::view description) {
+    if (description.empty() || description.size() > max_stored_sdp)
+        return false;
+    sdp = text(description);
+    return true;
+}
+
+packet channels_descriptor::get_sdp() const {
+    if (sdp.empty())
+        return {};
+    packet copy(sdp.view());
+    copy.set_sort_key(sdp_packet_key);
+    return copy;
+}
+
+void channels_descriptor::dump() const {
+    debug::printf("%s: %u channel(s) encrypted=%x key_mode=%x audio_ice_count=%u "
+                  "video_ice_count=%u t38_ice_count=%u",
+                  offers() ? "Chnls-Offer" : "Chnls-Answer", record.coders.size(), srtp_streams,
+                  record.key.suite, record.audio.candidates.size(), record.video.candidates.size(),
+                  record.t38.candidates.size());
+    for (const coder_entry& entry : record.coders)
+        debug::printf("    %s", coder_entry_text(entry));
+}
+
+} // namespace tarv_os

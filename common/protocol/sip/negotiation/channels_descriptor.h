@@ -1,0 +1,50 @@
+// What one side has said of its media.
+#pragma once
+
+#include "common/protocol/sip/negotiation/sip_channels_record.h"
+
+namespace tarv_os {
+
+constexpr int32_t sdp_packet_key = 7; // the sort key of a packet that holds an SDP text
+
+class channels_descriptor {
+public:
+    enum class side : uint8_t { network, app };
+    enum class role_id : uint8_t { none, offer, answer };
+
+    explicit channels_descriptor(side of) : side_(of) {}
+
+    bool offers() const { return role == role_id::offer; }
+    bool answers() const { return role == role_id::answer; }
+    bool empty() const { return record.coders.empty(); }
+
+    // Each numbers the streams and leaves the role as it is.
+    void set_offer(const channels& offer, str::view sdp = {}, bool srtp_alternatives = false);
+    void set_answer(const channels& answer, str::view sdp = {});
+
+    void copy_from(const channels_descriptor& other); // role, coders, key and candidates
+    void keep_srtp_variant(bool srtp);
+    void drop_srtp();
+    void clear(); // coders and SDP text; the role stays
+    void next_version() { ++version; }
+
+    bool set_sdp(str::view description); // false for an empty or overlong one
+    packet get_sdp() const;              // none without a text
+    void dump() const;
+
+    channels record;
+    role_id role = role_id::none;
+    uint64_t id = 0, version = 0; // of the SDP session
+    text sdp;                     // from which it was made
+    bool srtp_alternatives = false;
+    uint32_t srtp_streams = 0; // bit n: stream n is the protected alternative of another
+    bool modifying = false;    // a switch to T.38, to which this side has added its audio coder
+
+private:
+    void take_all_but_coders(const channels& from, str::view description);
+    void add_srtp_alternatives();
+
+    side side_;
+};
+
+} // namespace tarv_os

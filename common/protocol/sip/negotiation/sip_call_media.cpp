@@ -1,0 +1,338 @@
+// Where the exchange of a call stands, the direction of its media, and what ends a stuck exchange.
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+using sdp::direction;
+
+void private_event_media::trace(trace_text& out) const {
+    out.print("PRIVATE_MEDIA sdp=%x cmd=%s", static_cast<bool>(sdp), channel_command_name(command));
+    channels_trace(out, channels);
+}
+
+sip_call_media::sip_call_media(sip_call& call, serial& timer_owner, context_t timer_context)
+    : call_(call), media_timer_(timer_owner, timer_context) {}
+
+sip_call_media::~sip_call_media() {
+    free_mips();
+}
+
+void sip_call_media::free_mips() {
+    if (mips)
+        kernel::free_mips(std::exchange(mips, 0));
+}
+
+// ---- The state of the exchange
+
+bool sip_call_media::media_is(sip_media_state state, sip_side whose) const {
+    const channels_descriptor& side = whose == sip_side::network ? channels_net : channels_app;
+    return media_state_ == state &&
+           (state < sip_media_state::await_answer ? side.offers() : side.answers());
+}
+
+void sip_call_media::set_offerer(sip_side offerer) {
+    using role = channels_descriptor::role_id;
+    channels_net.role = offerer == sip_side::network ? role::offer : role::answer;
+    channels_app.role = offerer == sip_side::app ? role::offer : role::answer;
+}
+
+void sip_call_media::offer_sent() {
+    if (media_is(sip_media_state::offer_received, sip_side::app))
+        change_media_state(sip_media_state::await_answer);
+}
+
+void sip_call_media::answer_sent() {
+    if (media_is(sip_media_state::answer_received, sip_side::app))
+        change_media_state(sip_media_state::idle);
+}
+
+static const char* media_state_name(sip_media_state state) {
+    static constexpr const char* names[] = {"idle", "await_offer", "offer_received", "await_answer",
+                                            "answer_received"};
+    return names[static_cast<size_t>(state)];
+}
+
+void sip_call_media::change_media_state(sip_media_state next, const char* reason) {
+    using enum sip_media_state;
+    const sip_media_state before = media_state_;
+    if (next == before)
+        return;
+    if (next < before && next != idle && !reason)
+        assertion_failed(lib_string("Illegal media-state transition: %u->%u",
+                                    static_cast<unsigned>(before), static_cast<unsigned>(next))
+                             .c_str());
+    if (call_.trace || call_.debug_trace)
+        debug::printf("sip_call::change_media_state() [0x%X] %s -> %s %s", call_.call_number,
+                      media_state_name(before), media_state_name(next),
+                      reason ? lib_string("(%s)", reason) : "");
+
+    if (before == idle) {
+        reject_modifications = answer_as_proposal_ = withhold_answer_ = offer_collision_ = false;
+        if (sip_call_user* user = call_.call_user())
+            user->dtmf = {};
+    }
+    if (next == offer_received || next == answer_received)
+        media_timer_.stop();
+    media_state_ = next;
+    apply_direction();
+
+    sip_channel* channel = call_.channel();
+    if (!channel || !app_is_local())
+        return;
+    if (before == idle)
+        channel->local_media_deactivate();
+    else if (next == idle)
+        channel->local_media_activate();
+}
+
+coder_entry sip_call_media::current_coder() const {
+    const sip_channel* channel = call_.channel();
+    if (channel && channel->active_audio.coder)
+        return channel->active_audio;
+    if (channel && channel->saved_audio().coder) // local media rest during an exchange
+        return channel->saved_audio();
+    return {.coder = coder::g711a,
+            .rate = narrowband_rate,
+            .pt = coder_static_payload_type(coder::g711a, narrowband_rate)};
+}
+
+// ---- Directions
+
+void sip_call_media::apply_direction() {
+    sip_channel* channel = call_.channel();
+    if (!channel)
+        return;
+    const bool renegotiating = !media_idle() && call_.state() >= sip_call_state::connected;
+    if (media_mode_ == direction::inactive || renegotiating)
+        channel->media_inactive();
+    else if (media_mode_ == direction::recvonly && !call_.provider.settings.no_recvonly)
+        channel->media_recvonly();
+    else if (media_mode_ == direction::sendonly)
+        channel->media_sendonly();
+    else
+        channel->media_sendrecv();
+}
+
+void sip_call_media::change_media_mode(direction next) {
+    if (next == media_mode_)
+        return;
+    call_.note("sip_call::change_media_mode(0x%X) %s -> %s ", call_.call_number,
+               sdp::direction_name(media_mode_), sdp::direction_name(next));
+    media_mode_ = next;
+    apply_direction();
+}
+
+void sip_call_media::apply_remote_answer_mode(direction answered) {
+    const bool suspended = call_.state() == sip_call_state::suspended;
+    if (!suspended && call_.state() != sip_call_state::connected)
+        return;
+    if (suspended ? answered != direction::inactive : media_mode_ == direction::inactive)
+        change_media_mode(direction::sendrecv);
+    if (answered == direction::inactive) {
+        change_media_mode(direction::inactive);
+        return do_remote_hold();
+    }
+    do_remote_retrieve();
+    if (answered == direction::sendonly && media_mode_ == direction::sendrecv) {
+        change_media_mode(direction::recvonly);
+        call_.give_facility(fty_event_hold_notify{});
+    } else if (answered == direction::sendrecv && media_mode_ == direction::recvonly) {
+        change_media_mode(direction::sendrecv);
+        call_.give_facility(fty_event_retrieve_notify{});
+    }
+}
+
+void sip_call_media::apply_remote_offer_mode(direction offered) {
+    if (call_.state() == sip_call_state::holding)
+        return;
+    const direction before = media_mode_;
+    switch (offered) {
+    case direction::sendrecv:
+        if (before == direction::inactive && call_.state() == sip_call_state::disconnected)
+            return;
+        change_media_mode(direction::sendrecv);
+        if (before == direction::inactive)
+            do_remote_retrieve();
+        else if (before == direction::recvonly)
+            call_.give_facility(fty_event_retrieve_notify{});
+        return;
+    case direction::inactive:
+        change_media_mode(direction::inactive);
+        return do_remote_hold();
+    case direction::recvonly:
+        return change_media_mode(direction::sendonly);
+    case direction::sendonly:
+        if (before != direction::sendrecv && before != direction::inactive)
+            return;
+        if (before == direction::inactive)
+            do_remote_retrieve();
+        change_media_mode(direction::recvonly);
+        return call_.give_facility(fty_event_hold_notify{});
+    }
+}
+
+void sip_call_media::do_remote_hold() {
+    if (call_.state() != sip_call_state::connected || call_.sig_app.has(sip_option::no_remote_hold))
+        return;
+    call_.change_state(sip_call_state::suspended);
+    call_.give_facility(fty_event_remote_hold{});
+}
+
+void sip_call_media::do_remote_retrieve() {
+    if (call_.state() != sip_call_state::suspended)
+        return;
+    call_.change_state(sip_call_state::connected);
+    call_.give_facility(fty_event_remote_retrieve{});
+}
+
+void sip_call_media::do_hold_facility(const event& facility) {
+    const auto turn = [&](direction from, direction to) {
+        if (media_mode_ == from)
+            change_media_mode(to);
+    };
+    if (facility.is<fty_event_hold_notify>()) {
+        turn(direction::sendrecv, direction::sendonly);
+    } else if (facility.is<fty_event_retrieve_notify>()) {
+        turn(direction::sendonly, direction::sendrecv);
+    } else if (facility.is<fty_event_remote_hold>()) {
+        if (call_.state() == sip_call_state::connected)
+            call_.change_state(sip_call_state::holding);
+        if (media_mode_ == direction::recvonly)
+            retrieve_notify_due = true;
+        change_media_mode(direction::inactive);
+    } else if (facility.is<fty_event_remote_retrieve>()) {
+        if (call_.state() == sip_call_state::holding)
+            call_.change_state(sip_call_state::connected);
+        turn(direction::inactive, direction::sendrecv);
+    }
+}
+
+// ---- When the call layer's answer doesn't come
+
+void sip_call_media::postpone_sdp_answer(bool early) {
+    constexpr uint32_t usual_ticks = 100, connect_ticks = 300;
+    call_.note("sip_call::postpone_sdp_answer(%s.%u) %s...", call_.name(), call_.level(),
+               early ? "early " : "");
+    const sip_tac_invite* invite = call_.transactions.invite_out;
+    const bool connects = call_.state() == sip_call_state::connected && invite &&
+                          invite->reason == sip_reinvite_reason::call_setup;
+    media_timer_.start(connects ? connect_ticks : usual_ticks);
+    early_media_pending = early;
+}
+
+// The peer gets its own first coder back.
+void sip_call_media::answer_for_app() {
+    channels echo{.type = channels_app.record.type};
+    if (!channels_net.empty())
+        echo.add_coder(channels_net.record.coders.front());
+    channels_app.set_answer(echo);
+    channels_app.next_version();
+    change_media_state(sip_media_state::answer_received);
+}
+
+void sip_call_media::acknowledge_for_app() {
+    answer_for_app();
+    call_.send_ack(*call_.transactions.invite_out, encode_session_description());
+    call_.forget_invite_out();
+    change_media_state(sip_media_state::idle);
+}
+
+// Both sides are back at what they had agreed on before.
+void sip_call_media::revert_exchange() {
+    if (channels_net.offers() && !channels_net_backup.empty())
+        channels_net.copy_from(channels_net_backup);
+    channels_app.clear();
+    channels_app.record.coders = agreed_app_coders_;
+    if (sip_channel* channel = call_.channel(); channel && app_is_local())
+        channel->restore_active_coders();
+}
+
+void sip_call_media::on_media_timer() {
+    constexpr unsigned server_timeout = 504;
+    constexpr uint32_t error_media_negotiation = 0x70007;
+    sip_client* client = call_.client();
+    debug::printf("SIP-Call(%s.%u) Timeout during media negotiation for call 0x%X ...",
+                  call_.name(), call_.level(), call_.call_number);
+    if (sip_call_user* user = call_.call_user())
+        user->report_error(error_media_negotiation, "Internal error on media negotiation");
+
+    sip_call_transactions& open = call_.transactions;
+    if (open.invite_in && !open.invite_in->is_final()) {
+        if (!call_.was_connected())
+            return; // only its early media are late
+        open.invite_in.take()->xmit_reject(server_timeout);
+        change_media_state(sip_media_state::idle);
+        return client->unbind_call(call_, {.cause = cause_ie::of(cause_timer_expiry)});
+    }
+    if (open.invite_out && media_is(sip_media_state::await_answer, sip_side::app)) {
+        answer_for_app(); // an ACK or PRACK can't refuse
+    } else {
+        if (open.reinvite_in && !open.reinvite_in->is_final())
+            open.reinvite_in.take()->xmit_reject(server_timeout);
+        if (sip_tas* update = open.update_in.take())
+            update->xmit_reject(server_timeout);
+        if (!media_idle())
+            revert_exchange();
+        change_media_state(sip_media_state::idle);
+    }
+    client->media(call_);
+    if (call_.client() && !open.invite_open())
+        resume_postponed_app_channels();
+}
+
+// ---- When the call layer moves the call
+
+void sip_call_media::channel_unpause() {
+    using enum sip_media_state;
+    if (call_.transactions.invite_in && call_.state() <= sip_call_state::alerting) {
+        if (!media_is(answer_received, sip_side::app))
+            return;
+        change_media_state(await_answer, "REDIR");
+        channels_app.clear();
+        return call_.channel()->local_media_deactivate();
+    }
+
+    sip_tac_invite* invite = call_.transactions.invite_out;
+    if (!invite || invite->reason == sip_reinvite_reason::call_setup)
+        return;
+    call_.note("sip_call::channel_unpause(0x%X) Obsoleting tac_invite(%s) ...", call_.call_number,
+               sip_reinvite_reason_name(invite->reason));
+    invite->reason = sip_reinvite_reason::obsolete;
+    if (media_is(await_answer, sip_side::network))
+        change_media_state(answer_received);
+    else if (media_is(await_answer, sip_side::app) && media_timer_.running())
+        acknowledge_for_app();
+    change_media_state(idle); // no SDP will be read of its responses
+    channels_net.clear();
+    channels_app.clear();
+}
+
+void sip_call_media::channel_unpaused() {
+    drop_postponed_app_channels();
+    media_moved_ = true;
+}
+
+bool sip_call_media::prepare_transfer(bool complete_answer) {
+    const sip_call_transactions& open = call_.transactions;
+    if (open.invite_out && media_is(sip_media_state::await_answer, sip_side::app) &&
+        complete_answer && media_timer_.running())
+        acknowledge_for_app();
+    if (open.invite_open())
+        return false;
+
+    const sip_client* client = call_.client();
+    if (call_.state() != sip_call_state::connected ||
+        !call_.sig_app.has(sip_option::hold_before_transfer) || !client || client->peer.same_make ||
+        call_.sig_app.registered_at_same_make())
+        return true;
+    sig_event_facility hold;
+    hold.facilities.add(event_to_packet(fty_event_remote_hold{}));
+    call_.send_to_call_user(std::move(hold));
+    return false;
+}
+
+} // namespace tarv_os

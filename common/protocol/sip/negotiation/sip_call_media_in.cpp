@@ -1,0 +1,414 @@
+// How the channels of the call layer enter the exchange of a call.
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/negotiation/sip_answer_shape.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+// The steps that one set of channels takes. Each may have the result, which ends them.
+class sip_channels_intake {
+public:
+    using result = sip_call_media::intake;
+    using enum sip_media_state;
+    using enum channels_command;
+
+    sip_channels_intake(sip_call& call, const private_event_media& given);
+    result take();
+
+private:
+    using outcome = std::optional<result>;
+
+    bool ends_here() const { return media_end_here(record_.type); }
+    bool is(sip_media_state state, sip_side whose) const { return call_.media_is(state, whose); }
+
+    outcome meet_open_transaction();
+    outcome meet_close();
+    outcome meet_unasked_select();
+    void drop_positions();
+    outcome prepare_local_media();
+    void choose_local_key();
+    void clean_coders();
+    outcome meet_earlier_channels();
+    bool is_request_for_renegotiation() const;
+    void meet_repetition();
+    void adopt_source();
+
+    void open_exchange();
+    void take_awaited_offer();
+    void take_awaited_answer();
+    void take_app_answer();
+    void take_as_offer(channels_descriptor& into) const;
+    void offer_again();
+
+    sip_call& call_;
+    sip_channel& channel_;
+    channels_descriptor &net_, &app_;
+    const private_event_media& given_;
+    const coder_config& preferences_;
+
+    channels record_;
+    channels_command command_;
+    std::string sdp_;
+};
+
+sip_channels_intake::sip_channels_intake(sip_call& call, const private_event_media& given)
+    : call_(call), channel_(*call.channel()), net_(call.channels_net), app_(call.channels_app),
+      given_(given), preferences_(channel_.get_preferences(sdp::first_addr(net_.record))),
+      record_(channels::decode(given.channels)), command_(given.command), sdp_(given.sdp.str()) {
+    if (record_.type == channels_type::none)
+        record_.type = call.app_type;
+}
+
+sip_channels_intake::result sip_channels_intake::take() {
+    call_.note("sip_call::channels_in(0x%X) %u channel(s) cmd=%s sdp=%x source=%u state=%u ...",
+               call_.call_number, record_.coders.size(), channel_command_name(command_),
+               !sdp_.empty(), static_cast<unsigned>(record_.type),
+               static_cast<unsigned>(call_.media_state()));
+    for (const auto step :
+         {&sip_channels_intake::meet_open_transaction, &sip_channels_intake::meet_close,
+          &sip_channels_intake::meet_unasked_select})
+        if (const outcome early = (this->*step)())
+            return *early;
+    drop_positions();
+    if (!ends_here())
+        call_.free_mips();
+    else if (const outcome early = prepare_local_media())
+        return *early;
+    clean_coders();
+    if (const outcome early = meet_earlier_channels())
+        return *early;
+    adopt_source();
+
+    if (call_.media_idle())
+        open_exchange();
+    else if (is(await_offer, sip_side::app))
+        take_awaited_offer();
+    else if (is(await_answer, sip_side::app))
+        take_awaited_answer();
+    if (command_ == proposal) {
+        take_as_offer(call_.channels_app_offer);
+        call_.channels_app_offer.next_version();
+    }
+    call_.channels_updated();
+    return result::processed;
+}
+
+// ---- Whether they come at the right time
+
+sip_channels_intake::outcome sip_channels_intake::meet_open_transaction() {
+    const sip_call_transactions& open = call_.transactions;
+    const bool expected = is(await_answer, sip_side::app) || is(await_offer, sip_side::app) ||
+                          (is(answer_received, sip_side::app) && open.invite_in);
+    if (expected || !(open.invite_open() || open.update_in))
+        return {};
+
+    if (is(offer_received, sip_side::app) && command_ == request) {
+        app_.clear();
+        call_.change_media_state(await_offer, "CFNR");
+        call_.give_channels();
+        return result::processed;
+    }
+    if (is(offer_received, sip_side::app) && !ends_here()) {
+        take_as_offer(app_);
+        app_.next_version();
+        return result::processed;
+    }
+    if (call_.media_idle() && open.invite_in && net_.offers()) {
+        if (command_ == request && !net_.empty()) {
+            app_.clear();
+            call_.set_offerer(sip_side::network);
+            call_.change_media_state(offer_received);
+            call_.give_channels();
+            return result::nothing;
+        }
+        if (command_ == proposal && call_.state() < sip_call_state::connected)
+            return {};
+    }
+    call_.note("sip_call::channels_in(0x%X) Postpone new app channels ...", call_.call_number);
+    call_.postponed_app_channels = given_;
+    return result::nothing;
+}
+
+sip_channels_intake::outcome sip_channels_intake::meet_close() {
+    if (command_ != close)
+        return {};
+    if (call_.state() == sip_call_state::suspended && is(await_offer, sip_side::app)) {
+        // The peer that holds the call must get some offer.
+        constexpr ip_addr loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
+        record_.coders = {{.coder = call_.current_coder().coder,
+                           .xmit = 20,
+                           .recv = 20,
+                           .rate = narrowband_rate,
+                           .addr = loopback,
+                           .port = 5004}};
+        command_ = proposal;
+        return {};
+    }
+    if (!call_.media_idle()) {
+        call_.change_media_state(idle, "SIG_CHANNELS_CLOSE");
+        return result::nothing;
+    }
+    if (call_.state() == sip_call_state::connected &&
+        call_.media_mode() == sdp::direction::sendrecv && !call_.transactions.invite_out)
+        return result::nothing;
+    return {};
+}
+
+// An answer to no offer means that the call layer has other media now: the network must offer.
+sip_channels_intake::outcome sip_channels_intake::meet_unasked_select() {
+    const uint16_t first = channels_first_coder(record_);
+    const bool relays_fax = record_.type == channels_type::relay && coder_among(t38_coders, first);
+    if (command_ != select || !call_.media_idle() ||
+        call_.media_mode() != sdp::direction::sendrecv || relays_fax)
+        return {};
+    if (call_.app_type == channels_type::relay && coders_match(first, channel_.active_audio.coder))
+        return result::nothing;
+    record_.coders.clear();
+    command_ = request;
+    return {};
+}
+
+// ---- What they say
+
+// Other stacks number their entries, not their streams.
+void sip_channels_intake::drop_positions() {
+    uint16_t position = 0;
+    const bool positions = std::ranges::all_of(
+        record_.coders, [&](const coder_entry& entry) { return entry.number == position++; });
+    if (positions || record_.type == channels_type::h323)
+        for (coder_entry& entry : record_.coders)
+            entry.number = 0;
+}
+
+sip_channels_intake::outcome sip_channels_intake::prepare_local_media() {
+    const bool relay = record_.type == channels_type::relay;
+    sdp_.clear();
+    if (!relay || command_ == proposal || command_ == request)
+        channel_.apply_preferences(record_, preferences_);
+    if (record_.coders.empty())
+        return {};
+    choose_local_key();
+    if (!channel_.local_media_initialize(record_, command_, preferences_))
+        return result::awaits_ports;
+
+    const bool had_fingerprint = channels_has_fingerprint(record_);
+    record_.audio = channel_.local_transport().audio;
+    record_.t38 = channel_.local_transport().t38;
+    if (relay && !had_fingerprint)
+        record_.audio.fingerprint = {};
+    return {};
+}
+
+void sip_channels_intake::choose_local_key() {
+    const uint16_t suite = preferences_.srtp ? preferences_.srtp : record_.key.suite;
+    const bool plain_offer = is(await_answer, sip_side::app) && !net_.record.key.suite;
+    const bool unwanted = record_.type == channels_type::relay
+                              ? !record_.key.suite
+                              : preferences_.keying == srtp_keying::dtls ||
+                                    preferences_.keying == srtp_keying::no_srtp;
+    record_.key =
+        !suite || plain_offer || unwanted ? srtp_key{} : channel_.generate_local_srtp_key(suite);
+}
+
+void sip_channels_intake::clean_coders() {
+    if (command_ != select && command_ != proposal)
+        return;
+    if (command_ == proposal && !preferences_.sc)
+        channels_remove_cn(record_);
+    if (preferences_.no_rtp_dtmf) {
+        channels_remove_dtmf(record_, sdp_);
+    } else if (record_.type == channels_type::relay) {
+        const uint16_t theirs = channels_payload_type(net_.record, coder::dtmf);
+        channels_add_dtmf(record_, theirs == no_payload_type ? usual_dtmf_payload_type : theirs);
+    }
+    if (command_ == proposal && call_.sig_app.has(sip_option::no_video))
+        channels_remove_video(record_);
+}
+
+// ---- Whether they are news
+
+static const char* source_name(channels_type type) {
+    static constexpr const char* names[] = {"NONE", "LOCAL",   "REMOTE", "RELAY",
+                                            "H323", "H323EFC", "SKINNY", "SIP"};
+    const auto index = static_cast<size_t>(type);
+    return index < std::size(names) ? names[index] : "?";
+}
+
+bool sip_channels_intake::is_request_for_renegotiation() const {
+    const auto because = [&](const std::string& change) {
+        call_.note("sip_call::is_request_for_renegotiation(0x%X) %s ...", call_.call_number,
+                   change);
+        return true;
+    };
+    const channels& before = app_.record;
+    const coder_entry &first = record_.coders.front(), &earlier = before.coders.front();
+    if (const uint16_t active = channel_.active_audio.coder;
+        active && !coders_match(active, first.coder))
+        return because(
+            lib_string("Coder change %s->%s", coder_text(active), coder_text(first.coder)));
+    if (is(await_answer, sip_side::network) && !coders_match(earlier.coder, first.coder))
+        return true;
+    if (ends_here() != call_.app_is_local())
+        return because(lib_string("Mode change %s->%s", source_name(call_.app_type),
+                                  source_name(record_.type)));
+    if (first.addr != earlier.addr || first.port != earlier.port)
+        return because(lib_string("RTP addr/port change %#a:%u->%#a:%u", earlier.addr, earlier.port,
+                                  first.addr, first.port));
+    if (record_.key != before.key)
+        return because("Key change");
+    if (record_.audio.candidates.empty() != before.audio.candidates.empty() ||
+        record_.audio.usr != before.audio.usr.view() ||
+        record_.audio.pwd != before.audio.pwd.view())
+        return true;
+    for (const coder_entry& entry : record_.coders)
+        if (entry.number && !channels_has_stream(before, entry.number))
+            return because(lib_string("New media types added: %u (%s)", entry.number,
+                                      coder_text(entry.coder)));
+    return false;
+}
+
+sip_channels_intake::outcome sip_channels_intake::meet_earlier_channels() {
+    const bool moved = std::exchange(call_.media_moved_, false);
+    if (app_.empty())
+        return {};
+    if (record_.coders.empty()) {
+        if (command_ != request)
+            return result::nothing;
+        call_.note("sip_call::channels_in(0x%X) Start reverse negotiation %s...", call_.call_number,
+                   call_.state() == sip_call_state::holding ? "while Holding " : "");
+    }
+    const bool news =
+        record_.coders.empty() || !sdp_.empty() || moved || is_request_for_renegotiation();
+    if (news && call_.media_idle()) {
+        net_.clear();
+        app_.clear();
+        call_.channels_app_offer.clear();
+        net_.role = app_.role = channels_descriptor::role_id::none;
+        return {};
+    }
+    if (news && is(answer_received, sip_side::app)) { // the call has been forwarded
+        app_.clear();
+        if (command_ == request)
+            offer_again();
+        else
+            call_.change_media_state(await_answer, "CFNR");
+        return {};
+    }
+    meet_repetition();
+    return result::nothing;
+}
+
+// The network needn't hear of it; the call layer gets what the network has said before.
+void sip_channels_intake::meet_repetition() {
+    call_.note("sip_call::channels_in(0x%X) Already have this descriptor ...", call_.call_number);
+    if (command_ == select && is(await_answer, sip_side::app))
+        return call_.change_media_state(idle);
+    if (command_ == proposal && is(answer_received, sip_side::app))
+        return call_.give_channels();
+    if (!call_.media_idle() || (command_ != proposal && command_ != request))
+        return;
+
+    call_.set_offerer(command_ == proposal ? sip_side::app : sip_side::network);
+    channels_prefer_coder(net_.record, app_.record.coders.front());
+    if (command_ == request) {
+        call_.change_media_state(await_offer);
+        call_.change_media_state(offer_received);
+        return call_.give_channels();
+    }
+    if (!net_.empty())
+        channel_.active_audio = net_.record.coders.front();
+    call_.process_net_event(sig_event_channels{
+        .media = {.channels = net_.record.encode_as(call_.app_type), .command = select}});
+}
+
+void sip_channels_intake::adopt_source() {
+    if (call_.app_is_local() && !ends_here())
+        channel_.local_media_deactivate();
+    call_.app_type = record_.type;
+    if (record_.coders.empty())
+        return;
+
+    const bool receives =
+        entry_has_address(record_.coders.front()) || !record_.audio.candidates.empty();
+    const bool could_not = std::exchange(call_.app_has_no_address_, !receives);
+    const sdp::direction mode = call_.media_mode();
+    if (!receives)
+        call_.change_media_mode(sdp::direction::sendonly);
+    else if (mode == sdp::direction::inactive ? !call_.was_connected()
+                                              : could_not && mode == sdp::direction::sendonly)
+        call_.change_media_mode(sdp::direction::sendrecv);
+}
+
+// ---- Their part in the exchange
+
+void sip_channels_intake::take_as_offer(channels_descriptor& into) const {
+    into.set_offer(record_, sdp_, call_.provider.settings.separate_encryption);
+}
+
+// The call layer gets the network's offer once more.
+void sip_channels_intake::offer_again() {
+    call_.change_media_state(offer_received, "CFNR");
+    call_.give_channels();
+}
+
+void sip_channels_intake::open_exchange() {
+    take_as_offer(app_);
+    net_.clear();
+    if (app_.empty()) {
+        call_.change_media_state(await_offer);
+        call_.set_offerer(sip_side::network);
+        app_.clear();
+        return call_.channels_app_offer.clear();
+    }
+    call_.change_media_state(offer_received);
+    app_.next_version();
+    call_.set_offerer(sip_side::app);
+    call_.answer_as_proposal_ = command_ == request;
+    call_.withhold_answer_ = command_ == select;
+}
+
+void sip_channels_intake::take_awaited_offer() {
+    if (command_ == request)
+        return call_.set_offerer(sip_side::network);
+    take_as_offer(app_);
+    if (app_.empty())
+        return;
+    call_.change_media_state(offer_received);
+    app_.next_version();
+}
+
+void sip_channels_intake::take_awaited_answer() {
+    if (command_ == request)
+        return offer_again();
+    if (command_ != proposal)
+        return take_app_answer();
+    if (record_.coders.empty())
+        return;
+    call_.note("sip_call::channels_in(0x%X) Offer/Offer collision ...", call_.call_number);
+    take_as_offer(app_);
+    call_.change_media_state(answer_received);
+    call_.offer_collision_ = true;
+}
+
+void sip_channels_intake::take_app_answer() {
+    app_.record = sip_shape_answer(record_, net_);
+    if (!sdp_.empty() && !app_.set_sdp(sdp_))
+        app_.sdp = {};
+    app_.next_version();
+    if (!app_.empty())
+        call_.change_media_state(answer_received);
+}
+
+sip_call_media::intake sip_call_media::channels_in(const packet& channels, channels_command command,
+                                                   const packet& sdp) {
+    const sip_channel* channel = call_.channel();
+    if (!channel || channel->state() == sip_channel::state_id::closed)
+        return intake::nothing;
+    const private_event_media given{.channels = channels, .command = command, .sdp = sdp};
+    return sip_channels_intake(call_, given).take();
+}
+
+} // namespace tarv_os

@@ -1,0 +1,262 @@
+// What the call layer gets of an exchange, and what follows when one is complete.
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+constexpr uint32_t error_coder_selection = 0x70004, error_media_config = 0x70005;
+
+// ---- Channels for the call layer
+
+static const char* role_name(const channels_descriptor& side) {
+    return side.offers() ? "offer" : side.answers() ? "answer" : "null";
+}
+
+call_media sip_call_media::hand_out(channels_command command, const channels& record) const {
+    const bool relay = app_type == channels_type::relay;
+    call_media media{.channels =
+                         record.encode_as(relay ? channels_type::relay : channels_type::remote),
+                     .command = command};
+    if (command != channels_command::request && !app_is_local() && !channels_net.sdp.empty())
+        media.faststart.add(channels_net.get_sdp());
+    return media;
+}
+
+channels sip_call_media::active_channels() const {
+    const sip_channel& channel = *call_.channel();
+    const channels& net = channels_net.record;
+    channels active{.key = net.key,
+                    .audio = app_is_local() ? channel.local_transport().audio : net.audio,
+                    .t38 = app_is_local() ? channel.local_transport().t38 : net.t38,
+                    .coders = {channel.active_audio}};
+    if (channel.active_video.coder)
+        active.add_coder(channel.active_video);
+    const auto dtmf = std::ranges::find(net.coders, coder::dtmf, &coder_entry::coder);
+    if (dtmf != net.coders.end() &&
+        channels_payload_type(channels_app.record, coder::dtmf) != no_payload_type)
+        active.add_coder(*dtmf);
+    return active;
+}
+
+call_media sip_call_media::channels_out() {
+    using enum sip_media_state;
+    const uint32_t number = call_.call_number;
+    call_.note("sip_call::channels_out(0x%X) media_state=%u channels_net=%s channels_app=%s ...",
+               number, static_cast<unsigned>(media_state_), role_name(channels_net),
+               role_name(channels_app));
+
+    if (media_is(await_offer, sip_side::app))
+        return hand_out(channels_command::request, channels_net.record);
+    if ((media_state_ == offer_received || media_state_ == await_answer) && channels_net.offers()) {
+        call_.note("sip_call::channels_out(0x%X) Provide channels offer ...", number);
+        change_media_state(await_answer);
+        return hand_out(channels_command::proposal, channels_net.record);
+    }
+    if (media_is(answer_received, sip_side::network)) {
+        change_media_state(idle);
+        if (std::exchange(withhold_answer_, false)) {
+            call_.note("sip_call::channels_out(0x%X) Don't provide channels answer.", number);
+            return {};
+        }
+        call_.note("sip_call::channels_out(0x%X) Provide channels answer ...", number);
+        return hand_out(std::exchange(answer_as_proposal_, false) ? channels_command::proposal
+                                                                  : channels_command::select,
+                        channels_net.record);
+    }
+    if (media_state_ == answer_received && call_.channel() && call_.channel()->active_audio.coder) {
+        call_.note("sip_call::channels_out(0x%X) Provide active channel ...", number);
+        return hand_out(channels_command::select, active_channels());
+    }
+    return {};
+}
+
+void sip_call_media::give_channels() {
+    call_.process_net_event(sig_event_channels{.media = {.command = channels_command::select}});
+}
+
+void sip_call_media::send_media_path_info() {
+    const sip_channel* channel = call_.channel();
+    if (!channel)
+        return;
+    const media_transport& own = channel->local_transport();
+    const channels &net = channels_net.record, &app = channels_app.record;
+    const channels_type type = own.rtp_port ? channel->local_type() : app_type;
+    const bool sdes = net.key.suite && app.key.suite;
+    const bool dtls = !sdes && channels_has_fingerprint(net) && channels_has_fingerprint(app);
+
+    const char* path = channels_app.sdp.empty() ? "REMOTE" : "TRANSIT";
+    if (channel->state() == sip_channel::state_id::paused)
+        path = "PAUSE";
+    else if (media_end_here(type))
+        path = type == channels_type::local ? "LOCAL" : "RELAY";
+
+    const coder_entry& audio = channel->active_audio;
+    const auto direction = [&](uint16_t packet_time) {
+        return sig_event_media_info::direction{
+            .coder = audio.coder,
+            .packet_time = packet_time,
+            .silence_compression = (audio.flags & coder_entry::silence_compression) != 0,
+            .srtp = sdes || dtls,
+            .video_coder = channel->active_video.coder};
+    };
+    const coder_entry here = app.coders.empty() ? coder_entry{} : app.coders.front();
+    sig_event_media_info info{.recv = direction(audio.recv),
+                              .xmit = direction(audio.xmit),
+                              .protocol = "SIP",
+                              .mode = path,
+                              .security = sdes   ? "SDES"
+                                          : dtls ? "DTLS"
+                                                 : "",
+                              .local_addr = own.rtp_port ? own.addr : here.addr,
+                              .remote_addr = audio.addr,
+                              .local_port = own.rtp_port ? own.rtp_port : here.port,
+                              .remote_port = audio.port};
+    if (dtls) {
+        info.local_fingerprint = app.audio.fingerprint.view();
+        info.remote_fingerprint = net.audio.fingerprint.view();
+    }
+    call_.process_net_event(info);
+}
+
+// ---- Offer and answer are both there
+
+void sip_call_media::channels_updated() {
+    const uint32_t number = call_.call_number;
+    call_.note("sip_call::channels_updated(0x%X) channels_app(%s) ...", number,
+               app_is_local() ? "LOCAL" : "REMOTE");
+    sip_channel* channel = call_.channel();
+    if (!channel || media_state_ != sip_media_state::answer_received)
+        return;
+
+    channels_descriptor& offer = channels_app.offers() ? channels_app : channels_net;
+    channels_descriptor& answer = channels_app.answers() ? channels_app : channels_net;
+    if (channel->coder_selection(offer, answer, offer_collision_)) {
+        coders_selected(offer, answer);
+    } else if (app_event_had_sdp) { // both ends may know what this side doesn't
+        call_.note("sip_call::channels_updated(0x%X) Unknown coder selected.", number);
+    } else if (!revert_fax_switch(offer)) {
+        call_.note("sip_call::channels_updated(0x%X) Coder selection failed!", number);
+        if (call_.debug_trace || call_.trace) {
+            offer.dump();
+            answer.dump();
+        }
+        return call_.call_user()->coder_selection_failed();
+    }
+
+    send_media_path_info();
+    if (app_type == channels_type::local && channels_net.offers())
+        give_channels();
+    if (call_.sig_app.has(sip_option::secure_call_type))
+        call_.give_security_info();
+}
+
+void sip_call_media::coders_selected(const channels_descriptor& offer,
+                                     const channels_descriptor& answer) {
+    sip_channel& channel = *call_.channel();
+    const coder_entry &audio = channel.active_audio, &video = channel.active_video;
+    const uint32_t number = call_.call_number;
+    call_.note("sip_call::channels_updated(0x%X) Selected audio coder: %s/%u/%u [0x%x/0x%x]",
+               number, coder_text(audio.coder), audio.rate, audio.recv, offer.record.key.suite,
+               answer.record.key.suite);
+    if (video.coder)
+        call_.note("sip_call::channels_updated(0x%X) Selected video coder: %s/%u", number,
+                   coder_text(video.coder), video.rate);
+
+    reject_modifications = std::exchange(channels_net.modifying, false) && channels_net.offers() &&
+                           coder_among(t38_coders, channels_first_coder(offer.record)) &&
+                           !coder_among(t38_coders, audio.coder);
+    agreed_app_coders_ = channels_app.record.coders;
+    if (app_is_local())
+        channel.local_media_activate();
+
+    if (!std::exchange(offer_collision_, false))
+        return;
+    if (app_event_had_sdp) { // an offer is no answer, so neither text may pass as it is
+        call_.note("sip_call::channels_updated(0x%X) Stop SDP transit on Offer/Offer collision.",
+                   number);
+        channels_app.sdp = channels_net.sdp = {};
+    }
+    if (channels_net.offers())
+        give_channels();
+}
+
+// A call goes on with its audio when the other side has no T.38.
+bool sip_call_media::revert_fax_switch(const channels_descriptor& offer) {
+    const uint16_t saved = call_.channel()->saved_audio().coder;
+    if (!saved || coder_among(t38_coders, saved) ||
+        !coder_among(t38_coders, channels_first_coder(offer.record)))
+        return false;
+    call_.note("sip_call::channels_updated(0x%X) Coder selection failed - restore channel config",
+               call_.call_number);
+    const auto role = channels_net.role; // the exchange has yet to end
+    revert_exchange();
+    channels_net.role = role;
+    reject_modifications = true;
+    return true;
+}
+
+void sip_call_user::coder_selection_failed() {
+    report_error(error_coder_selection, "Coder selection failed");
+    if (sip_call* failed = linked_call())
+        failed->process_app_event(
+            sig_event_disc{.cause = cause_ie::of(cause_incompatible_destination)});
+}
+
+void sip_call_user::media_config_failed() {
+    report_error(error_media_config, "Media config failed");
+    if (sip_call* failed = linked_call())
+        failed->process_app_event(sig_event_rel{.cause = cause_ie::of(cause_no_circuit)});
+}
+
+// ---- Channels that the call gives itself
+
+bool sip_call_media::resume_postponed_app_channels(const char* handler) {
+    if (!postponed_app_channels)
+        return false;
+    if (const sip_client* client = call_.client(); client && handler)
+        client->note("sip_client::%s(%s.%u) Send postponed_app_channels to call ...", handler,
+                     client->name(), client->level());
+    call_.send_to_call_user(*std::exchange(postponed_app_channels, std::nullopt));
+    return true;
+}
+
+void sip_call_media::get_remote_answer() {
+    call_.note("sip_call::get_remote_answer(0x%X)", call_.call_number);
+    call_.send_to_call_user(
+        sig_event_channels{.media = {.channels = channels_app_offer.record.encode(),
+                                     .command = channels_command::select}});
+}
+
+// The channel makes a new key for each offer of a connected call.
+void sip_call_media::re_key() {
+    sip_channel* channel = call_.channel();
+    if (app_type != channels_type::local || !channel || !entry_is_srtp(channel->active_audio))
+        return;
+    call_.note("sip_call::re_key(0x%X) ...", call_.call_number);
+    channel->renew_local_srtp_key();
+    call_.send_to_call_user(sig_event_channels{
+        .media = {.channels = channels_app.record.encode_as(channels_type::local),
+                  .command = channels_command::proposal}});
+}
+
+// The kinds of NAT that keep one mapping for all destinations.
+bool sip_call_media::use_mapped_media_addr_port() {
+    sip& provider = call_.provider;
+    const size_t servers = call_.sig_app.stun_host.addr_count();
+    bool mapped = servers && provider.nat_type() >= stun_nat_type::full_cone_nat;
+    if (mapped) {
+        ip_addr peer = call_.client() ? call_.client()->remote().addr : call_.sig_app.server.addr;
+        if (call_.client() && ip_addr_is_any(peer))
+            peer = sdp::first_addr(channels_net.record);
+        mapped = provider.is_outside_local_net(peer);
+    }
+    call_.note("sip_call::use_mapped_media_addr_port() sig_app->stun_server.addr_count=%u "
+               "sip->nat_type=%u result=%u",
+               servers, static_cast<unsigned>(provider.nat_type()), mapped);
+    return mapped;
+}
+
+} // namespace tarv_os

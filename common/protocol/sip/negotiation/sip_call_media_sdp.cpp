@@ -1,0 +1,358 @@
+// The session descriptions that a call receives and sends.
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+using sdp::direction;
+
+// One description from the network on its way into the exchange of a call.
+class sip_sdp_intake {
+public:
+    using carrier = sip_call_media::sdp_carrier;
+    using result = sip_call_media::sdp_result;
+    using enum sip_media_state;
+
+    sip_sdp_intake(sip_call& call, carrier came_in, sip_reinvite_reason reason)
+        : call_(call), net_(call.channels_net), app_(call.channels_app), carrier_(came_in),
+          reason_(reason) {}
+
+    result take(const char* description);
+
+private:
+    bool modifies() const { return reason_ != sip_reinvite_reason::call_setup; }
+    bool decode(const char* description);
+    bool is_request_for_renegotiation() const;
+
+    // These may have the result before the exchange is looked at.
+    std::optional<result> look_at_offer();
+    std::optional<result> look_at_answer();
+    void answer_closed_fax();
+    void answer_inactive();
+
+    void follow_direction();
+    result take_request();
+    void take_response();
+    void take_late_answer();
+    void store_offer();
+    void store_answer(const char* why = nullptr);
+    void store_session();
+
+    sip_call& call_;
+    channels_descriptor &net_, &app_;
+    const carrier carrier_;
+    const sip_reinvite_reason reason_;
+
+    std::string text_;
+    channels record_;
+    std::optional<sdp::session> session_; // none without a description
+    direction direction_ = direction::sendrecv;
+    bool unchanged_ = false;
+    bool only_direction_ = false;
+};
+
+bool sip_sdp_intake::decode(const char* description) {
+    text_ = description;
+    if (call_.channel() && call_.channel()->general_preferences().no_rtp_dtmf)
+        strip_sdp_dtmf(text_);
+    session_ = sdp::decode(text_, record_);
+    if (!session_)
+        return false;
+    const uint64_t id = session_->id, version = session_->version;
+    call_.note("sip_call::decode_session_description(0x%X) id=%llu,%llu version=%llu,%llu",
+               call_.call_number, id, net_.id, version, net_.version);
+
+    if (modifies())
+        direction_ = session_->audio_direction();
+    const bool same_make = call_.client() && call_.client()->peer.same_make;
+    if (direction_ == direction::sendonly && call_.provider.settings.take_sendonly_as_inactive &&
+        !same_make)
+        direction_ = direction::inactive;
+    unchanged_ = !net_.empty() && id == net_.id && version <= net_.version &&
+                 !is_request_for_renegotiation();
+    if (channels_first_coder(record_) == coder::text_msg)
+        call_.message_session = true;
+    return true;
+}
+
+bool sip_sdp_intake::is_request_for_renegotiation() const {
+    if (record_.coders.empty() || !call_.channel())
+        return true;
+    const coder_entry &first = record_.coders.front(), &active = call_.channel()->active_audio;
+    if (!active.coder || !coders_match(active.coder, first.coder) || first.addr != active.addr ||
+        first.port != active.port || record_.key != net_.record.key ||
+        !same_candidates(record_.audio, net_.record.audio))
+        return true;
+    for (const coder_entry& entry : record_.coders) {
+        if (channels_has_stream(net_.record, entry.number))
+            continue;
+        call_.note("sip_call::is_request_for_renegotiation(0x%X) New media types added (%s) ...",
+                   call_.call_number, coder_text(entry.coder));
+        return true;
+    }
+    return false;
+}
+
+// An address of zeros puts on hold (RFC 2543).
+std::optional<sip_sdp_intake::result> sip_sdp_intake::look_at_answer() {
+    if (record_.coders.empty() || entry_has_address(record_.coders.front())) {
+        if (carrier_ == carrier::provisional && session_->audio_direction() == direction::inactive)
+            return result::no_change;
+    } else if (carrier_ == carrier::ack && call_.sig_app.registers()) {
+        direction_ = direction::sendonly;
+    } else if (call_.provider.settings.take_zero_addr_for_hold) {
+        direction_ = direction::inactive;
+    }
+    return {};
+}
+
+std::optional<sip_sdp_intake::result> sip_sdp_intake::look_at_offer() {
+    if (record_.coders.empty())
+        return result::unusable;
+    const bool fax = channels_first_coder(record_) == coder::t38udp;
+    if (!entry_has_address(record_.coders.front())) {
+        if (fax) {
+            answer_closed_fax();
+            return result::no_change;
+        }
+        if (call_.provider.settings.take_zero_addr_for_hold)
+            direction_ = direction::inactive;
+    }
+    if (modifies() && unchanged_)
+        return result::no_change;
+    if (modifies() && direction_ == direction::inactive) {
+        answer_inactive();
+        return result::no_change;
+    }
+    const sip_channel* channel = call_.channel();
+    if (fax && call_.app_type == channels_type::relay && channel && !channel->local_fax &&
+        !channels_has_audio(record_) && !channel->encrypted_media())
+        return result::rejected;
+    return {};
+}
+
+void sip_sdp_intake::answer_closed_fax() {
+    call_.set_offerer(sip_side::network);
+    if (channels_keep_compatible(app_.record, coder::t38udp))
+        return;
+    app_.clear();
+    app_.record.add_coder(record_.coders.front());
+}
+
+// No media will flow, so the call layer needn't be asked.
+void sip_sdp_intake::answer_inactive() {
+    const bool srtp = record_.key.suite || channels_has_fingerprint(record_);
+    call_.set_offerer(sip_side::network);
+    app_.keep_srtp_variant(srtp);
+    channels_prefer_coder(app_.record, record_.coders.front());
+    if (!srtp)
+        app_.record.key.suite = srtp_suite::none;
+    app_.next_version();
+    call_.apply_remote_offer_mode(direction::inactive);
+}
+
+void sip_sdp_intake::follow_direction() {
+    const direction mode = call_.media_mode();
+    const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
+    if (direction_ == mode && !both_listen)
+        return;
+    if (call_.media_is(await_answer, sip_side::network)) {
+        if (direction_ == direction::inactive && mode == direction::sendonly &&
+            call_.state() == sip_call_state::connected)
+            return; // a peer that is held need not listen
+        call_.apply_remote_answer_mode(direction_);
+        return app_.next_version();
+    }
+    call_.apply_remote_offer_mode(direction_);
+    app_.next_version();
+    only_direction_ = session_ && !net_.empty() && channels_equal(record_, net_.record);
+    if (only_direction_ && net_.version != static_cast<uint64_t>(session_->version)) {
+        net_.version = session_->version;
+        app_.next_version();
+    }
+}
+
+void sip_sdp_intake::store_session() {
+    net_.id = session_->id;
+    net_.version = session_->version;
+}
+
+void sip_sdp_intake::store_offer() {
+    net_.set_offer(record_, text_, session_->mixed_profiles);
+    net_.srtp_streams = session_->srtp_streams;
+    net_.modifying = false;
+    store_session();
+}
+
+void sip_sdp_intake::store_answer(const char* why) {
+    net_.set_answer(record_, text_);
+    net_.srtp_alternatives = session_->mixed_profiles;
+    net_.srtp_streams = session_->srtp_streams;
+    store_session();
+    call_.change_media_state(answer_received, why);
+}
+
+sip_sdp_intake::result sip_sdp_intake::take_request() {
+    if (!call_.media_idle()) {
+        if (!session_ || !call_.media_is(await_answer, sip_side::app))
+            return result::rejected;
+        store_offer(); // in place of the one that the call layer has not answered yet
+        return result::handled;
+    }
+    if (call_.message_session)
+        return result::handled;
+    if (unchanged_ || only_direction_)
+        return result::no_change;
+    if (session_) {
+        call_.change_media_state(offer_received);
+        call_.channels_net_backup.copy_from(net_);
+        store_offer();
+        call_.set_offerer(sip_side::network);
+        app_.clear();
+    } else if (call_.media_mode() != direction::inactive) {
+        call_.change_media_state(await_offer);
+        call_.set_offerer(sip_side::app);
+        net_.clear();
+        app_.clear();
+    }
+    return result::handled;
+}
+
+void sip_sdp_intake::take_response() {
+    // The INVITE has left without the offer that the call layer never gave.
+    if (call_.media_is(await_offer, sip_side::app) && call_.outgoing && !modifies())
+        call_.set_offerer(sip_side::network);
+
+    if (call_.media_is(await_answer, sip_side::network) ||
+        call_.media_is(answer_received, sip_side::network)) {
+        store_answer();
+    } else if (call_.media_is(await_offer, sip_side::network)) {
+        call_.channels_net_backup.copy_from(net_);
+        store_offer();
+        call_.change_media_state(offer_received);
+    } else if (!call_.media_idle()) {
+        call_.note("sip_call::decode_session_description(0x%X) Ignore this one.",
+                   call_.call_number);
+    } else if (!unchanged_) {
+        take_late_answer();
+    }
+    store_session();
+}
+
+// Outside of an exchange: to a re-INVITE that only changed the direction, or from another fork.
+void sip_sdp_intake::take_late_answer() {
+    if (reason_ == sip_reinvite_reason::retrieve) {
+        call_.set_offerer(sip_side::app);
+        store_answer("MODIFY");
+    } else if (reason_ == sip_reinvite_reason::retrieve_notify) {
+        if (call_.app_type != channels_type::relay || !record_.key.suite || !call_.channel())
+            return;
+        net_.record.key = record_.key;
+        call_.channel()->local_media_activate();
+    } else if (!modifies() && net_.answers()) {
+        store_answer("CFNR");
+    }
+}
+
+sip_sdp_intake::result sip_sdp_intake::take(const char* description) {
+    const bool is_request = carrier_ == carrier::request;
+    if (description) {
+        if (!decode(description))
+            return result::unusable;
+        if (const auto early = is_request ? look_at_offer() : look_at_answer())
+            return *early;
+    }
+    follow_direction();
+
+    if (is_request) {
+        if (const result taken = take_request(); taken != result::handled)
+            return taken;
+    } else if (session_ && carrier_ != carrier::ack) {
+        take_response();
+    } else if (session_ && call_.media_is(await_answer, sip_side::network)) {
+        store_answer();
+    }
+
+    if (!net_.empty())
+        call_.channels_updated();
+    if (call_.channel() && !net_.empty())
+        call_.channel()->set_remote_recv_port(net_.record.coders.front().addr,
+                                              net_.record.coders.front().port);
+    return result::handled;
+}
+
+sip_call_media::sdp_result sip_call_media::decode_session_description(const char* description,
+                                                                      sdp_carrier carrier,
+                                                                      sip_reinvite_reason reason) {
+    call_.note("sip_call::decode_session_description(0x%X) %s ...", call_.call_number,
+               sip_reinvite_reason_name(reason));
+    return sip_sdp_intake(call_, carrier, reason).take(description);
+}
+
+// ---- Writing
+
+sdp::options sip_call_media::sdp_options() const {
+    const sip_settings& settings = call_.provider.settings;
+    const channels &app = channels_app.record, &net = channels_net.record;
+    const bool answer = channels_app.answers();
+    const bool suppresses = std::ranges::any_of(app.coders, [](const coder_entry& entry) {
+        return entry.flags & coder_entry::silence_compression;
+    });
+    sdp::options how{.session_name = "session",
+                     .one_coder_per_stream = answer,
+                     .direction = media_mode_,
+                     .t38 = static_cast<sdp::t38_declaration>(std::min(
+                         settings.t38_cap, static_cast<uint32_t>(sdp::t38_declaration::none))),
+                     .t38_first_only = !(channels_net.offers() && channels_mixes_media_kinds(net)),
+                     .no_t38 = settings.no_t38_in_initial_offer && !answer &&
+                               call_.state() == sip_call_state::waiting,
+                     .session_connection = settings.c_line_at_session_level,
+                     .silence_suppression = suppresses || !settings.rem_cn_capability,
+                     .srtp_streams = channels_app.srtp_streams ? channels_app.srtp_streams
+                                                               : channels_net.srtp_streams};
+
+    if (call_.state() == sip_call_state::holding && media_mode_ == direction::inactive) {
+        how.hold_address = call_.sig_app.has(sip_option::hold_with_zero_addr);
+        if (how.hold_address || call_.sig_app.has(sip_option::hold_as_sendonly))
+            how.direction = direction::sendonly;
+    }
+    const sip_call_transactions& open = call_.transactions;
+    if (media_is(sip_media_state::offer_received, sip_side::app) &&
+        (open.reinvite_in || open.update_in))
+        how.direction = direction::sendrecv; // the peer has asked for all that this side can do
+
+    if (!answer && call_.channel()) {
+        const uint8_t keying = call_.channel()->general_preferences().keying;
+        const bool plain = keying == srtp_keying::no_srtp;
+        how.no_sdes = plain || (keying == srtp_keying::dtls && channels_has_fingerprint(app));
+        how.no_fingerprint = plain || (keying == srtp_keying::sdes && app.key.suite);
+    } else if (answer && app_type == channels_type::local) {
+        how.no_sdes = app.key.suite != net.key.suite;
+        how.no_fingerprint = app.key.suite && !how.no_sdes;
+    }
+    return how;
+}
+
+text sip_call_media::encode_session_description() {
+    const ip_addr origin =
+        call_.client() ? call_.client()->local().addr : call_.sig_app.get_local_addr();
+    call_.note("sip_call::encode_session_description(0x%X) %s(%u)", call_.call_number,
+               channels_app.answers() ? "ANSWER" : "OFFER", channels_app.record.coders.size());
+    if (channels_app.empty())
+        return {};
+    sdp::options how = sdp_options();
+    how.origin =
+        lib_string("- %u %u IN %s %a", call_.call_number,
+                   static_cast<uint32_t>(channels_app.version), sdp::address_type(origin), origin);
+    return text(sdp::encode(channels_app.record, how));
+}
+
+text sip_call_media::app_sdp() {
+    return channels_app.sdp.empty() ? encode_session_description() : channels_app.sdp;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,163 @@
+// The media of a call move when it is held, transferred or joined with another one. The call layer
+// pauses both channels and unpauses them, and passes on what they then tell each other:
+//
+//     UNPAUSE_ACK     the own reference
+//     UNPAUSE_START   the other's reference, when it has come
+//     UNPAUSE_DONE    that again, with the offer that the own peer has open, if any
+//
+// Where both have an offer, or neither has, the references decide who acts.
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
+
+namespace tarv_os {
+
+void sip_channel::pause(channel_event_pause& e) {
+    note("sip_channel::pause(%s.%u) [%u] ...", name(), level(), e.value);
+    if (close_requested_)
+        return;
+    close_media();
+    unpause_ = {};
+    music_coder_ = e.value;
+    change_state(state_id::paused);
+
+    sip_call* own = call();
+    if (!own || !own->client() || own->state() != sip_call_state::connected)
+        return;
+    if (music_coder_)
+        return offer_music_on_hold(*own);
+    if (own->transactions.invite_open())
+        return;
+    std::vector<event> hold;
+    hold.emplace_back(fty_event_hold_notify{});
+    own->client()->facility(*own, hold);
+    holds_peer_ = true;
+}
+
+void sip_channel::offer_music_on_hold(sip_call& call) {
+    constexpr uint16_t packet_time = 30;
+    constexpr uint16_t discard_port = 9; // nothing is received, but port 0 would refuse the stream
+    call.channels_net.clear();
+    call.channels_app.clear();
+    call.channels_app_offer.clear();
+    call.change_media_mode(sdp::direction::sendonly);
+    holds_peer_ = true;
+    const channels music{.coders = {{.coder = music_coder_,
+                                     .xmit = packet_time,
+                                     .recv = packet_time,
+                                     .rate = narrowband_rate,
+                                     .port = discard_port}}};
+    send(owner_,
+         private_event_media{.channels = music.encode(), .command = channels_command::proposal});
+}
+
+void sip_channel::set_remote_recv_port(const ip_addr& addr, uint16_t port) const {
+    if (state_ == state_id::paused && music_coder_)
+        debug::printf("sip_channel::set_remote_recv_port(%s.%u) Start streaming [%u/%u] MOH to "
+                      "%#a:%u ...",
+                      name(), level(), music_coder_, channel_coder_to_media_coder(music_coder_),
+                      addr, port);
+}
+
+void sip_channel::unpause(channel_event_unpause&) {
+    if (close_requested_)
+        return;
+    change_state(state_id::unpausing);
+    if (sip_call* own = call()) {
+        own->channel_unpause();
+        own->give_up_ports();
+    }
+    close_media();
+    unpause_ = {.ref = std::max<uint32_t>(kernel::box_unique_id(), 1), .ack_due = true};
+    continue_unpause();
+}
+
+void sip_channel::unpause_ack(channel_event_unpause_ack& e) {
+    unpause_.peer_ref = e.ref;
+    unpause_.start_due = true;
+    continue_unpause();
+}
+
+// The other side must not start new media before the old ones have closed.
+void sip_channel::continue_unpause() {
+    if (engine_.closing)
+        return;
+    if (std::exchange(unpause_.ack_due, false))
+        send_bound(channel_event_unpause_ack{unpause_.ref});
+    if (std::exchange(unpause_.start_due, false))
+        send_bound(channel_event_unpause_start{unpause_.peer_ref});
+}
+
+void sip_channel::unpause_start(channel_event_unpause_start& e) {
+    if (!unpause_pending() || e.ref != unpause_.ref)
+        return;
+    channel_event_unpause_done done{.ref = unpause_.peer_ref ? unpause_.peer_ref : unpause_.ref,
+                                    .channels = packet_from_type(channels_type::remote)};
+    sip_call* own = call();
+    unpause_.gave_offer =
+        own && (own->media_is(sip_media_state::offer_received, sip_side::network) ||
+                own->media_is(sip_media_state::await_answer, sip_side::app));
+    if (unpause_.gave_offer) {
+        own->change_media_state(sip_media_state::await_answer);
+        done.channels = own->channels_net.record.encode_as(channels_type::remote);
+        done.faststart = own->channels_net.get_sdp();
+    }
+    send_bound(std::move(done));
+}
+
+// What the other side's channels mean for the call; none when it is the other's turn.
+channels_command sip_channel::resolve_unpause(sip_call& call, const channels& theirs,
+                                              bool gave_offer, bool higher_ref) const {
+    const bool ends_here = theirs.type == channels_type::local;
+    if (theirs.type == channels_type::relay && general_.exclusive)
+        return channels_command::proposal; // the preferences say all
+    if (!theirs.coders.empty()) {
+        if (!gave_offer)
+            return channels_command::proposal;
+        const bool selects = higher_ref || ends_here;
+        note("sip_channel::unpause_done(%s.%u) Offer/Offer collision - %s ...", name(), level(),
+             selects ? "do coder selection" : "wait for answer from sig_app");
+        return selects ? channels_command::proposal : channels_command::none;
+    }
+    if (gave_offer || (higher_ref && !ends_here))
+        return channels_command::none;
+    if (!call.media_is(sip_media_state::await_offer, sip_side::app) ||
+        !call.transactions.invite_open())
+        return channels_command::request;
+    call.give_channels(); // the peer waits for an offer itself, so the other side must get one
+    return channels_command::none;
+}
+
+// Reference 0 hands over channels without an unpause.
+void sip_channel::unpause_done(channel_event_unpause_done& e) {
+    if (e.ref != unpause_.ref || close_requested_)
+        return;
+    sip_call* own = call();
+    if (!e.ref && engine_.own.rtp_port)
+        return media_initialized(); // for a new taker of the running media
+    const unpause_state ended = std::exchange(unpause_, {});
+    music_coder_ = 0;
+    change_state(state_id::active);
+    const channels theirs = channels::decode(e.channels);
+    if (!own || (!e.ref && theirs.coders.empty()))
+        return;
+
+    const bool higher_ref = ended.ref > ended.peer_ref;
+    note("sip_channel::unpause_done(%s.%u) media_state=%u channels=%u source=%u higher_ref=%s",
+         name(), level(), static_cast<unsigned>(own->media_state()), theirs.coders.size(),
+         static_cast<unsigned>(theirs.type), higher_ref ? "true" : "false");
+    if (std::exchange(holds_peer_, false))
+        own->do_hold_facility(fty_event_retrieve_notify{});
+    own->channel_unpaused();
+
+    call_media media{.channels = std::move(e.channels),
+                     .command = resolve_unpause(*own, theirs, ended.gave_offer, higher_ref)};
+    if (media.command == channels_command::none)
+        return;
+    if (e.faststart)
+        media.faststart.add(std::move(e.faststart));
+    own->process_app_event(sig_event_channels{.media = std::move(media)});
+}
+
+} // namespace tarv_os

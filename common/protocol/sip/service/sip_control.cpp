@@ -1,0 +1,300 @@
+// What the call layer does to a control call: one that stands for a service, not a conversation.
+#include "common/protocol/sip/body/sip_presence.h"
+#include "common/protocol/sip/call/sip_control_call.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/service/sip_instant_message.h"
+#include "common/protocol/sip/service/sip_subscription.h"
+
+namespace tarv_os {
+
+namespace {
+
+void describe_message_session(const sip_client& client, sip_call& call) {
+    const std::string description =
+        sdp_encode_message_session(client.local().addr, client.local().port).str() +
+        "a=accept-types:text/plain application/im-iscomposing+xml\r\n";
+    call.channels_app.set_sdp(description);
+}
+
+sip_subscription* inbound_subscription_of(const sip_call& call) {
+    return call.subscription && !call.subscription->outbound ? call.subscription : nullptr;
+}
+
+// Starts the service that a facility of the call layer's SIG_SETUP asks for.
+class service_starter {
+public:
+    service_starter(sip_client& client, sip_call& call)
+        : client_(client), call_(call), sig_app_(call.sig_app) {}
+
+    bool start(const event& facility) { // false: the next one is tried
+        return start_one_of<
+            fty_event_diversion_activate, fty_event_diversion_deactivate,
+            fty_event_diversion_interrogate, fty_event_mwi_activate, fty_event_mwi_deactivate,
+            fty_event_mwi_interrogate, fty_event_presence_publish, fty_event_presence_subscribe,
+            fty_event_dialog_info_subscribe, fty_event_subscribe, fty_event_im_setup,
+            fty_event_tarvelonics_message, fty_event_cisco_remotecc_request>(facility);
+    }
+
+private:
+    template <class... Services>
+    bool start_one_of(const event& facility) {
+        if (facility.is<Services...>())
+            return ((facility.is<Services>() && on(*facility.as<Services>())) || ...);
+        if (client_.trace &&
+            !facility.is<fty_event_cp_group_indication_on, fty_event_cp_group_indication_off,
+                         fty_event_cp_pick_req, fty_event_name_identification>())
+            debug::printf("sip_client::control_call_setup(%s.%u) Facility 0x%X not implemented.",
+                          client_.name(), client_.level(), facility.number());
+        return false;
+    }
+
+    bool on(const fty_event_diversion_activate& request) {
+        const sig_party target{request.diverted_to.number, request.diverted_to.name};
+        return divert<fty_event_diversion_activate_result>(request.procedure, &target);
+    }
+    bool on(const fty_event_diversion_deactivate& request) {
+        return divert<fty_event_diversion_deactivate_result>(request.procedure, nullptr);
+    }
+    bool on(const fty_event_diversion_interrogate& request) {
+        connect(fty_event_diversion_interrogate_result{.procedure = request.procedure});
+        return true;
+    }
+
+    bool on(const fty_event_mwi_activate& request) {
+        connect(fty_event_mwi_activate_result{});
+        client_.send_message_summary(request.number);
+        return true;
+    }
+    bool on(const fty_event_mwi_deactivate&) {
+        connect(fty_event_mwi_deactivate_result{});
+        client_.send_message_summary(0);
+        return true;
+    }
+    bool on(const fty_event_mwi_interrogate& request) {
+        return sig_app_.reg_up() && sig_app_.subscribe_for_message_summary(request, call_);
+    }
+
+    bool on(const fty_event_presence_publish& state) {
+        constexpr uint32_t lifetime = 3600; // 0 would withdraw it (RFC 3903, section 4.5)
+        call_.remote_uri = presentity();
+        const std::string document = sip_presence_encode_simple({.entity = call_.remote_uri,
+                                                                 .contact = state.contact,
+                                                                 .status = state.status,
+                                                                 .activity = state.activity,
+                                                                 .note = state.note});
+        sip_tac& tac = client_.new_request();
+        call_.transactions.publish = &tac;
+        tac.xmit_publish_request(call_.dialog(),
+                                 {.event = sip_event_package::presence,
+                                  .expires = lifetime,
+                                  .body = SIP_Body::of(sip_content_type::pidf, document + "\r\n")});
+        return true;
+    }
+
+    bool on(const fty_event_presence_subscribe& request) {
+        return sig_app_.subscribe_for_event(sip_event_package::presence, request.eventlist, call_);
+    }
+    bool on(const fty_event_dialog_info_subscribe&) {
+        return sig_app_.subscribe_for_event(sip_event_package::dialog, false, call_);
+    }
+    bool on(const fty_event_subscribe& request) {
+        return sig_app_.subscribe_for_event(sip_event_package_id(request.package), false, call_);
+    }
+
+    bool on(const fty_event_im_setup&) {
+        call_.message_session = true;
+        describe_message_session(client_, call_);
+        call_.process_net_event(
+            sig_event_setup_ack{.media = {.command = channels_command::select, .channel = -1}});
+        call_.send_new_invite();
+        return true;
+    }
+    bool on(const fty_event_tarvelonics_message& message) {
+        sip_send_page_message(call_, message);
+        return true;
+    }
+
+    bool on(const fty_event_cisco_remotecc_request& request) {
+        constexpr uint32_t soft_key = 2;
+        if (request.kind != soft_key || !request.text1)
+            return false;
+        sig_app_.cisco_remotecc_softkeyevent(nullptr, request);
+        client_.unbind_call(call_);
+        return true;
+    }
+
+    // Only Microsoft's servers can be told where calls are to go.
+    template <class Result>
+    bool divert(uint16_t procedure, const sig_party* target) {
+        if (client_.provider.settings.microsoft_stuff && sig_app_.reg_up())
+            sig_app_.publish_routing(call_, target);
+        else
+            connect(Result{.procedure = procedure, .error = 1});
+        return true;
+    }
+
+    void connect(event result) { connect_control_call(call_, std::move(result)); }
+
+    text presentity() const {
+        if (sig_app_.registers())
+            return client_.aor;
+        const sip_call_party& called = call_.called;
+        if (sip_is_sip_uri(called.id))
+            return called.id.utf8();
+        return lib_string("%s:%s@%s", client_.provider.settings.uri_scheme.c_str(),
+                          called.id ? called.id.utf8() : lib_string("%n", called.number),
+                          client_.domain.c_str());
+    }
+
+    sip_client& client_;
+    sip_call& call_;
+    sip_signaling& sig_app_;
+};
+
+unsigned waiting_messages(const fty_event_mwi_interrogate_result& result) {
+    unsigned sum = 0;
+    for (const fty_event_mwi_activate& mailbox : result.messages)
+        sum += mailbox.number;
+    return result.error ? 0 : sum;
+}
+
+// Until the call layer indicates a call, the watched party is idle.
+void notify_no_dialog(sip_subscription& subscription) {
+    subscription.notify(SIP_Body::of(
+        sip_content_type::dialog_info,
+        lib_string("<?xml version='1.0'?>\r\n"
+                   "<dialog-info xmlns='urn:ietf:params:xml:ns:dialog-info' state='full'"
+                   " version='%u' entity='%s'><dialog id='0000'><state>terminated</state></dialog>"
+                   "</dialog-info>",
+                   subscription.dialog_info_version++, str::xml_escape(subscription.resource))));
+}
+
+void notify_resource_list(sip_call& call, sip_subscription& subscription,
+                          const std::vector<event>& facilities) {
+    constexpr const char* boundary = "50UBfW7LSCVLtggUPe5z";
+    if (!sip_presence_encode_list(call.control.resource_list, facilities, boundary))
+        return;
+    SIP_Body body(sip_content_type::multipart_related,
+                  {.type = sip_content_type_name(sip_content_type::rlmi), .boundary = boundary});
+    body.append(std::exchange(call.control.resource_list, {}));
+    subscription.notify(body);
+}
+
+void notify_presence(sip_call& call, const std::vector<event>& facilities) {
+    sip_subscription* const subscription = inbound_subscription_of(call);
+    if (!subscription || subscription->package != sip_event_package::presence)
+        return;
+    if (subscription->eventlist)
+        return notify_resource_list(call, *subscription, facilities);
+
+    const bool short_form =
+        subscription->microsoft_peer || call.sig_app.has(sip_option::ms_presence_format);
+    const auto encode = short_form ? sip_presence_encode_status : sip_presence_encode_full;
+    const text name = call.calling.name ? text(str::ucs2_to_utf8(call.calling.name, 128)) : text();
+    subscription->notify(
+        SIP_Body::of(sip_content_type::pidf, encode(subscription->resource, facilities, name)));
+}
+
+} // namespace
+
+void sip_client::control_call_setup(sip_call& call, const std::vector<event>& facilities) {
+    note("sip_client::control_call_setup(%s.%u) ...", name(), level());
+    for (const event& facility : facilities) {
+        note("sip_client::control_call_setup(%s.%u) fty_event=0x%X ...", name(), level(),
+             facility.number());
+        if (service_starter(*this, call).start(facility))
+            return;
+    }
+    unbind_call(call, {.cause = cause_ie::of(cause_facility_rejected)});
+}
+
+void sip_client::control_call_alert(sip_call& call) {
+    note("sip_client::control_call_alert(%s.%u) ...", name(), level());
+    if (call.message_session && call.transactions.invite_in)
+        call.send_provisional(180);
+}
+
+void sip_client::control_call_conn(sip_call& call, const std::vector<event>& facilities) {
+    note("sip_client::control_call_conn(%s.%u) ...", name(), level());
+    for (const event& facility : facilities) {
+        note("sip_client::control_call_conn(%s.%u) fty_event=0x%X ...", name(), level(),
+             facility.number());
+        const auto* const mailboxes = facility.as<fty_event_mwi_interrogate_result>();
+        if (mailboxes)
+            send_message_summary(waiting_messages(*mailboxes));
+        if (mailboxes ||
+            facility.is<fty_event_mwi_activate_result, fty_event_mwi_deactivate_result>())
+            return unbind_call(call, {.cause = cause_ie::of(cause_normal)});
+        if (trace && !facility.is<fty_event_name_identification, fty_event_monitor_allow>())
+            debug::printf("sip_client::control_call_conn(%s.%u) Facility 0x%X not implemented.",
+                          name(), level(), facility.number());
+    }
+
+    if (call.message_session) {
+        describe_message_session(*this, call);
+        if (sip_tas_invite* const invite = call.transactions.invite_in)
+            call.send_invite_ok(*invite, call.channels_app.sdp);
+    }
+    if (sip_subscription* const subscription = inbound_subscription_of(call)) {
+        subscription->accept();
+        if (subscription->package == sip_event_package::dialog)
+            notify_no_dialog(*subscription);
+    }
+}
+
+void sip_client::control_call_disc(sip_call& call, const cause_ie& why) {
+    const uint8_t cause = why.value() ? why.value() : cause_normal;
+    note("sip_client::control_call_disc(%s.%u) cause=%u ...", name(), level(), cause);
+    sip_subscription* const subscription = call.subscription;
+
+    sip_tas* request = call.transactions.control_in.take();
+    if (!request && subscription && cause == cause_normal)
+        request = subscription->take_unanswered();
+    if (request && cause == cause_normal)
+        request->xmit_response(200);
+    else if (request)
+        sip_answer_with_cause(provider, *request, cause);
+
+    for (auto& indicated = call.control.group_indications; !indicated.empty();)
+        send_group_indication(
+            call, fty_event_cp_group_indication_off{.call_id = indicated.front()->dialog_id});
+
+    if (subscription) {
+        subscription->unlink();
+        if (subscription->package == sip_event_package::message_summary) {
+            // The lamp is served for as long as the interface lives.
+        } else if (subscription->outbound) {
+            call.sig_app.end_subscription(*subscription);
+        } else {
+            subscription->terminate(why);
+            subscriptions.remove(*subscription);
+        }
+    }
+
+    if (call.message_session)
+        released(call, {.cause = why});
+    else
+        unbind_call(call, {.cause = cause_ie::of(cause_normal)});
+}
+
+void sip_client::control_call_facility(sip_call& call, const std::vector<event>& facilities) {
+    note("sip_client::control_call_facility(%s.%u) ...", name(), level());
+    bool presence_changed = false;
+    for (const event& facility : facilities) {
+        note("sip_client::control_call_facility(%s.%u) fty_event=0x%X ...", name(), level(),
+             facility.number());
+        if (const auto* const on = facility.as<fty_event_cp_group_indication_on>())
+            return send_group_indication(call, *on);
+        if (const auto* const off = facility.as<fty_event_cp_group_indication_off>())
+            return send_group_indication(call, *off);
+        if (const auto* const message = facility.as<fty_event_im_message>())
+            sip_send_session_message(call, *message);
+        presence_changed |= facility.is<fty_event_presence_notify>();
+    }
+    if (presence_changed)
+        notify_presence(call, facilities);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,306 @@
+// The subscriptions that an endpoint makes, and what it is told in them.
+#include "common/protocol/sip/body/sip_kpml.h"
+#include "common/protocol/sip/body/sip_message_summary.h"
+#include "common/protocol/sip/body/sip_msrtc.h"
+#include "common/protocol/sip/body/sip_reginfo.h"
+#include "common/protocol/sip/call/sip_control_call.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/provider/sip_aliases.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/service/sip_subscription.h"
+
+namespace tarv_os {
+
+namespace {
+
+SIP_Body registration_state_body(const sip_client& client, reginfo_state state) {
+    constexpr uint32_t only_registration = 345; // each document tells of one
+    return SIP_Body::of(sip_content_type::reginfo, reginfo_encode({.state = state,
+                                                                   .id = only_registration,
+                                                                   .aor = client.aor,
+                                                                   .contact = client.contact}));
+}
+
+// One SUBSCRIBE, from the moment that its sender is known to be entitled.
+class subscribe_handler {
+public:
+    subscribe_handler(sip_client& client, sip_tas& tas, const SIPMessage& request)
+        : client_(client), sig_app_(*client.sig_app), tas_(tas), request_(request), event_(request),
+          target_(request.request_uri()) {}
+
+    void run() {
+        const package* const served = find_package();
+        if (!served) {
+            tas_.xmit_reject(489);
+            return;
+        }
+        interval_ = SIP_Expires(request_).value_or(served->default_interval);
+        sip_subscription* const known = client_.find_subscription(served->id, request_.call_id());
+        if (interval_ == 0) {
+            tas_.xmit_response(200);
+            if (known)
+                client_.subscriptions.remove(*known);
+        } else if (known) {
+            known->refresh(tas_);
+        } else if (!sip_subscription::has_room(client_)) {
+            tas_.xmit_reject(503);
+        } else {
+            (this->*served->open)();
+        }
+    }
+
+private:
+    struct package {
+        sip_event_package id;
+        uint32_t default_interval;
+        void (subscribe_handler::*open)();
+    };
+
+    const package* find_package() const {
+        using enum sip_event_package;
+        static constexpr package packages[] = {
+            {reg, 3761, &subscribe_handler::open_reg},
+            {presence, 3600, &subscribe_handler::open_presence},
+            {dialog, 7200, &subscribe_handler::open_dialog},
+            {message_summary, 3600, &subscribe_handler::open_message_summary},
+            {kpml, 7200, &subscribe_handler::open_kpml},
+        };
+        if (event_.package == dialog &&
+            str::contains(request_.header(sip_header::event), "call-completion"))
+            return nullptr;
+        const auto found = std::ranges::find(packages, event_.package, &package::id);
+        return found == std::end(packages) ? nullptr : found;
+    }
+
+    void open_reg() {
+        sip_subscription& subscription = create();
+        reach_passing_peer();
+        subscription.accept();
+        subscription.notify(registration_state_body(
+            client_, client_.registered() ? reginfo_state::active : reginfo_state::init));
+    }
+
+    void open_presence() {
+        sip_subscription& subscription = create();
+        send_trying();
+        show_batch();
+        client_.note("Presence subscription for <%s> by <%s>", request_.request_uri(),
+                     client_.aor.c_str());
+        ask_call_layer(subscription,
+                       fty_event_presence_subscribe{.eventlist = subscription.eventlist});
+    }
+
+    void open_dialog() {
+        sip_subscription& subscription = create();
+        send_trying();
+        client_.note("Dialog-Info subscription for <%s> by <%s>", request_.request_uri(),
+                     client_.aor.c_str());
+        ask_call_layer(subscription, fty_event_dialog_info_subscribe{});
+    }
+
+    void open_message_summary() {
+        sip_subscription& subscription = create();
+        reach_passing_peer();
+        subscription.accept();
+        sip_control_offer offer = parties();
+        offer.facilities.emplace_back(
+            fty_event_mwi_interrogate{.served_user = sip_party_from_aliases(client_.aliases),
+                                      .message_centre = offer.called});
+        offer_control_call(client_, sig_app_, std::move(offer));
+    }
+
+    void open_kpml() {
+        sip_call* const call = find_dialling_call();
+        if (!call || call->is_control()) {
+            tas_.xmit_reject(481);
+            return;
+        }
+        sip_subscription& subscription = create();
+        if (SIP_Content_Type(request_).type == sip_content_type::kpml_request) {
+            kpml_request wanted;
+            wanted.decode(request_.get_body());
+            subscription.link(*call);
+            subscription.kpml.inter_digit_time = wanted.inter_digit_timer;
+            if (!wanted.regexes.empty())
+                subscription.kpml.regex_tag = wanted.regexes.front().tag;
+        }
+        reach_passing_peer();
+        subscription.accept();
+
+        std::string& digits = call->dialling.overlap_digits;
+        const char oldest = digits.empty() ? '\0' : digits.front();
+        digits.erase(0, 1);
+        client_.notify_kpml_digit(subscription, oldest);
+    }
+
+    sip_call* find_dialling_call() const {
+        for (const std::string_view id : {request_.call_id(), std::string_view(event_.call_id)})
+            if (sip_call* const call = sig_app_.find_call_by_call_id({.call_id = id}))
+                return call;
+        return client_.incoming_calls.first();
+    }
+
+    sip_subscription& create() {
+        const sip_subscription::inbound_config config{
+            .package = event_.package,
+            .contact = local_contact(),
+            .remote_target = sip_get_uri_with_params(client_.contact.empty()
+                                                         ? request_.header(sip_header::contact)
+                                                         : client_.contact.view()),
+            .expires = std::max(interval_, sip_subscription_min_interval(event_.package))};
+        sip_subscription& made = client_.subscriptions.put_head(
+            std::make_unique<sip_subscription>(client_, tas_, request_, config));
+        made.eventlist = SIP_Require(request_).has_tag(sip_option_tag::eventlist) ||
+                         SIP_Supported(request_).has_tag(sip_option_tag::eventlist);
+        return made;
+    }
+
+    // The resource itself, with what leads its refreshes to this box.
+    std::string local_contact() const {
+        const std::string_view uri = request_.request_uri();
+        const char* const transport = client_.provider.transport_name();
+        if (!target_.get_port(0))
+            return lib_string("%s:%u;maddr=%a;transport=%s", sip_get_uri(uri),
+                              sig_app_.listen_port ? sig_app_.listen_port
+                                                   : client_.port().local_port(),
+                              sig_app_.get_local_addr(), transport);
+        std::string contact(uri);
+        if (target_.maddr.empty())
+            contact += lib_string(";maddr=%a", sig_app_.get_local_addr());
+        if (target_.transport.empty())
+            contact += lib_string(";transport=%s", transport);
+        return contact;
+    }
+
+    void reach_passing_peer() const {
+        if (client_.registered())
+            return;
+        const SIP_URI contact(request_.header(sip_header::contact));
+        const ip_addr host = contact.get_host_addr();
+        client_.set_addr_port({ip_addr_is_any(host) ? tas_.source_addr() : host,
+                               contact.get_port(client_.provider.default_port())});
+    }
+
+    void send_trying() const {
+        if (client_.provider.protocol() == sip_protocol::udp)
+            tas_.xmit_response(100);
+    }
+
+    void show_batch() const {
+        const char* const body = request_.get_body_part(sip_content_type::msrtc_adrl_categorylist);
+        if (!body)
+            return;
+        constexpr size_t limit = 4096;
+        const msrtc_adrl_categorylist_xml batch(std::string_view(body).substr(0, limit));
+        for (size_t n = 0; const text uri = batch.get_resource(n); ++n)
+            debug::printf("DEBUG batchsub.get_adhocList_resource_uri=%s", uri.c_str());
+        for (size_t n = 0; const text category = batch.get_category(n); ++n)
+            debug::printf("DEBUG batchsub.get_categoryList_category=%s", category.c_str());
+    }
+
+    // The SUBSCRIBE stays open until the call layer connects or releases the control call.
+    void ask_call_layer(sip_subscription& subscription, event facility) const {
+        sip_control_offer offer = parties();
+        offer.facilities.push_back(std::move(facility));
+        offer.subscription = &subscription;
+        offer_control_call(client_, sig_app_, std::move(offer)).process_routing(request_, tas_);
+    }
+
+    sip_control_offer parties() const {
+        const SIP_URI from(request_.header(sip_header::from));
+        const bool federated = is_federated();
+        return {.calling = party_of(from, federated || sig_app_.federation),
+                .called = party_of(target_, federated)};
+    }
+
+    // The resource lies in another domain than its subscriber.
+    bool is_federated() const {
+        return !target_.user.empty() && !target_.host.empty() && !sig_app_.registers() &&
+               !client_.domain.empty() && !str::equal_nocase(target_.host, client_.domain) &&
+               target_.get_host_addr() != sig_app_.get_local_addr();
+    }
+
+    static sig_party party_of(const SIP_URI& uri, bool with_domain) {
+        constexpr size_t name_limit = 64;
+        if (with_domain)
+            return {.name = ucs2_text::from_utf8(uri.user + "@" + uri.host, name_limit)};
+        return uri.get_number({.size = sip_control_number_size});
+    }
+
+    sip_client& client_;
+    sip_signaling& sig_app_;
+    sip_tas& tas_;
+    const SIPMessage& request_;
+    const SIP_Event event_;
+    const SIP_URI target_;
+    uint32_t interval_ = 0;
+};
+
+} // namespace
+
+void sip_client::recv_subscribe(sip_tas& tas, SIPMessage& request) {
+    note("sip_client::recv_subscribe(%s.%u) ...", name(), level());
+    if (!admit(tas, request, "recv_subscribe"))
+        return;
+    subscribe_handler(*this, tas, request).run();
+    unregister_if_unused();
+}
+
+sip_subscription* sip_client::find_subscription(sip_event_package package,
+                                                std::string_view call_id) const {
+    if (call_id.empty()) {
+        for (sip_subscription& subscription : subscriptions)
+            if (subscription.package == package)
+                return &subscription;
+    } else {
+        for (sip_subscription& subscription : port().subscriptions_by_id.find(call_id))
+            if (subscription.client == this && subscription.package == package)
+                return &subscription;
+    }
+    return nullptr;
+}
+
+void sip_client::on_subscription_timer(context_t timer) {
+    constexpr uint32_t kpml_timer_expired = 423;
+    sip_subscription* const subscription = sip_subscription::of_timer(provider, *this, timer);
+    if (!subscription)
+        debug::printf("sip_client::serial_timeout() Unknown subscription 0x%X", timer);
+    else if (subscription->is_digit_timer(timer))
+        subscription->notify(SIP_Body::of(
+            sip_content_type::kpml_response,
+            kpml_response_encode(kpml_timer_expired, {}, subscription->kpml.regex_tag)));
+    else
+        subscriptions.remove(*subscription);
+}
+
+void sip_client::terminate_subscriptions() {
+    for (sip_subscription& subscription : subscriptions)
+        subscription.notify_terminated(
+            subscription.package == sip_event_package::reg
+                ? registration_state_body(*this, reginfo_state::terminated)
+                : SIP_Body());
+}
+
+void sip_client::notify_kpml_digit(sip_subscription& kpml, char digit) {
+    SIP_Body body;
+    if (digit)
+        body = SIP_Body::of(
+            sip_content_type::kpml_response,
+            kpml_response_encode(kpml_success, std::string(1, digit), kpml.kpml.regex_tag));
+    kpml.notify(body);
+    kpml.start_digit_timer();
+}
+
+void sip_client::send_message_summary(unsigned new_messages) {
+    sip_subscription* const subscription = find_subscription(sip_event_package::message_summary);
+    note("sip_client::send_message_summary(%s.%u) sub=%x ...", name(), level(),
+         subscription ? mem_stamp(subscription) : 0);
+    if (subscription)
+        subscription->notify(
+            SIP_Body::of(sip_content_type::simple_message_summary,
+                         message_summary_encode(new_messages, subscription->dialog.to)));
+}
+
+} // namespace tarv_os

@@ -1,0 +1,303 @@
+// The supplementary services that the call layer asks of a call.
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_transfer.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_address.h"
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+namespace {
+
+const char* transfer_outcome(const fty_event_ct_initiate_result& result) {
+    if (!result.error)
+        return "SIP/2.0 200 OK";
+    switch (result.cause) {
+    case cause_user_busy:
+        return "SIP/2.0 486 Busy Here";
+    case cause_invalid_number:
+        return "SIP/2.0 484 Address Incomplete";
+    case cause_unallocated_number:
+        return "SIP/2.0 404 Not Found";
+    default:
+        return "SIP/2.0 603 Decline";
+    }
+}
+
+std::string number_at(str::view domain, const party_number& number) {
+    return sip_address::from_number_and_name(domain, number, {}).to_name_addr();
+}
+
+std::string name_at(str::view domain, const ucs2_text& name) {
+    return sip_address(domain, name.utf8()).to_name_addr();
+}
+
+class call_services {
+public:
+    call_services(sip_client& client, sip_call& call) : client_(client), call_(call) {}
+
+    void run(event facility);
+
+private:
+    void on_ct_identify(fty_event_ct_identify& identify);
+    void on_ct_identify_result(fty_event_ct_identify_result& result);
+    void on_ct_initiate(fty_event_ct_initiate& initiate);
+    void on_ct_initiate_result(fty_event_ct_initiate_result& result);
+    void on_ct_complete(fty_event_ct_complete& complete);
+    void on_reroute(fty_event_diversion_callreroute& reroute);
+    void on_park(fty_event_cp_park&) { call_.give_facility(fty_event_cp_park_result{.error = 1}); }
+    void on_mcid_request(fty_event_mcid_request&) { send_mcid("Request", 0); }
+    void on_mcid_result(fty_event_mcid_result& result) { send_mcid("Result", result.error); }
+    void on_remote_control(fty_event_tarvelonics_remote_control& command);
+    void on_call_info(fty_event_cisco_call_info& call_info) {
+        call_.cisco_call_info = call_info.info;
+    }
+
+    void on_hold_notification(event notification);
+    void hold_or_retrieve(const event& facility);
+    void retrieve_with_new_offer(const event& retrieve);
+
+    bool must_wait() const { return call_.transactions.invite_open() || !call_.media_idle(); }
+    std::string blind_target(const fty_event_ct_initiate& initiate) const;
+    void send_mcid(const char* operation, unsigned error);
+    void send_notify(const sip_notify_request& notify);
+
+    sip_client& client_;
+    sip_call& call_;
+};
+
+void call_services::run(event facility) {
+    using self = call_services;
+    if (facility.is<fty_event_hold_notify, fty_event_retrieve_notify>())
+        return on_hold_notification(std::move(facility));
+    if (facility.is<fty_event_remote_hold, fty_event_remote_retrieve>()) {
+        call_.held_for_notify = false;
+        if (must_wait())
+            call_.postponed.hold_or_retrieve = std::move(facility);
+        else
+            hold_or_retrieve(facility);
+        return;
+    }
+    dispatch<&self::on_ct_identify, &self::on_ct_identify_result, &self::on_ct_initiate,
+             &self::on_ct_initiate_result, &self::on_ct_complete, &self::on_reroute, &self::on_park,
+             &self::on_mcid_request, &self::on_mcid_result, &self::on_remote_control,
+             &self::on_call_info>(*this, facility);
+}
+
+// ---- Transfer
+
+void call_services::on_ct_identify(fty_event_ct_identify& identify) {
+    if (call_.prepare_transfer(true))
+        call_.give_facility(fty_event_ct_identify_result{.id = sip_transfer_identify(call_)});
+    else
+        call_.postponed.ct_identify = identify;
+}
+
+void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) {
+    if (sip_client* replacing = call_.transfer.replacing_client) {
+        sip_tas_invite* invite = sip_transfer_take_replacement(call_);
+        if (!invite)
+            return;
+        std::vector<event> facilities;
+        facilities.emplace_back(fty_event_ct_setup{result.id, result.rerouting, result.name});
+        if (!replacing->start_call(*invite, std::move(facilities)))
+            replacing->unregister_if_unused();
+        return;
+    }
+
+    sip_call* partner = call_.transfer.partner;
+    if (!partner)
+        return call_.process_net_event(sig_event_disc{});
+    if (partner->media_mode() == sdp::direction::recvonly) {
+        partner->change_media_mode(sdp::direction::sendrecv);
+        partner->give_facility(fty_event_retrieve_notify{});
+    }
+    partner->give_facility(
+        fty_event_ct_initiate{.id = result.id, .rerouting = result.rerouting, .name = result.name});
+    sip_transfer_unlink(call_);
+}
+
+void call_services::on_ct_initiate(fty_event_ct_initiate& initiate) {
+    if (!call_.prepare_transfer(true)) {
+        call_.postponed.ct_initiate = std::move(initiate);
+        return;
+    }
+    sip_refer_request refer{.referred_by = sip_get_uri(call_.local_uri)};
+    if (sip_call* other = sip_transfer_claim(initiate.id, client_.port())) {
+        refer.refer_to = sip_get_uri(other->remote_uri);
+        refer.replaces = SIP_Replaces(other->call_id(), sip_get_tag(other->remote_uri),
+                                      sip_get_tag(other->local_uri))
+                             .encode();
+        sip_transfer_link(call_, *other);
+    } else {
+        refer.refer_to = blind_target(initiate);
+    }
+    client_.new_request().xmit_refer_request(call_.dialog(), refer);
+    call_.transfer.pending = true;
+}
+
+std::string call_services::blind_target(const fty_event_ct_initiate& initiate) const {
+    if (initiate.rerouting.digit_count())
+        return number_at(client_.domain, initiate.rerouting);
+    if (initiate.name)
+        return name_at(client_.domain, initiate.name);
+    return lib_string("<sip:%s>", client_.domain);
+}
+
+void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) {
+    send_notify(
+        {.event = sip_event_package::refer,
+         .subscription_state = "terminated",
+         .body = SIP_Body::of(sip_content_type::message_sipfrag, transfer_outcome(result))});
+}
+
+// The call has a new identity by now, which the peer is told of (RFC 4916).
+void call_services::on_ct_complete(fty_event_ct_complete& complete) {
+    if (must_wait()) {
+        call_.postponed.chain.clear();
+        call_.postponed.chain.emplace_back(std::move(complete));
+        return;
+    }
+    if (call_.local_identity.empty() || !call_.was_connected())
+        return;
+
+    const bool from_change = client_.peer.supported.has(sip_option_tag::from_change);
+    if (from_change)
+        call_.local_uri =
+            lib_string("%s;tag=%s", call_.local_identity, sip_get_tag(call_.local_uri));
+    if (from_change && client_.peer.allows_update) {
+        call_.send_update();
+        return;
+    }
+    // The answer to a re-INVITE may move the media, which only a channel here can ignore.
+    const sip_channel* channel = call_.channel();
+    if ((call_.app_type == channels_type::local && !call_.channels_app.empty()) ||
+        (call_.app_type == channels_type::relay && channel && channel->local_fax))
+        call_.send_reinvite(sip_reinvite_reason::obsolete);
+}
+
+// ---- Diversion
+
+void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
+    const sip_tas_invite* invite = call_.transactions.invite_in;
+    if (!invite || invite->is_final())
+        return;
+    const fty_party& target = reroute.called;
+    const text& domain = call_.sig_app.domain.empty() ? client_.domain : call_.sig_app.domain;
+    const std::string contact = !target.name                  ? number_at(domain, target.number)
+                                : sip_is_sip_uri(target.name) ? target.name.utf8()
+                                                              : name_at(domain, target.name);
+    call_.transactions.invite_in.take()->xmit_redirect(302, contact);
+    call_.reroute_pending = true; // a release that has brought the facility needs no BYE
+    call_.process_net_event(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+}
+
+// ---- Hold and retrieve
+
+void call_services::on_hold_notification(event notification) {
+    const sip_settings& settings = client_.provider.settings;
+    const bool held = notification.is<fty_event_hold_notify>();
+    const bool ends_own_hold = !held && call_.held_for_notify;
+    if (settings.no_hr_notify || (call_.state() == sip_call_state::holding && !ends_own_hold))
+        return;
+    if (must_wait()) {
+        call_.postponed.hold_or_retrieve = std::move(notification);
+        return;
+    }
+    if (!settings.hold_notify_as_inactive && !ends_own_hold)
+        return hold_or_retrieve(notification);
+    call_.held_for_notify = held;
+    hold_or_retrieve(held ? event(fty_event_remote_hold{}) : event(fty_event_remote_retrieve{}));
+}
+
+void call_services::hold_or_retrieve(const event& facility) {
+    if (facility.is<fty_event_remote_retrieve>() && call_.app_type == channels_type::remote)
+        return retrieve_with_new_offer(facility);
+    if (call_.channels_app.empty()) {
+        client_.note(
+            "sip_client::facility(%s.%u) No app channels for HOLD/RETRIEVE/NOTIFY signaling",
+            client_.name(), client_.level());
+        return call_.do_hold_facility(facility);
+    }
+    if (facility.is<fty_event_retrieve_notify>() && call_.media_mode() == sdp::direction::sendrecv)
+        return;
+
+    call_.do_hold_facility(facility);
+    call_.channels_app.next_version();
+    call_.set_offerer(sip_side::app);
+    using enum sip_reinvite_reason;
+    call_.send_reinvite(facility.is<fty_event_remote_hold>()       ? hold
+                        : facility.is<fty_event_remote_retrieve>() ? retrieve
+                        : facility.is<fty_event_hold_notify>()     ? hold_notify
+                                                                   : retrieve_notify);
+}
+
+// Media that end elsewhere may have moved during the hold, so the call layer is asked for them.
+// It has the result at once, for it may hold its offer back until then, and again with the answer.
+void call_services::retrieve_with_new_offer(const event& retrieve) {
+    call_.do_hold_facility(retrieve);
+    call_.change_media_state(sip_media_state::await_offer);
+    call_.channels_net.clear();
+    call_.channels_app.clear();
+    call_.set_offerer(sip_side::app);
+    call_.give_channels();
+    call_.give_facility(fty_event_remote_retrieve_result{});
+    call_.retrieve_pending = true;
+}
+
+// ---- Others
+
+void call_services::send_mcid(const char* operation, unsigned error) {
+    SIP_Body body(sip_content_type::own_mcid);
+    body.printf("Operation=%s\r\n", operation);
+    if (error)
+        body.printf("Error=%u\r\n", error);
+    sip_tac& info = client_.new_request();
+    call_.transactions.mcid_info = &info;
+    info.xmit_info_request(call_.dialog(), {.body = std::move(body)});
+}
+
+void call_services::on_remote_control(fty_event_tarvelonics_remote_control& command) {
+    if (command.control == remote_control::connect && call_.peer_allows_talk)
+        send_notify({.event = sip_event_package::talk});
+    if (command.control == remote_control::three_party_on && call_.peer_allows_conf)
+        send_notify({.event = sip_event_package::conference});
+}
+
+void call_services::send_notify(const sip_notify_request& notify) {
+    sip_tac& tac = client_.new_request();
+    if (call_.auth)
+        tac.set_auth_data(call_.auth, sip_method::notify);
+    tac.xmit_notify_request(call_.dialog(), notify);
+}
+
+} // namespace
+
+void sip_client::facility(sip_call& call, const std::vector<event>& facilities) {
+    note("sip_client::facility(%s.%u) ...", name(), level());
+    for (const event& facility : facilities) {
+        call_services(*this, call).run(facility.clone());
+        if (call.client() != this)
+            return;
+    }
+    if (std::exchange(call.connected_number_changed, false) && call.transactions.invite_in)
+        call.send_provisional(181);
+}
+
+void sip_call::resume_postponed_facilities() {
+    for (event* waiting :
+         {&postponed.ct_identify, &postponed.ct_initiate, &postponed.hold_or_retrieve}) {
+        if (!*waiting)
+            continue;
+        sig_event_facility again;
+        again.facilities.add(event_to_packet(std::exchange(*waiting, {})));
+        send_to_call_user(std::move(again));
+    }
+    if (client_ && !postponed.chain.empty())
+        client_->facility(*this, std::exchange(postponed.chain, {}));
+}
+
+} // namespace tarv_os

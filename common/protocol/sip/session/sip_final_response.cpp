@@ -1,0 +1,172 @@
+// The final responses to all requests of a call but INVITE.
+#include "common/protocol/sip/call/sip_call_reading.h"
+#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_transfer.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/service/sip_subscription.h"
+
+namespace tarv_os {
+
+constexpr unsigned max_request_challenges = 4;
+
+// Whether the transaction was in that slot, which is then empty.
+static bool leaves(serial_ptr<sip_tac>& slot, const sip_tac& tac) {
+    return slot == &tac && slot.take();
+}
+
+static char take_first_digit(std::string& digits) { // 0 for none
+    const char first = digits[0];
+    digits.erase(0, 1);
+    return first;
+}
+
+static void on_prack_response(sip_call& call, unsigned code) {
+    if (code == 405)
+        call.client()->peer.allows_prack = false;
+    else
+        call.reliability.received_rseq = call.reliability.acknowledged_rseq = 0;
+}
+
+static void on_refer_rejected(sip_call& call, const SIPMessage& response) {
+    const unsigned code = response.response_code();
+    if (sip_call* partner = call.transfer.partner) {
+        debug::printf("SIP: Attended call transfer failed with %u!", code);
+        sip_transfer_unlink(call);
+        call.process_net_event(sig_event_disc{});
+        partner->process_net_event(sig_event_disc{});
+        return;
+    }
+    debug::printf("SIP: Blind call transfer failed with %u!", code);
+    const auto error = static_cast<uint16_t>(SIP_Reason(response).get_sip_cause());
+    call.transfer.pending = false;
+    call.give_facility(fty_event_ct_initiate_result{.error = std::max<uint16_t>(error, 1)});
+}
+
+// A park server tells where the call can be picked up.
+static void on_refer_accepted(sip_call& call, const SIPMessage& response) {
+    const SIP_URI contact(SIP_Contact(response).address);
+    if (contact.orbit.empty())
+        return;
+    const std::string place =
+        contact.user.empty() ? contact.orbit : contact.orbit + '@' + contact.user;
+    call.give_facility(fty_event_cp_park_notify{.party = sig_party::from_text(place)});
+}
+
+static void on_info_response(sip_call& call, const sip_tac& tac, unsigned code) {
+    sip_client& client = *call.client();
+    sip_call_transactions& open = call.transactions;
+    if (leaves(open.dtmf_info, tac)) {
+        if (const char digit = take_first_digit(call.dialling.dtmf_digits))
+            client.send_dtmf_info(call, digit);
+    } else if (leaves(open.qsig_info, tac)) {
+        if (code != 405 && code != 415 && code != 488 && code != 501)
+            return;
+        client.peer.accepts_qsig = false;
+        if (call.state() == sip_call_state::disconnected)
+            client.released(call);
+    } else if (!leaves(open.mcid_info, tac)) {
+        leaves(open.typing_info, tac);
+    }
+}
+
+static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMessage& response) {
+    const unsigned code = response.response_code();
+    if (code == 405)
+        call.client()->peer.allows_update = false;
+    if (code == 200 && call.read_call_type(response))
+        call.give_security_info();
+
+    if (leaves(call.transactions.refresh_update, tac) && code != 200)
+        sip_session_lost(call);
+    if (!leaves(call.transactions.media_update, tac) ||
+        call.media_state() != sip_media_state::await_answer)
+        return;
+    call.decode_session_description(sip_sdp_of(response), sip_call::sdp_carrier::success,
+                                    sip_reinvite_reason::modification);
+    if (call.media_is(sip_media_state::answer_received, sip_side::network))
+        call.give_channels();
+}
+
+static uint8_t cause_of_message_response(const SIPMessage& response) {
+    constexpr std::pair<unsigned, uint8_t> causes[] = {
+        {404, cause_unallocated_number},
+        {405, cause_service_unavailable},
+        {415, cause_incompatible_destination},
+        {480, cause_no_user_responding},
+        {486, cause_user_busy},
+        {501, cause_incompatible_destination},
+        {503, cause_facility_rejected},
+    };
+    if (response.response_code() < 300)
+        return cause_normal;
+    if (const uint8_t told = sip_cause_of(response).value())
+        return told;
+    for (const auto& [code, cause] : causes)
+        if (code == response.response_code())
+            return cause;
+    return cause_call_rejected;
+}
+
+static void on_message_response(sip_call& call, const sip_tac& tac, const SIPMessage& response) {
+    sip_client& client = *call.client();
+    if (call.message_session && response.response_code() == 415 &&
+        SIP_Content_Type(*tac.request()).type == sip_content_type::im_iscomposing)
+        client.peer.supports_is_composing = false;
+    if (call.control.fty_type == fty_event_tarvelonics_message::type.number)
+        client.unbind_call(call, {.cause = cause_ie::of(cause_of_message_response(response))});
+}
+
+// The subscription whose key press the request has reported, if it is such a NOTIFY.
+static sip_subscription* kpml_subscription_of(const sip_client& client, const sip_tac& tac) {
+    if (tac.method() != sip_method::notify ||
+        SIP_Event(*tac.request()).package != sip_event_package::kpml)
+        return nullptr;
+    return client.find_subscription(sip_event_package::kpml, tac.call_id());
+}
+
+static bool repeat_with_credentials(sip_call& call, sip_tac& tac, const SIPMessage& response) {
+    if (response.response_code() != 401 && response.response_code() != 407)
+        return false;
+    if (tac.restart_count() < max_request_challenges)
+        return sip_answer_challenge(call, tac, response);
+    sip_report_refused_password(call);
+    return false;
+}
+
+void sip_client::recv_response(sip_tac& tac, SIPMessage& response) {
+    const sip_method method = tac.method();
+    note("sip_client::recv_response(%s.%u) [%s] ...", name(), level(), sip_method_name(method));
+    sip_subscription* kpml = kpml_subscription_of(*this, tac);
+    sip_call* call = kpml ? kpml->call : find_call(response);
+    if (!call || !call->client() || repeat_with_credentials(*call, tac, response))
+        return;
+
+    sip_call_transactions& open = call->transactions;
+    const unsigned code = response.response_code();
+    if (method == sip_method::bye) {
+        open.bye = nullptr;
+        unbind_call(*call, {.display = sip_display_text(response)});
+    } else if (leaves(open.cancel, tac)) {
+        if (call->state() == sip_call_state::disconnected)
+            unbind_call(*call);
+    } else if (method == sip_method::prack) {
+        on_prack_response(*call, code);
+    } else if (leaves(open.publish, tac)) {
+        unbind_call(*call, {.cause = cause_ie::of(cause_normal)});
+    } else if (kpml) {
+        if (const char digit = take_first_digit(call->dialling.overlap_digits))
+            notify_kpml_digit(*kpml, digit);
+    } else if (method == sip_method::refer) {
+        (code < 300 ? on_refer_accepted : on_refer_rejected)(*call, response);
+    } else if (method == sip_method::info) {
+        on_info_response(*call, tac, code);
+    } else if (method == sip_method::update) {
+        on_update_response(*call, tac, response);
+    } else if (leaves(open.message, tac)) {
+        on_message_response(*call, tac, response);
+    }
+}
+
+} // namespace tarv_os

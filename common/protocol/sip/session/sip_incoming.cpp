@@ -1,0 +1,169 @@
+// The requests that acknowledge and end calls, and how a request finds its call.
+#include "common/protocol/sip/session/sip_incoming.h"
+
+#include "common/protocol/sip/call/sip_call_user.h"
+
+namespace tarv_os {
+
+namespace {
+
+bool awaits_answer_of_peer(const sip_call& call) {
+    return call.media_is(sip_media_state::await_answer, sip_side::network);
+}
+
+void take_late_answer(sip_call& call, const char* sdp, sip_reinvite_reason reason) {
+    call.decode_session_description(sdp, sip_call::sdp_carrier::ack, reason);
+    if (call.client() && call.media_state() == sip_media_state::answer_received)
+        call.give_channels();
+}
+
+void resume_after_ack(sip_client& client, sip_call& call) {
+    if (!call.postponed_app_channels)
+        return call.resume_postponed_facilities();
+    if (call.call_user() && call.call_user()->release_postponed()) {
+        client.note("sip_client::recv_ack(%s.%u) Discard postponed_app_channels ...", client.name(),
+                    client.level());
+        return call.drop_postponed_app_channels();
+    }
+    call.resume_postponed_app_channels("recv_ack");
+}
+
+bool is_unanswered(const sip_tas_invite* invite) {
+    return invite && !invite->is_final();
+}
+
+void terminate_invite(sip_tas_invite* invite) {
+    if (is_unanswered(invite))
+        invite->xmit_reject(487);
+}
+
+// The session stays as it was (RFC 3261, section 14.1).
+void withdraw_reinvite(sip_call& call) {
+    terminate_invite(call.transactions.reinvite_in);
+    if (call.media_idle())
+        return;
+    if (call.channels_net.offers())
+        call.channels_net.copy_from(call.channels_net_backup);
+    call.change_media_state(sip_media_state::answer_received); // nothing is awaited any more
+    call.change_media_state(sip_media_state::idle);
+}
+
+cause_ie cause_of_bye(const SIPMessage& bye) {
+    const bool no_media = SIP_Reason(bye).get_sip_cause() == 415;
+    return no_media ? cause_ie::of(cause_incompatible_destination) : sip_cause_of(bye);
+}
+
+cause_ie cause_of_cancel(const SIP_Reason& reason) {
+    const bool elsewhere =
+        reason.get_q850_cause() == cause_answered_elsewhere || reason.get_sip_cause() == 200;
+    return cause_ie::of(elsewhere ? cause_answered_elsewhere : cause_normal);
+}
+
+} // namespace
+
+sip_call* sip_require_call(sip_client& client, sip_tas& tas, const SIPMessage& request) {
+    sip_call* call = client.find_call(request);
+    if (!call)
+        tas.xmit_response(481);
+    return call;
+}
+
+sip_call* sip_find_dialog(const sip_port& port, const sip_dialog_key& dialog,
+                          const sip_client* only_of) {
+    sip_call* call = port.find_call(dialog, only_of);
+    return call ? call : port.find_call(dialog.swapped(), only_of);
+}
+
+sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& replaces) {
+    return sip_find_dialog(port, {.call_id = replaces.call_id,
+                                  .remote_tag = replaces.from_tag,
+                                  .local_tag = replaces.to_tag});
+}
+
+void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
+    note("sip_client::recv_ack(%s.%u) ...", name(), level());
+    sip_call* call = find_call(ack);
+    if (!call)
+        return;
+    if (call->transactions.invite_in == &tas)
+        call->transactions.invite_in = {};
+    else if (call->transactions.reinvite_in == &tas)
+        call->transactions.reinvite_in = {};
+
+    // Overlap dialling leaves rejected INVITEs behind, whose ACKs may come late.
+    const bool rejected = tas.response() && tas.response()->response_code() >= 300;
+    if (!tas.in_dialog && !rejected && call->state() == sip_call_state::connected)
+        call->process_net_event(sig_event_conn_ack{});
+
+    if (awaits_answer_of_peer(*call)) {
+        const char* sdp = sip_sdp_of(ack);
+        if (!sdp)
+            return;
+        call->read_call_type(ack);
+        take_late_answer(*call, sdp,
+                         tas.in_dialog ? sip_reinvite_reason::modification
+                                       : sip_reinvite_reason::call_setup);
+        if (!call->client() || !call->media_idle())
+            return;
+    }
+    resume_after_ack(*this, *call);
+}
+
+void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
+    note("sip_client::recv_prack(%s.%u) ...", name(), level());
+    sip_call* call = sip_require_call(*this, tas, request);
+    if (!call)
+        return;
+    const sip_tas_invite* invite = call->transactions.invite_in;
+    if (!invite ||
+        (request.has_header(sip_header::rack) && SIP_RAck(request).cseq != invite->cseq())) {
+        tas.xmit_response(481);
+        return;
+    }
+    call->offer_sent();
+    if (const char* sdp = sip_sdp_of(request); sdp && awaits_answer_of_peer(*call))
+        take_late_answer(*call, sdp, sip_reinvite_reason::call_setup);
+    tas.xmit_response(200, {.contact = call->contact});
+}
+
+void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
+    note("sip_client::recv_cancel(%s.%u) ...", name(), level());
+    if (transfer_invite && transfer_invite->call_id() == request.call_id()) {
+        terminate_invite(transfer_invite.take());
+        tas.xmit_response(200);
+        return unregister_if_unused();
+    }
+    sip_call* call = sip_require_call(*this, tas, request);
+    if (!call)
+        return;
+
+    sip_call_transactions& open = call->transactions;
+    if (is_unanswered(open.invite_in) && !open.cancel_in) {
+        open.cancel_in = &tas;
+        call->process_net_event(sig_event_rel{.cause = cause_of_cancel(SIP_Reason(request))});
+        return call->drop_postponed_app_channels();
+    }
+    // A CANCEL that crosses the final response has no effect (RFC 3261, section 9.2).
+    if (is_unanswered(open.reinvite_in))
+        withdraw_reinvite(*call);
+    tas.xmit_response(200, {.contact = call->contact});
+}
+
+void sip_client::recv_bye(sip_tas& tas, SIPMessage& request) {
+    note("sip_client::recv_bye(%s.%u) ...", name(), level());
+    sip_call* call = sip_require_call(*this, tas, request);
+    if (!call)
+        return;
+    terminate_invite(call->transactions.invite_in.take());
+    terminate_invite(call->transactions.reinvite_in.take());
+    if (sip_tas* update = call->transactions.update_in.take())
+        update->xmit_response(487);
+
+    call->process_net_event(
+        sig_event_rel{.cause = cause_of_bye(request), .user_user = sip_user_user_of(request)});
+    tas.xmit_response(200, {.contact = call->contact});
+    if (call->client())
+        unbind_call(*call);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,215 @@
+// What an INVITE is for: a new call, more digits for one, or the place of another (RFC 3891).
+#include "common/protocol/sip/call/sip_identity.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/session/sip_incoming.h"
+
+namespace tarv_os {
+
+namespace {
+
+// One INVITE on its way through the endpoint that it came from.
+class received_invite {
+public:
+    received_invite(sip_client& client, sip_tas_invite& tas, const SIPMessage& invite)
+        : client_(client), tas_(tas), invite_(invite) {}
+
+    void handle();
+
+private:
+    void invite_for_new_call(event extra_facility = {});
+    void invite_for_existing_call(sip_call& call);
+    void invite_with_replaces();
+
+    void give_up_own_reinvite(sip_call& call);
+    void overlap(sip_call& call);
+    void answer_outgoing_call(sip_call& call);
+    void give_connect(sip_call& call);
+    void begin_transfer(sip_call& replaced);
+    void pick_up(const SIP_Replaces& replaces);
+
+    void reject(unsigned code) { tas_.xmit_reject(code); }
+
+    sip_client& client_;
+    sip_tas_invite& tas_;
+    const SIPMessage& invite_;
+};
+
+void received_invite::handle() {
+    if (sip_call* call = client_.find_call(invite_))
+        invite_for_existing_call(*call);
+    else if (tas_.in_dialog)
+        reject(481);
+    else if (invite_.has_header(sip_header::replaces))
+        invite_with_replaces();
+    else
+        invite_for_new_call();
+}
+
+void received_invite::invite_for_new_call(event extra_facility) {
+    const sip& provider = client_.provider;
+    client_.peer.read_invite(invite_);
+    std::vector<event> facilities = sip_read_call_history(invite_, provider.settings);
+    if (extra_facility)
+        facilities.push_back(std::move(extra_facility));
+
+    if (provider.settings.always_send_100_trying ||
+        str::contains(invite_.header(sip_header::user_agent), "RTC/1.5"))
+        tas_.xmit_response(100);
+
+    if (client_.start_call(tas_, std::move(facilities)) && client_.behind_nat &&
+        provider.protocol() != sip_protocol::udp)
+        client_.connection = tas_.connection();
+}
+
+// ---- For a call that exists
+
+void received_invite::invite_for_existing_call(sip_call& call) {
+    const sip_call_transactions& open = call.transactions;
+    if (open.invite_out && call.retry_timer.running())
+        give_up_own_reinvite(call);
+
+    if (open.invite_out)
+        reject(open.invite_out->cseq() == tas_.cseq() ? 482 : 491); // 482: it is our own
+    else if (open.reinvite_in || open.update_in)
+        reject(491);
+    else if (!open.invite_in)
+        sip_recv_reinvite(client_, call, tas_, invite_);
+    else if (call.dialling.app_proceeds || open.invite_in->is_final())
+        reject(491);
+    else
+        overlap(call);
+}
+
+// After both sides got 491 the peer is the first to try again. Its offer takes the place of ours.
+void received_invite::give_up_own_reinvite(sip_call& call) {
+    call.forget_invite_out();
+    if (sip_sdp_of(invite_))
+        call.change_media_state(sip_media_state::idle, "collision");
+}
+
+// RFC 3578: each INVITE has the whole number so far.
+void received_invite::overlap(sip_call& call) {
+    client_.note("sip_client::invite_for_existing_call(%s.%u) Overlapping INVITE transaction ...",
+                 client_.name(), client_.level());
+    call.transactions.invite_in->xmit_reject(484);
+    call.transactions.invite_in = &tas_;
+
+    const char* sdp = sip_sdp_of(invite_);
+    if (sdp && call.channels_net.sdp && call.channels_net.sdp != sdp &&
+        call.decode_session_description(sdp, sip_call::sdp_carrier::request,
+                                        sip_reinvite_reason::call_setup) ==
+            sip_call::sdp_result::handled)
+        call.give_channels();
+    if (!call.client())
+        return;
+
+    const party_number whole = SIP_URI(invite_.header(sip_header::to)).get_party().number;
+    const size_t known = call.called.number.digits().size();
+    if (whole.digits().size() > known) {
+        call.called.number = whole;
+        call.process_net_event(sig_event_info{
+            .cdpn = party_number(party_number::unknown, whole.digits().substr(known))});
+    }
+    call.take_to(invite_);
+    call.init_contact();
+}
+
+// ---- With Replaces
+
+void received_invite::invite_with_replaces() {
+    const SIP_Replaces replaces(invite_);
+    sip_call* call = sip_find_replaced_call(client_.port(), replaces);
+    if (!call)
+        return pick_up(replaces);
+
+    const sip_call_state state = call->state();
+    if (state == sip_call_state::waiting || state == sip_call_state::alerting)
+        answer_outgoing_call(*call);
+    else if (replaces.early_only)
+        reject(486);
+    else if (state == sip_call_state::connected || state == sip_call_state::suspended)
+        begin_transfer(*call);
+    else
+        reject(481);
+}
+
+// A call that still rings elsewhere goes on in this dialog, as if its INVITE had been answered.
+void received_invite::answer_outgoing_call(sip_call& call) {
+    call.cancel_tac_invite(200);
+    call.transactions.cancel = {};
+    call.dialling.invite_postponed = false;
+    if (const sip_client* old = call.client(); old != &client_) {
+        client_.note("sip_client::invite_with_replaces() Change call's binding: %s.%u -> %s.%u",
+                     old->name(), old->level(), client_.name(), client_.level());
+        client_.take_over(call);
+    }
+    call.process_routing(invite_, tas_);
+    call.take_call_id(invite_);
+    call.take_from(invite_);
+    call.take_to(invite_);
+    call.session_interval = sip_session_interval(SIP_Session_Expires(invite_).interval);
+
+    const char* sdp = sip_sdp_of(invite_);
+    if (sdp) {
+        call.decode_session_description(sdp, sip_call::sdp_carrier::success,
+                                        sip_reinvite_reason::call_setup);
+        if (!call.client() || call.state() == sip_call_state::disconnected)
+            return reject(488);
+    }
+    call.send_invite_ok(tas_, call.app_sdp());
+    if (call.session_interval)
+        call.start_session_timer();
+
+    give_connect(call);
+    if (!call.postponed.chain.empty())
+        call.send_to_call_user(sig_event_facility{
+            .facilities = event_to_packet(std::exchange(call.postponed.chain, {}))});
+}
+
+void received_invite::give_connect(sip_call& call) {
+    sip_identity connected = sip_read_identity(invite_, sip_header::from);
+    const bool asserted = invite_.has_header(sip_header::p_asserted_identity) ||
+                          invite_.has_header(sip_header::p_preferred_identity);
+    if (!asserted && connected.restricted)
+        connected.uri.parse(invite_.header(sip_header::from));
+    connected.restricted = false;
+    sig_event_conn conn{.cn = connected.party().number,
+                        .media = {.command = channels_command::select, .channel = -1}};
+    connected.add_name(conn.facilities, sip_name_kind::connected);
+    call.process_net_event(std::move(conn));
+}
+
+// The INVITE waits for the identity under which the call layer knows the replaced call.
+void received_invite::begin_transfer(sip_call& replaced) {
+    const sip_client* rival = replaced.transfer.replacing_client;
+    if (client_.transfer_invite || (rival && rival->transfer_invite))
+        return reject(491);
+    replaced.do_remote_retrieve();
+    replaced.give_facility(fty_event_ct_identify{});
+    replaced.transfer.replacing_client = &client_;
+    client_.transfer_invite = &tas_;
+}
+
+// The dialogs that a phone is told of have the call layer's identifiers as their Call-IDs.
+void received_invite::pick_up(const SIP_Replaces& replaces) {
+    if (!client_.registered()) {
+        debug::printf("SIP: Cannot find referenced transfer call call-id=%s from-tag=%s to-tag=%s",
+                      replaces.call_id, replaces.from_tag, replaces.to_tag);
+        return reject(481);
+    }
+    fty_event_cp_pick_direct pickup;
+    str::hex_to_bytes(replaces.call_id, pickup.call_id);
+    invite_for_new_call(pickup);
+}
+
+} // namespace
+
+void sip_client::recv_invite(sip_tas_invite& tas, SIPMessage& invite) {
+    note("sip_client::recv_invite(%s.%u) ...", name(), level());
+    if (!admit(tas, invite, "recv_invite"))
+        return;
+    received_invite(*this, tas, invite).handle();
+    unregister_if_unused();
+}
+
+} // namespace tarv_os

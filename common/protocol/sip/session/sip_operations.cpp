@@ -1,0 +1,289 @@
+// What the call layer does to a call, as SIP messages.
+#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/service/sip_subscription.h"
+
+namespace tarv_os {
+
+constexpr size_t max_overlap_digits = 31;
+constexpr size_t max_queued_dtmf_digits = 255;
+
+static bool control_event(sip_client& client, sip_call& call, const event& e,
+                          const std::vector<event>& facilities) {
+    if (e.is<sig_event_setup>())
+        client.control_call_setup(call, facilities);
+    else if (e.is<sig_event_alert>())
+        client.control_call_alert(call);
+    else if (e.is<sig_event_conn>())
+        client.control_call_conn(call, facilities);
+    else if (const auto* disc = e.as<sig_event_disc>())
+        client.control_call_disc(call, disc->cause);
+    else if (const auto* rel = e.as<sig_event_rel>())
+        client.control_call_disc(call, rel->cause);
+    else if (e.is<sig_event_facility>())
+        client.control_call_facility(call, facilities);
+    return true;
+}
+
+bool sip_client::app_event(sip_call& call, const event& e, const std::vector<event>& facilities) {
+    if (call.is_control())
+        return control_event(*this, call, e, facilities);
+    if (!facilities.empty())
+        facility(call, facilities);
+    if (call.client() != this)
+        return true; // a facility has ended it
+
+    if (const auto* event = e.as<sig_event_progress>())
+        return progress(call, event->in_band_info);
+    if (const auto* event = e.as<sig_event_call_proc>())
+        return proceeding(call, event->in_band_info);
+    if (const auto* event = e.as<sig_event_alert>())
+        return alerting(call, event->in_band_info);
+
+    if (e.is<sig_event_channels>())
+        media(call);
+    else if (const auto* setup = e.as<sig_event_setup>())
+        offering(call, setup->sending_complete);
+    else if (const auto* more = e.as<sig_event_info>())
+        info(call, more->cdpn.digits());
+    else if (const auto* conn = e.as<sig_event_conn>())
+        connected(call, *conn);
+    else if (const auto* disconnect = e.as<sig_event_disc>())
+        disc(call, *disconnect);
+    else if (const auto* rel = e.as<sig_event_rel>())
+        released(call, {rel->cause, rel->user_user, rel->display});
+    else
+        return false;
+    return true;
+}
+
+// ---- Answering an incoming call
+
+static const char* in_band_text(bool in_band) {
+    return in_band ? "with inband_info" : "no inband_info";
+}
+
+// In a 183, now or when the call layer has given its channels.
+static void start_early_media(sip_call& call) {
+    if (call.channels_app.empty())
+        call.postpone_sdp_answer(true);
+    else
+        call.send_provisional(183, call.app_sdp());
+}
+
+bool sip_client::alerting(sip_call& call, bool in_band) {
+    note("sip_client::alerting(%s.%u) %s ...", name(), level(), in_band_text(in_band));
+    const sip_tas_invite* invite = call.transactions.invite_in;
+    if (!invite)
+        return false;
+    const bool waiting = call.call_waiting && !provider.settings.no_alert_info;
+    const text alert_info = waiting ? "<urn:alert:service:call-waiting>" : nullptr;
+    in_band |= std::exchange(call.early_media_pending, false);
+    if (in_band && !call.channels_app.empty() && !invite->sdp_sent_in_provisional)
+        call.send_provisional(183, call.app_sdp(), alert_info);
+    call.send_provisional(180, invite->sdp_sent_in_provisional ? call.app_sdp() : text(),
+                          alert_info);
+    return true;
+}
+
+bool sip_client::proceeding(sip_call& call, bool in_band) {
+    note("sip_client::proceeding(%s.%u) %s ...", name(), level(), in_band_text(in_band));
+    const sip_tas_invite* invite = call.transactions.invite_in;
+    if (!invite || invite->sdp_sent_in_provisional)
+        return invite;
+    if (in_band)
+        start_early_media(call);
+    else
+        call.send_provisional(183);
+    return true;
+}
+
+bool sip_client::progress(sip_call& call, bool in_band) {
+    note("sip_client::progress(%s.%u) %s ...", name(), level(), in_band_text(in_band));
+    const sip_tas_invite* invite = call.transactions.invite_in;
+    if (!invite)
+        return false;
+    if (!in_band) {
+        call.send_provisional(183);
+    } else if (!invite->sdp_sent_in_provisional) {
+        start_early_media(call);
+        call.offer_sent();
+    }
+    return true;
+}
+
+static void accept_invite(sip_call& call, const text& sdp) {
+    call.send_invite_ok(*call.transactions.invite_in, sdp);
+    if (call.session_interval)
+        call.start_session_timer();
+}
+
+void sip_client::connected(sip_call& call, const sig_event_conn& conn) {
+    note("sip_client::connected(%s.%u) ...", name(), level());
+    const party_number& number = conn.cn;
+    if (number && number != call.called.number) {
+        call.called.number = number;
+        call.called.restricted = number.is_restricted();
+        call.init_identity();
+    }
+    // The 200 to an INVITE without offer must have one; another SIP call gives it after SIG_CONN.
+    const bool offer_follows = conn.media.channel != 0 && call.channel() &&
+                               call.media_is(sip_media_state::await_offer, sip_side::app);
+    if (offer_follows || call.media_is(sip_media_state::await_answer, sip_side::app))
+        return call.postpone_sdp_answer(false);
+    call.answer_sent();
+    call.offer_sent();
+    if (std::exchange(call.connected_number_changed, false))
+        call.send_provisional(181);
+    if (call.transactions.invite_in)
+        accept_invite(call, call.app_sdp());
+}
+
+// ---- Digits
+
+void sip_client::info(sip_call& call, std::string_view digits) {
+    note("sip_client::info(%s.%u) ...", name(), level());
+    call.offer_sent();
+    call.called.number.append(party_number(party_number::unknown, digits));
+
+    std::string& queue = call.dialling.overlap_digits;
+    sip_subscription* kpml = call.subscription;
+    if (call.transactions.invite_out && (kpml || call.sig_app.has(sip_option::kpml_dialing))) {
+        if (kpml && queue.empty() && !digits.empty()) {
+            kpml->client->notify_kpml_digit(*kpml, digits.front());
+            digits.remove_prefix(1);
+        }
+        queue += digits.substr(0, max_overlap_digits - queue.size());
+        return;
+    }
+    if (call.transactions.invite_out)
+        call.transactions.queued_invite_out = call.transactions.invite_out;
+    queue.clear();
+    call.init_to();
+    call.init_request_uri();
+    call.send_new_invite();
+    call.dialling.invite_postponed = false;
+}
+
+void sip_client::keypad(sip_call& call, const octets& digits) {
+    note("sip_client::keypad(%s.%u) kp=%.*H ...", name(), level(), digits.size(), digits.data());
+    constexpr std::string_view keys = "0123456789ABCD*#";
+    sip_channel* channel = call.channel();
+    const bool by_rtp = channel && channel->state() == sip_channel::state_id::active &&
+                        call.call_user()->sends_rtp_dtmf && call.call_user()->dtmf.rtp;
+    for (const char digit : byte_view(digits).characters()) {
+        if (keys.find(digit) == keys.npos)
+            continue;
+        if (by_rtp)
+            channel->rtp_dtmf(digit);
+        else
+            send_dtmf_info(call, digit);
+    }
+}
+
+void sip_client::send_dtmf_info(sip_call& call, char digit) {
+    constexpr unsigned duration = 250; // ms
+    note("sip_client::send_dtmf_info(%s.%u) %c ...", name(), level(), digit);
+    std::string& queue = call.dialling.dtmf_digits;
+    if (call.transactions.dtmf_info) {
+        if (queue.size() < max_queued_dtmf_digits)
+            queue += digit;
+        return;
+    }
+    if (call.state() != sip_call_state::connected)
+        return queue.clear();
+    SIP_Body body(sip_content_type::dtmf_relay);
+    body.printf("Signal=%c\r\nDuration=%u\r\n", digit, duration);
+    call.transactions.dtmf_info = &new_request();
+    call.transactions.dtmf_info->xmit_info_request(call.dialog(), {.body = body});
+}
+
+// ---- Media. Each step is false when the description has to wait for a later message.
+
+static bool describe_before_ack(sip_call& call, const text& sdp) {
+    if (call.was_connected()) {
+        accept_invite(call, sdp);
+    } else if (std::exchange(call.early_media_pending, false)) {
+        call.send_provisional(183, sdp);
+    } else if (call.media_state() == sip_media_state::offer_received) {
+        call.transactions.media_update = &call.send_update(sdp);
+    } else {
+        return false;
+    }
+    return true;
+}
+
+static bool describe_in_new_invite(sip_call& call) {
+    if (!call.was_connected() || call.transactions.bye)
+        return false; // there is no dialog to change
+    if (!call.media_is(sip_media_state::answer_received, sip_side::app))
+        call.send_reinvite(sip_reinvite_reason::modification);
+    return true;
+}
+
+static void answer_offer_in_response(sip_call& call, sip_tac_invite& invite, const text& sdp) {
+    if (sip_awaits_ack(invite)) {
+        call.send_ack(invite, sdp);
+        call.transactions.invite_out = nullptr;
+        call.answer_sent();
+        sip_resume_after_invite(call, nullptr);
+    } else if (call.early_media_pending && call.client()->peer.allows_prack &&
+               call.reliability.received_rseq) {
+        call.early_media_pending = false;
+        call.send_prack(invite.cseq());
+    }
+}
+
+static void describe_media(sip_call& call) {
+    sip_call_transactions& open = call.transactions;
+    const text sdp = call.app_sdp();
+    if (open.invite_in) {
+        if (!describe_before_ack(call, sdp))
+            return;
+    } else if (open.reinvite_in) {
+        if (std::exchange(call.reject_modifications, false))
+            open.reinvite_in->xmit_response(488, call.contact);
+        else
+            call.send_invite_ok(*open.reinvite_in, sdp);
+    } else if (open.update_in) {
+        open.update_in.take()->xmit_update_response(200, {.contact = call.contact,
+                                                          .session_expires = call.session_interval,
+                                                          .call_type = call.get_call_type(),
+                                                          .sdp = sdp});
+    } else if (!open.invite_out) {
+        if (!describe_in_new_invite(call))
+            return;
+    } else if (call.media_is(sip_media_state::answer_received, sip_side::app)) {
+        answer_offer_in_response(call, *open.invite_out, sdp);
+    }
+    call.offer_sent();
+    call.answer_sent();
+}
+
+static uint32_t cseq_or_zero(const sip_transaction* transaction) {
+    return transaction ? transaction->cseq() : 0;
+}
+
+void sip_client::media(sip_call& call) {
+    note("sip_client::media(%s.%u) ...", name(), level());
+    if (call.state() == sip_call_state::holding)
+        call.change_media_mode(sdp::direction::inactive);
+    const sip_call_transactions& open = call.transactions;
+    note("    media_state=%u media_mode=%u channels_app=%s", call.media_state(), call.media_mode(),
+         call.channels_app.offers() ? "OFFER" : "ANSWER");
+    note("    tac_invite=0x%X", cseq_or_zero(open.invite_out));
+    note("    tas_invite=0x%X", cseq_or_zero(open.invite_in));
+    note("    tas_invite_modifying=0x%X", cseq_or_zero(open.reinvite_in));
+
+    if (call.media_is(sip_media_state::offer_received, sip_side::app) ||
+        call.media_is(sip_media_state::answer_received, sip_side::app) ||
+        call.media_is(sip_media_state::await_offer, sip_side::network))
+        describe_media(call);
+    if (call.client() && call.media_idle() && !open.invite_open())
+        call.resume_postponed_facilities();
+}
+
+} // namespace tarv_os

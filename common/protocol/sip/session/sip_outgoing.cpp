@@ -1,0 +1,283 @@
+// An outgoing call on its way: the INVITE, its provisional responses and its 2xx.
+#include "common/protocol/sip/call/sip_call_reading.h"
+#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_identity.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+// The call adds the peer's answer on the way, when there is one that the call layer hasn't got.
+static call_media selected_media() {
+    return {.command = channels_command::select, .channel = -1};
+}
+
+void sip_client::offering(sip_call& call, bool sending_complete) {
+    note("sip_client::offering(%s.%u) sending_complete=%u ...", name(), level(), sending_complete);
+    call.dialling.sending_complete = call.dialling.number_complete = sending_complete;
+    call.process_net_event(sig_event_setup_ack{.media = selected_media()});
+
+    const sip_call_party& called = call.called;
+    if (!call.sig_app.registered_at_same_make() && !called.number.digit_count() && !called.id &&
+        !sending_complete) {
+        note("sip_client::offering(%s.%u) Postpone INVITE until first dialing digit ...", name(),
+             level());
+        call.dialling.invite_postponed = true;
+        return;
+    }
+    call.offer_sent();
+    if (call.transactions.invite_out)
+        assertion_failed("!!!");
+    call.send_new_invite();
+}
+
+// ---- What provisional and final responses share
+
+// The response has brought an offer, whose answer goes with the PRACK or the ACK.
+static void ask_for_answer(sip_call& call) {
+    if (call.app_type == channels_type::local && call.channel()) {
+        call.change_media_state(sip_media_state::await_answer);
+        call.channel()->get_local_answer();
+    } else if (call.app_type == channels_type::relay && !call.channels_app_offer.empty()) {
+        call.change_media_state(sip_media_state::await_answer);
+        call.get_remote_answer();
+    } else {
+        call.give_channels();
+    }
+}
+
+// ---- Provisional responses
+
+static void read_provisional_traits(sip_call& call, const SIPMessage& response) {
+    if (SIP_Require(response).has_tag(sip_option_tag::rel100) ||
+        SIP_Supported(response).has_tag(sip_option_tag::rel100))
+        call.client()->peer.allows_prack = true;
+    const SIP_Allow_Events events(response);
+    call.peer_allows_talk |= events.contains("talk");
+    call.peer_allows_conf |= events.contains("conf");
+    call.peer_allows_completion |= events.contains("ccnr") || events.contains("call-completion");
+    call.reliability.received_rseq = SIP_RSeq(response).value;
+}
+
+// False without a description that counts. Having no coder in common releases the call.
+static bool take_early_media(sip_call& call, const SIPMessage& response) {
+    const char* sdp = sip_sdp_of(response);
+    if (!sdp || call.sig_app.has(sip_option::no_early_media))
+        return false;
+    const sip_client& client = *call.client();
+    client.note("sip_client::recv_provisional(%s.%u) Got channels_net ...", client.name(),
+                client.level());
+    call.decode_session_description(sdp, sip_call::sdp_carrier::provisional,
+                                    sip_reinvite_reason::call_setup);
+    return call.transactions.invite_out;
+}
+
+static void on_being_forwarded(sip_call& call, const SIPMessage& response) {
+    const sig_party party = sip_read_identity(response, sip_header::to).uri.get_party();
+    if (!party.empty())
+        call.give_facility(fty_event_diverting_leg1{.nominated = {party.number, party.name}});
+}
+
+static void on_session_progress(sip_call& call, const SIPMessage& response) {
+    const SIP_Sig_Options options(response);
+    if (options.present && options.value == sip_sig_option::sending_complete) {
+        call.dialling.number_complete = true;
+        call.process_net_event(sig_event_call_proc{.media = selected_media()});
+    }
+    if (take_early_media(call, response))
+        call.process_net_event(sig_event_progress{.media = selected_media(), .in_band_info = true});
+}
+
+static packet_list ringing_facilities(const sip_call& call, const SIPMessage& response) {
+    packet_list facilities;
+    if (call.peer_allows_completion)
+        facilities.add(event_to_packet(fty_event_cc_available{}));
+    if (response.response_code() == 182 ||
+        str::after_prefix(SIP_Alert_Info(response).service, "call-waiting"))
+        facilities.add(event_to_packet(fty_event_call_waiting{}));
+    if (const sip_identity identity = sip_read_identity(response, sip_header::to);
+        !identity.restricted)
+        identity.add_name(facilities, sip_name_kind::alerting);
+    return facilities;
+}
+
+static void on_ringing(sip_call& call, const SIPMessage& response) {
+    const bool in_band =
+        take_early_media(call, response) && call.media_state() == sip_media_state::answer_received;
+    if (call.state() == sip_call_state::waiting)
+        call.process_net_event(sig_event_alert{.facilities = ringing_facilities(call, response),
+                                               .media = selected_media(),
+                                               .in_band_info = in_band});
+    else if (call.state() == sip_call_state::alerting && in_band)
+        call.process_net_event(sig_event_progress{.facilities = ringing_facilities(call, response),
+                                                  .media = selected_media(),
+                                                  .in_band_info = true});
+}
+
+// RFC 3262: the PRACK for a response with an offer carries the answer.
+static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite) {
+    if (!call.client()->peer.allows_prack ||
+        call.reliability.received_rseq <= call.reliability.acknowledged_rseq)
+        return;
+    if (call.media_is(sip_media_state::offer_received, sip_side::network))
+        ask_for_answer(call);
+    const bool paused = call.channel() && call.channel()->state() == sip_channel::state_id::paused;
+    if (call.media_is(sip_media_state::await_answer, sip_side::app) && !paused)
+        call.postpone_sdp_answer(true);
+    else
+        call.send_prack(invite.cseq());
+}
+
+void sip_client::recv_provisional(sip_tac_invite& tac, SIPMessage& response) {
+    const unsigned code = response.response_code();
+    note("sip_client::recv_provisional(%s.%u) Code=%u ...", name(), level(), code);
+    sip_call* call = find_call(response);
+    if (tac.reason != sip_reinvite_reason::call_setup || !call ||
+        call->transactions.invite_out != &tac)
+        return;
+    if (const std::string_view to = response.header(sip_header::to); !to.empty())
+        call->remote_uri = to;
+    if (code <= 100)
+        return;
+
+    call->process_routing(response, tac);
+    read_provisional_traits(*call, response);
+    if (code == 181)
+        on_being_forwarded(*call, response);
+    else if (code == 183)
+        on_session_progress(*call, response);
+    else
+        on_ringing(*call, response);
+    if (call->client() && call->transactions.invite_out)
+        acknowledge_provisional(*call, tac);
+}
+
+// ---- 2xx
+
+static void confirm_dialog(sip_call& call, sip_tac_invite& invite, const SIPMessage& ok) {
+    call.remote_uri = ok.header(sip_header::to);
+    call.process_routing(ok, invite);
+    invite.set_remote(call.client()->remote().addr, call.client()->remote().port);
+    call.setup.raw_headers = {};
+
+    // An earlier INVITE of overlap dialling has made it: the later one must not end the call.
+    sip_call_transactions& open = call.transactions;
+    if (open.queued_invite_out == &invite)
+        std::swap(open.queued_invite_out, open.invite_out);
+    if (sip_tac_invite* other = open.queued_invite_out.take())
+        other->reason = sip_reinvite_reason::obsolete;
+}
+
+static bool negotiates_media(sip_reinvite_reason reason) {
+    using enum sip_reinvite_reason;
+    return reason == call_setup || reason == retrieve || reason == retrieve_notify ||
+           reason == modification;
+}
+
+static void take_final_media(sip_call& call, sip_reinvite_reason reason, const SIPMessage& ok) {
+    sip_client& client = *call.client();
+    if (!negotiates_media(reason)) {
+        client.note("sip_client::recv_connect(%s.%u) Ignore SDP ...", client.name(),
+                    client.level());
+        return sip_abandon_exchange(call);
+    }
+    if (const char* sdp = sip_sdp_of(ok)) {
+        if (call.message_session && str::contains(sdp, "im-iscomposing+xml"))
+            client.peer.supports_is_composing = true;
+        client.note("sip_client::recv_connect(%s.%u) Got channels_net ...", client.name(),
+                    client.level());
+        call.decode_session_description(sdp, sip_call::sdp_carrier::success, reason);
+    } else if (sip_awaits_peer(call)) {
+        debug::printf("SIP: Negotiation error: No SDP offer/answer in 200/OK from %a",
+                      client.remote().addr);
+        sip_speak_for_peer(call, call.current_coder());
+        call.channels_net.next_version();
+    }
+}
+
+static void give_connect(sip_call& call, const SIPMessage& ok) {
+    const sip_identity identity = sip_read_identity(ok, sip_header::to);
+    call.remote_identity = identity.address;
+    const sig_party party = identity.uri.get_party();
+    sig_event_conn conn{.cn = party.number,
+                        .media = selected_media(),
+                        .display = sip_display_text(ok),
+                        .cn_name = party.name};
+    if (conn.cn && identity.restricted)
+        conn.cn.set_restricted(true);
+    identity.add_name(conn.facilities, sip_name_kind::connected);
+    const std::string_view level = sip_read_header(ok, sip_header::confidential_access_level);
+    if (call.provider.settings.cal_header && !level.empty())
+        conn.display = octets(level.substr(0, sip_max_display_text));
+    call.process_net_event(std::move(conn));
+}
+
+// A peer that names no interval won't refresh, and doesn't expect it (RFC 4028, section 7.2).
+static void agree_on_session_timer(sip_call& call, const SIPMessage& ok) {
+    const SIP_Session_Expires expires(ok);
+    if (expires.interval < sip_min_session_interval) {
+        call.session_interval = 0;
+        return;
+    }
+    call.refresher = str::equal_nocase(expires.refresher, "uac");
+    const bool refreshed = call.refresher || str::equal_nocase(expires.refresher, "uas");
+    call.session_interval = refreshed ? sip_session_interval(expires.interval) : 0;
+    call.start_session_timer();
+}
+
+static void report_success(sip_call& call, sip_reinvite_reason reason, const SIPMessage& ok) {
+    if (reason == sip_reinvite_reason::call_setup) {
+        give_connect(call, ok);
+        agree_on_session_timer(call, ok);
+    } else if (reason == sip_reinvite_reason::hold) {
+        call.give_facility(fty_event_remote_hold_result{});
+    } else if (reason == sip_reinvite_reason::retrieve) {
+        call.give_facility(fty_event_remote_retrieve_result{});
+        if (std::exchange(call.retrieve_notify_due, false))
+            call.give_facility(fty_event_retrieve_notify{});
+    }
+}
+
+void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
+    note("sip_client::recv_connect(%s.%u) ...", name(), level());
+    const sip_reinvite_reason reason = tac.reason;
+    sip_call* call = find_call(response);
+    if (!call) {
+        const sip_destination source{tac.connection(), tac.source_addr(), tac.source_port()};
+        if (reason == sip_reinvite_reason::call_setup)
+            port().cancelled_invites.remember(tac, {});
+        tac.xmit_ack_request();
+        return port().cancelled_invites.recv_final(response, source);
+    }
+
+    if (reason == sip_reinvite_reason::call_setup)
+        confirm_dialog(*call, tac, response);
+    const bool current = call->transactions.invite_out == &tac;
+    peer.read_connect(response);
+    call->read_call_type(response);
+    take_final_media(*call, reason, response);
+    if (current && !call->transactions.invite_out)
+        return; // no coder in common: the release has sent ACK and BYE
+    report_success(*call, reason, response);
+
+    if (call->media_is(sip_media_state::offer_received, sip_side::network))
+        ask_for_answer(*call);
+    else if (call->media_is(sip_media_state::answer_received, sip_side::network))
+        call->give_channels();
+
+    if (current && call->media_is(sip_media_state::await_answer, sip_side::app))
+        return call->postpone_sdp_answer(false);
+    if (current && call->media_is(sip_media_state::answer_received, sip_side::app)) {
+        call->send_ack(tac, call->encode_session_description());
+        call->answer_sent();
+    } else {
+        call->send_ack(tac);
+    }
+    if (current)
+        call->forget_invite_out();
+    sip_resume_after_invite(*call, "recv_connect");
+}
+
+} // namespace tarv_os

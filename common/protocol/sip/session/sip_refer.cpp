@@ -1,0 +1,95 @@
+// The peer asks for a call to be transferred (RFC 3515, RFC 5589).
+#include "common/protocol/sip/call/sip_transfer.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/session/sip_incoming.h"
+
+namespace tarv_os {
+
+namespace {
+
+sip_call* find_referred_call(const sip_client& client, const SIPMessage& refer) {
+    sip_call* call = client.find_call(refer);
+    if (call || !refer.has_header(sip_header::target_dialog))
+        return call;
+    const SIP_Target_Dialog target(refer); // RFC 4538
+    return sip_find_dialog(
+        client.port(),
+        {.call_id = target.call_id, .remote_tag = target.remote_tag, .local_tag = target.local_tag},
+        &client);
+}
+
+// The header fields that the URI wants in the INVITE to it.
+std::string header_lines_of(const SIP_URI& target) {
+    constexpr size_t limit = 1023;
+    std::string lines;
+    for (const std::string_view field : target.headers) {
+        const size_t equals = field.find('=');
+        if (equals == field.npos)
+            continue;
+        std::string line = sip_raw_header_line(field.substr(0, equals), field.substr(equals + 1));
+        if (const size_t colon = line.find(": "); colon != line.npos)
+            line.erase(colon + 1, 1);
+        if (lines.size() + line.size() <= limit)
+            lines += line;
+    }
+    return lines;
+}
+
+// Both calls end here, so the call layer can join them.
+void begin_attended_transfer(const sip_client& client, sip_call& call, sip_call& replaced) {
+    sip_transfer_link(call, replaced);
+    client.note("sip_client::recv_refer(%s.%u) Transfer of [0x%X] and [0x%X] ...", client.name(),
+                client.level(), call.call_number, replaced.call_number);
+    for (sip_call* held : {&call, &replaced})
+        if (held->media_mode() == sdp::direction::recvonly)
+            held->apply_remote_offer_mode(sdp::direction::sendrecv);
+    replaced.give_facility(fty_event_ct_identify{});
+}
+
+void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMessage& refer) {
+    const SIP_Refer_To refer_to(refer);
+    const SIP_URI target(refer_to.address);
+    client.note("sip_client::recv_refer(%s.%u) Blind transfer to %s ...", client.name(),
+                client.level(), target.user);
+    const sig_party party = target.get_party();
+    fty_event_ct_initiate initiate{.rerouting = party.number, .name = party.name};
+
+    // The new call is likely to leave by SIP again, and must then say what the REFER said.
+    const sip_signaling& sig_app = call.sig_app;
+    if (sig_app.reg_up() || sig_app.voip_type == sip_voip_type::gateway ||
+        sig_app.voip_type == sip_voip_type::enum_gateway) {
+        const bool named = refer.has_header(sip_header::referred_by);
+        initiate.id = sip_transfer_register(
+            call, {.referrer = named ? SIP_Referred_By(refer).address : SIP_From(refer).address,
+                   .refer_to = refer_to.address,
+                   .raw_headers = header_lines_of(target)});
+    }
+    call.do_remote_retrieve();
+    call.give_facility(std::move(initiate));
+}
+
+} // namespace
+
+void sip_client::recv_refer(sip_tas& tas, SIPMessage& request) {
+    note("sip_client::recv_refer(%s.%u) ...", name(), level());
+    const SIP_URI target(SIP_Refer_To(request).address);
+    sip_call* call = find_referred_call(*this, request);
+    if (!call && request.has_header(sip_header::content_id) && target.scheme == sip_scheme::cid)
+        return recv_cisco_remotecc(tas, request);
+    if (!call || (call->state() != sip_call_state::connected &&
+                  call->state() != sip_call_state::suspended)) {
+        tas.xmit_response(481);
+        return unregister_if_unused();
+    }
+
+    sip_call* replaced = target.replaces.empty()
+                             ? nullptr
+                             : sip_find_replaced_call(port(), SIP_Replaces(target.replaces));
+    if (replaced && replaced != call)
+        begin_attended_transfer(*this, *call, *replaced);
+    else
+        begin_blind_transfer(*this, *call, request);
+    tas.xmit_response(202);
+}
+
+} // namespace tarv_os

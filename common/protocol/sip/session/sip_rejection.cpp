@@ -1,0 +1,359 @@
+// An INVITE that fails: it is sent again in a better form, or the call layer hears of it.
+#include "common/protocol/sip/call/sip_call_reading.h"
+#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+constexpr unsigned max_redirects = 3;
+constexpr unsigned max_glare_retries = 2;
+constexpr unsigned max_invite_challenges = 4;
+constexpr uint32_t glare_retry_ticks = 25;
+constexpr uint32_t plain_media_retry_ticks = 10;
+constexpr unsigned closed_while_opening = 9; // a transport error
+
+// ---- Redirects
+
+static SIP_Contact best_contact(const SIPMessage& response, sip_protocol protocol) {
+    SIP_Contact best(response);
+    unsigned best_q = 0;
+    for (const SIP_Contact& contact : SIP_Contact::all(response)) {
+        const std::string in_uri = SIP_URI(contact.address).transport;
+        const std::string transport = in_uri.empty() ? contact.get_param("transport") : in_uri;
+        if (sip_transport_from_text(transport) == protocol && contact.get_q() > best_q) {
+            best = contact;
+            best_q = contact.get_q();
+        }
+    }
+    return best;
+}
+
+static void let_app_reroute(sip_call& call, const SIP_URI& target) {
+    constexpr uint16_t unconditional = 1, notify_with_number = 2;
+    const sig_party called = target.get_party();
+    call.reroute_pending = true;
+    call.give_facility(
+        fty_event_diversion_callreroute{.last_rerouting = {call.called.number, call.called.id},
+                                        .called = {called.number, called.name},
+                                        .reason = unconditional,
+                                        .counter = 1,
+                                        .subscription_option = notify_with_number});
+}
+
+// Some servers tell the port that goes with "maddr" as "phone-context=name@host:port".
+static std::optional<uint16_t> port_in_context(std::string_view context) {
+    const size_t colon = context.find(':', context.find('@'));
+    if (colon == context.npos)
+        return {};
+    return static_cast<uint16_t>(sip_parse_number(context.substr(colon + 1)).value_or(0));
+}
+
+static void turn_towards(sip_call& call, const SIP_URI& target) {
+    sip_client& client = *call.client();
+    sip_socket_addr to{target.get_host_addr(), target.get_port(call.provider.default_port())};
+    text host_name;
+    if (!target.maddr.empty()) {
+        to = {str::to_ip(target.maddr).address,
+              port_in_context(target.phone_context).value_or(client.remote().port)};
+    } else if (ip_addr_is_any(to.addr)) {
+        host_name = target.host;
+        if (const auto* known = sip_host_cache::instance().find_addr(target.host))
+            to.addr = known->addr;
+    }
+
+    if (ip_addr_is_any(to.addr))
+        debug::printf("SIP: No dest_addr for redirect.");
+    else if (call.route_kind == sip_route_kind::registered_client)
+        debug::printf("SIP: Not accepting redirect from registered client.");
+    else
+        client.set_addr_port(to, host_name);
+}
+
+// False when the response names nobody.
+static bool follow_redirect(sip_call& call, const SIPMessage& response) {
+    sip_client& client = *call.client();
+    const bool choice = response.response_code() == 300;
+    const SIP_Contact contact =
+        choice ? best_contact(response, call.provider.protocol()) : SIP_Contact(response);
+    if (contact.address.empty())
+        return false;
+
+    const SIP_URI target(contact.address);
+    if (!choice && !call.provider.settings.no_app_rerouting && !target.user.empty() &&
+        target.user != SIP_URI(call.remote_target_uri).user) {
+        let_app_reroute(call, target);
+    } else if (call.redirects == max_redirects) {
+        client.unbind_call(call);
+    } else {
+        call.remote_target_uri = sip_get_uri_with_params(contact.address);
+        turn_towards(call, target);
+        client.note("sip_client::recv_reject(%s.%u) redirected to %s ...", client.name(),
+                    client.level(), call.remote_target_uri);
+        ++call.redirects;
+        call.send_new_invite();
+    }
+    return true;
+}
+
+// ---- A better INVITE. Each step is false when it has nothing to try.
+
+static bool drop_refused_srtp(sip_call& call, unsigned code) {
+    if ((code != 488 && code != 415) || call.channels_app.record.key.suite == srtp_suite::none)
+        return false;
+    const sip_client& client = *call.client();
+    client.note("sip_client::recv_reject(%s.%u) Re-try w/o offering media encryption ...",
+                client.name(), client.level());
+    call.channels_app.drop_srtp();
+    return true;
+}
+
+static bool raise_session_interval(sip_call& call, const SIPMessage& response) {
+    const uint32_t least = sip_parse_number(response.header(sip_header::min_se)).value_or(0);
+    if (least <= call.session_interval || least > sip_max_interval)
+        return false;
+    call.session_interval = least;
+    return true;
+}
+
+// Some peers name the tags of a Replaces from the other side's point of view.
+static bool swap_replaces_tags(sip_call& call) {
+    constexpr std::string_view to_tag = ";to-tag=", from_tag = ";from-tag=";
+    std::string replaces(call.setup.replaces.view());
+    const size_t first = replaces.find(to_tag), second = replaces.find(from_tag);
+    if (second == replaces.npos || first > second)
+        return false;
+    replaces.replace(second, from_tag.size(), to_tag).replace(first, to_tag.size(), from_tag);
+    call.setup.replaces = replaces;
+    return true;
+}
+
+static bool turn_to_next_proxy(sip_call& call) {
+    const std::vector<sip_socket_addr> proxies = call.sig_app.proxy_addresses();
+    if (call.sig_app.voip_type != sip_voip_type::gateway ||
+        call.proxy_retries + 1 >= proxies.size())
+        return false;
+    const sip_socket_addr& next =
+        proxies[(size_t{call.first_proxy} + ++call.proxy_retries) % proxies.size()];
+    const auto& hosts = call.sig_app.proxy_hosts;
+    const auto host = std::ranges::find(hosts, next.addr,
+                                        [](const sip_host& each) { return each.get_addr().addr; });
+    const bool named = host != hosts.end() && !str::to_ip(host->name);
+    call.client()->set_addr_port(next, named ? text(host->name) : text());
+    return true;
+}
+
+static bool turn_to_fallback(sip_call& call) {
+    sip_client& client = *call.client();
+    const ip_addr& fallback = call.sig_app.alt_addr;
+    if (call.sig_app.voip_type != sip_voip_type::gateway || ip_addr_is_any(fallback) ||
+        fallback == client.remote().addr)
+        return false;
+    client.set_addr_port({fallback, client.remote().port});
+    return true;
+}
+
+// ---- The INVITE that was to set the call up
+
+static sip_release why_rejected(const SIPMessage& response) {
+    cause_ie cause = sip_cause_of(response);
+    if (const uint8_t mapped = sip::map_sip_to_q931(response.response_code());
+        cause.empty() && mapped)
+        cause = cause_ie::of(mapped);
+    return {.cause = cause, .user_user = sip_user_user_of(response)};
+}
+
+static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
+    const unsigned code = response.response_code();
+    const bool redirect = code == 300 || code == 301 || code == 302 || code == 305;
+    if (redirect && follow_redirect(call, response))
+        return;
+    if (code == 484 && !call.dialling.number_complete) {
+        call.dialling.invite_postponed = true;
+        return;
+    }
+    if (drop_refused_srtp(call, code) || (code == 422 && raise_session_interval(call, response)) ||
+        (code == 481 && swap_replaces_tags(call))) {
+        call.init_to();
+        return call.send_new_invite();
+    }
+    if (code == 503 && turn_to_next_proxy(call))
+        return call.send_new_invite();
+    if (code == 486) {
+        const SIP_Allow_Events events(response);
+        call.ccbs_possible = events.contains("ccbs") || events.contains("call-completion");
+    }
+    call.client()->unbind_call(call, why_rejected(response));
+}
+
+// ---- Re-INVITEs
+
+static void offer_audio_alone(sip_call& call) {
+    const sip_client& client = *call.client();
+    client.note("sip_client::recv_reject(%s.%u) Re-try w/o offering t38 ...", client.name(),
+                client.level());
+    channels audio = call.channels_app.record;
+    audio.remove_coder(0);
+    call.channels_app.clear(); // or the new offer could pass for a repetition
+    call.send_to_call_user(sig_event_channels{
+        .media = {.channels = audio.encode(), .command = channels_command::proposal}});
+    sip_abandon_exchange(call);
+}
+
+// True when the offer will be made again.
+static bool on_modification_rejected(sip_call& call, unsigned code) {
+    const uint16_t offered = channels_first_coder(call.channels_app.record);
+    debug::printf("SIP: Outgoing reINVITE(%s) failed with %u", coder_text(offered), code);
+    const bool fax = coder_bit(offered) & t38_coders;
+    if (call.media_is(sip_media_state::await_answer, sip_side::network)) {
+        if (!fax && drop_refused_srtp(call, code)) {
+            call.change_media_state(sip_media_state::offer_received, "488");
+            call.retry_timer.start(plain_media_retry_ticks);
+            return true;
+        }
+        if (fax && channels_has_audio(call.channels_app.record))
+            offer_audio_alone(call);
+        else if (call.channel())
+            call.channel()->restore_active_coders();
+    }
+    if (sip_speak_for_peer(call, call.current_coder()))
+        call.give_channels();
+    return false;
+}
+
+static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
+                             const SIPMessage& response) {
+    switch (reason) {
+    case sip_reinvite_reason::call_setup:
+        return on_setup_rejected(call, response);
+    case sip_reinvite_reason::refresh:
+        return sip_session_lost(call);
+    case sip_reinvite_reason::modification:
+        if (on_modification_rejected(call, response.response_code()))
+            return;
+        break;
+    case sip_reinvite_reason::hold:
+        call.give_facility(fty_event_remote_hold_result{.error = 1});
+        break;
+    case sip_reinvite_reason::retrieve: // without an error: the call layer would stay on hold
+        call.give_facility(fty_event_remote_retrieve_result{});
+        break;
+    case sip_reinvite_reason::hold_notify:
+    case sip_reinvite_reason::retrieve_notify:
+    case sip_reinvite_reason::obsolete:
+        break;
+    }
+    sip_abandon_exchange(call);
+    sip_resume_after_invite(call, "recv_reject");
+}
+
+// True when the same transaction goes on, at once or after a while.
+static bool repeat_invite(sip_call& call, sip_tac_invite& invite, const SIPMessage& response) {
+    const unsigned code = response.response_code(), restarts = invite.restart_count();
+    if (code == 491 && !call.client()->port().reliable() && restarts < max_glare_retries) {
+        call.retry_timer.start(glare_retry_ticks);
+        return true;
+    }
+    if (code != 401 && code != 407 &&
+        (code != 494 || !response.has_header(sip_header::security_server)))
+        return false;
+    const bool new_nonce = !call.auth || SIP_Digest_Authenticate(response).nonce != call.auth.nonce;
+    if ((restarts == 0 || (restarts < max_invite_challenges && new_nonce)) &&
+        sip_answer_challenge(call, invite, response))
+        return true;
+    sip_report_refused_password(call);
+    return false;
+}
+
+void sip_client::recv_reject(sip_tac_invite& tac, SIPMessage& response) {
+    note("sip_client::recv_reject(%s.%u) result=%u ...", name(), level(), response.response_code());
+    sip_call* call = find_call(response);
+    tac.xmit_ack_request({.route_set = call ? call->route_set : sip_route_set()});
+    if (!call)
+        return;
+
+    sip_call_transactions& open = call->transactions;
+    if (open.queued_invite_out == &tac)
+        open.queued_invite_out = nullptr;
+    if (open.invite_out != &tac)
+        return;
+    if (open.queued_invite_out) {
+        open.invite_out = open.queued_invite_out.take();
+        return;
+    }
+    if (tac.reason == sip_reinvite_reason::obsolete)
+        open.invite_out = nullptr;
+    else if (repeat_invite(*call, tac, response))
+        return;
+    else
+        call->forget_invite_out();
+    on_invite_failed(*call, tac.reason, response);
+}
+
+// ---- No response at all
+
+// True when a new INVITE has gone to another address.
+static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
+    if (invite.error_code() != closed_while_opening)
+        call.cancel_tac_invite(408);
+    if (!turn_to_next_proxy(call) && !turn_to_fallback(call)) {
+        call.client()->unbind_call(call, {.cause = cause_ie::of(cause_channel_unavailable)});
+        return false;
+    }
+    call.transactions.cancel = nullptr; // it will time out too, which must not end the call
+    call.send_new_invite();
+    return true;
+}
+
+static void on_reinvite_timeout(sip_call& call) {
+    debug::printf("SIP-Call(%s.%u) Timeout on outgoing reINVITE on call 0x%X ...", call.name(),
+                  call.level(), call.call_number);
+    const std::vector<coder_entry>& offered = call.channels_app.record.coders;
+    if (sip_speak_for_peer(call, offered.empty() ? call.current_coder() : offered.front()))
+        call.give_channels();
+}
+
+static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
+    if (invite.reason == sip_reinvite_reason::call_setup) {
+        if (on_setup_timeout(call, invite))
+            return;
+    } else if (invite.reason == sip_reinvite_reason::refresh) {
+        debug::printf("SIP-Call(%s.%u) No response for session refresh request!", call.name(),
+                      call.level());
+        sip_session_lost(call);
+    } else if (invite.reason != sip_reinvite_reason::obsolete) {
+        on_reinvite_timeout(call);
+    }
+    call.forget_invite_out();
+    sip_resume_after_invite(call, "recv_timeout");
+}
+
+// The slot of a transaction empties itself, since that ends now.
+void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request, bool) {
+    note("sip_client::recv_timeout(%s.%u) transport_error=%u ...", name(), level(),
+         transaction.error_code());
+    sip_call* call = find_call(request);
+    if (!call)
+        return;
+
+    sip_call_transactions& open = call->transactions;
+    const sip_transaction* const lost = &transaction;
+    if (lost == open.invite_out) {
+        on_invite_timeout(*call, *open.invite_out);
+    } else if (lost == open.cancel || lost == open.bye) {
+        (lost == open.bye ? open.bye : open.cancel) = nullptr;
+        unbind_call(*call);
+    } else if (lost == open.refresh_update) {
+        sip_session_lost(*call);
+    } else if (lost == open.message) {
+        call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_timer_expiry)});
+    } else if (lost == open.dtmf_info) {
+        call->dialling.dtmf_digits.clear(); // they would follow the next digit
+    }
+    call->sig_app.signaling_timeout(transaction.method());
+}
+
+} // namespace tarv_os

@@ -1,0 +1,232 @@
+// An INVITE becomes a call, and the call layer's SIG_SETUP.
+#include "common/os/kernel.h"
+#include "common/protocol/sip/call/sip_identity.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/session/sip_incoming.h"
+
+namespace tarv_os {
+
+namespace {
+
+// ---- Whether it can be taken
+
+bool meets_requirements(const SIPMessage& invite) {
+    using enum sip_option_tag;
+    constexpr sip_option_tag_set known = {rel100,    precondition,  replaces,    privacy,
+                                          sec_agree, timer,         from_change, answermode,
+                                          adhoclist, ms_early_media};
+    for (const std::string_view line : invite.headers(sip_header::require))
+        for (const std::string_view tag : sip_tokens(line, ","))
+            if (!tag.empty() && !known.has(sip_option_tag_id(tag)))
+                return false;
+    return true;
+}
+
+uint8_t hops_left(const SIPMessage& invite) {
+    constexpr uint32_t usual_forwards = 70;
+    const uint32_t forwards = SIP_Max_Forwards(invite).value_or(usual_forwards);
+    return static_cast<uint8_t>(std::clamp(forwards, 1u, 256u) - 1);
+}
+
+// The code that refuses it; 0 when the budget has been reserved.
+unsigned admit_call(const SIPMessage& invite, int mips) {
+    if (!meets_requirements(invite))
+        return 420;
+    if (!hops_left(invite))
+        return 483;
+    return kernel::alloc_mips(mips) ? 0 : 503;
+}
+
+// ---- Its dialog and media
+
+sip_route_kind route_of_caller(const sip_signaling& sig_app) {
+    if (sig_app.registers())
+        return sip_route_kind::registrar;
+    return sig_app.voip_type == sip_voip_type::registrar ? sip_route_kind::registered_client
+                                                         : sip_route_kind::direct;
+}
+
+bool offers_messages(str::view sdp) {
+    const size_t first_stream = sdp.find("\nm=");
+    return first_stream != sdp.npos && sdp.substr(first_stream).starts_with("\nm=message ");
+}
+
+bool take_first_offer(sip_call& call, const char* sdp) {
+    if (!sdp) { // the offer is ours to make (RFC 3261, section 13.2.1)
+        call.change_media_mode(sdp::direction::sendrecv);
+        call.set_offerer(sip_side::app);
+        call.change_media_state(sip_media_state::await_offer);
+        return true;
+    }
+    const auto result = call.decode_session_description(sdp, sip_call::sdp_carrier::request,
+                                                        sip_reinvite_reason::call_setup);
+    return result == sip_call::sdp_result::handled || result == sip_call::sdp_result::no_change;
+}
+
+// RFC 4028, section 9. Without a wish of the peer the module's own interval holds.
+void agree_on_session_timer(sip_call& call, const SIPMessage& invite, const sip_peer_traits& peer) {
+    const SIP_Session_Expires asked(invite);
+    if (asked.interval)
+        call.session_interval = sip_session_interval(asked.interval);
+    const bool peer_can = asked.interval && peer.supported.has(sip_option_tag::timer);
+    call.refresher =
+        asked.refresher.empty() ? !peer_can : str::equal_nocase(asked.refresher, "uas");
+}
+
+// Unless the peer insists, only a response that brings an offer needs to be reliable.
+void agree_on_reliability(sip_call& call, const SIPMessage& invite, const sip_peer_traits& peer) {
+    constexpr uint32_t first_required_rseq = 5566, first_supported_rseq = 7788;
+    if (SIP_Require(invite).has_tag(sip_option_tag::rel100))
+        call.reliability = {.next_rseq = first_required_rseq, .all_reliable = true};
+    else if (SIP_Supported(invite).has_tag(sip_option_tag::rel100) &&
+             (call.media_state() == sip_media_state::await_offer || peer.rtc_client))
+        call.reliability.next_rseq = first_supported_rseq;
+}
+
+// ---- Its parties
+
+// From names the caller, unless it hides him or the module trusts the asserted identity more.
+sip_identity read_caller(const SIPMessage& invite, const sip_settings& settings) {
+    sip_identity caller = sip_read_identity(invite, sip_header::from);
+    const SIP_URI from(invite.header(sip_header::from));
+    if (settings.prefer_pai2) {
+        std::vector<std::string_view> asserted;
+        for (const std::string_view line : invite.headers(sip_header::p_asserted_identity))
+            for (const std::string_view address : sip_tokens(line, ","))
+                asserted.push_back(address);
+        if (asserted.size() > 1)
+            caller.uri.parse(asserted[1]);
+    } else if (!settings.prefer_pai && !from.anonymous) {
+        caller.uri = from;
+    }
+    caller.restricted |= from.anonymous || caller.uri.anonymous;
+    return caller;
+}
+
+sig_party read_callee(const sip_client& client, const SIPMessage& invite,
+                      const std::vector<event>& facilities) {
+    for (const event& facility : facilities)
+        if (const auto* pickup = facility.as<fty_event_cp_pick_direct>())
+            if (const std::optional<sig_party> party = client.find_pickup_party(pickup->call_id))
+                return *party;
+    const bool by_uri = client.provider.settings.get_cdpn_from_request_uri;
+    return SIP_URI(invite.header(by_uri ? sip_header::request_uri : sip_header::to)).get_party();
+}
+
+void take_parties(sip_call& call, const sip_identity& caller, const sig_party& callee) {
+    const sig_party calling = caller.party();
+    call.calling = {.number = calling.number,
+                    .name = caller.display_name(),
+                    .id = calling.name,
+                    .restricted = caller.restricted};
+    call.called = {.number = callee.number, .id = callee.name};
+    call.remote_identity = caller.address;
+}
+
+// ---- How it is to ring
+
+element<1> ringing_of(const SIP_Alert_Info& alert) {
+    constexpr uint8_t call_waiting_tone = 0x07, pattern_0 = 0x40, pattern_1 = 0x41;
+    const std::string said = str::to_lower(alert.encode());
+    if (str::after_prefix(alert.service, "call-waiting"))
+        return {call_waiting_tone};
+    if (str::contains(said, "internal"))
+        return {pattern_0};
+    if (str::contains(said, "external"))
+        return {pattern_1};
+    return {};
+}
+
+// RFC 5373. Devices of our own make say in Call-Info what kind of automatic answer they want.
+event automatic_answer_of(const SIPMessage& invite) {
+    if (SIP_Answer_Mode(invite).value != SIP_Answer_Mode::automatic)
+        return {};
+    fty_event_tarvelonics_remote_control answer{.control = remote_control::connect};
+    for (const std::string& parameter : SIP_Call_Info(invite).parts)
+        if (const auto code = str::after_prefix(parameter, "rc="))
+            answer.control = static_cast<uint16_t>(sip_parse_number(*code).value_or(0));
+    return answer;
+}
+
+sig_event_setup setup_for(sip_call& call, const sip_tas_invite& tas) {
+    const SIPMessage& invite = *tas.request();
+    const sip_client& client = *call.client();
+    sig_event_setup setup{
+        .bc = {0xa8, 0x80}, // a call without media
+        .cgpn = call.calling.number,
+        .cdpn = call.called.number,
+        .sending_complete = SIP_Sig_Options(invite).value == sip_sig_option::sending_complete,
+        .source_email = call.calling.id,
+        .dest_email = call.called.id,
+        .addr = client.local().addr,
+        .addr2 = tas.source_addr(),
+        .port = client.local().port,
+        .port2 = tas.source_port(),
+        .user_user = sip_user_user_of(invite),
+        .reference = client.registration_handle,
+        .conf_id = call.guid,
+        .call_id = call.second_guid,
+        .signal = ringing_of(SIP_Alert_Info(invite)),
+        .hops = hops_left(invite),
+    };
+    if (!call.is_control()) {
+        setup.bc = {0x80, 0x90, 0xa3}; // speech
+        setup.media = call.channels_out();
+        setup.media.channel = -1;
+    }
+    return setup;
+}
+
+} // namespace
+
+sip_call* sip_client::start_call(sip_tas_invite& tas, std::vector<event> facilities) {
+    const SIPMessage& invite = *tas.request();
+    const int mips = kernel::srtp_mips();
+    if (const unsigned refusal = sig_app ? admit_call(invite, mips) : 500) {
+        tas.xmit_reject(refusal);
+        return nullptr;
+    }
+
+    sip_call& call = sip_call::create_incoming(*sig_app, route_of_caller(*sig_app));
+    call.mips = mips;
+    call.take_call_id(invite);
+    call.take_from(invite);
+    call.take_to(invite);
+    const char* sdp = sip_sdp_of(invite);
+    if (offers_messages(sdp)) {
+        call.control.fty_type = fty_event_im_setup::type.number;
+        facilities.emplace(facilities.begin(), fty_event_im_setup{});
+        bind_control_call(call);
+    } else {
+        bind_call(call);
+    }
+    call.process_routing(invite, tas);
+    call.read_call_type(invite);
+    if (!take_first_offer(call, sdp)) {
+        note("sip_client::start_call(%s.%u) No supported type of media offered!", name(), level());
+        tas.xmit_reject(488);
+        unbind_call(call);
+        return nullptr;
+    }
+    call.transactions.invite_in = &tas;
+    agree_on_session_timer(call, invite, peer);
+    agree_on_reliability(call, invite, peer);
+
+    const sip_identity caller = read_caller(invite, provider.settings);
+    take_parties(call, caller, read_callee(*this, invite, facilities));
+    call.init_contact();
+    call.init_identity();
+    if (call.calling.name)
+        facilities.emplace_back(caller.name_facility(sip_name_kind::calling));
+    if (event answer = automatic_answer_of(invite))
+        facilities.push_back(std::move(answer));
+
+    sig_event_setup setup = setup_for(call, tas);
+    setup.facilities = event_to_packet(std::move(facilities));
+    note("sip_client::start_call(%s.%u) Sending SIG_SETUP to '%n':'%s' ...", name(), level(),
+         setup.cdpn, setup.dest_email.utf8());
+    call.process_net_event(std::move(setup));
+    return &call;
+}
+
+} // namespace tarv_os

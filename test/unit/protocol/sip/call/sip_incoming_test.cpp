@@ -1,0 +1,439 @@
+// What a peer's INVITE, CANCEL, PRACK, UPDATE and BYE do to calls.
+#include "common/protocol/sip/provider/sip_settings.h"
+#include "test/unit/protocol/sip/call/sip_media_texts.h"
+#include "test/unit/protocol/sip/sip_registrar_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+namespace {
+
+struct incoming_rig : sip_rig {
+    explicit incoming_rig(const std::string& options = {}) : sip_rig(options) { add_gateway(); }
+
+    void request(const std::string& method, const sip_extra& extra = {}) {
+        receive(peer.request(method, extra));
+    }
+    const sig_event_setup& offer(const std::string& headers = {}) {
+        request("INVITE", {headers, sdp_of_peer()});
+        return listener.last<sig_event_setup>();
+    }
+    // A second dialog of the peer.
+    void invite_replacing(const std::string& replaces) {
+        second.call_id = "c2";
+        receive(second.request("INVITE", {"Replaces: " + replaces + "\r\n", sdp_of_peer()}));
+    }
+    sip_peer second;
+};
+
+std::string shown_party(const party_number& number, const ucs2_text& name) {
+    return (number.is_restricted() ? "R" : "") + std::string(number.digits()) + name.utf8();
+}
+
+uint16_t first_port_of(const call_media& media) {
+    return channels::decode(media.channels).coders.at(0).port;
+}
+
+TEST(sip_incoming, refused_invites_leave_nothing_behind) {
+    const struct {
+        const char* headers;
+        std::string body;
+        const char* to_tag;
+        const char* code;
+    } cases[] = {
+        {"Require: timer, gruu\r\n", sdp_of_peer(), "", "420"},
+        {"Require: never-heard-of\r\n", sdp_of_peer(), "", "420"},
+        {"Max-Forwards: 0\r\n", sdp_of_peer(), "", "483"},
+        {"Max-Forwards: 1\r\n", sdp_of_peer(), "", "483"},
+        {"", "no description", "", "488"},
+        {"", "v=0\r\no=- 1 1 IN IP4 10.0.0.9\r\ns=-\r\nt=0 0\r\n", "", "488"},
+        {"", sdp_of_peer(), ";tag=gone", "481"},
+        {"Replaces: gone;to-tag=1;from-tag=2\r\n", sdp_of_peer(), "", "481"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.headers + c.body);
+        incoming_rig rig;
+        rig.peer.other += c.to_tag;
+        rig.request("INVITE", {c.headers, c.body});
+        EXPECT_EQ(rig.sent(), c.code);
+        EXPECT_EQ(rig.listener.heard(), "");
+        EXPECT_TRUE(mem_client_count_is("sip_call", 0));
+        EXPECT_TRUE(mem_client_count_is("sip_client", 0));
+    }
+}
+
+TEST(sip_incoming, the_setup_names_both_parties) {
+    const char* const from = "<sip:100@a>";
+    const char* const hidden = "\"Anonymous\" <sip:anonymous@anonymous.invalid>";
+    const char* const asserted = "P-Asserted-Identity: <sip:301@a>, <tel:302>\r\n";
+    const struct {
+        const char *options, *from, *headers, *calling, *called;
+    } cases[] = {
+        {"", from, "", "100", "200"},
+        {"", "<sip:anna@a>", "", "anna", "200"},
+        {"", from, "Privacy: id\r\n", "R100", "200"},
+        {"", from, "Remote-Party-ID: <sip:100@a>;privacy=full\r\n", "R100", "200"},
+        {"", hidden, "", "R", "200"},
+        {"", hidden, asserted, "R301", "200"},
+        {"", from, asserted, "100", "200"},
+        {"/prefer-pai", from, asserted, "301", "200"},
+        {"/prefer-pai2", from, asserted, "302", "200"},
+        {"/get-cdpn-from-request-uri", from, "", "100", "desk"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.options) + c.from + c.headers);
+        incoming_rig rig(c.options);
+        rig.peer.own = c.from + std::string(";tag=p");
+        rig.peer.target = "sip:desk@10.0.0.1";
+        const sig_event_setup& setup = rig.offer(c.headers);
+        EXPECT_EQ(shown_party(setup.cgpn, setup.source_email), c.calling);
+        EXPECT_EQ(shown_party(setup.cdpn, setup.dest_email), c.called);
+    }
+}
+
+TEST(sip_incoming, the_setup_has_what_else_the_invite_says) {
+    incoming_rig rig;
+    rig.peer.own = "\"Anna\" <sip:100@a>;tag=p";
+    const sig_event_setup& setup =
+        rig.offer("Max-Forwards: 9\r\nReferred-By: <sip:300@a>\r\nDiversion: <sip:400@a>\r\n"
+                  "Answer-Mode: Auto\r\nCall-Info: <sip:a>;answer-after=0;rc=3\r\n"
+                  "Alert-Info: <urn:alert:source:external>\r\nUser-to-User: 0441;encoding=hex\r\n");
+    EXPECT_EQ(rig.listener.heard(), "SIG_SETUP(FTY_CT_SETUP FTY_DIVERTING_LEG2 "
+                                    "FTY_NAME_IDENTIFICATION FTY_TARVELONICS_REMOTE_CONTROL)");
+    EXPECT_EQ(setup.hops, 8);
+    EXPECT_EQ(setup.signal, element<1>{0x41});
+    EXPECT_EQ(byte_view(setup.user_user).characters(), "\4A");
+    EXPECT_EQ(setup.media.command, channels_command::proposal);
+    EXPECT_EQ(first_port_of(setup.media), 6000);
+    EXPECT_EQ(rig.listener.last<fty_event_ct_setup>().transferring.digits(), "300");
+    EXPECT_EQ(rig.listener.last<fty_event_name_identification>().name, "Anna");
+    EXPECT_EQ(rig.listener.last<fty_event_tarvelonics_remote_control>().control, 3);
+}
+
+TEST(sip_incoming, diversions_become_a_facility) {
+    const struct {
+        const char *options, *headers, *leg;
+    } cases[] = {
+        {"", "Diversion: \"Bo\" <sip:31@a>;reason=user-busy\r\n", "1: 31 Bo 2,  0"},
+        {"/no-diverting-name", "Diversion: \"Bo\" <sip:31@a>;reason=user-busy\r\n", "1: 31  2,  0"},
+        {"",
+         "Diversion: <sip:31@a>;reason=no-answer\r\nDiversion: <sip:bo@a>;reason=unconditional\r\n",
+         "2: 31  3, bo 1"},
+        {"",
+         "Diversion: <sip:9@a>\r\nHistory-Info: <sip:31@a?Reason=SIP%3Bcause%3D302>;index=1,"
+         "<sip:32@a>;index=1.1,<sip:33@a?Reason=SIP%3Bcause%3D480>;index=1.1.1\r\n",
+         "2: 33  3, 31 1"},
+        {"", "History-Info: <sip:31@a?Reason=Q.850%3Bcause%3D486>;index=1\r\n", "1: 31  0,  0"},
+    };
+    for (const auto& c : cases) {
+        incoming_rig rig(c.options);
+        rig.offer(c.headers);
+        const auto& leg = rig.listener.last<fty_event_diverting_leg2>();
+        EXPECT_EQ(lib_string("%u: %s %s %u, %s %u", leg.counter,
+                             shown_party(leg.diverting.number, leg.diverting.name),
+                             leg.redirecting_info.c_str(), leg.reason,
+                             shown_party(leg.original_called.number, leg.original_called.name),
+                             leg.original_reason),
+                  c.leg);
+    }
+}
+
+TEST(sip_incoming, the_session_timer_is_agreed_within_bounds) {
+    const struct {
+        const char *options, *headers, *agreed;
+    } cases[] = {
+        {"", "", ""},
+        {"/session-expires 600", "", "600;refresher=uas"},
+        {"", "Supported: timer\r\nSession-Expires: 1\r\n", "30;refresher=uac"},
+        {"", "Session-Expires: 4000000000\r\n", "604800;refresher=uas"},
+        {"", "Supported: timer\r\nSession-Expires: 90;refresher=uas\r\n", "90;refresher=uas"},
+    };
+    for (const auto& c : cases) {
+        incoming_rig rig(c.options);
+        rig.connect_incoming(c.headers);
+        EXPECT_EQ(rig.last("200").header("Session-Expires"), c.agreed) << c.headers;
+    }
+}
+
+TEST(sip_incoming, overlapping_invites_bring_their_new_digits_until_the_call_proceeds) {
+    incoming_rig rig;
+    EXPECT_FALSE(rig.offer("P-Sig-Options: Overlap-Dialing\r\n").sending_complete);
+    app_call& app = rig.accept();
+    app.heard();
+
+    rig.peer.other = "<sip:20012@10.0.0.1>";
+    rig.request("INVITE", {.body = sdp_of_peer()});
+    EXPECT_EQ(app.heard(), "SIG_INFO");
+    EXPECT_EQ(app.last<sig_event_info>().cdpn.digits(), "12");
+    app.tell(sig_event_call_proc{});
+    rig.request("INVITE", {.body = sdp_of_peer()});
+    EXPECT_EQ(rig.sent(), "484 183 491");
+    EXPECT_EQ(rig.last("484").header("CSeq"), "1 INVITE");
+    EXPECT_EQ(rig.last("183").header("CSeq"), "2 INVITE");
+}
+
+TEST(sip_incoming, a_prack_answers_the_offer_of_a_reliable_response) {
+    incoming_rig rig;
+    rig.request("INVITE", {"Supported: 100rel\r\n"});
+    EXPECT_EQ(rig.listener.last<sig_event_setup>().media.command, channels_command::request);
+    app_call& app = rig.accept();
+    app.tell(
+        sig_event_progress{.media = app_media(channels_command::proposal), .in_band_info = true});
+    EXPECT_EQ(rig.last("183").header("RSeq"), "7788");
+    app.heard();
+
+    rig.request("PRACK", {"RAck: 7788 9 INVITE\r\n", sdp_of_peer()});
+    rig.request("PRACK", {"RAck: 7788 1 INVITE\r\n", sdp_of_peer()});
+    EXPECT_EQ(rig.sent(), "183 481 200");
+    EXPECT_EQ(app.heard(), "SIG_CHANNELS");
+    EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
+}
+
+TEST(sip_incoming, the_call_layer_reports_progress_with_or_without_early_media) {
+    const call_media media = app_media(channels_command::select);
+    const auto with = [](event facility) {
+        return packet_list{{event_to_packet(std::move(facility))}};
+    };
+    const struct {
+        const char* headers;
+        event first, second;
+        const char* sent; // '*' has SDP, '!' is reliable, '?' says that the call is waiting
+    } cases[] = {
+        {"", sig_event_call_proc{}, sig_event_alert{.media = media}, "183 180 "},
+        {"Require: 100rel\r\n", sig_event_progress{}, sig_event_alert{}, "183! 180! "},
+        {"Require: 100rel\r\n", sig_event_alert{.media = media, .in_band_info = true},
+         sig_event_progress{.in_band_info = true}, "183*! 180*! "},
+        {"", sig_event_progress{.media = media, .in_band_info = true}, sig_event_call_proc{},
+         "183* "},
+        {"", sig_event_call_proc{.in_band_info = true}, sig_event_channels{.media = media},
+         "183* "},
+        {"", sig_event_channels{.media = media}, sig_event_disc{.in_band_info = true}, "183* "},
+        {"", sig_event_alert{.facilities = with(fty_event_call_waiting{})},
+         sig_event_facility{.facilities = with(fty_event_diverting_leg1{
+                                .nominated = {party_number::from_text("7")}})},
+         "180? 181 "},
+        {"", sig_event_alert{},
+         sig_event_rel{.facilities = with(fty_event_diversion_callreroute{
+                           .called = {party_number::from_text("7")}})},
+         "180 302 "},
+    };
+    for (const auto& c : cases) {
+        incoming_rig rig;
+        rig.offer(c.headers);
+        app_call& app = rig.accept();
+        app.tell(c.first.clone());
+        app.tell(c.second.clone());
+        rig.sent();
+        std::string sent;
+        for (const sip_sent& each : rig.messages)
+            sent += each.kind() + (each.body().empty() ? "" : "*") +
+                    (each.header("RSeq").empty() ? "" : "!") +
+                    (each.header("Alert-Info").empty() ? " " : "? ");
+        EXPECT_EQ(sent, c.sent) << &c - cases;
+    }
+}
+
+TEST(sip_incoming, new_media_before_the_answer_are_offered_by_update) {
+    incoming_rig rig;
+    rig.request("INVITE");
+    app_call& app = rig.accept();
+    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    ASSERT_EQ(rig.sent(), "UPDATE");
+    rig.respond("UPDATE", 200, {.body = sdp_of_peer()});
+    EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
+}
+
+TEST(sip_incoming, audio_answers_a_switch_to_fax_only_when_the_peer_has_offered_it) {
+    for (const auto& [audio, code] : {std::pair{"", "488"}, {";m=audio 6000 RTP/AVP 8", "200"}}) {
+        incoming_rig rig;
+        app_call& app = rig.connect_incoming();
+        rig.request("INVITE",
+                    {.body = sdp_at("10.0.0.9", "m=image 6200 udptl t38" + std::string(audio), 2)});
+        EXPECT_EQ(coders_of(channels::decode(app.last<sig_event_channels>().media.channels)),
+                  "T38UDP G711A");
+        app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+        EXPECT_EQ(rig.sent(), code);
+    }
+}
+
+TEST(sip_incoming, a_hold_waits_for_the_answer_to_an_update) {
+    incoming_rig rig;
+    app_call& app = rig.connect_incoming();
+    rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
+    app.tell_facility(fty_event_remote_hold{});
+    app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+    EXPECT_EQ(rig.sent(), "200 INVITE");
+}
+
+TEST(sip_incoming, a_change_of_the_call_type_is_reported) {
+    sip_rig rig("", sip_protocol::tls);
+    rig.add_gateway(static_cast<uint64_t>(sip_option::secure_call_type));
+    app_call& app = rig.connect_incoming("X-Siemens-Call-Type: ST-insecure\r\n");
+    for (const char* heard : {"SIG_SECURITY_INFO", ""}) {
+        rig.receive(rig.peer.request("UPDATE", {"X-Siemens-Call-Type: ST-secure\r\n"}));
+        EXPECT_EQ(app.heard(), heard);
+    }
+}
+
+TEST(sip_incoming, a_reinvite_without_offer_is_answered_in_the_ack_and_a_hold_waits_for_that) {
+    incoming_rig rig;
+    app_call& app = rig.connect_incoming();
+    rig.request("INVITE");
+    EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::request);
+    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    app.tell_facility(fty_event_remote_hold{});
+    EXPECT_EQ(rig.sent(), "200");
+    rig.request("ACK", {.body = sdp_of_peer(2, "", 6002)});
+    EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
+    EXPECT_EQ(rig.sent(), "INVITE");
+}
+
+TEST(sip_incoming, an_update_changes_media_or_identity) {
+    incoming_rig rig;
+    app_call& app = rig.connect_incoming();
+    const std::string identity = "P-Asserted-Identity: \"Bo\" <sip:300@a>\r\nPrivacy: id\r\n";
+    rig.request("UPDATE", {identity});
+    rig.request("UPDATE", {identity, sdp_of_peer()});
+    EXPECT_EQ(rig.sent(), "200 200");
+    EXPECT_EQ(app.heard(), "SIG_FACILITY(FTY_CT_COMPLETE FTY_NAME_IDENTIFICATION)");
+    EXPECT_EQ(shown_party(app.last<fty_event_ct_complete>().redirection.number, {}), "R300");
+
+    rig.request("UPDATE", {.body = "no description"});
+    rig.request("UPDATE", {.body = sdp_of_peer(2, "", 6002)});
+    rig.request("UPDATE", {.body = sdp_of_peer(3, "", 6004)});
+    rig.request("INVITE", {.body = sdp_of_peer(3, "", 6004)});
+    EXPECT_EQ(rig.sent(), "488 403 491");
+    EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
+    app.tell(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    EXPECT_EQ(rig.last("200").header("CSeq"), "5 UPDATE");
+    EXPECT_NE(rig.last("200").body().find("m=audio 4002 "), std::string::npos);
+}
+
+TEST(sip_incoming, after_a_race_the_first_to_try_again_wins) {
+    incoming_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
+    rig.request("ACK");
+    rig.respond("INVITE", 491);
+    EXPECT_EQ(rig.sent(), "INVITE 491 ACK");
+
+    rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
+    EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
+    app.tell(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    rig.request("ACK");
+    rig.pass(5 * ticks_per_second);
+    EXPECT_EQ(rig.sent(), "200");
+}
+
+TEST(sip_incoming, only_the_cancel_of_the_first_invite_ends_a_call) {
+    incoming_rig rig;
+    app_call& app = rig.connect_incoming();
+    rig.request("CANCEL");
+    EXPECT_EQ(rig.sent(), "200");
+
+    rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
+    rig.request("CANCEL");
+    rig.request("ACK");
+    rig.pass(5 * ticks_per_second);
+    EXPECT_EQ(rig.sent(), "487 200");
+    EXPECT_EQ(app.heard(), "SIG_CHANNELS");
+
+    // The call layer has answered an offer that no longer holds, so a new one is fetched.
+    app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+    EXPECT_EQ(rig.sent(), "INVITE");
+}
+
+TEST(sip_incoming, bye_and_cancel_give_their_reasons) {
+    const struct {
+        const char *method, *reason;
+        uint8_t cause;
+    } cases[] = {
+        {"BYE", "", 0},
+        {"BYE", "Reason: Q.850;cause=17\r\n", 17},
+        {"BYE", "Reason: SIP;cause=415\r\n", 88},
+        {"BYE", "Reason: SIP;cause=486\r\n", 0},
+        {"CANCEL", "Reason: Q.850;cause=17\r\n", 16},
+        {"CANCEL", "Reason: Q.850;cause=26\r\n", 26},
+        {"CANCEL", "Reason: SIP;cause=200\r\n", 26},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.method) + c.reason);
+        incoming_rig rig;
+        rig.offer();
+        app_call& app = rig.accept();
+        rig.request(c.method, {c.reason});
+        app.tell(serial_event_close{.closing = app.channel.partner.get()});
+        EXPECT_EQ(app.heard(), "SIG_ACCEPT_COMPLETE SIG_REL");
+        EXPECT_EQ(app.last<sig_event_rel>().cause.value(), c.cause);
+        EXPECT_EQ(rig.sent(), "487 200");
+    }
+}
+
+// ---- Replaces
+
+std::string tag_in(const std::string& party) {
+    return party.substr(party.find(";tag=") + 5);
+}
+
+TEST(sip_replaces, a_call_that_rings_is_answered_by_the_invite) {
+    incoming_rig rig;
+    app_call& app = rig.dial();
+    rig.respond("INVITE", 180);
+    const sip_sent own = rig.last("INVITE");
+    rig.sent();
+    app.heard();
+
+    rig.second.own = "\"Bo\" <sip:300@10.0.0.9>;tag=q";
+    rig.invite_replacing(own.header("Call-ID") + ";to-tag=" + tag_in(own.header("From")) +
+                         ";from-tag=p;early-only");
+    EXPECT_EQ(rig.sent(), "CANCEL 200");
+    EXPECT_NE(rig.last("200").body().find("m=audio 4000 "), std::string::npos);
+    EXPECT_EQ(app.heard(), "SIG_CONN(FTY_NAME_IDENTIFICATION)");
+    EXPECT_EQ(app.last<sig_event_conn>().cn.digits(), "300");
+    EXPECT_EQ(first_port_of(app.last<sig_event_conn>().media), 6000);
+
+    app.tell(sig_event_rel{});
+    EXPECT_EQ(rig.last("BYE").header("Call-ID"), "c2");
+    EXPECT_EQ(rig.last("BYE").header("To"), rig.second.own);
+}
+
+TEST(sip_replaces, for_a_connected_call_the_invite_waits_for_its_identity) {
+    const struct {
+        const char* more;
+        void (*then)(incoming_rig&, app_call&);
+        const char *sent, *offered;
+    } cases[] = {
+        {"", [](incoming_rig&, app_call&) {}, "", "SIG_SETUP(FTY_CT_SETUP)"},
+        {"", [](incoming_rig& rig, app_call&) { rig.receive(rig.second.request("CANCEL")); },
+         "487 200", ""},
+        {"", [](incoming_rig& rig, app_call&) { rig.request("BYE"); }, "200 481", ""},
+        {";early-only", [](incoming_rig&, app_call&) {}, "486", ""},
+        {"x", [](incoming_rig&, app_call&) {}, "481", ""},
+    };
+    for (const auto& c : cases) {
+        incoming_rig rig;
+        app_call& app = rig.connect_incoming();
+        rig.invite_replacing("c1;to-tag=p;from-tag=" + tag_in(rig.peer.other) + c.more);
+        EXPECT_EQ(app.heard(), *c.more ? "" : "SIG_FACILITY(FTY_CT_IDENTIFY)");
+        c.then(rig, app);
+        app.tell_facility(fty_event_ct_identify_result{.id = 7});
+        EXPECT_EQ(rig.sent(), c.sent);
+        EXPECT_EQ(rig.listener.heard(), c.offered);
+    }
+}
+
+TEST(sip_replaces, of_a_registered_phone_for_an_unknown_dialog_is_a_pickup) {
+    sip_registrar_rig rig;
+    rig.admit(7);
+    rig.request("INVITE", "Replaces: 000102030405060708090a0b0c0d0e0f;early-only\r\n",
+                sdp_of_peer());
+    EXPECT_EQ(rig.listener.heard(), "SIG_SETUP(FTY_CP_PICK_DIRECT)");
+    EXPECT_EQ(rig.listener.last<sig_event_setup>().reference, 7u);
+    EXPECT_EQ(rig.listener.last<fty_event_cp_pick_direct>().call_id.back(), 0x0f);
+}
+
+} // namespace
+
+} // namespace tarv_os

@@ -1,0 +1,59 @@
+// Session descriptions and channels records in few words, for tables.
+#pragma once
+
+#include "common/media/sdp/sdp.h"
+#include "common/protocol/sip/negotiation/sip_channels_record.h"
+
+#include <sstream>
+
+namespace tarv_os {
+
+// Of media at that address; ';' parts the lines.
+inline std::string sdp_at(const char* addr, std::string lines, unsigned version = 1) {
+    for (size_t at; (at = lines.find(';')) != lines.npos;)
+        lines.replace(at, 1, "\r\n");
+    return lib_string("v=0\r\no=- 7 %u IN IP4 %s\r\ns=-\r\nc=IN IP4 %s\r\nt=0 0\r\n%s\r\n", version,
+                      addr, addr, lines);
+}
+
+inline const std::string crypto_line =
+    "a=crypto:3 AES_CM_128_HMAC_SHA1_80 inline:S0tLS0tLS0tLS0tLS0tLS0tLS0tLS0tLS0tLS0tL";
+
+// The lines that begin with one of these.
+inline std::string lines_of(const std::string& sdp,
+                            std::initializer_list<const char*> starts = {"m="}) {
+    std::string found;
+    std::istringstream all(sdp);
+    for (std::string line; std::getline(all, line, '\r'); all.ignore())
+        for (const char* start : starts)
+            if (line.starts_with(start))
+                found += (found.empty() ? "" : ";") + line;
+    return found;
+}
+
+// "G711A G729 DTMF", as the call layer has them: without streams.
+inline channels record_of(const std::string& coders, channels_type type = channels_type::remote,
+                          uint16_t port = 4000) {
+    channels record{.type = type};
+    std::istringstream names(coders);
+    for (std::string name; names >> name;) {
+        const uint16_t coder = coder_from_name(name);
+        record.add_coder({.coder = coder,
+                          .xmit = 20,
+                          .recv = 20,
+                          .rate = coder_among(video_coders | t38_coders, coder) ? 0u : 8000u,
+                          .addr = port ? ip_addr::v4(10, 0, 0, 2) : ip_addr{},
+                          .port = port,
+                          .pt = coder_payload_type(coder, 8000)});
+    }
+    return record;
+}
+
+inline std::string coders_of(const channels& record) {
+    std::string names;
+    for (const coder_entry& entry : record.coders)
+        names += (names.empty() ? "" : " ") + std::string(coder_text(entry.coder));
+    return names;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,429 @@
+// The services that the call layer asks for: subscriptions at a server, publications, messages.
+#include "common/media/sdp/sdp.h"
+#include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/provider/sip_aliases.h"
+#include "common/protocol/sip/service/sip_subscription.h"
+#include "test/unit/protocol/sip/sip_rig.h"
+
+#include <gtest/gtest.h>
+
+using namespace tarv_os;
+using namespace std::string_literals;
+
+namespace {
+
+struct sip_control_call : testing::Test, sip_rig {
+    app_call& ask(std::vector<event> facilities) {
+        app_call& app = calls.emplace_back(); // it has no channel
+        app.interface = user.partner;
+        app.partner =
+            static_cast<signaling*>(user.partner.get())->create_call(app, 0, 0, "CALL", false);
+        app.tell(sig_event_setup{.cgpn = party_number::from_text("200"),
+                                 .cdpn = party_number::from_text("100"),
+                                 .sending_complete = true,
+                                 .facilities = event_to_packet(std::move(facilities))});
+        return app;
+    }
+    app_call& ask(event facility) {
+        std::vector<event> facilities;
+        facilities.push_back(std::move(facility));
+        return ask(std::move(facilities));
+    }
+    app_call& subscribed(event facility, const std::string& headers = {}) {
+        app_call& app = ask(std::move(facility));
+        peer.join(last("SUBSCRIBE"));
+        respond("SUBSCRIBE", 200, {headers});
+        sent();
+        EXPECT_EQ(app.heard(), "SIG_CONN");
+        return app;
+    }
+    void notify(const std::string& package, const std::string& state, const std::string& type = {},
+                const std::string& body = {}) {
+        receive(peer.request("NOTIFY",
+                             {"Event: " + package + "\r\nSubscription-State: " + state + "\r\n" +
+                                  (type.empty() ? "" : "Content-Type: " + type + "\r\n"),
+                              body}));
+    }
+    void expect_subscribe_after(uint32_t seconds) {
+        sent();
+        pass(seconds * ticks_per_second - 1);
+        EXPECT_EQ(sent().find("SUBSCRIBE"), std::string::npos) << seconds;
+        pass(1);
+        EXPECT_EQ(sent(), "SUBSCRIBE") << seconds;
+    }
+};
+
+struct sip_gateway_service : sip_control_call {
+    sip_gateway_service() { add_gateway(); }
+};
+
+// Registered at the peer as "200".
+struct sip_registered_service : sip_control_call {
+    sip_registered_service() {
+        add_interface({.addr = peer.addr.addr,
+                       .port = 5060,
+                       .voip_type = 2,
+                       .gk_id = "example.com",
+                       .alias = sip_aliases_of_user("200"),
+                       .key = provider().protect_password("secret")});
+        while (sent().empty())
+            pass(1);
+        const std::string contact = last("REGISTER").header("Contact");
+        respond("REGISTER", 200, {"Contact: " + contact + "\r\nExpires: 3600\r\n"});
+        EXPECT_EQ(user.heard(), "RAS_REGISTRATION_UP");
+        peer.target = sip_get_uri_with_params(contact);
+    }
+
+    void notify_mailbox() {
+        notify("message-summary", "active", "application/simple-message-summary",
+               "Messages-Waiting: yes\r\nVoice-Message: 3/0\r\n");
+    }
+    static fty_event_mwi_interrogate mailbox() {
+        return {.served_user = sig_party::from_text("200"),
+                .message_centre = sig_party::from_text("80")};
+    }
+};
+
+} // namespace
+
+TEST_F(sip_gateway_service, a_subscription_is_refreshed_before_its_end) {
+    subscribed(fty_event_presence_subscribe{},
+               "Expires: 30\r\nRecord-Route: <sip:10.0.0.9;lr>\r\n");
+    const sip_sent first = last("SUBSCRIBE");
+    expect_subscribe_after(24);
+    respond("SUBSCRIBE", 200, {"Expires: 3600\r\n"});
+    expect_subscribe_after(3568);
+    EXPECT_EQ(last("SUBSCRIBE").header("Call-ID"), first.header("Call-ID"));
+    EXPECT_EQ(last("SUBSCRIBE").header("To"), first.header("To") + ";tag=p");
+    EXPECT_EQ(last("SUBSCRIBE").header("Route"), "<sip:10.0.0.9;lr>");
+
+    respond("SUBSCRIBE", 200, {"Expires: 4000000000\r\n"});
+    notify("presence", "active;expires=100");
+    expect_subscribe_after(68);
+    EXPECT_EQ(last("SUBSCRIBE").header("Expires"), "604800");
+}
+
+TEST_F(sip_gateway_service, a_subscription_is_tried_again_when_the_server_lets_it) {
+    app_call& app = subscribed(fty_event_presence_subscribe{}, "Expires: 30\r\n");
+    const sip_sent first = last("SUBSCRIBE");
+    expect_subscribe_after(24);
+
+    respond("SUBSCRIBE", 423, {"Min-Expires: 600\r\n"});
+    EXPECT_EQ(sent(), "SUBSCRIBE");
+    EXPECT_EQ(last("SUBSCRIBE").header("Expires"), "600");
+    respond("SUBSCRIBE", 481);
+    expect_subscribe_after(10);
+    EXPECT_EQ(last("SUBSCRIBE").header("To"), first.header("To"));
+    respond("SUBSCRIBE", 503, {"Retry-After: 5\r\n"});
+    expect_subscribe_after(5);
+
+    pass(32 * ticks_per_second); // unanswered
+    expect_subscribe_after(60);
+    EXPECT_NE(last("SUBSCRIBE").header("Call-ID"), first.header("Call-ID"));
+    EXPECT_NE(last("SUBSCRIBE").header("From"), first.header("From"));
+    EXPECT_EQ(app.heard(), "");
+}
+
+TEST_F(sip_gateway_service, a_refused_subscription_releases_its_call) {
+    const struct {
+        unsigned code;
+        const char* headers;
+        int cause;
+    } cases[] = {{403, "", 0},
+                 {489, "", 29},
+                 {489, "Reason: Q.850;cause=21\r\n", 21},
+                 {423, "Min-Expires: 10\r\n", 0},
+                 {423, "Min-Expires: 3600\r\n", 0}}; // as much as it has asked for
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.headers);
+        app_call& app = ask(fty_event_dialog_info_subscribe{});
+        respond("SUBSCRIBE", c.code, {c.headers});
+        EXPECT_EQ(sent(), "SUBSCRIBE");
+        ASSERT_EQ(app.heard(), "SIG_REL");
+        EXPECT_EQ(app.last<sig_event_rel>().cause.value(), c.cause);
+    }
+    EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
+}
+
+TEST_F(sip_gateway_service, a_subscription_that_is_given_up_early_is_ended_once_it_stands) {
+    ask(fty_event_presence_subscribe{}).tell(sig_event_rel{});
+    respond("SUBSCRIBE", 200, {"Expires: 3600\r\n"});
+    EXPECT_EQ(sent(), "SUBSCRIBE SUBSCRIBE");
+    EXPECT_EQ(last("SUBSCRIBE").header("Expires"), "0");
+    respond("SUBSCRIBE", 481);
+    EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
+}
+
+TEST_F(sip_gateway_service, each_tuple_is_a_presence_and_the_end_releases_the_call) {
+    app_call& app = subscribed(fty_event_presence_subscribe{});
+    notify("dialog", "active");
+    EXPECT_EQ(sent(), "400");
+    notify("presence", "active", "application/pidf+xml",
+           "<presence xmlns='urn:ietf:params:xml:ns:pidf'"
+           " xmlns:dm='urn:ietf:params:xml:ns:pidf:data-model'"
+           " xmlns:r='urn:ietf:params:xml:ns:pidf:rpid'>"
+           "<tuple><status><basic>open</basic></status><contact>tel:1</contact></tuple>"
+           "<tuple><status><basic>closed</basic></status></tuple>"
+           "<dm:person><r:activities><r:lunch/></r:activities></dm:person></presence>");
+    ASSERT_EQ(app.heard(), "SIG_FACILITY(FTY_PRESENCE_NOTIFY FTY_PRESENCE_NOTIFY)");
+    std::string states;
+    for (const event& e : fty_packets_to_events(app.last<sig_event_facility>().facilities)) {
+        const auto& state = *e.as<fty_event_presence_notify>();
+        states += lib_string("%s %s %s;", state.contact.c_str(), presence_status_name(state.status),
+                             presence_activity_name(state.activity));
+    }
+    EXPECT_EQ(states, "tel:1 open lunch;im: closed ;");
+
+    notify("presence", "terminated");
+    EXPECT_EQ(sent(), "200 200");
+    EXPECT_EQ(app.last<sig_event_rel>().cause.value(), 44);
+    EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
+    EXPECT_TRUE(mem_client_count_is("sip_client", 0));
+}
+
+TEST_F(sip_gateway_service, a_list_is_asked_for_as_a_batch_and_told_member_by_member) {
+    app_call& app = subscribed(fty_event_presence_subscribe{.eventlist = true});
+    EXPECT_EQ(last("SUBSCRIBE").header("Content-Type"), "application/msrtc-adrl-categorylist+xml");
+    EXPECT_NE(last("SUBSCRIBE").body().find("uri=\"sip:100@10.0.0.9"), std::string::npos);
+    const std::string member = "--B\r\nContent-Type: application/pidf+xml\r\n\r\n"
+                               "<presence entity='al@h'><tuple/></presence>\r\n";
+    notify("presence", "active", "multipart/related;boundary=B", member + member + "--B--");
+    EXPECT_EQ(app.heard(), "SIG_FACILITY(FTY_PRESENCE_NOTIFY) SIG_FACILITY(FTY_PRESENCE_NOTIFY)");
+}
+
+TEST_F(sip_gateway_service, a_watched_dialog_is_a_group_indication) {
+    const struct {
+        const char *attributes, *state;
+        uint32_t call_type, call_state;
+    } cases[] = {{"", "trying", 32, 2},
+                 {"", "early", 1, 4},
+                 {"direction='recipient'", "early", 1, 132},
+                 {"", "confirmed", 32, 5}};
+    app_call& app = subscribed(fty_event_dialog_info_subscribe{});
+    const auto tell = [&](const std::string& attributes, const std::string& state) {
+        notify("dialog", "active", "application/dialog-info+xml",
+               "<dialog-info xmlns='urn:ietf:params:xml:ns:dialog-info' state='full'>"
+               "<dialog id='1' call-id='d' " +
+                   attributes + "><state>" + state +
+                   "</state>"
+                   "<remote><identity "
+                   "display='Al'>sip:555@x</identity></remote></dialog></dialog-info>");
+    };
+    for (const auto& c : cases) {
+        tell(c.attributes, c.state);
+        ASSERT_EQ(app.heard(), "SIG_FACILITY(FTY_CP_GROUP_INDICATION_ON)");
+        EXPECT_EQ(app.last<fty_event_cp_group_indication_on>().call_type, c.call_type);
+        EXPECT_EQ(app.last<fty_event_cp_group_indication_on>().sig_call_state, c.call_state);
+    }
+    const auto on = app.last<fty_event_cp_group_indication_on>();
+    EXPECT_EQ(on.member.number.digits(), "100");
+    EXPECT_EQ(on.parked_calling.number.digits(), "555");
+    EXPECT_EQ(on.to_retrieve_name, "Al");
+    tell("", "terminated");
+    EXPECT_EQ(app.last<fty_event_cp_group_indication_off>().call_id, on.call_id);
+}
+
+TEST_F(sip_gateway_service, the_body_of_any_other_package_is_handed_on) {
+    app_call& app = subscribed(fty_event_subscribe{.package = "conference"});
+    notify("conference", "active", "text/xml", "<a/>");
+    EXPECT_EQ(app.last<fty_event_notify>().package, "text/xml");
+    EXPECT_EQ(app.last<fty_event_notify>().body.str(), "<a/>");
+}
+
+TEST_F(sip_gateway_service, two_packages_say_in_a_body_what_they_want) {
+    ask(fty_event_subscribe{.package = "vnd-microsoft-roaming-self"});
+    EXPECT_NE(last("SUBSCRIBE").body().find("<roamingList"), std::string::npos);
+    ask(fty_event_subscribe{.package = "vnd-microsoft-provisioning-v2"});
+    EXPECT_NE(last("SUBSCRIBE").body().find("<provisioningGroupList"), std::string::npos);
+}
+
+TEST_F(sip_gateway_service, some_services_are_answered_here) {
+    EXPECT_EQ(ask(fty_event_diversion_activate{.procedure = 2}).heard(),
+              "SIG_CONN(FTY_DIVERSION_ACTIVATE_RESULT)");
+    EXPECT_EQ(calls.back().last<fty_event_diversion_activate_result>().error, 1);
+    EXPECT_EQ(ask(fty_event_diversion_interrogate{}).heard(),
+              "SIG_CONN(FTY_DIVERTION_INTERROGATE_RESULT)");
+    EXPECT_EQ(ask(fty_event_mwi_deactivate{}).heard(), "SIG_CONN(FTY_MWI_DEACTIVATE_RESULT)");
+    EXPECT_EQ(ask(fty_event_mwi_interrogate{}).last<sig_event_rel>().cause.value(), 29);
+    EXPECT_EQ(ask(fty_event_tarvelonics_message{.kind = 3}).last<sig_event_rel>().cause.value(),
+              88);
+    EXPECT_EQ(sent(), "");
+}
+
+TEST_F(sip_gateway_service, a_publication_and_a_single_message_end_with_their_response) {
+    app_call& publication = ask(fty_event_presence_publish{.note = "Back soon"});
+    EXPECT_EQ(last("PUBLISH").header("To"), "sip:100@10.0.0.9");
+    EXPECT_NE(last("PUBLISH").body().find("Back soon"), std::string::npos);
+    respond("PUBLISH", 200);
+    EXPECT_EQ(publication.heard(), "SIG_REL");
+
+    app_call& message = ask(fty_event_tarvelonics_message{.kind = 1, .data = packet("<b/>"s)});
+    EXPECT_EQ(last("MESSAGE").header("Content-Type"), "text/html;charset=\"UTF-8\"");
+    EXPECT_EQ(last("MESSAGE").body(), "<b/>");
+    respond("MESSAGE", 200);
+    EXPECT_EQ(message.heard(), "SIG_REL");
+}
+
+TEST_F(sip_gateway_service, a_session_carries_messages_and_typing_until_its_bye) {
+    app_call& app = ask(fty_event_im_setup{});
+    const std::string offer = last("INVITE").body();
+    EXPECT_TRUE(offer.ends_with("a=accept-types:text/plain application/im-iscomposing+xml\r\n"));
+    respond("INVITE", 200, {"", offer});
+    EXPECT_EQ(sent(), "INVITE ACK");
+    EXPECT_EQ(app.heard(), "SIG_SETUP_ACK SIG_CONN");
+
+    const struct {
+        fty_event_im_message message;
+        const char *type, *body;
+    } cases[] = {
+        {{.message = "Hi"}, "text/plain;charset=\"UTF-8\"", "Hi"},
+        {{.message = "Hi", .kind = 9}, "application/octet-stream", "Hi"},
+        {{.subject = "A\r\nFrom: b", .message = "Hi", .kind = 1},
+         "message/cpim",
+         "Subject: A  From: b\r\n\r\nContent-Type: text/html; charset=utf-8\r\n\r\nHi"},
+    };
+    for (const auto& c : cases) {
+        app.tell_facility(c.message);
+        ASSERT_EQ(sent(), "MESSAGE");
+        EXPECT_EQ(last("MESSAGE").header("Content-Type"), c.type);
+        EXPECT_EQ(last("MESSAGE").body(), c.body);
+        respond("MESSAGE", 200);
+    }
+
+    app.tell_facility(fty_event_im_message{.typing = true});
+    EXPECT_NE(last("MESSAGE").body().find("<state>active</state>"), std::string::npos);
+    respond("MESSAGE", 415);
+    app.tell_facility(fty_event_im_message{});
+    EXPECT_EQ(last("INFO").body(), "<?xml version='1.0'?>\r\n<KeyboardActivity>\r\n"
+                                   "<status status='idle'/>\r\n</KeyboardActivity>\r\n");
+    app.tell(sig_event_rel{});
+    EXPECT_EQ(sent(), "MESSAGE INFO BYE");
+}
+
+TEST_F(sip_gateway_service, a_session_that_a_peer_offers_rings_and_is_answered) {
+    receive(peer.request("INVITE", {"", sdp_encode_message_session(peer.addr.addr, 5060).str()}));
+    app_call& app = accept();
+    app.tell(sig_event_alert{});
+    app.tell(sig_event_conn{});
+    EXPECT_TRUE(sent().ends_with("180 200"));
+    EXPECT_NE(last("200").body().find("a=accept-types:text/plain"), std::string::npos);
+}
+
+TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) {
+    app_call& first = ask(mailbox());
+    EXPECT_EQ(last("SUBSCRIBE").line(), "SUBSCRIBE sip:80@example.com SIP/2.0");
+    const sip_sent challenged = last("SUBSCRIBE");
+    respond("SUBSCRIBE", 401, {"WWW-Authenticate: Digest realm=\"r\", nonce=\"n\"\r\n"});
+    EXPECT_NE(last("SUBSCRIBE").header("Authorization"), "");
+    EXPECT_GT(std::stoul(last("SUBSCRIBE").header("CSeq")), std::stoul(challenged.header("CSeq")));
+    peer.join(last("SUBSCRIBE"));
+    respond("SUBSCRIBE", 200);
+    first.tell(sig_event_rel{});
+    EXPECT_EQ(first.heard(), "SIG_CONN SIG_REL");
+    sent();
+
+    notify_mailbox();
+    EXPECT_EQ(listener.heard(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
+    EXPECT_EQ(listener.last<fty_event_mwi_activate>().number, 3);
+    listener.tell(sig_event_accept{});
+    EXPECT_EQ(ask(mailbox()).heard(), "SIG_CONN"); // and the last summary comes again
+    EXPECT_EQ(listener.heard(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
+    EXPECT_EQ(sent(), "200");
+
+    notify("message-summary", "terminated");
+    expect_subscribe_after(2);
+    EXPECT_NE(last("SUBSCRIBE").header("Call-ID"), peer.call_id);
+}
+
+TEST_F(sip_registered_service, the_number_of_mailboxes_is_limited) {
+    for (size_t n = 0; n < sip_subscription::max_of_registered; ++n) {
+        ask(fty_event_mwi_interrogate{.message_centre =
+                                          sig_party::from_text(lib_string("1%u", n))});
+        respond("SUBSCRIBE", 200);
+        pass(1);
+        forget();
+    }
+    EXPECT_EQ(ask(mailbox()).last<sig_event_rel>().cause.value(), cause_facility_rejected);
+}
+
+TEST_F(sip_registered_service, the_registration_ends_after_the_subscriptions) {
+    subscribed(mailbox());
+    user.tell(ras_event_unregister{});
+    EXPECT_EQ(sent(), "SUBSCRIBE");
+    EXPECT_EQ(last("SUBSCRIBE").header("Expires"), "0");
+    respond("SUBSCRIBE", 200);
+    EXPECT_EQ(sent(), "REGISTER");
+    EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
+}
+
+TEST_F(sip_registered_service, only_the_server_may_notify_without_subscription) {
+    notify_mailbox();
+    EXPECT_EQ(listener.heard(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
+    listener.tell(sig_event_accept{});
+    notify("dialog", "active");
+    notify("conference", "active");
+    notify("conference", "terminated");
+    EXPECT_EQ(sent(), "200 481 489 200");
+
+    peer.addr.addr = ip_addr::v4(192, 0, 2, 66);
+    notify_mailbox();
+    EXPECT_EQ(sent(), "481");
+    EXPECT_EQ(listener.heard(), "");
+}
+
+TEST_F(sip_registered_service, anybody_may_watch_but_gains_nothing_else_by_it) {
+    const sip_peer server = peer;
+    peer.addr.addr = ip_addr::v4(192, 0, 2, 66); // its From and Contact are those of the server
+    peer.call_id = "watching";
+    receive(peer.request("SUBSCRIBE", {"Event: presence\r\n"}));
+    accept().tell(sig_event_conn{});
+    EXPECT_EQ(sent() + " " + listener.heard(), "100 200 SIG_SETUP(FTY_PRESENCE_SUBSCRIBE)");
+    peer.join(last("200"));
+    peer.target = "sip:10.0.0.1";
+
+    const struct {
+        const char* method;
+        sip_extra extra;
+        const char* answer;
+    } attempts[] = {
+        {"MESSAGE", {"Content-Type: text/plain\r\n", "hi"}, "404"},
+        {"NOTIFY", {"Event: server-mode-standby\r\n"}, "404"},
+        {"REFER", {"Refer-To: cid:1@h\r\nContent-ID: <1@h>\r\n"}, "403"},
+        {"OPTIONS", {"Content-Type: tarvelonics/data;cmd=1\r\n", "data"}, "200"},
+        {"SUBSCRIBE", {"Event: presence\r\n"}, "200"},
+    };
+    for (const auto& [method, extra, answer] : attempts) {
+        receive(peer.request(method, extra));
+        EXPECT_EQ(sent() + listener.heard() + user.heard(), answer) << method;
+    }
+
+    peer = server;
+    receive(peer.request("INVITE", {.body = sdp_of_peer()}));
+    EXPECT_EQ(listener.heard(), "SIG_SETUP");
+    EXPECT_TRUE(mem_client_count_is("sip_client", 2));
+}
+
+TEST_F(sip_registered_service, the_server_tells_its_mode_within_a_call) {
+    connect_incoming();
+    notify("server-mode-standby", "active");
+    EXPECT_EQ(sent(), "200");
+    EXPECT_EQ(user.last<ras_event_registration_update>().info, "server-mode-standby");
+}
+
+TEST_F(sip_registered_service, the_conference_key_names_both_calls_and_hears_the_result) {
+    sip_peer call_manager = peer;
+    connect_incoming();
+    peer = call_manager;
+    peer.call_id = "c2";
+    app_call& app = connect_incoming();
+    app.tell_facility(fty_event_cisco_remotecc_request{.kind = 2, .text1 = "Conference"});
+    const sip_sent refer = last("REFER");
+    EXPECT_LT(refer.body().find("<callid>c2<"), refer.body().find("<consultdialogid>"));
+    EXPECT_NE(refer.body().find("<consultdialogid><callid>c1<"), std::string::npos) << refer.body();
+
+    peer.join(refer);
+    notify("refer", "terminated", "application/x-cisco-remotecc-response+xml",
+           "<x-cisco-remotecc-response><response><code>202</code></response>"
+           "</x-cisco-remotecc-response>");
+    EXPECT_EQ(app.last<fty_event_cisco_remotecc_response>().value, 202u);
+}

@@ -1,0 +1,415 @@
+// Subscriptions that peers make, and what they publish.
+#include "common/protocol/sip/service/sip_subscription.h"
+#include "test/unit/protocol/sip/sip_registrar_rig.h"
+
+#include <gtest/gtest.h>
+
+using namespace tarv_os;
+using namespace std::string_literals;
+
+namespace {
+
+constexpr uint32_t one_second = ticks_per_second;
+
+struct sip_subscribe : testing::Test, sip_rig {
+    sip_subscribe() { add_gateway(); }
+
+    void subscribe(const std::string& package, const std::string& more = {},
+                   const std::string& body = {}) {
+        receive(peer.request("SUBSCRIBE", {"Event: " + package + "\r\n" + more, body}));
+    }
+    app_call& subscribed(const std::string& package, const std::string& more = {}) {
+        subscribe(package, more);
+        app_call& app = accept();
+        app.tell(sig_event_conn{});
+        peer.join(last("200"));
+        sent();
+        app.heard();
+        return app;
+    }
+    void next_dialog() {
+        peer = {.call_id = peer.call_id + "x"};
+        sent();
+    }
+    std::string notified() { // the body of the one NOTIFY that was due
+        EXPECT_EQ(sent(), "NOTIFY");
+        respond("NOTIFY", 200);
+        return last("NOTIFY").body();
+    }
+};
+
+// How many the peer gets until it is refused. The call layer lets the first wait, and so all
+// others.
+size_t subscribe_without_end(sip_rig& rig) {
+    for (size_t granted = 0; granted <= sip_subscription::max_of_passing_peers; ++granted) {
+        rig.forget();
+        rig.peer.call_id = std::to_string(granted);
+        rig.receive(rig.peer.request("SUBSCRIBE", {"Event: message-summary\r\n"}));
+        rig.pass(1);
+        if (rig.sent() == "503")
+            return granted;
+    }
+    return 0;
+}
+
+bool has(const std::string& whole, const std::string& part) {
+    return whole.find(part) != whole.npos;
+}
+
+} // namespace
+
+TEST_F(sip_subscribe, the_interval_lies_between_the_least_of_its_package_and_a_week) {
+    const struct {
+        const char *package, *expires, *granted;
+    } cases[] = {
+        {"presence", "Expires: 60\r\n", "480"},
+        {"presence", "Expires: 1000000\r\n", "604800"},
+        {"presence", "Expires: 99999999999\r\n", "604800"},
+        {"presence", "", "3600"},
+        {"dialog", "Expires: 1\r\n", "360"},
+        {"dialog", "", "7200"},
+        {"message-summary", "Expires: 1\r\n", "420"},
+        {"message-summary", "", "3600"},
+        {"reg", "Expires: 1\r\n", "300"},
+        {"reg", "", "3761"},
+    };
+    for (const auto& c : cases) {
+        next_dialog();
+        subscribe(c.package, c.expires);
+        if (c.package != "reg"s)
+            accept().tell(sig_event_conn{});
+        EXPECT_EQ(last("200").header("Call-ID"), peer.call_id);
+        EXPECT_EQ(last("200").header("Expires"), c.granted) << c.package << " " << c.expires;
+    }
+}
+
+TEST_F(sip_subscribe, what_cannot_be_served_leaves_nothing_behind) {
+    const struct {
+        const char *package, *more, *answer;
+    } cases[] = {
+        {"presence.winfo", "", "489"},
+        {"dialog;purpose=call-completion", "", "489"},
+        {"", "", "489"},
+        {"kpml", "", "481"},
+        {"presence", "Expires: 0\r\n", "200"},
+    };
+    for (const auto& c : cases) {
+        next_dialog();
+        subscribe(c.package, c.more);
+        EXPECT_EQ(sent(), c.answer) << c.package;
+    }
+    EXPECT_EQ(listener.heard(), "");
+    EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
+    EXPECT_TRUE(mem_client_count_is("sip_client", 0));
+}
+
+TEST_F(sip_subscribe, the_cause_of_the_call_layer_answers_an_open_request) {
+    const std::pair<uint8_t, const char*> cases[] = {
+        {16, "200"}, {1, "404"}, {17, "486"}, {69, "489"}, {79, "489"}};
+    for (const auto& [cause, answer] : cases) {
+        next_dialog();
+        subscribe("presence");
+        listener.tell(sig_event_accept{.cause = cause_ie::of(cause)});
+        EXPECT_EQ(sent(), "100 "s + answer) << +cause;
+    }
+    EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
+}
+
+TEST_F(sip_subscribe, a_resource_in_another_domain_is_named_with_it) {
+    subscribe("presence");
+    EXPECT_EQ(listener.last<sig_event_setup>().cgpn.digits(), "100");
+    EXPECT_EQ(listener.last<sig_event_setup>().cdpn.digits(), "200");
+    accept().tell(sig_event_conn{});
+    EXPECT_EQ(last("200").header("Contact"),
+              "<sip:200@10.0.0.1:5060;maddr=10.0.0.1;transport=UDP>");
+
+    next_dialog();
+    peer.target = "sip:bob@far.example:5070;transport=udp";
+    subscribe("presence");
+    EXPECT_EQ(listener.last<sig_event_setup>().source_email.utf8(), "100@10.0.0.9");
+    EXPECT_EQ(listener.last<sig_event_setup>().dest_email.utf8(), "bob@far.example");
+    accept().tell(sig_event_conn{});
+    EXPECT_EQ(last("200").header("Contact"),
+              "<sip:bob@far.example:5070;transport=udp;maddr=10.0.0.1>");
+}
+
+TEST_F(sip_subscribe, the_members_of_a_batch_are_shown) {
+    subscribe("presence", "Content-Type: application/msrtc-adrl-categorylist+xml\r\n",
+              "<batchSub><action><adhocList><resource uri='sip:al@h'/></adhocList>"
+              "<categoryList><category name='note'/></categoryList></action></batchSub>");
+    EXPECT_TRUE(has(kernel.debug, "DEBUG batchsub.get_adhocList_resource_uri=sip:al@h\n"
+                                  "DEBUG batchsub.get_categoryList_category=note\n"))
+        << kernel.debug;
+}
+
+TEST_F(sip_subscribe, a_refresh_keeps_the_interval_and_without_one_it_ends) {
+    app_call& app = subscribed("presence", "Expires: 600\r\n");
+    pass(500 * one_second);
+    subscribe("presence", "Expires: 60\r\n");
+    EXPECT_EQ(last("200").header("Expires"), "600");
+    pass(602 * one_second - 1);
+    EXPECT_EQ(app.heard(), "");
+    pass(1);
+    app.close();
+    EXPECT_EQ(app.heard(), "SIG_REL");
+    EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
+    EXPECT_TRUE(mem_client_count_is("sip_client", 0));
+}
+
+TEST_F(sip_subscribe, a_list_of_presences_goes_out_when_it_is_complete) {
+    app_call& app = subscribed("presence", "Supported: eventlist\r\n");
+    EXPECT_TRUE(listener.last<fty_event_presence_subscribe>().eventlist);
+    app.tell_facility(fty_event_presence_notify{.contact = "sip:a@x", .more = true});
+    EXPECT_EQ(sent(), "");
+    app.tell_facility(fty_event_presence_notify{.contact = "sip:b@x"});
+    const std::string body = notified();
+    EXPECT_TRUE(has(body, "sip:a@x") && has(body, "sip:b@x")) << body;
+    EXPECT_TRUE(has(body, "--50UBfW7LSCVLtggUPe5z--")) << body;
+    EXPECT_EQ(last("NOTIFY").header("Require"), "eventlist");
+}
+
+TEST_F(sip_subscribe, the_calls_of_a_group_are_indicated_until_the_control_call_ends) {
+    peer.other = "<sip:a'b@10.0.0.1>";
+    app_call& app = subscribed("dialog");
+    EXPECT_TRUE(has(last("NOTIFY").body(), "version='0' entity='sip:a&apos;b@10.0.0.1'>"));
+    EXPECT_EQ(last("NOTIFY").header("Subscription-State"), "active;expires=7202");
+    respond("NOTIFY", 200);
+
+    app.tell_facility(fty_event_cp_group_indication_on{
+        .call_id = {1}, .parked_calling = sig_party::from_text("555"), .sig_call_state = 4});
+    const std::string ringing = notified();
+    for (const char* part : {"version=\"1\"", ">early<", "sip:555@", "sip:200@"})
+        EXPECT_TRUE(has(ringing, part)) << part << " in " << ringing;
+    app.tell_facility(fty_event_cp_group_indication_off{.call_id = {1}});
+    EXPECT_TRUE(has(notified(), ">terminated<"));
+    EXPECT_TRUE(mem_client_count_is("sip_gpi_ctx", 0));
+
+    for (uint8_t id = 1; id <= 12; ++id)
+        app.tell_facility(fty_event_cp_group_indication_on{.call_id = {id}, .sig_call_state = 5});
+    EXPECT_TRUE(mem_client_count_is("sip_gpi_ctx", 10));
+    forget();
+    app.tell(sig_event_rel{});
+    sent();
+    EXPECT_EQ(messages.size(), 10u);
+    for (const sip_sent& each : messages)
+        EXPECT_TRUE(has(each.body(), ">terminated<"));
+}
+
+TEST_F(sip_subscribe, a_mailbox_is_asked_at_once_and_its_messages_are_added_up) {
+    subscribe("message-summary");
+    EXPECT_EQ(sent(), "200");
+    EXPECT_EQ(listener.last<fty_event_mwi_interrogate>().message_centre.number.digits(), "200");
+    accept().tell(sig_event_conn{.facilities = {{event_to_packet(fty_event_mwi_interrogate_result{
+                                     .messages = {{.number = 2}, {.number = 3}}})}}});
+    EXPECT_EQ(notified(), "Messages-Waiting: yes\r\nMessage-Account: <sip:100@10.0.0.9>;tag=p\r\n"
+                          "Voice-Message: 5/5 (0/0)\r\nText-Message: 0/0\r\nFax-Message: 0/0\r\n");
+    EXPECT_EQ(last("NOTIFY").to, peer.addr);
+}
+
+TEST_F(sip_subscribe, the_state_of_a_registration_is_told_at_once) {
+    subscribe("reg", "Expires: 300\r\n");
+    EXPECT_EQ(sent(), "200 NOTIFY");
+    EXPECT_EQ(last("NOTIFY").line(), "NOTIFY sip:100@10.0.0.9 SIP/2.0");
+    EXPECT_EQ(last("NOTIFY").header("From"), last("200").header("To"));
+    EXPECT_EQ(last("NOTIFY").header("Subscription-State"), "active;expires=302");
+    EXPECT_TRUE(has(last("NOTIFY").body(), "state=\"init\"")) << last("NOTIFY").body();
+}
+
+TEST_F(sip_subscribe, dialled_digits_go_to_who_has_subscribed_to_key_presses) {
+    app_call& app = dial();
+    peer.join(last("INVITE"));
+    respond("INVITE", 100);
+    peer.other = last("INVITE").header("From");
+    peer.own = "<sip:100@10.0.0.9>";
+    sent();
+    subscribe("kpml", "Content-Type: application/kpml-request+xml\r\n",
+              "<kpml-request><pattern interdigittimer='3000'><regex tag='dial'>x</regex></pattern>"
+              "</kpml-request>");
+    EXPECT_EQ(sent(), "200 NOTIFY");
+    EXPECT_EQ(last("NOTIFY").body(), "");
+    respond("NOTIFY", 200);
+
+    app.tell(sig_event_info{.cdpn = party_number::from_text("7")});
+    const std::string report = notified();
+    EXPECT_TRUE(has(report, "digits=\"7\"") && has(report, "tag=\"dial\"")) << report;
+    pass(3 * one_second);
+    EXPECT_TRUE(has(notified(), "code=\"423\""));
+
+    subscribe("kpml", "Expires: 0\r\n");
+    EXPECT_EQ(sent(), "200");
+    EXPECT_FALSE(has(app.heard(), "SIG_REL"));
+}
+
+TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_has_no_life) {
+    const std::string document =
+        "<presence xmlns='urn:ietf:params:xml:ns:pidf'><tuple><status><basic>closed</basic>"
+        "</status><contact>sip:100@home</contact></tuple></presence>";
+    const struct {
+        const char *headers, *answer, *heard;
+    } cases[] = {
+        {"Content-Type: text/plain\r\nExpires: 60\r\n", "488", ""},
+        {"Content-Type: application/pidf+xml\r\nExpires: 0\r\n", "200", ""},
+        {"Content-Type: application/pidf+xml\r\nExpires: 60\r\n", "200",
+         "SIG_SETUP(FTY_PRESENCE_PUBLISH)"},
+    };
+    for (const auto& c : cases) {
+        receive(peer.request("PUBLISH", {c.headers, document}));
+        EXPECT_EQ(sent(), c.answer) << c.headers;
+        EXPECT_EQ(listener.heard(), c.heard) << c.headers;
+    }
+    EXPECT_EQ(last("200").header("SIP-ETag"), "wy330xro");
+    EXPECT_EQ(last("200").header("Expires"), "60");
+    EXPECT_EQ(listener.last<fty_event_presence_publish>().status, presence::closed);
+    EXPECT_EQ(listener.last<fty_event_presence_publish>().contact, "sip:100@home");
+}
+
+TEST_F(sip_subscribe, an_unasked_summary_switches_the_lamp) {
+    const std::pair<const char*, int> cases[] = {
+        // 0 is off, -1 nothing
+        {"Messages-Waiting: yes\r\nVoice-Message: 2/8 (0/2)\r\n", 2},
+        {"Messages-Waiting: yes", 1},
+        {"Messages-Waiting: no\r\nVoice-Message: 2/8\r\n", 0},
+        {"Voice-Message: (3/4) 0/0\r\n", 0},
+        {"voice-message: 4/0\r\n", 4},
+        {"Fax-Message: 4/0\r\n", -1}};
+    for (const auto& [body, count] : cases) {
+        SCOPED_TRACE(body);
+        receive(peer.request("NOTIFY", {"Event: message-summary\r\n"
+                                        "Content-Type: application/simple-message-summary\r\n",
+                                        body}));
+        EXPECT_EQ(sent(), "200");
+        EXPECT_EQ(listener.heard(), count < 0 ? ""
+                                    : count   ? "SIG_SETUP(FTY_MWI_ACTIVATE)"
+                                              : "SIG_SETUP(FTY_MWI_DEACTIVATE)");
+        if (count > 0) {
+            EXPECT_EQ(listener.last<fty_event_mwi_activate>().number, count);
+        }
+        if (count >= 0)
+            listener.tell(sig_event_accept{});
+    }
+}
+
+TEST_F(sip_subscribe, a_notification_in_a_call_reaches_that_call) {
+    const std::string fragment = "Event: refer\r\nContent-Type: message/sipfrag\r\n";
+    const struct {
+        std::string headers;
+        const char *body, *answer, *heard;
+        int error = 0;
+    } cases[] = {
+        {"Event: keep-alive\r\n", "", "200", ""},
+        {"Event: talk\r\n", "", "200", "SIG_FACILITY(FTY_TARVELONICS_REMOTE_CONTROL)"},
+        {"Event: hold\r\n", "", "481", ""},
+        {"Event: refer\r\n", "", "481", ""},
+        {fragment, "HTTP/1.1 200 OK", "200", ""},
+        {fragment, "SIP/2.0 180 Ringing", "200", ""},
+        {fragment, "SIP/2.0 603 Decline", "200", "SIG_FACILITY(FTY_CT_INITIATE_RESULT)", 1},
+        {fragment, "SIP/2.0 486 Busy\r\nReason: Q.850;cause=17", "200",
+         "SIG_FACILITY(FTY_CT_INITIATE_RESULT)", 17},
+        {fragment, "SIP/2.0 200 OK", "200", "SIG_DISC"},
+    };
+    app_call& app = connect_incoming();
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.headers + c.body);
+        receive(peer.request("NOTIFY", {c.headers, c.body}));
+        EXPECT_EQ(sent(), c.answer);
+        EXPECT_EQ(app.heard(), c.heard);
+        if (c.error) {
+            EXPECT_EQ(app.last<fty_event_ct_initiate_result>().error, c.error);
+        }
+    }
+}
+
+TEST_F(sip_subscribe, the_end_of_an_attended_transfer_clears_both_calls) {
+    for (const std::string status : {"200 OK", "486 Busy"}) {
+        next_dialog();
+        app_call& consultation = connect_incoming();
+        consultation.tell_facility(fty_event_ct_identify{});
+        next_dialog();
+        app_call& app = connect_incoming();
+        app.tell_facility(
+            fty_event_ct_initiate{.id = consultation.last<fty_event_ct_identify_result>().id});
+        respond("REFER", 202);
+        consultation.heard();
+        receive(peer.request(
+            "NOTIFY", {"Event: refer\r\nContent-Type: message/sipfrag\r\n", "SIP/2.0 " + status}));
+        EXPECT_EQ(app.heard() + " " + consultation.heard(), "SIG_DISC SIG_DISC") << status;
+    }
+}
+
+// ---- Phones that are registered here
+
+struct sip_phone_subscribe : testing::Test, sip_registrar_rig {};
+
+TEST_F(sip_phone_subscribe, nobody_subscribes_or_publishes_in_the_name_of_a_phone) {
+    admit_with_password(7);
+    const std::pair<std::string, std::string> cases[] = {
+        {"SUBSCRIBE", "Event: message-summary\r\n"},
+        {"PUBLISH", "Expires: 60\r\nContent-Type: application/pidf+xml\r\n"}};
+    for (const auto& [method, headers] : cases) {
+        request(method, headers);
+        request(method, headers + signature({.method = method, .password = "guess"}));
+        EXPECT_EQ(sent(), "401 401") << method;
+        EXPECT_EQ(listener.heard(), "") << method;
+        request(method, headers + signature({.method = method}));
+        EXPECT_EQ(sent(), "200") << method;
+        EXPECT_TRUE(listener.heard().starts_with("SIG_SETUP")) << method;
+        EXPECT_EQ(listener.last<sig_event_setup>().reference, 7u);
+        listener.tell(sig_event_accept{});
+    }
+}
+
+TEST_F(sip_phone_subscribe, its_lamp_is_served_until_its_registration_ends) {
+    admit(7);
+    peer.call_id = "lamp";
+    request("SUBSCRIBE", "Event: message-summary\r\n");
+    EXPECT_EQ(listener.last<fty_event_mwi_interrogate>().served_user.number.digits(), "100");
+    listener.tell(sig_event_accept{});
+    sent();
+
+    app_call& app = dial({.cdpn = party_number::from_text("100"),
+                          .facilities = {{event_to_packet(fty_event_mwi_activate{.number = 4})}},
+                          .reference = 7});
+    EXPECT_EQ(app.heard(), "SIG_CONN(FTY_MWI_ACTIVATE_RESULT)");
+    EXPECT_EQ(sent(), "NOTIFY");
+    EXPECT_TRUE(has(last("NOTIFY").body(), "Voice-Message: 4/4 "));
+
+    gatekeeper.tell(ras_event_registration_verify{.unregister = true});
+    EXPECT_EQ(sent(), "NOTIFY");
+    EXPECT_EQ(last("NOTIFY").header("Subscription-State"), "terminated");
+    EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
+}
+
+TEST_F(sip_phone_subscribe, one_of_the_own_make_learns_who_wrote_a_message) {
+    admit(7, "User-Agent: tarvelonics\r\n");
+    dial({.cdpn = party_number::from_text("100"),
+          .facilities = {{event_to_packet(fty_event_tarvelonics_message{
+              .from = sig_party::from_text("al\r\nTo: x"), .data = packet("Hi"s)})}},
+          .reference = 7});
+    EXPECT_EQ(last("MESSAGE").body(),
+              "To: <sip:100@pbx.example>\r\nFrom: <sip:al  To: x@pbx.example>\r\n"
+              "Subject: Instant Message\r\nContent-Type: text/plain; charset=UTF-8\r\n\r\nHi");
+}
+
+TEST_F(sip_phone_subscribe, a_call_that_it_was_told_of_is_picked_up_by_its_party) {
+    admit(7);
+    peer.call_id = "watching";
+    request("SUBSCRIBE", "Event: dialog\r\n");
+    app_call& app = accept();
+    app.tell(sig_event_conn{});
+    app.tell_facility(fty_event_cp_group_indication_on{
+        .call_id = {0xab}, .parked_calling = sig_party::from_text("555"), .sig_call_state = 4});
+
+    peer.call_id = "picking";
+    request("INVITE", "Replaces: ab" + std::string(30, '0') + "\r\n", sdp_of_peer());
+    EXPECT_EQ(listener.last<sig_event_setup>().cdpn.digits(), "555");
+}
+
+TEST_F(sip_phone_subscribe, subscriptions_are_limited_and_strangers_take_none_from_a_phone) {
+    add_interface({.port = 5060}); // open to all
+    pass(one_second);
+    const sip_peer phone = std::exchange(peer, phone_of("x", ip_addr::v4(192, 0, 2, 66)));
+    EXPECT_EQ(subscribe_without_end(*this), sip_subscription::max_of_passing_peers);
+    peer = phone;
+    admit(7);
+    EXPECT_EQ(subscribe_without_end(*this), sip_subscription::max_of_registered);
+}

@@ -1,0 +1,400 @@
+// Sockets, connections, certificate names, the NAT mapping and the end of a transport.
+#include "common/protocol/sip/transaction/sip_tac.h"
+#include "common/protocol/sip/transaction/sip_tas.h"
+#include "test/unit/protocol/sip/transport/sip_wire.h"
+
+using namespace tarv_os;
+using namespace std::string_literals;
+
+namespace {
+
+constexpr sip_socket_addr far_end = sip_wire::peer;
+
+// Asks for options, and leaves what it is asked unanswered.
+struct asker final : sip_transaction_user {
+    explicit asker(sip_wire& wire) {
+        transport = &wire.transport();
+        wire.owner = this;
+    }
+
+    bool ask(std::string_view name = {}, sip_socket_addr to = far_end, uint16_t alt_port = 0) {
+        return sip_tac::create(*this, ++cseq, {{}, to.addr, to.port, alt_port, name})
+            .xmit_options_request({"sip:b@h", "<sip:a@h>;tag=1", "<sip:b@h>", "sip:a@h", "id"});
+    }
+    void recv_response(sip_tac& answered, SIPMessage&) override {
+        connection = answered.connection();
+    }
+    void recv_options(sip_tas& asked, SIPMessage&) override { open = &asked; }
+    void recv_timeout(sip_transaction& failed, SIPMessage&, bool) override {
+        errors += lib_string("%u ", failed.error_code());
+        if (const auto action = std::exchange(on_timeout, {}))
+            action();
+    }
+
+    uint32_t cseq = 0;
+    tsip_conn_ref connection; // of the last response
+    serial_ptr<sip_tas> open;
+    std::string errors;
+    std::function<void()> on_timeout;
+};
+
+const std::string options_headers = "Via: SIP/2.0/TCP 10.0.0.9\r\nFrom: <sip:a@h>;tag=1\r\n"
+                                    "To: <sip:b@h>\r\nCall-ID: id\r\nCSeq: 1 OPTIONS\r\n\r\n";
+const std::string options_request = "OPTIONS sip:b@h SIP/2.0\r\n" + options_headers;
+const std::string options_answer = "SIP/2.0 200 OK\r\n" + options_headers;
+
+std::vector<fake_socket*> sockets_used(sip_wire& wire) {
+    std::vector<fake_socket*> used;
+    for (const auto& message : wire.net.take_sent())
+        used.push_back(message.socket);
+    return used;
+}
+
+// Opens a connection that has carried a response.
+fake_socket* opened_by(asker& user, sip_wire& wire) {
+    user.ask();
+    fake_socket* opened = sockets_used(wire).at(0);
+    opened->receive(options_answer);
+    return opened;
+}
+
+packet chain_of(std::initializer_list<std::string> names) {
+    queue chain;
+    for (const std::string& name : names)
+        chain.put_tail(packet(name));
+    return chain.get_all();
+}
+
+std::string described(const fake_socket& s) {
+    return lib_string("%s %x %s: %s", s.name(), s.options, s.local_cert_name.c_str(), s.heard);
+}
+
+} // namespace
+
+// ---- Sockets
+
+TEST(sip_transport, makes_its_sockets_as_protocol_and_options_say) {
+    const sip_transport_settings all{
+        .microsoft_stuff = true, .share_local_port = true, .tls_unchecked = true};
+    const struct {
+        sip_transport_config config;
+        sip_transport_settings settings;
+        const char *listening, *accepted, *opened;
+    } cases[] = {
+        {{5060, sip_protocol::tcp, true, "name"},
+         all,
+         "TSIP_LISTEN 0 : SOCKET_BIND SOCKET_LISTEN SOCKET_ACCEPT ",
+         "TSIP_IN 42 : ",
+         "TSIP_OUT 42 : SOCKET_BIND SOCKET_CONNECT "},
+        {{5060, sip_protocol::tls},
+         {},
+         "SIPS_LISTEN 0 : SOCKET_BIND SOCKET_LISTEN SOCKET_ACCEPT ",
+         "SIPS_IN 42 own.example: ",
+         "SIPS_OUT 42 own.example: SOCKET_CONNECT "},
+        {{5060, sip_protocol::tls, true, "name"},
+         all,
+         "SIPS_LISTEN 0 : SOCKET_BIND SOCKET_LISTEN SOCKET_ACCEPT ",
+         "SIPS_IN 2042 name: ",
+         "SIPS_OUT 24042 name: SOCKET_BIND SOCKET_CONNECT "},
+    };
+    for (const auto& c : cases) {
+        sip_wire wire(c.config, c.settings);
+        EXPECT_EQ(described(*wire.net.connect({far_end.addr, 1234})), c.accepted);
+        EXPECT_EQ(described(*wire.net.port_socket(5060)), c.listening);
+        asker(wire).ask();
+        EXPECT_EQ(described(*sockets_used(wire).at(0)), c.opened);
+        EXPECT_EQ(wire.net.newest->local_port == 5060, c.settings.share_local_port);
+    }
+}
+
+TEST(sip_transport, sends_datagrams_from_the_port_that_it_got_and_only_in_its_families) {
+    sip_wire wire({.port = 0});
+    EXPECT_EQ(described(*wire.net.newest), "SIP_UDP 82 : SOCKET_BIND SOCKET_CONNECT ");
+    EXPECT_TRUE(wire.transport().bound());
+    EXPECT_EQ(wire.transport().local_ip4(), (sip_socket_addr{wire.net.own_addr, 40000}));
+
+    asker user(wire);
+    EXPECT_FALSE(user.ask({}, {str::to_ip("2001:db8::9").address, 5060}));
+    EXPECT_TRUE(user.ask());
+    wire.transport().send_keepalive(far_end.addr, 7);
+    EXPECT_EQ(wire.sent_lines(), "OPTIONS sip:b@h SIP/2.0 > 10.0.0.9:5060\n > 10.0.0.9:7\n");
+}
+
+TEST(sip_transport, serves_each_family_through_its_own_provider) {
+    for (const sip_protocol protocol : {sip_protocol::udp, sip_protocol::tcp}) {
+        fake_network net6("NET6");
+        net6.own_addr = str::to_ip("2001:db8::1").address;
+        sip_wire wire({5060, protocol}, {}, &net6);
+        EXPECT_EQ(wire.transport().local_ip6(), (sip_socket_addr{net6.own_addr, 5060}));
+        asker user(wire);
+        user.ask({}, {str::to_ip("2001:db8::9").address, 5060});
+        EXPECT_EQ(net6.take_sent().size(), 1u);
+        EXPECT_EQ(wire.sent_lines(), "");
+
+        wire.used = false;
+        wire.transport().try_delete();
+        serial_queue_run();
+        EXPECT_TRUE(wire.transport_gone());
+        EXPECT_EQ(net6.socket_count() + wire.net.socket_count(), 0u);
+    }
+}
+
+// ---- Connections
+
+TEST(sip_connection, keeps_messages_in_order_until_it_is_up_and_is_used_again) {
+    sip_wire wire(sip_protocol::tcp);
+    wire.net.servers_answer = false;
+    asker user(wire);
+    EXPECT_TRUE(user.ask());
+    EXPECT_TRUE(user.ask());
+    EXPECT_TRUE(wire.sent().empty());
+    wire.net.newest->answer();
+    user.ask();
+    const auto sent = wire.sent();
+    ASSERT_EQ(sent.size(), 3u);
+    for (size_t i = 0; i < sent.size(); ++i)
+        EXPECT_NE(sent[i].find(lib_string("CSeq: %u ", i + 1)), std::string::npos);
+    EXPECT_TRUE(mem_client_count_is("tsip_conn", 1));
+}
+
+TEST(sip_connection, that_fails_tells_its_transactions_whose_owner_may_try_again) {
+    sip_wire wire(sip_protocol::tcp);
+    wire.net.servers_answer = false;
+    asker user(wire);
+    user.ask();
+    user.ask();
+    sip_tac_invite& withdrawn = sip_tac_invite::create(user, 9, {{}, far_end.addr, far_end.port});
+    withdrawn.xmit_invite_request({"sip:b@h", "<sip:a@h>;tag=1", "<sip:b@h>", "sip:a@h", "id"});
+    withdrawn.cancel();
+    user.on_timeout = [&] { user.ask(); };
+    wire.net.newest->reset();
+    EXPECT_EQ(user.errors, "9 9 ");
+    wire.net.newest->answer();
+    EXPECT_EQ(wire.sent_lines(), "OPTIONS sip:b@h SIP/2.0 > 10.0.0.9:5060\n");
+    EXPECT_EQ(wire.net.socket_count(), 2u);
+}
+
+TEST(sip_connection, carries_the_response_back_and_once_it_is_gone_a_new_one_does) {
+    sip_wire wire(sip_protocol::tcp);
+    asker user(wire);
+    const auto accepted = wire.net.connect({far_end.addr, 1234});
+    accepted->receive(options_request);
+    user.open->xmit_response(180);
+    EXPECT_EQ(wire.sent_lines(), "SIP/2.0 180 Ringing > 10.0.0.9:1234\n");
+
+    accepted->close();
+    EXPECT_FALSE(accepted);
+    EXPECT_TRUE(mem_client_count_is("tsip_conn", 0));
+    wire.net.connect({far_end.addr, 1235}); // may lie where the other one lay
+    user.open->xmit_response(200);
+    EXPECT_EQ(wire.sent_lines(), "SIP/2.0 200 OK > 10.0.0.9:5060\n");
+}
+
+TEST(sip_connection, of_the_peer_carries_requests_only_on_tls_with_the_right_name_and_port) {
+    const struct {
+        sip_protocol protocol;
+        const char* name;
+        uint16_t port, alt_port;
+        bool taken;
+    } cases[] = {
+        {sip_protocol::tcp, "", 1234, 0, false},
+        {sip_protocol::tls, "pbx.example", 1234, 0, true},
+        {sip_protocol::tls, "pbx.example", 5061, 1234, true},
+        {sip_protocol::tls, "pbx.example", 5061, 0, false},
+        {sip_protocol::tls, "other.example", 1234, 0, false},
+    };
+    for (const auto& c : cases) {
+        sip_wire wire(c.protocol);
+        fake_socket* accepted = wire.net.connect({far_end.addr, 1234}, 5060, {"pbx.example"});
+        wire.net.server = {c.name};
+        asker(wire).ask(c.name, {far_end.addr, c.port}, c.alt_port);
+        EXPECT_EQ(sockets_used(wire).at(0) == accepted, c.taken) << &c - cases;
+    }
+}
+
+TEST(sip_connection, is_closed_when_idle_if_it_is_an_own_one) {
+    sip_wire wire(sip_protocol::tcp);
+    asker user(wire);
+    wire.set_uptime(100);
+    const auto accepted = wire.net.connect({far_end.addr, 1234});
+    accepted->receive("\r\n\r\n");
+    const serial_ptr<fake_socket> opened = opened_by(user, wire);
+    for (const uint32_t uptime : {0, 132, 133}) {
+        wire.set_uptime(uptime);
+        wire.pass(250);
+        EXPECT_EQ(!opened, uptime == 133);
+    }
+    EXPECT_TRUE(accepted);
+}
+
+TEST(sip_connection, that_is_permanent_comes_back_until_it_is_given_up) {
+    sip_wire wire(sip_protocol::tcp);
+    asker user(wire);
+    wire.set_uptime(100);
+    const serial_ptr<fake_socket> first = opened_by(user, wire);
+    wire.transport().set_connection_permanent(user.connection);
+    wire.set_uptime(1000);
+    wire.pass(250);
+    ASSERT_TRUE(first);
+
+    first->receive("OPTIONS half a message");
+    first->reset();
+    user.ask();
+    EXPECT_EQ(wire.sent_lines() + wire.told, "");
+    wire.pass(250);
+    EXPECT_EQ(wire.sent_lines() + wire.told, "OPTIONS sip:b@h SIP/2.0 > 10.0.0.9:5060\nlost ");
+    wire.receive(options_request);
+    ASSERT_TRUE(user.open);
+    EXPECT_EQ(user.open->request()->request_uri(), "sip:b@h");
+
+    wire.net.newest->reset();
+    wire.transport().close_connection(user.connection);
+    wire.pass(250);
+    EXPECT_TRUE(mem_client_count_is("tsip_conn", 0));
+    EXPECT_EQ(wire.told, "lost ");
+}
+
+TEST(sip_connection, all_end_on_demand_and_no_more_are_accepted) {
+    sip_wire wire(sip_protocol::tcp);
+    asker user(wire);
+    wire.net.connect({far_end.addr, 1234});
+    opened_by(user, wire);
+    wire.transport().set_connection_permanent(user.connection);
+    wire.transport().shutdown_connections();
+    EXPECT_FALSE(wire.net.connect(far_end));
+    wire.pass(250);
+    EXPECT_TRUE(mem_client_count_is("tsip_conn", 0));
+}
+
+// ---- Certificates
+
+TEST(sip_certificate, must_bear_the_name_its_alias_or_the_domain_behind_it) {
+    sip_wire wire(sip_protocol::tls);
+    wire.aliases = {{"example.com", "sip1.carrier.net"}};
+    wire.domains = {{"proxy.net", "example.com"}, {"example.com", "second.step"}};
+    const struct {
+        const char* expected;
+        sip_certificate_names names;
+        bool accepted;
+    } cases[] = {
+        {"", {"any"}, true},
+        {"pbx.net", {}, false},
+        {"pbx.net", {"PBX.Net"}, true},
+        {"pbx.net", {"pbx.net.evil"}, false},
+        {"pbx.net", {"bx.net"}, false},
+        {"a.b.pbx.net", {"*.pbx.net"}, true},
+        {"pbx.net", {"*.pbx.net"}, false},
+        {"pbx.net", {"pbx.*"}, false},
+        {"büro.net", {"x", chain_of({"y", "BÜRO.net"})}, true},
+        {"pbx.net", {"x", chain_of({"pbx.net\0.evil"s})}, false},
+        {"10.0.0.9", {"x", {}, chain_of({"10.0.0.8", "10.0.0.9"})}, true},
+        {"example.com", {"*.carrier.net"}, true},
+        {"proxy.net", {"example.com"}, true},
+        {"proxy.net", {"sip1.carrier.net"}, true},
+        {"proxy.net", {"second.step"}, false},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(wire.transport().check_certificate(c.expected, c.names), c.accepted)
+            << &c - cases;
+}
+
+TEST(sip_certificate, decides_which_connection_is_used_and_whether_anything_is_sent) {
+    sip_wire wire(sip_protocol::tls);
+    wire.net.server = {"Carrier", chain_of({"*.carrier.net"})};
+    asker user(wire);
+    user.ask("sip.carrier.net");
+    fake_socket* first = sockets_used(wire).at(0);
+    user.ask("sip2.carrier.net");
+    EXPECT_EQ(sockets_used(wire), std::vector{first});
+
+    user.ask("bank.example");
+    EXPECT_TRUE(wire.sent().empty());
+    EXPECT_EQ(user.errors, "8 ");
+    EXPECT_EQ(wire.kernel.debug, "sip_transport::serial_event(SOCKET_CONNECT_COMPLETE) Remote "
+                                 "server certificate mismatch: Carrier (bank.example)");
+
+    wire.settings.no_certificate_check = true;
+    user.ask("bank.example");
+    EXPECT_NE(sockets_used(wire).at(0), first);
+}
+
+// ---- NAT
+
+TEST(sip_nat_mapping, asks_each_server_three_times_and_keeps_what_it_learns_fresh) {
+    const sip_socket_addr first{ip_addr::v4(192, 0, 2, 1)}, second{ip_addr::v4(192, 0, 2, 2), 99};
+    sip_wire wire;
+    sip_transport& transport = wire.transport();
+    uint32_t now = 0;
+    const auto requests_until = [&](uint32_t end) {
+        std::string schedule;
+        for (;; now += wire.time.next_timer()) {
+            for (const auto& request : wire.net.take_sent())
+                schedule += lib_string("%u:%u ", now, request.to.port);
+            if (now >= end)
+                return schedule;
+        }
+    };
+    transport.set_stun_servers({}, second);
+    EXPECT_FALSE(transport.get_stun_server());
+    transport.set_stun_servers(first, second);
+    transport.get_nat_mapping();
+    EXPECT_EQ(requests_until(300), "0:3478 50:3478 100:3478 150:99 200:99 250:99 ");
+    EXPECT_EQ(wire.kernel.debug, "SIP: No response from STUN server 192.0.2.2:99");
+    EXPECT_TRUE(transport.stun_failed());
+    EXPECT_EQ(requests_until(1450), "1300:3478 1350:3478 1400:3478 1450:99 ");
+
+    const auto answer = [](char port) {
+        return "\1\1\0\14"s + "sixteen bytes..." + "\0\1\0\10\0\1\0"s + port + "\xcb\0\x71\5"s;
+    };
+    wire.receive(answer(1), {first.addr, 3478}); // too late
+    wire.receive(answer(2), second);
+    wire.receive(answer(3), second); // not asked for
+    EXPECT_EQ(transport.mapped(), (sip_socket_addr{ip_addr::v4(203, 0, 113, 5), 2}));
+    EXPECT_FALSE(transport.stun_failed());
+    EXPECT_EQ(requests_until(1451), "7450:3478 ");
+}
+
+// ---- The end
+
+TEST(sip_transport, goes_when_it_is_unused_and_its_sockets_have_ended) {
+    for (const sip_protocol protocol : {sip_protocol::udp, sip_protocol::tcp}) {
+        sip_wire wire(protocol);
+        asker user(wire);
+        opened_by(user, wire);
+        wire.transport().set_connection_permanent(user.connection);
+        if (protocol == sip_protocol::tcp) {
+            wire.net.newest->reset();
+            wire.net.connect({far_end.addr, 1234});
+        }
+        wire.receive(options_request);
+        ASSERT_TRUE(user.open);
+        wire.transport().try_delete();
+        EXPECT_EQ(wire.sent_lines() + wire.told, "");
+
+        wire.used = false;
+        wire.transport().try_delete();
+        EXPECT_EQ(wire.told, "retired ");
+        EXPECT_EQ(wire.sent_lines(), "") << "no 500";
+        EXPECT_EQ(wire.told, "retired dropped ");
+        EXPECT_TRUE(wire.transport_gone());
+        EXPECT_FALSE(user.open);
+        EXPECT_EQ(wire.net.socket_count(), 0u);
+        EXPECT_EQ(the_kernel().running_timers, 0);
+    }
+}
+
+TEST(sip_transport, may_lose_its_last_user_over_its_last_connection) {
+    sip_wire wire(sip_protocol::tcp);
+    wire.net.servers_answer = false;
+    asker user(wire);
+    user.ask();
+    user.ask();
+    wire.net.port_socket(5060)->reset();
+    user.on_timeout = [&] {
+        wire.used = false;
+        wire.transport().try_delete();
+    };
+    wire.net.newest->reset();
+    EXPECT_TRUE(wire.transport_gone());
+    EXPECT_EQ(user.errors, "9 ");
+}
