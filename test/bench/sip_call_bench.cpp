@@ -23,6 +23,7 @@ public:
         set_up();
         rig_.receive(rig_.peer.request("BYE"));
         app_call& call = rig_.calls.back();
+        call.tell(serial_event_close{.closing = call.channel.partner.get()});
         if (rig_.sent() != "200" || call.heard() != "SIG_REL")
             fail("the call did not end");
         call.close();
