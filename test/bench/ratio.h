@@ -14,6 +14,11 @@ namespace tarv_os {
 
 inline int broken_limits = 0;
 
+inline void limit_is_broken(benchmark::State& state, const std::string& how) {
+    ++broken_limits;
+    state.SkipWithError(how.c_str());
+}
+
 // The time of one call at the quickest of many turns, when nothing else disturbed it.
 class stopwatch {
 public:
@@ -51,12 +56,10 @@ inline void show_ratio(benchmark::State& state, const stopwatch& cost, const sto
     const double ratio = cost.quickest() / reference.quickest();
     state.counters["ratio"] = ratio;
     state.counters["limit"] = limit;
-    if (ratio <= limit)
-        return;
-    ++broken_limits;
-    state.SkipWithError(lib_string("costs %u%% of the reference, allowed are %u%%",
-                                   static_cast<int>(100 * ratio), static_cast<int>(100 * limit))
-                            .c_str());
+    if (ratio > limit)
+        limit_is_broken(state,
+                        lib_string("costs %u%% of the reference, allowed are %u%%",
+                                   static_cast<int>(100 * ratio), static_cast<int>(100 * limit)));
 }
 
 template <class Call, class Reference>

@@ -11,8 +11,6 @@ namespace {
 
 class trunk {
 public:
-    trunk() { rig_.add_gateway(); }
-
     void set_up() {
         rig_.peer = {.call_id = std::to_string(++calls_)};
         rig_.connect_incoming();
@@ -21,9 +19,9 @@ public:
     }
     void whole_call() {
         set_up();
-        rig_.receive(rig_.peer.request("BYE"));
+        rig_.request("BYE");
         app_call& call = rig_.calls.back();
-        call.tell(serial_event_close{.closing = call.channel.partner.get()});
+        call.close_channel();
         if (rig_.sent() != "200" || call.heard() != "SIG_REL")
             fail("the call did not end");
         call.close();
@@ -35,7 +33,7 @@ public:
 private:
     static constexpr uint32_t lingering = 32 * ticks_per_second; // of transactions
 
-    sip_rig rig_;
+    sip_gateway_rig rig_;
     unsigned calls_ = 0;
 };
 
@@ -75,9 +73,7 @@ static void sip_calls_leave_no_memory_behind(benchmark::State& state) {
             line.whole_call();
     const double left = static_cast<double>(mallinfo2().uordblks) - before;
     state.counters["bytes_left"] = left;
-    if (left < calls)
-        return;
-    ++broken_limits;
-    state.SkipWithError(lib_string("%u bytes are left", static_cast<unsigned>(left)).c_str());
+    if (left >= calls)
+        limit_is_broken(state, lib_string("%u bytes are left", static_cast<unsigned>(left)));
 }
 BENCHMARK(sip_calls_leave_no_memory_behind)->Iterations(1)->Unit(benchmark::kMillisecond);

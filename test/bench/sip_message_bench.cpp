@@ -67,11 +67,9 @@ static void sip_message_allocates_nothing_per_header(benchmark::State& state) {
     const size_t few = allocations_for(of_7_headers), many = allocations_for(of_20_headers);
     state.counters["allocations"] = static_cast<double>(many);
     state.counters["limit"] = static_cast<double>(few);
-    if (passed && many <= few)
-        return;
-    ++broken_limits;
-    state.SkipWithError(
-        passed ? lib_string("%u allocations, and %u with few headers", many, few).c_str()
-               : "the INVITE has changed");
+    if (!passed)
+        limit_is_broken(state, "the INVITE has changed");
+    else if (many > few)
+        limit_is_broken(state, lib_string("%u allocations, and %u with few headers", many, few));
 }
 BENCHMARK(sip_message_allocates_nothing_per_header);

@@ -23,8 +23,8 @@ static void sip_register_among_many(benchmark::State& state) {
     };
     auto visit = [&] {
         rig.admit_with_password(own_handle);
-        rig.request("REGISTER", rig.signature());
-        rig.request("REGISTER", rig.signature() + "Expires: 0\r\n");
+        rig.request("REGISTER", {rig.signature()});
+        rig.request("REGISTER", {rig.signature() + "Expires: 0\r\n"});
         if (rig.sent() != "200 200" || rig.gatekeeper.heard() != "RAS_UNREGISTRATION")
             fail("the phone was not registered");
         forget();

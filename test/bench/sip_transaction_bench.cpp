@@ -3,9 +3,9 @@
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/protocol/sip/transaction/sip_transaction_table.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
-#include "common/protocol/sip/transport/sip_transport.h"
 #include "test/bench/ratio.h"
 #include "test/unit/no_script.h"
+#include "test/unit/protocol/sip/transport/plain_transport.h"
 
 using namespace tarv_os;
 
@@ -24,17 +24,6 @@ struct lone_stack final : sip_stack {
 
     serial own{"SIP"};
     sip_transport_settings settings{.product_id_format = 1};
-};
-
-struct lone_transport final : sip_transport {
-    explicit lone_transport(sip_stack& stack) : sip_transport(stack, {}) {}
-
-    sip_transaction_user* find_owner(const sip_new_request&) override { return nullptr; }
-    bool in_use() const override { return true; }
-    void drop_endpoints() override {}
-    void update_users() override {}
-    void connection_lost(tsip_conn_ref) override {}
-    std::optional<proxy_domain> domain_of_proxy(std::string_view) const override { return {}; }
 };
 
 std::unique_ptr<SIPMessage> message_of(const char* start_line, unsigned call) {
@@ -64,7 +53,7 @@ struct open_calls {
     }
 
     lone_stack stack;
-    lone_transport transport{stack};
+    plain_transport transport{stack, {}};
     sip_transaction_user trunk;
 };
 

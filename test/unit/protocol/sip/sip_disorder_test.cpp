@@ -16,7 +16,11 @@ public:
         : chance_(seed),
           rig_(pick({"", "/trace /log", "/session-expires 90 /hold-notify-as-inactive"}),
                pick({sip_protocol::udp, sip_protocol::udp, sip_protocol::tcp})) {
-        rig_.add_gateway(pick({0ull, 0x1000ull << 32, 0x80004ull << 32}));
+        using enum sip_option;
+        rig_.add_started(
+            {.addr = rig_.peer.addr.addr,
+             .options = pick<uint64_t>({0, option_bits(hold_before_transfer),
+                                        option_bits(kpml_dialing, secure_call_type)})});
         if (one_in(2))
             pick({true, false}) ? rig_.connect_incoming(allow) : rig_.connect_outgoing(allow);
     }
@@ -77,7 +81,7 @@ private:
              {"message/sipfrag", pick({"SIP/2.0 200 OK", "SIP/2.0 486 Busy"})},
              {"text/plain", "Hello"}});
         if (!body.empty())
-            made = {made.headers + "Content-Type: " + type + "\r\n", body};
+            made = typed(type, body, made.headers);
         return made;
     }
 
@@ -181,9 +185,7 @@ private:
             rig_.dns.tell(dns_event_query_result{.context = question.as<dns_event_query>()->context,
                                                  .result = dns_result::nxdomain});
         for (app_call& call : rig_.calls) {
-            if (call.channel.heard().find("PH-DEACTIVATE") != std::string::npos)
-                call.tell(serial_event_close{.closing = call.channel.partner.get()});
-            if (call.heard().find("SIG_REL") != std::string::npos)
+            if (str::contains(call.heard_to_the_end(), "SIG_REL"))
                 call.close();
         }
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/lib/str.h"
+#include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/transport/sip_protocol.h"
 
 namespace tarv_os {
@@ -22,6 +23,9 @@ struct sip_sent {
         const size_t begin = at + name.size() + 4;
         return data.substr(begin, data.find('\r', begin) - begin);
     }
+    std::string tag(const std::string& name) const { // of "From" or "To"
+        return std::string(sip_get_tag(header(name)));
+    }
     std::string body() const { return data.substr(data.find("\r\n\r\n") + 4); }
 };
 
@@ -30,18 +34,33 @@ struct sip_extra {
     std::string headers, body;
 
     std::string rest_of_message() const {
-        const bool typed = body.empty() || headers.find("Content-Type:") != headers.npos;
-        return headers + (typed ? "" : "Content-Type: application/sdp\r\n") +
+        const bool untyped = !body.empty() && !str::contains(headers, "Content-Type:");
+        return headers + (untyped ? "Content-Type: application/sdp\r\n" : "") +
                "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
     }
 };
 
+inline sip_extra typed(const std::string& type, const std::string& body,
+                       const std::string& more = {}) {
+    return {more + "Content-Type: " + type + "\r\n", body};
+}
+
+inline std::string digest_challenge(const std::string& nonce, const std::string& more = {}) {
+    return "WWW-Authenticate: Digest realm=\"r\", nonce=\"" + nonce + "\"" + more + "\r\n";
+}
+
+// Of media at that address; ';' parts the lines.
+inline std::string sdp_at(const char* addr, std::string lines, unsigned version = 1) {
+    for (size_t at; (at = lines.find(';')) != lines.npos;)
+        lines.replace(at, 1, "\r\n");
+    return lib_string("v=0\r\no=- 7 %u IN IP4 %s\r\ns=-\r\nc=IN IP4 %s\r\nt=0 0\r\n%s\r\n", version,
+                      addr, addr, lines);
+}
+
 // G.711 A-law at the peer's address, and further lines.
 inline std::string sdp_of_peer(unsigned version = 1, const std::string& more = {},
                                unsigned port = 6000) {
-    return lib_string("v=0\r\no=- 7 %u IN IP4 10.0.0.9\r\ns=-\r\nc=IN IP4 10.0.0.9\r\nt=0 0\r\n"
-                      "m=audio %u RTP/AVP 8\r\n%s",
-                      version, port, more);
+    return sdp_at("10.0.0.9", lib_string("m=audio %u RTP/AVP 8", port), version) + more;
 }
 
 // One dialog as the peer sees it.
@@ -64,7 +83,7 @@ struct sip_peer {
     }
     std::string response(const sip_sent& to, unsigned code, const sip_extra& extra = {}) const {
         std::string callee = to.header("To");
-        if (code > 100 && callee.find(";tag=") == callee.npos)
+        if (code > 100 && !str::contains(callee, ";tag="))
             callee += ";tag=p";
         return lib_string("SIP/2.0 %u Phrase\r\nVia: %s\r\n", code, to.header("Via")) +
                head(to.header("From"), callee, to.header("Call-ID"), to.header("CSeq")) +

@@ -20,7 +20,7 @@ public:
         config.key = provider().protect_password("secret");
     }
 
-    signaling_config config{.addr = primary, .voip_type = 2, .gk_id = "example.com"};
+    signaling_config config{.addr = primary, .voip_type = as_endpoint, .gk_id = "example.com"};
     sip_signaling* line = nullptr;
 
     void create() { line = static_cast<sip_signaling*>(&add_interface(config)); }

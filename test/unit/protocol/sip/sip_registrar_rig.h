@@ -30,18 +30,13 @@ public:
                                sip_protocol protocol = sip_protocol::udp)
         : sip_rig(options, protocol) {
         add_registrar(gatekeeper, "pbx.example");
-        sig = &add_interface({.port = sip_default_port(protocol), .voip_type = 1});
+        sig = &add_interface({.port = sip_default_port(protocol), .voip_type = as_registrar});
         peer = phone_of("100");
     }
 
     event_recorder<> gatekeeper; // the registrar's user
     signaling* sig = nullptr;
     std::string nonce; // of the last challenge
-
-    void add_registrar(event_recorder<>& its_user, const char* domain) {
-        its_user.partner = provider().create_gatekeeper(domain, its_user, 0, nullptr);
-        its_user.tell(ras_event_start{});
-    }
 
     // ---- The call layer answers the last question
 
@@ -62,10 +57,6 @@ public:
 
     // ---- The peer
 
-    void request(const std::string& method, const std::string& headers = {},
-                 const std::string& body = {}) {
-        receive(peer.request(method, {headers, body}));
-    }
     void take_challenge(const std::string& value) {
         const size_t begin = value.find("nonce=\"") + 7;
         nonce = value.substr(begin, value.find('"', begin) - begin);
@@ -82,7 +73,7 @@ public:
     // ---- Both: the peer is registered afterwards, and all has been heard and told
 
     void admit(context_t handle, const std::string& headers = {}) {
-        request("REGISTER", headers);
+        request("REGISTER", {headers});
         confirm_discovery();
         confirm_registration(handle);
         sent();
@@ -94,7 +85,7 @@ public:
             confirm_discovery(password);
             take_challenge(last("401").header("WWW-Authenticate"));
         }
-        request("REGISTER", signature({.password = password}));
+        request("REGISTER", {signature({.password = password})});
         confirm_discovery(password);
         confirm_registration(handle);
         sent();

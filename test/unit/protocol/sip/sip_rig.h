@@ -1,21 +1,21 @@
 // The whole SIP module between a fake network and a call layer that the test plays, in running
 // time. For tables, measurements, and what no script can reach.
 //
-//     sip_rig rig;
-//     rig.add_gateway();
-//     rig.receive(rig.peer.request("INVITE", {.body = sdp_of_peer()}));
+//     sip_gateway_rig rig;
+//     rig.request("INVITE", {.body = sdp_of_peer()});
 //     app_call& call = rig.accept();
 //     call.tell(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
 //     EXPECT_EQ(rig.sent(), "486");
 //
-// What the test makes happen has been handled when the call returns.
+// What the test makes happen has been handled when the call returns. A sip_rig has no interface
+// yet; sip_gateway_rig, sip_registrant and sip_registrar_rig each bring one of their kind.
 #pragma once
 
 #include "common/protocol/inet/dns_event.h"
-#include "common/voip/channels.h"
-#include "common/voip/fty_event.h"
-#include "common/voip/signaling.h"
+#include "common/protocol/sip/provider/sip_settings.h"
+#include "common/voip/ras_event.h"
 #include "test/os/timer.h"
+#include "test/unit/protocol/sip/call_layer.h"
 #include "test/unit/protocol/sip/fake_network.h"
 #include "test/unit/protocol/sip/sip_peer.h"
 #include "test/unit/running_time.h"
@@ -54,107 +54,60 @@ private:
     script_element step_;
 };
 
-// Keeps the events that it gets, and sends those of the test to its partner.
-template <class Serial = serial>
-class event_recorder : public Serial {
+// The resolver of the module.
+class name_server : public event_recorder<dns_provider> {
 public:
-    explicit event_recorder(const char* name = "APP") : Serial(name) {}
+    using event_recorder::event_recorder;
 
-    // The names of those since the last call: "SIG_ALERT SIG_FACILITY(FTY_REMOTE_HOLD)". It leaves
-    // out SIG_MEDIA_INFO, which follows most exchanges.
-    std::string heard() {
-        std::string names;
-        for (; told_ < events.size(); ++told_)
-            if (!events[told_].template is<sig_event_media_info>())
-                names += (names.empty() ? "" : " ") + described(events[told_]);
-        return names;
-    }
-    template <class E>
-    const E& last() const { // the newest of that class, also among facilities
-        for (auto at = events.rbegin(); at != events.rend(); ++at) {
-            if (const E* found = at->template as<E>())
-                return *found;
-            for (const packet& facility : facilities_of(*at))
-                if (facility.held_event() && facility.held_event()->is<E>())
-                    return *facility.held_event()->as<E>();
-        }
-        fail(lib_string("no %s came", E::type.name).c_str());
-    }
-    void forget() {
-        events.clear();
-        told_ = 0;
-    }
-
-    void tell(event e) {
-        this->send(partner, std::move(e));
+    std::string asked() { // since the last call: "SRV name, A name"
         serial_queue_run();
-    }
-    void tell_facility(event facility) {
-        tell(sig_event_facility{.facilities = {{event_to_packet(std::move(facility))}}});
+        std::string queries;
+        for (const event& e : news()) {
+            const dns_event_query& query = *e.as<dns_event_query>();
+            queries += lib_string("%s%s %s", queries.empty() ? "" : ", ",
+                                  dns_type_name(query.qtype), query.name);
+        }
+        return queries;
     }
 
-    serial_ref partner;
-    std::vector<event> events;
+    // The newest query, or the newest for that name, gets records or a result without any.
+    void answer(const dns_data& record) { answer(last<dns_event_query>().name, {record}); }
+    void answer(dns_result result) { answer(last<dns_event_query>().name, result); }
+    void answer(const text& name, std::initializer_list<dns_data> records) {
+        dns_event_query_result reply = reply_for(name, dns_result::success);
+        for (const dns_data& record : records)
+            reply.answer_rrs.add(dns_rr_make(name, 60, record));
+        tell(std::move(reply));
+    }
+    void answer(const text& name, dns_result result) { tell(reply_for(name, result)); }
 
 private:
-    void serial_event(serial*, event& e) override { events.push_back(std::move(e)); }
-
-    template <class... E>
-    static const packet_list& facilities_among(const event& e) {
-        static const packet_list none;
-        const packet_list* found = &none;
-        ((e.is<E>() ? found = &e.as<E>()->facilities : found), ...);
-        return *found;
-    }
-    static const packet_list& facilities_of(const event& e) {
-        return facilities_among<sig_event_setup, sig_event_progress, sig_event_alert,
-                                sig_event_conn, sig_event_disc, sig_event_rel, sig_event_facility>(
-            e);
-    }
-    static std::string described(const event& e) {
-        std::string inner;
-        for (const event& facility : fty_packets_to_events(facilities_of(e)))
-            inner += (inner.empty() ? "(" : " ") + described(facility);
-        return (e.type()->name ? e.type()->name : "?") + inner + (inner.empty() ? "" : ")");
-    }
-
-    size_t told_ = 0;
-};
-
-// The call layer's side of a call object, and of its channel.
-struct app_call : event_recorder<> {
-    event_recorder<> channel;
-    serial_ref interface;
-
-    void close() { // after SIG_REL
-        tell(serial_event_close{.closing = channel.partner.get()});
-        send(interface, serial_event_close{.closing = partner.get()});
-        serial_queue_run();
+    dns_event_query_result reply_for(const text& name, dns_result result) const {
+        for (auto at = events.rbegin(); at != events.rend(); ++at)
+            if (const auto* query = at->as<dns_event_query>(); query->name == name)
+                return {.name = name, .context = query->context, .result = result};
+        fail(lib_string("nobody has asked for %s", name).c_str());
     }
 };
 
-// A log or DNS provider.
-template <class Serial>
-struct recording_module final : event_recorder<Serial>, module_entity {
-    explicit recording_module(arguments args)
-        : event_recorder<Serial>(args[0]), module_entity(args[0]) {}
+// A recorder that a start line can name.
+template <class Recorder>
+struct recording_module final : Recorder, module_entity {
+    explicit recording_module(arguments args) : Recorder(args[0]), module_entity(args[0]) {}
     serial* get_serial() override { return this; }
 };
-inline module_of<recording_module<serial>> recording_log_kind("test_recording_log");
-inline module_of<recording_module<dns_provider>> recording_dns_kind("test_recording_dns");
+inline module_of<recording_module<event_recorder<>>> recording_log_kind("test_recording_log");
+inline module_of<recording_module<name_server>> recording_dns_kind("test_recording_dns");
 
-// G.711 A-law that ends somewhere else, at 10.0.0.2.
-inline call_media app_media(channels_command command, uint16_t port = 4000,
-                            channels_type type = channels_type::remote) {
-    channels record{.type = type};
-    record.add_coder({.coder = coder::g711a,
-                      .xmit = 20,
-                      .recv = 20,
-                      .rate = 8000,
-                      .addr = ip_addr::v4(10, 0, 0, 2),
-                      .port = port,
-                      .pt = 8});
-    return {.channels = record.encode(), .command = command, .channel = -1};
+// A signaling_config has its voip_type and options as numbers. Without a type it is a gateway.
+constexpr auto as_registrar = static_cast<uint32_t>(sip_voip_type::registrar);
+constexpr auto as_endpoint = static_cast<uint32_t>(sip_voip_type::reg_endpoint);
+constexpr auto as_reg_gateway = static_cast<uint32_t>(sip_voip_type::reg_gateway);
+constexpr auto as_enum_gateway = static_cast<uint32_t>(sip_voip_type::enum_gateway);
+
+template <class... Options>
+constexpr uint64_t option_bits(Options... options) {
+    return (static_cast<uint64_t>(options) | ...);
 }
 
 class sip_rig {
@@ -167,7 +120,7 @@ protected:
     }
 
 public:
-    // The module "SIP0" at 10.0.0.1, with those options; "TCP" among them chooses TCP.
+    // The module "SIP0" at 10.0.0.1, with those options of its start line.
     explicit sip_rig(const std::string& options = {}, sip_protocol protocol = sip_protocol::udp) {
         net.tls = protocol == sip_protocol::tls;
         module_ =
@@ -187,15 +140,15 @@ public:
 
 private:
     const std::unique_ptr<fake_network> net_ = start<fake_network>("test_fake_network", "NET");
-    const std::unique_ptr<recording_module<serial>> log_ =
-        start<recording_module<serial>>("test_recording_log", "LOG");
-    const std::unique_ptr<recording_module<dns_provider>> dns_ =
-        start<recording_module<dns_provider>>("test_recording_dns", "DNS");
+    const std::unique_ptr<recording_module<event_recorder<>>> log_ =
+        start<recording_module<event_recorder<>>>("test_recording_log", "LOG");
+    const std::unique_ptr<recording_module<name_server>> dns_ =
+        start<recording_module<name_server>>("test_recording_dns", "DNS");
 
 public:
     fake_network& net = *net_;
     event_recorder<>& log = *log_;
-    event_recorder<dns_provider>& dns = *dns_;
+    name_server& dns = *dns_;
     event_recorder<> admin; // talks with the module
     event_recorder<> user;  // talks with the interface that was added last
     app_call listener;      // listens there
@@ -224,24 +177,45 @@ public:
         pass(1);
         return made;
     }
-    signaling& add_gateway(uint64_t options = 0) { // to the peer, ready for calls
-        signaling& made = add_interface({.addr = peer.addr.addr, .options = options});
+    signaling& add_started(const signaling_config& config) { // ready for calls, or to register
+        signaling& made = add_interface(config);
         pass(ticks_per_second);
         return made;
     }
+    signaling& add_gateway(sip_option option = {}) { // to the peer
+        return add_started({.addr = peer.addr.addr, .options = option_bits(option)});
+    }
+    // It has registered at the peer for an hour. Returns its Contact.
+    std::string add_registered(signaling_config config) {
+        config.addr = peer.addr.addr;
+        add_started(config);
+        pass(1);
+        const std::string contact = last("REGISTER").header("Contact");
+        respond("REGISTER", 200, {"Contact: " + contact + "\r\nExpires: 3600\r\n"});
+        sent();
+        return contact;
+    }
+    void add_registrar(event_recorder<>& its_user, const char* domain) {
+        its_user.partner = provider().create_gatekeeper(domain, its_user, 0, nullptr);
+        its_user.tell(ras_event_start{});
+    }
 
-    app_call& new_call() { // a call object with a channel, on that interface
+    app_call& new_control_call() { // a call object on the interface that was added last
         app_call& app = calls.emplace_back();
         app.interface = user.partner;
-        call* made =
+        app.partner =
             static_cast<signaling*>(user.partner.get())->create_call(app, 0, 0, "CALL", false);
-        app.partner = made;
-        app.channel.partner = made->create_channel(1, app.channel, 0, "CHANNEL", 0);
         return app;
     }
-    app_call& accept() { // the call that the listener has been offered
+    app_call& new_call() { // the same with a channel
+        app_call& app = new_control_call();
+        app.channel.partner = app.its_call()->create_channel(1, app.channel, 0, "CHANNEL", 0);
+        return app;
+    }
+    app_call& accept() { return accept_at(listener); } // the call that has been offered
+    app_call& accept_at(app_call& offered_to) {
         app_call& app = new_call();
-        listener.tell(sig_event_accept{.taker = static_cast<call*>(app.partner.get())});
+        offered_to.tell(sig_event_accept{.taker = app.its_call()});
         return app;
     }
     app_call& dial(sig_event_setup setup = {.cgpn = party_number::from_text("200"),
@@ -264,6 +238,9 @@ public:
         if (!net.newest || !net.newest->remote_port)
             net.connect(peer.addr, port);
         net.newest->receive(message);
+    }
+    void request(const std::string& method, const sip_extra& extra = {}) { // in the peer's dialog
+        receive(peer.request(method, extra));
     }
     // The peer answers the newest request of that method, at the port from which it came.
     void respond(const std::string& method, unsigned code, const sip_extra& extra = {}) {
@@ -288,11 +265,11 @@ public:
     // ---- Both: a call that is up, of which all has been heard and told
 
     app_call& connect_incoming(const std::string& headers = {}) {
-        receive(peer.request("INVITE", {headers, sdp_of_peer()}));
+        request("INVITE", {headers, sdp_of_peer()});
         app_call& app = accept();
         app.tell(sig_event_conn{.media = app_media(channels_command::select)});
         peer.join(last("200"));
-        receive(peer.request("ACK"));
+        request("ACK");
         return settled(app);
     }
     app_call& connect_outgoing(const std::string& headers = {}) {
@@ -328,6 +305,14 @@ private:
     size_t told_ = 0;
     uint16_t from_port_ = 0;
     std::unique_ptr<module_entity> module_;
+};
+
+struct sip_gateway_rig : sip_rig {
+    explicit sip_gateway_rig(const std::string& options = {}, sip_option option = {},
+                             sip_protocol protocol = sip_protocol::udp)
+        : sip_rig(options, protocol), gateway(add_gateway(option)) {}
+
+    signaling& gateway;
 };
 
 } // namespace tarv_os

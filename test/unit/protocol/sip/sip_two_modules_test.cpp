@@ -14,7 +14,7 @@ public:
         phone_ = start<module_entity>("sip", "SIP1", "0 NET1 - LOG DNS " + options);
         voip_provider& stack = *get_interface<voip_provider>(*phone_->get_serial());
         line = stack.create_voip_signaling({.addr = net.own_addr,
-                                            .voip_type = 2,
+                                            .voip_type = as_endpoint,
                                             .gk_id = "pbx.example",
                                             .alias = sip_aliases_of_user("100"),
                                             .key = stack.protect_password("secret"),
@@ -54,11 +54,6 @@ private:
     std::unique_ptr<module_entity> phone_;
 };
 
-uint16_t media_port(const call_media& media) {
-    const channels record = channels::decode(media.channels);
-    return record.coders.empty() ? 0 : record.coders.front().port;
-}
-
 TEST(sip_two_modules, a_phone_registers_with_digest_calls_is_called_and_leaves) {
     constexpr context_t handle = 7;
     const party_number own = party_number::from_text("100"), other = party_number::from_text("200");
@@ -79,13 +74,13 @@ TEST(sip_two_modules, a_phone_registers_with_digest_calls_is_called_and_leaves) 
     const sig_event_setup offered = rig.listener.last<sig_event_setup>();
     EXPECT_EQ(offered.reference, handle);
     EXPECT_EQ(offered.cdpn.digits(), "200");
-    EXPECT_EQ(media_port(offered.media), 4000);
+    EXPECT_EQ(first_port_of(offered.media), 4000);
     rig.work_at(rig.sig);
     app_call& callee = rig.accept();
     callee.tell(sig_event_alert{});
     callee.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
     EXPECT_EQ(rig.exchange(), "<180 <200 >ACK");
-    EXPECT_EQ(media_port(caller.last<sig_event_conn>().media), 5000);
+    EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 5000);
     callee.tell(sig_event_rel{});
     EXPECT_EQ(rig.exchange(), "<BYE >200");
 
@@ -113,7 +108,7 @@ TEST(sip_two_modules, a_phone_registers_with_digest_calls_is_called_and_leaves) 
     EXPECT_EQ(rig.line_user.heard(), "RAS_REGISTRATION_DOWN RAS_UNREGISTER_CONFIRM");
     EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION");
     EXPECT_EQ(rig.endpoints(), 0u);
-    EXPECT_EQ(rig.kernel.debug.find("secret"), std::string::npos);
+    EXPECT_FALSE(str::contains(rig.kernel.debug, "secret"));
 }
 
 } // namespace

@@ -75,8 +75,7 @@ TEST(sip_call_address, of_a_call_without_registration) {
         {"", sip_option::to_uri_option_1, diverted, "", "sip:100@10.0.0.9;user=phone"},
     };
     for (const auto& c : cases) {
-        sip_rig rig(c.options);
-        rig.add_gateway(static_cast<uint64_t>(c.option));
+        sip_gateway_rig rig(c.options, c.option);
         rig.dial(c.setup);
         const sip_sent invite = rig.last("INVITE");
         if (*c.header)
@@ -98,23 +97,17 @@ TEST(sip_call_address, of_a_call_through_the_registrar) {
     };
     for (const auto& c : cases) {
         sip_rig rig;
-        signaling_config config{.addr = rig.peer.addr.addr,
-                                .voip_type = static_cast<uint32_t>(sip_voip_type::reg_gateway),
-                                .gk_id = "b.org",
-                                .options = static_cast<uint64_t>(c.option)};
+        signaling_config config{
+            .voip_type = as_reg_gateway, .gk_id = "b.org", .options = option_bits(c.option)};
         alias_list_put_h323(config.alias, "trunk");
-        rig.add_interface(config);
-        for (int i = 0; i < 20 && rig.sent().empty(); ++i)
-            rig.pass(ticks_per_second / 2);
-        rig.peer.contact = rig.last("REGISTER").header("Contact");
-        rig.respond("REGISTER", 200, {"Expires: 600\r\n"});
+        const std::string contact = rig.add_registered(config);
 
         rig.dial(with_facility(setup_between("200", "100"),
                                fty_event_name_identification{.name = "Al"}));
         const sip_sent invite = rig.last("INVITE");
         EXPECT_EQ(invite.line(), "INVITE sip:100@b.org;user=phone SIP/2.0");
         EXPECT_EQ(without_tag(invite.header("From")), c.from);
-        EXPECT_TRUE(rig.peer.contact.starts_with(invite.header("Contact")));
+        EXPECT_EQ(invite.header("Contact"), contact.substr(0, contact.find('>') + 1));
         EXPECT_EQ(invite.header("P-Preferred-Identity"),
                   c.identity ? c.identity : cases[0].identity);
     }
@@ -123,7 +116,7 @@ TEST(sip_call_address, of_a_call_through_the_registrar) {
 TEST(sip_call_address, a_federation_keeps_the_domains_of_both_sides) {
     sip_rig rig("", sip_protocol::tls);
     rig.net.server = {"10.0.0.9"};
-    signaling& federation = rig.add_gateway(static_cast<uint64_t>(sip_option::open_federation));
+    signaling& federation = rig.add_gateway(sip_option::open_federation);
     rig.provider().set_local_domain(federation, "a.org");
     rig.dial(with_facility(setup_between("al@a.org", "bo@b.org"),
                            fty_event_name_identification{.name = "Al"}));
@@ -159,8 +152,7 @@ TEST(sip_call_address, requests_follow_the_route_set) {
         {true, "", nullptr, "10.0.0.9:5060 BYE sip:100@10.0.0.9;user=phone"},
     };
     for (const auto& c : cases) {
-        sip_rig rig;
-        rig.add_gateway();
+        sip_gateway_rig rig;
         rig.peer.contact = c.contact;
         const std::string headers =
             c.record_route ? lib_string("Record-Route: %s\r\n", c.record_route) : "";
@@ -171,11 +163,9 @@ TEST(sip_call_address, requests_follow_the_route_set) {
 }
 
 TEST(sip_call_address, a_transferred_call_may_go_where_the_refer_said) {
-    sip_rig rig;
-    rig.add_gateway(static_cast<uint64_t>(sip_option::take_refer_to_as_remote_target));
+    sip_gateway_rig rig("", sip_option::take_refer_to_as_remote_target);
     app_call& first = rig.connect_incoming();
-    rig.receive(
-        rig.peer.request("REFER", {"Refer-To: <sip:300@b.org:5070;maddr=10.0.0.7?Subject=x>\r\n"}));
+    rig.request("REFER", {"Refer-To: <sip:300@b.org:5070;maddr=10.0.0.7?Subject=x>\r\n"});
     rig.dial(with_facility(setup_between("200", "300"),
                            fty_event_ct_setup{.id = first.last<fty_event_ct_initiate>().id}));
     EXPECT_EQ(way_of(rig.last("INVITE")), "10.0.0.7:5070 INVITE sip:300@b.org:5070;maddr=10.0.0.7");
@@ -183,74 +173,48 @@ TEST(sip_call_address, a_transferred_call_may_go_where_the_refer_said) {
 
 // ---- Names. The cache belongs to the process, so each test has names of its own.
 
-struct name_server {
-    sip_rig& rig;
-
-    std::string asked() const {
-        const dns_event_query& query = rig.dns.last<dns_event_query>();
-        return lib_string("%s %s", dns_type_name(query.qtype), query.name);
-    }
-    void answer(dns_result result, std::vector<packet> records = {}) const {
-        const dns_event_query& query = rig.dns.last<dns_event_query>();
-        rig.dns.tell(dns_event_query_result{.answer_rrs = std::move(records),
-                                            .name = query.name,
-                                            .context = query.context,
-                                            .result = result});
-    }
-    void answer(const dns_data& data) const {
-        answer(dns_result::success, {dns_rr_make("x", 60, data)});
-    }
-};
-
-void add_gateway_without_proxy(sip_rig& rig) {
-    rig.add_interface({});
-    rig.pass(ticks_per_second);
-}
-
 TEST(sip_call_address, a_dialled_uri_is_looked_up_and_later_events_wait) {
     sip_rig rig;
-    add_gateway_without_proxy(rig);
-    const name_server dns{rig};
+    rig.add_started({}); // without a proxy
     app_call& app = rig.dial(setup_between("200", "sip:bo@srv.example"));
     app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
-    EXPECT_EQ(dns.asked(), "SRV _sip._udp.srv.example");
-    dns.answer(dns_srv{.port = 5090, .target = "host.srv.example"});
-    EXPECT_EQ(dns.asked(), "A host.srv.example");
+    EXPECT_EQ(rig.dns.asked(), "SRV _sip._udp.srv.example");
+    rig.dns.answer(dns_srv{.port = 5090, .target = "host.srv.example"});
+    EXPECT_EQ(rig.dns.asked(), "A host.srv.example");
     EXPECT_EQ(app.heard(), "");
-    dns.answer(dns_a{ip_addr::v4(10, 0, 0, 8)});
+    rig.dns.answer(dns_a{ip_addr::v4(10, 0, 0, 8)});
     EXPECT_EQ(app.heard(), "SIG_SETUP_ACK");
     EXPECT_EQ(way_of(rig.last("INVITE")), "10.0.0.8:5090 INVITE sip:bo@srv.example");
 }
 
 TEST(sip_call_address, a_lookup_tries_all_names_before_the_call_fails) {
     sip_rig rig("", sip_protocol::tls);
-    add_gateway_without_proxy(rig);
-    const name_server dns{rig};
+    rig.add_started({}); // without a proxy
     app_call& app = rig.dial(setup_between("200", "sip:bo@none.example"));
     for (const char* query :
          {"SRV _sips._tcp.none.example", "SRV _sipinternaltls._tcp.none.example"}) {
-        EXPECT_EQ(dns.asked(), query);
-        dns.answer(dns_result::nxdomain);
+        EXPECT_EQ(rig.dns.asked(), query);
+        rig.dns.answer(dns_result::nxdomain);
     }
-    EXPECT_EQ(dns.asked(), "A none.example");
-    dns.answer(dns_result::local_error);
+    EXPECT_EQ(rig.dns.asked(), "A none.example");
+    rig.dns.answer(dns_result::local_error);
     app.close();
     EXPECT_EQ(app.last<sig_event_rel>().cause.value(), cause_temporary_failure);
     EXPECT_EQ(rig.log.last<log_event_alarm>().message, "DNS not working");
 
     rig.dial(setup_between("200", "sip:bo@none.example"));
-    dns.answer(dns_result::format_error);
+    rig.dns.answer(dns_result::format_error);
     EXPECT_EQ(rig.log.last<log_event_clear_alarm>().code, 0x7000bu);
 }
 
 TEST(sip_call_address, a_release_waits_for_the_lookup_and_nothing_is_sent) {
     sip_rig rig;
-    add_gateway_without_proxy(rig);
+    rig.add_started({}); // without a proxy
     sig_event_setup setup = setup_between("200", "sip:bo@late.example");
     app_call& app = rig.dial(setup);
     app.tell(sig_event_rel{});
     EXPECT_EQ(app.channel.heard(), "");
-    name_server{rig}.answer(dns_srv{.port = 5060, .target = "10.0.0.8"});
+    rig.dns.answer(dns_srv{.port = 5060, .target = "10.0.0.8"});
     app.close();
     EXPECT_EQ(app.heard(), "SIG_REL");
     EXPECT_EQ(rig.sent(), "");
@@ -261,13 +225,11 @@ TEST(sip_call_address, a_release_waits_for_the_lookup_and_nothing_is_sent) {
 }
 
 TEST(sip_call_address, the_host_of_a_contact_is_looked_up_once) {
-    sip_rig rig;
-    rig.add_gateway();
-    const name_server dns{rig};
+    sip_gateway_rig rig;
     rig.peer.contact = "<sip:p@contact.example:5070>";
     app_call& first = rig.connect_outgoing();
-    dns.answer(dns_result::nxdomain);
-    dns.answer(dns_a{ip_addr::v4(10, 0, 0, 8)});
+    rig.dns.answer(dns_result::nxdomain);
+    rig.dns.answer(dns_a{ip_addr::v4(10, 0, 0, 8)});
     first.tell(sig_event_rel{});
     EXPECT_EQ(way_of(rig.last("BYE")), "10.0.0.8:5070 BYE sip:p@contact.example:5070");
 

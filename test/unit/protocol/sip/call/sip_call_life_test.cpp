@@ -7,31 +7,25 @@
 namespace tarv_os {
 namespace {
 
-struct sip_call_life : testing::Test, sip_rig {
+struct sip_call_life : testing::Test, sip_gateway_rig {
     void invite(const std::string& call_id = "c1", const char* callee = "200") {
         peer.call_id = call_id;
         peer.other = lib_string("<sip:%s@10.0.0.1>", callee);
-        receive(peer.request("INVITE", {.body = sdp_of_peer()}));
+        request("INVITE", {.body = sdp_of_peer()});
     }
     app_call& second_listener() {
         app_call& added = new_call();
         added.tell(sig_event_listen{});
         return added;
     }
-    app_call& accept_at(app_call& at) {
-        app_call& taker = new_call();
-        at.tell(sig_event_accept{.taker = static_cast<call*>(taker.partner.get())});
-        return taker;
-    }
     // The call layer closes the channel when it is asked to.
     static std::string heard_after_channel(app_call& app) {
         EXPECT_EQ(app.channel.heard(), "PH-DEACTIVATE");
-        app.tell(serial_event_close{.closing = app.channel.partner.get()});
+        app.close_channel();
         return app.heard();
     }
     static bool calls_alive(size_t count) { return mem_client_count_is("sip_call", count); }
 
-    signaling& gateway = add_gateway();
     const sig_event_accept busy{.cause = cause_ie::of(cause_user_busy)};
 };
 
@@ -76,15 +70,13 @@ TEST_F(sip_call_life, a_listener_that_stops_or_is_closed_refuses_its_calls) {
     invite("c2");
     listener.tell(sig_event_listen_cancel{});
     EXPECT_EQ(listener.heard(), "SIG_SETUP SIG_LISTEN_CANCEL_COMPLETE");
-    sent();
-    EXPECT_EQ(messages.size(), 2u);
+    EXPECT_EQ(sent(), "603 603");
     EXPECT_TRUE(calls_alive(0));
 
     listener.tell(sig_event_listen{});
     invite("c3");
     listener.close();
-    EXPECT_EQ(sent(), messages.front().kind());
-    EXPECT_GE(messages.back().kind(), "400");
+    EXPECT_EQ(sent(), "603");
     EXPECT_TRUE(calls_alive(0));
 }
 
@@ -100,7 +92,7 @@ TEST_F(sip_call_life, a_call_that_nobody_listens_for_is_refused) {
 
 TEST_F(sip_call_life, a_cancel_before_the_accept_waits_for_it) {
     invite();
-    receive(peer.request("CANCEL"));
+    request("CANCEL");
     app_call& app = accept();
     EXPECT_TRUE(app.last<sig_event_accept_complete>().cancelled);
     app.tell(sig_event_conn{.media = app_media(channels_command::select)});
@@ -111,7 +103,7 @@ TEST_F(sip_call_life, a_cancel_before_the_accept_waits_for_it) {
     EXPECT_TRUE(calls_alive(0));
 
     invite("c2");
-    receive(peer.request("CANCEL"));
+    request("CANCEL");
     listener.tell(busy);
     EXPECT_EQ(sent(), "487 200");
     EXPECT_TRUE(calls_alive(0));
@@ -119,7 +111,7 @@ TEST_F(sip_call_life, a_cancel_before_the_accept_waits_for_it) {
 
 TEST_F(sip_call_life, both_sides_release_at_once_and_the_call_layer_hears_it_once) {
     app_call& app = connect_incoming();
-    receive(peer.request("BYE"));
+    request("BYE");
     app.tell(sig_event_rel{});
     EXPECT_EQ(heard_after_channel(app), "SIG_REL");
     app.tell(sig_event_rel{});
@@ -142,7 +134,7 @@ TEST_F(sip_call_life, a_setup_and_what_follows_wait_for_the_offer) {
     app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
     EXPECT_EQ(sent(), "INVITE INVITE");
     EXPECT_EQ(messages[0].line(), "INVITE sip:1@10.0.0.9;user=phone SIP/2.0");
-    EXPECT_NE(messages[0].body().find("m=audio 4000"), std::string::npos);
+    EXPECT_TRUE(str::contains(messages[0].body(), "m=audio 4000"));
     EXPECT_EQ(messages[1].line(), "INVITE sip:12@10.0.0.9;user=phone SIP/2.0");
 }
 
@@ -224,7 +216,7 @@ TEST_F(sip_call_life, an_interface_takes_its_calls_along) {
     admin.tell(serial_event_close{.closing = &gateway});
     const std::string told = sent();
     for (const char* kind : {"BYE", "CANCEL"})
-        EXPECT_NE(told.find(kind), told.npos) << told;
+        EXPECT_TRUE(str::contains(told, kind)) << told;
     EXPECT_EQ(std::ranges::count(messages, "offered", [](auto& m) { return m.header("Call-ID"); }),
               1);
     for (const char* name : {"sip_call", "sip_call_user", "sip_channel", "sip_client"})

@@ -1,5 +1,4 @@
 // What a peer's INVITE, CANCEL, PRACK, UPDATE and BYE do to calls.
-#include "common/protocol/sip/provider/sip_settings.h"
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
@@ -9,12 +8,9 @@ namespace tarv_os {
 
 namespace {
 
-struct incoming_rig : sip_rig {
-    explicit incoming_rig(const std::string& options = {}) : sip_rig(options) { add_gateway(); }
+struct incoming_rig : sip_gateway_rig {
+    using sip_gateway_rig::sip_gateway_rig;
 
-    void request(const std::string& method, const sip_extra& extra = {}) {
-        receive(peer.request(method, extra));
-    }
     const sig_event_setup& offer(const std::string& headers = {}) {
         request("INVITE", {headers, sdp_of_peer()});
         return listener.last<sig_event_setup>();
@@ -29,10 +25,6 @@ struct incoming_rig : sip_rig {
 
 std::string shown_party(const party_number& number, const ucs2_text& name) {
     return (number.is_restricted() ? "R" : "") + std::string(number.digits()) + name.utf8();
-}
-
-uint16_t first_port_of(const call_media& media) {
-    return channels::decode(media.channels).coders.at(0).port;
 }
 
 TEST(sip_incoming, refused_invites_leave_nothing_behind) {
@@ -267,11 +259,10 @@ TEST(sip_incoming, a_hold_waits_for_the_answer_to_an_update) {
 }
 
 TEST(sip_incoming, a_change_of_the_call_type_is_reported) {
-    sip_rig rig("", sip_protocol::tls);
-    rig.add_gateway(static_cast<uint64_t>(sip_option::secure_call_type));
+    sip_gateway_rig rig("", sip_option::secure_call_type, sip_protocol::tls);
     app_call& app = rig.connect_incoming("X-Siemens-Call-Type: ST-insecure\r\n");
     for (const char* heard : {"SIG_SECURITY_INFO", ""}) {
-        rig.receive(rig.peer.request("UPDATE", {"X-Siemens-Call-Type: ST-secure\r\n"}));
+        rig.request("UPDATE", {"X-Siemens-Call-Type: ST-secure\r\n"});
         EXPECT_EQ(app.heard(), heard);
     }
 }
@@ -307,7 +298,7 @@ TEST(sip_incoming, an_update_changes_media_or_identity) {
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6002);
     app.tell(sig_event_channels{.media = app_media(channels_command::select, 4002)});
     EXPECT_EQ(rig.last("200").header("CSeq"), "5 UPDATE");
-    EXPECT_NE(rig.last("200").body().find("m=audio 4002 "), std::string::npos);
+    EXPECT_TRUE(str::contains(rig.last("200").body(), "m=audio 4002 "));
 }
 
 TEST(sip_incoming, after_a_race_the_first_to_try_again_wins) {
@@ -364,7 +355,7 @@ TEST(sip_incoming, bye_and_cancel_give_their_reasons) {
         rig.offer();
         app_call& app = rig.accept();
         rig.request(c.method, {c.reason});
-        app.tell(serial_event_close{.closing = app.channel.partner.get()});
+        app.close_channel();
         EXPECT_EQ(app.heard(), "SIG_ACCEPT_COMPLETE SIG_REL");
         EXPECT_EQ(app.last<sig_event_rel>().cause.value(), c.cause);
         EXPECT_EQ(rig.sent(), "487 200");
@@ -372,10 +363,6 @@ TEST(sip_incoming, bye_and_cancel_give_their_reasons) {
 }
 
 // ---- Replaces
-
-std::string tag_in(const std::string& party) {
-    return party.substr(party.find(";tag=") + 5);
-}
 
 TEST(sip_replaces, a_call_that_rings_is_answered_by_the_invite) {
     incoming_rig rig;
@@ -386,10 +373,10 @@ TEST(sip_replaces, a_call_that_rings_is_answered_by_the_invite) {
     app.heard();
 
     rig.second.own = "\"Bo\" <sip:300@10.0.0.9>;tag=q";
-    rig.invite_replacing(own.header("Call-ID") + ";to-tag=" + tag_in(own.header("From")) +
+    rig.invite_replacing(own.header("Call-ID") + ";to-tag=" + own.tag("From") +
                          ";from-tag=p;early-only");
     EXPECT_EQ(rig.sent(), "CANCEL 200");
-    EXPECT_NE(rig.last("200").body().find("m=audio 4000 "), std::string::npos);
+    EXPECT_TRUE(str::contains(rig.last("200").body(), "m=audio 4000 "));
     EXPECT_EQ(app.heard(), "SIG_CONN(FTY_NAME_IDENTIFICATION)");
     EXPECT_EQ(app.last<sig_event_conn>().cn.digits(), "300");
     EXPECT_EQ(first_port_of(app.last<sig_event_conn>().media), 6000);
@@ -415,7 +402,7 @@ TEST(sip_replaces, for_a_connected_call_the_invite_waits_for_its_identity) {
     for (const auto& c : cases) {
         incoming_rig rig;
         app_call& app = rig.connect_incoming();
-        rig.invite_replacing("c1;to-tag=p;from-tag=" + tag_in(rig.peer.other) + c.more);
+        rig.invite_replacing("c1;to-tag=p;from-tag=" + rig.last("200").tag("To") + c.more);
         EXPECT_EQ(app.heard(), *c.more ? "" : "SIG_FACILITY(FTY_CT_IDENTIFY)");
         c.then(rig, app);
         app.tell_facility(fty_event_ct_identify_result{.id = 7});
@@ -427,8 +414,8 @@ TEST(sip_replaces, for_a_connected_call_the_invite_waits_for_its_identity) {
 TEST(sip_replaces, of_a_registered_phone_for_an_unknown_dialog_is_a_pickup) {
     sip_registrar_rig rig;
     rig.admit(7);
-    rig.request("INVITE", "Replaces: 000102030405060708090a0b0c0d0e0f;early-only\r\n",
-                sdp_of_peer());
+    rig.request("INVITE",
+                {"Replaces: 000102030405060708090a0b0c0d0e0f;early-only\r\n", sdp_of_peer()});
     EXPECT_EQ(rig.listener.heard(), "SIG_SETUP(FTY_CP_PICK_DIRECT)");
     EXPECT_EQ(rig.listener.last<sig_event_setup>().reference, 7u);
     EXPECT_EQ(rig.listener.last<fty_event_cp_pick_direct>().call_id.back(), 0x0f);

@@ -48,9 +48,8 @@ TEST(sip_media, sdp_becomes_channels_and_their_answer_sdp) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.offer);
-        sip_rig rig(c.options);
-        rig.add_gateway();
-        rig.receive(rig.peer.request("INVITE", offering(c.offer)));
+        sip_gateway_rig rig(c.options);
+        rig.request("INVITE", offering(c.offer));
         EXPECT_EQ(coders_of(channels::decode(rig.listener.last<sig_event_setup>().media.channels)),
                   c.heard);
         rig.accept().tell(sig_event_conn{.media = media_of(c.answer, select)});
@@ -61,9 +60,8 @@ TEST(sip_media, sdp_becomes_channels_and_their_answer_sdp) {
 }
 
 TEST(sip_media, without_a_common_coder_the_call_ends) {
-    sip_rig rig;
-    rig.add_gateway();
-    rig.receive(rig.peer.request("INVITE", offering("m=audio 6000 RTP/AVP 8")));
+    sip_gateway_rig rig;
+    rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8"));
     app_call& app = rig.accept();
     rig.sent();
     app.tell(sig_event_conn{.media = media_of("G722", select)});
@@ -81,22 +79,20 @@ TEST(sip_media, the_peer_changes_the_direction) {
          "a=recvonly"},
         {"a=recvonly", "", "a=sendonly"},
     };
-    sip_rig rig;
-    rig.add_gateway();
+    sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     unsigned version = 1;
     for (const auto& [offered, heard, answered] : steps) {
-        rig.receive(rig.peer.request(
-            "INVITE", offering(std::string("m=audio 6000 RTP/AVP 8;") + offered, ++version)));
+        rig.request("INVITE",
+                    offering(std::string("m=audio 6000 RTP/AVP 8;") + offered, ++version));
         EXPECT_EQ(app.heard(), heard) << offered;
         EXPECT_EQ(lines_of(rig.last("200").body(), {"a=send", "a=recv", "a=inactive"}), answered);
-        rig.receive(rig.peer.request("ACK"));
+        rig.request("ACK");
     }
 }
 
 TEST(sip_media, channels_wait_for_the_open_invite_and_the_newest_count) {
-    sip_rig rig;
-    rig.add_gateway();
+    sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
     app.tell(sig_event_channels{.media = media_of("G711A", proposal)}); // nothing new
     EXPECT_EQ(rig.sent(), "");
@@ -111,17 +107,16 @@ TEST(sip_media, channels_wait_for_the_open_invite_and_the_newest_count) {
 }
 
 TEST(sip_media, an_answer_that_does_not_come_costs_the_reinvite_but_not_the_call) {
-    sip_rig rig;
-    rig.add_gateway();
+    sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
-    rig.receive(rig.peer.request("INVITE", offering("m=audio 6100 RTP/AVP 0", 2)));
+    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 0", 2));
     EXPECT_EQ(said(app.last<sig_event_channels>().media), "PROPOSAL G711u");
     rig.pass(99);
     rig.sent();
     rig.pass(1);
     EXPECT_EQ(rig.sent(), "504");
     EXPECT_EQ(app.last<log_event_error>().code, 0x70007u);
-    rig.receive(rig.peer.request("ACK"));
+    rig.request("ACK");
 
     app.tell_facility(fty_event_remote_hold{});
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=inactive"}),
@@ -144,10 +139,9 @@ TEST(sip_media, after_an_unpause_the_references_decide_who_acts) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(lib_string("%u '%s' %u", c.own_offer, c.other, c.other_ref));
-        sip_rig rig;
-        rig.add_gateway();
+        sip_gateway_rig rig;
         if (c.own_offer)
-            rig.receive(rig.peer.request("INVITE", {.body = sdp_of_peer()}));
+            rig.request("INVITE", {.body = sdp_of_peer()});
         app_call& app = c.own_offer ? rig.accept() : rig.connect_incoming();
         app.heard();
         rig.sent();
@@ -172,8 +166,7 @@ TEST(sip_media, after_an_unpause_the_references_decide_who_acts) {
 }
 
 TEST(sip_media, a_transfer_does_not_wait_for_an_answer_that_the_ack_lacks) {
-    sip_rig rig;
-    rig.add_gateway();
+    sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
     app.tell(sig_event_channels{.media = media_of("", request)});
     rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 0 8", 2));
@@ -184,11 +177,10 @@ TEST(sip_media, a_transfer_does_not_wait_for_an_answer_that_the_ack_lacks) {
 }
 
 TEST(sip_media, a_call_is_secure_while_both_sides_say_so) {
-    sip_rig rig("", sip_protocol::tls);
-    rig.add_gateway(static_cast<uint64_t>(sip_option::secure_call_type));
+    sip_gateway_rig rig("", sip_option::secure_call_type, sip_protocol::tls);
     sip_extra offer = offering("m=audio 6000 RTP/SAVP 8;" + crypto_line);
     offer.headers = "X-Siemens-Call-Type: ST-secure\r\n";
-    rig.receive(rig.peer.request("INVITE", offer));
+    rig.request("INVITE", offer);
     app_call& app = rig.accept();
     channels answer = record_of("G711A");
     answer.key = srtp_key_generate(3, srtp_suite::aes128_80);
@@ -196,7 +188,7 @@ TEST(sip_media, a_call_is_secure_while_both_sides_say_so) {
     EXPECT_EQ(rig.last("200").header("X-Siemens-Call-Type"), "ST-secure");
     EXPECT_TRUE(app.last<sig_event_security_info>().st_secure);
     rig.peer.join(rig.last("200"));
-    rig.receive(rig.peer.request("ACK"));
+    rig.request("ACK");
 
     app.tell(sig_event_security_info{.st_secure = false});
     EXPECT_EQ(rig.last("INVITE").header("X-Siemens-Call-Type"), "ST-insecure");
@@ -206,8 +198,6 @@ TEST(sip_media, a_call_is_secure_while_both_sides_say_so) {
 
 class sip_joined_media : public testing::TestWithParam<bool> {
 protected:
-    sip_joined_media() { rig.add_gateway(); }
-
     // Passes on what either call and its channel say of media, until both are silent.
     void pass_on() {
         for (bool any = true; std::exchange(any, false);)
@@ -222,7 +212,7 @@ protected:
         pass_on();
     }
 
-    sip_rig rig;
+    sip_gateway_rig rig;
     app_call *a = nullptr, *b = nullptr;
 
 private:
@@ -264,7 +254,7 @@ TEST_P(sip_joined_media, one_peer_is_asked_for_an_offer_and_gets_the_answer_of_t
 }
 
 TEST_P(sip_joined_media, an_invite_without_offer_goes_on_without_one) {
-    rig.receive(rig.peer.request("INVITE"));
+    rig.request("INVITE");
     a = &rig.accept();
     b = &rig.dial({.cdpn = party_number::from_text("300"), .media = {.channel = -1}});
     unpause();
@@ -279,7 +269,7 @@ TEST_P(sip_joined_media, an_invite_without_offer_goes_on_without_one) {
 
     const sip_extra answer = offering("m=audio 6200 RTP/AVP 8");
     rig.peer.join(rig.last("200"));
-    rig.receive(rig.peer.request("ACK", answer));
+    rig.request("ACK", answer);
     pass_on();
     ASSERT_EQ(rig.sent(), "ACK");
     EXPECT_EQ(rig.last("ACK").body(), answer.body);
@@ -343,13 +333,13 @@ protected:
     }
     app_call& answer(const std::string& offer, const coder_config& preferences,
                      const char* coders = "G711u G711A DTMF T38UDP", channels_type type = local) {
-        rig.receive(rig.peer.request("INVITE", offering(offer)));
+        rig.request("INVITE", offering(offer));
         app_call& app = rig.accept();
         app.channel.tell(channel_event_init{preferences});
         app.tell(sig_event_conn{.media = media_of(coders, select, type, 0)});
         ports_come(app);
         rig.peer.join(rig.last("200"));
-        rig.receive(rig.peer.request("ACK"));
+        rig.request("ACK");
         rig.sent();
         app.heard();
         return app;
@@ -369,7 +359,7 @@ TEST_F(sip_local_media, an_incoming_call_gets_ports_a_coder_and_a_key) {
     EXPECT_EQ(lines_of(sdp, {"m=", "c="}), "m=audio 16384 RTP/SAVP 8 96 13;c=IN IP4 10.0.0.1");
     const std::string key = lines_of(sdp, {"a=crypto"});
     EXPECT_TRUE(key.starts_with("a=crypto:3 AES_CM_128_HMAC_SHA1_80 inline:")) << key;
-    EXPECT_EQ(key.find("S0tLS0tL"), key.npos);
+    EXPECT_FALSE(str::contains(key, "S0tLS0tL"));
     EXPECT_EQ(engine(), "sendrecv;media_config 16 10.0.0.9:6000;sendrecv;");
     EXPECT_EQ(app.channel.last<channel_event_init>().config.coder, coder::g711a);
     EXPECT_STREQ(app.last<sig_event_media_info>().mode, "LOCAL");
@@ -390,17 +380,17 @@ TEST_F(sip_local_media, an_incoming_call_gets_ports_a_coder_and_a_key) {
 TEST_F(sip_local_media, the_channel_answers_reinvites_itself) {
     app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a});
     engine();
-    rig.receive(rig.peer.request("INVITE", offering("m=audio 6100 RTP/AVP 0 8", 2)));
+    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 0 8", 2));
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 16384 RTP/AVP 0 13");
     EXPECT_EQ(engine(),
               "inactive;media_config 0 [::]:0;inactive;media_config 17 10.0.0.9:6100;sendrecv;");
-    rig.receive(rig.peer.request("ACK"));
+    rig.request("ACK");
     rig.sent();
 
-    rig.receive(rig.peer.request("INVITE", offering("m=image 6200 udptl t38", 3)));
+    rig.request("INVITE", offering("m=image 6200 udptl t38", 3));
     EXPECT_TRUE(rig.sent().ends_with("488")); // it has no fax, and goes on with its audio
     EXPECT_TRUE(engine().ends_with("sendrecv;media_config 17 10.0.0.9:6100;"));
-    rig.receive(rig.peer.request("ACK"));
+    rig.request("ACK");
 
     app.channel.tell(ph_event_dtmf{.digit = '5'}); // the peer has no payload type for it
     EXPECT_EQ(rig.sent(), "INFO");
@@ -435,7 +425,7 @@ TEST_F(sip_local_media, a_relay_offers_its_own_ports_and_keeps_its_coder) {
     EXPECT_EQ(channels::decode(answered.channels).type, relay);
     app.heard();
 
-    rig.receive(rig.peer.request("INVITE", offering("m=audio 6100 RTP/AVP 8 0", 2)));
+    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8 0", 2));
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 16384 RTP/AVP 8 13");
     EXPECT_EQ(app.heard(), "");
     EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
@@ -445,18 +435,18 @@ TEST_F(sip_local_media, updates_and_requests_for_an_offer_are_answered_by_the_ch
     for (const channels_type type : {local, relay}) {
         rig.peer = {.call_id = type == local ? "local" : "relay"};
         app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a}, "G711A", type);
-        rig.receive(rig.peer.request("UPDATE", offering("m=audio 6100 RTP/AVP 8", 2)));
+        rig.request("UPDATE", offering("m=audio 6100 RTP/AVP 8", 2));
         ASSERT_EQ(rig.sent(), "200");
         EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "c="}),
                   "m=audio 16384 RTP/AVP 8 13;c=IN IP4 10.0.0.1");
         EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
 
-        rig.receive(rig.peer.request("INVITE"));
+        rig.request("INVITE");
         if (type == relay) // only its other side knows what can be offered
             app.tell(sig_event_channels{.media = media_of("G711A", proposal, relay)});
         ASSERT_EQ(rig.sent(), "200");
         EXPECT_TRUE(lines_of(rig.last("200").body()).starts_with("m=audio 16384 "));
-        rig.receive(rig.peer.request("ACK", offering("m=audio 6200 RTP/AVP 8", 3)));
+        rig.request("ACK", offering("m=audio 6200 RTP/AVP 8", 3));
         EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6200;sendrecv;"));
 
         app.tell(sig_event_channels{.media = {.command = request}});
@@ -523,7 +513,7 @@ TEST_F(sip_local_media, a_pause_with_a_coder_offers_music) {
               "m=audio 9 RTP/AVP 0 13;a=sendonly");
     rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 0;a=recvonly", 2));
     EXPECT_EQ(rig.sent(), "INVITE ACK");
-    EXPECT_NE(rig.kernel.debug.find("MOH to 10.0.0.9:6100"), std::string::npos);
+    EXPECT_TRUE(str::contains(rig.kernel.debug, "MOH to 10.0.0.9:6100"));
 }
 
 TEST_F(sip_local_media, without_ports_the_call_is_released) {

@@ -3,18 +3,11 @@
 
 #include "common/media/sdp/sdp.h"
 #include "common/protocol/sip/negotiation/sip_channels_record.h"
+#include "test/unit/protocol/sip/sip_peer.h"
 
 #include <sstream>
 
 namespace tarv_os {
-
-// Of media at that address; ';' parts the lines.
-inline std::string sdp_at(const char* addr, std::string lines, unsigned version = 1) {
-    for (size_t at; (at = lines.find(';')) != lines.npos;)
-        lines.replace(at, 1, "\r\n");
-    return lib_string("v=0\r\no=- 7 %u IN IP4 %s\r\ns=-\r\nc=IN IP4 %s\r\nt=0 0\r\n%s\r\n", version,
-                      addr, addr, lines);
-}
 
 inline const std::string crypto_line =
     "a=crypto:3 AES_CM_128_HMAC_SHA1_80 inline:S0tLS0tLS0tLS0tLS0tLS0tLS0tLS0tLS0tLS0tL";

@@ -10,10 +10,8 @@ namespace {
 constexpr ip_addr first_address = ip_addr::v4(10, 0, 0, 9);
 constexpr ip_addr second_address = ip_addr::v4(10, 0, 0, 10);
 
-struct gateway_rig : sip_rig {
-    explicit gateway_rig(const std::string& options = {}, uint64_t voip_options = 0,
-                         sip_protocol protocol = sip_protocol::udp)
-        : sip_rig(options, protocol), gateway(add_gateway(voip_options)) {}
+struct outgoing_rig : sip_gateway_rig {
+    using sip_gateway_rig::sip_gateway_rig;
 
     app_call& call_out(const char* number = "100",
                        call_media media = app_media(channels_command::proposal)) {
@@ -29,16 +27,7 @@ struct gateway_rig : sip_rig {
         respond("INVITE", code);
     }
     sip_call& the_call() { return *static_cast<sip_signaling&>(gateway).calls.first(); }
-
-    signaling& gateway;
 };
-
-// SIG_REL waits until the call layer has closed the channel that was deactivated.
-std::string heard_by(app_call& app) {
-    if (app.channel.heard().ends_with("DEACTIVATE"))
-        app.tell(serial_event_close{.closing = app.channel.partner.get()});
-    return app.heard();
-}
 
 call_media changed_offer(const std::function<void(channels&)>& change) {
     call_media media = app_media(channels_command::proposal, 4002);
@@ -54,16 +43,12 @@ call_media protected_offer() {
     });
 }
 
-std::string challenge(const std::string& nonce) {
-    return "WWW-Authenticate: Digest realm=\"r\", nonce=\"" + nonce + "\"\r\n";
-}
-
 sig_event_info digits(const char* number) {
     return {.cdpn = party_number::from_text(number)};
 }
 
 TEST(sip_outgoing, the_invite_tells_who_has_diverted_the_call) {
-    gateway_rig rig;
+    outgoing_rig rig;
     rig.dial({.cdpn = party_number::from_text("100"),
               .facilities = {{event_to_packet(fty_event_diverting_leg2{
                   .counter = 1, .reason = 2, .diverting = {party_number::from_text("300")}})}},
@@ -96,11 +81,11 @@ TEST(sip_outgoing, a_rejection_gives_its_cause) {
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(lib_string("%u %s", each.code, each.headers));
-        gateway_rig rig;
+        outgoing_rig rig;
         app_call& app = rig.call_out();
         rig.respond("INVITE", each.code, {each.headers});
         EXPECT_EQ(rig.sent(), "ACK");
-        ASSERT_EQ(heard_by(app), each.heard);
+        ASSERT_EQ(app.heard_to_the_end(), each.heard);
         EXPECT_EQ(app.last<sig_event_rel>().cause.value(), each.cause);
     }
 }
@@ -127,21 +112,21 @@ TEST(sip_outgoing, provisional_responses_reach_the_call_layer) {
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(lib_string("%u %s", each.code, each.extra.headers));
-        gateway_rig rig("", static_cast<uint64_t>(each.option));
+        outgoing_rig rig("", each.option);
         app_call& app = rig.call_out();
         rig.respond("INVITE", each.code, each.extra);
-        EXPECT_EQ(heard_by(app), each.heard);
+        EXPECT_EQ(app.heard_to_the_end(), each.heard);
         EXPECT_EQ(rig.sent(), "");
     }
 }
 
 TEST(sip_outgoing, the_answer_tells_who_is_there) {
-    gateway_rig rig;
+    outgoing_rig rig;
     app_call& app = rig.call_out();
     rig.respond("INVITE", 200,
                 {"P-Asserted-Identity: \"Al\" <sip:7@h>\r\nPrivacy: id\r\n"
                  "Call-Info: <sip:h>;absence-reason=lunch\r\n"});
-    ASSERT_EQ(heard_by(app), "SIG_CONN(FTY_NAME_IDENTIFICATION)");
+    ASSERT_EQ(app.heard_to_the_end(), "SIG_CONN(FTY_NAME_IDENTIFICATION)");
     const auto& conn = app.last<sig_event_conn>();
     EXPECT_EQ(conn.cn.digits(), "7");
     EXPECT_TRUE(conn.cn.is_restricted());
@@ -173,37 +158,37 @@ TEST(sip_outgoing, redirects_are_followed) {
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.contacts);
-        gateway_rig rig(each.options);
+        outgoing_rig rig(each.options);
         app_call& app = rig.call_out();
         rig.redirect(each.code, each.contacts);
         EXPECT_EQ(rig.sent(), "ACK INVITE");
         EXPECT_EQ(rig.last("INVITE").line(), lib_string("INVITE %s SIP/2.0", each.uri));
         EXPECT_EQ(rig.last("INVITE").to, each.to);
-        EXPECT_EQ(heard_by(app), "");
+        EXPECT_EQ(app.heard_to_the_end(), "");
     }
 }
 
 TEST(sip_outgoing, the_fourth_redirect_ends_the_call) {
-    gateway_rig rig;
+    outgoing_rig rig;
     app_call& app = rig.call_out();
     for (int i = 0; i < 4; ++i)
         rig.redirect(302, "<sip:100@10.0.0.9>");
     EXPECT_EQ(rig.sent(), "ACK INVITE ACK INVITE ACK INVITE ACK");
-    EXPECT_EQ(heard_by(app), "SIG_REL");
+    EXPECT_EQ(app.heard_to_the_end(), "SIG_REL");
 }
 
 TEST(sip_outgoing, a_redirect_to_somebody_else_is_for_the_call_layer) {
-    gateway_rig rig;
+    outgoing_rig rig;
     app_call& app = rig.call_out();
     rig.redirect(302, "<sip:7@10.0.0.9>");
-    ASSERT_EQ(heard_by(app), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE)");
+    ASSERT_EQ(app.heard_to_the_end(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE)");
     const auto& reroute = app.last<fty_event_diversion_callreroute>();
     EXPECT_EQ(reroute.called.number.digits(), "7");
     EXPECT_EQ(reroute.last_rerouting.number.digits(), "100");
 
     app.tell(sig_event_rel{});
     EXPECT_EQ(rig.sent(), "ACK");
-    EXPECT_EQ(heard_by(app), "SIG_REL");
+    EXPECT_EQ(app.heard_to_the_end(), "SIG_REL");
 }
 
 TEST(sip_outgoing, a_refused_invite_is_improved_once) {
@@ -215,36 +200,36 @@ TEST(sip_outgoing, a_refused_invite_is_improved_once) {
         {422, "Min-SE: 900\r\n", "Session-Expires: 900"},
         {488, "", "m=audio 4002 RTP/AVP"},
         {481, "", "Replaces: c;from-tag=1;to-tag=2"},
-        {401, challenge("n"), "nonce=\"n\""},
+        {401, digest_challenge("n"), "nonce=\"n\""},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.code);
-        gateway_rig rig("/session-expires 90");
+        outgoing_rig rig("/session-expires 90");
         app_call& app = rig.call_out("100", protected_offer());
-        EXPECT_EQ(rig.last("INVITE").data.find(each.shows), std::string::npos);
+        EXPECT_FALSE(str::contains(rig.last("INVITE").data, each.shows));
         rig.the_call().setup.replaces = "c;to-tag=1;from-tag=2";
 
         rig.respond("INVITE", each.code, {each.headers});
         EXPECT_EQ(rig.sent(), "ACK INVITE");
-        EXPECT_NE(rig.last("INVITE").data.find(each.shows), std::string::npos);
+        EXPECT_TRUE(str::contains(rig.last("INVITE").data, each.shows));
         rig.respond("INVITE", each.code, {each.headers});
         EXPECT_EQ(rig.sent(), "ACK");
-        EXPECT_EQ(heard_by(app), "SIG_REL");
+        EXPECT_EQ(app.heard_to_the_end(), "SIG_REL");
     }
 }
 
 TEST(sip_outgoing, ever_new_challenges_have_an_end) {
-    gateway_rig rig;
+    outgoing_rig rig;
     app_call& app = rig.call_out();
     for (const char* nonce : {"a", "b", "c", "d", "e"})
-        rig.respond("INVITE", 401, {challenge(nonce)});
+        rig.respond("INVITE", 401, {digest_challenge(nonce)});
     EXPECT_EQ(rig.sent(), "ACK INVITE ACK INVITE ACK INVITE ACK INVITE ACK");
-    EXPECT_EQ(heard_by(app), "SIG_REL");
-    EXPECT_NE(rig.kernel.debug.find("SIP: No password for authorization of <"), std::string::npos);
+    EXPECT_EQ(app.heard_to_the_end(), "SIG_REL");
+    EXPECT_TRUE(str::contains(rig.kernel.debug, "SIP: No password for authorization of <"));
 }
 
 TEST(sip_outgoing, each_proxy_is_tried_once) {
-    gateway_rig rig;
+    outgoing_rig rig;
     rig.provider().set_proxy(rig.gateway, "10.0.0.9", "10.0.0.10", nullptr, nullptr);
     app_call& app = rig.call_out();
     const ip_addr first = rig.last("INVITE").to.addr;
@@ -252,44 +237,43 @@ TEST(sip_outgoing, each_proxy_is_tried_once) {
     EXPECT_EQ(rig.sent(), "ACK INVITE");
     EXPECT_EQ(rig.last("INVITE").to.addr, first == first_address ? second_address : first_address);
     rig.respond("INVITE", 503);
-    ASSERT_EQ(heard_by(app), "SIG_REL");
+    ASSERT_EQ(app.heard_to_the_end(), "SIG_REL");
     EXPECT_EQ(app.last<sig_event_rel>().cause.value(), 41);
 }
 
 // ---- No response
 
 TEST(sip_outgoing, an_invite_without_response_is_cancelled) {
-    gateway_rig rig;
+    outgoing_rig rig;
     app_call& app = rig.call_out();
     rig.pass(5 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE INVITE INVITE CANCEL");
     EXPECT_TRUE(rig.last("CANCEL").header("Reason").starts_with("SIP;cause=408"));
-    ASSERT_EQ(heard_by(app), "SIG_REL");
+    ASSERT_EQ(app.heard_to_the_end(), "SIG_REL");
     EXPECT_EQ(app.last<sig_event_rel>().cause.value(), 44);
 }
 
 TEST(sip_outgoing, a_call_at_the_fallback_address_outlives_its_first_cancel) {
     sip_rig rig;
-    rig.add_interface({.addr = second_address, .alt_gk = first_address});
-    rig.pass(ticks_per_second);
+    rig.add_started({.addr = second_address, .alt_gk = first_address});
     app_call& app = rig.dial();
     rig.pass(5 * ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE INVITE INVITE INVITE CANCEL INVITE");
     EXPECT_EQ(rig.last("INVITE").to.addr, first_address);
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
     rig.pass(40 * ticks_per_second);
-    EXPECT_EQ(heard_by(app), "SIG_SETUP_ACK SIG_CONN");
+    EXPECT_EQ(app.heard_to_the_end(), "SIG_SETUP_ACK SIG_CONN");
 
     app.tell(sig_event_rel{}); // and nobody answers the BYE
     EXPECT_EQ(rig.last("BYE").to.addr, first_address);
     rig.pass(32 * ticks_per_second);
-    EXPECT_EQ(heard_by(app), "SIG_REL");
+    EXPECT_EQ(app.heard_to_the_end(), "SIG_REL");
 }
 
 // ---- An offer in a response
 
 TEST(sip_outgoing, a_reliable_response_gets_one_prack) {
-    gateway_rig rig;
+    outgoing_rig rig;
     rig.call_out();
     const sip_extra reliable{"Require: 100rel\r\nRSeq: 7\r\n"};
     rig.respond("INVITE", 180, reliable);
@@ -301,7 +285,7 @@ TEST(sip_outgoing, a_reliable_response_gets_one_prack) {
 TEST(sip_outgoing, an_offer_in_a_response_is_answered_in_its_acknowledgement) {
     for (const auto& [code, method] : {std::pair{183u, "PRACK"}, {200, "ACK"}}) {
         SCOPED_TRACE(method);
-        gateway_rig rig;
+        outgoing_rig rig;
         app_call& app = rig.call_out("100", app_media(channels_command::request));
         EXPECT_EQ(rig.last("INVITE").body(), "");
         rig.respond("INVITE", code, {"Require: 100rel\r\nRSeq: 1\r\n", sdp_of_peer()});
@@ -310,12 +294,12 @@ TEST(sip_outgoing, an_offer_in_a_response_is_answered_in_its_acknowledgement) {
 
         app.tell(sig_event_channels{.media = app_media(channels_command::select)});
         EXPECT_EQ(rig.sent(), method);
-        EXPECT_NE(rig.last(method).body().find("m=audio 4000"), std::string::npos);
+        EXPECT_TRUE(str::contains(rig.last(method).body(), "m=audio 4000"));
     }
 }
 
 TEST(sip_outgoing, a_release_while_the_ack_waits_is_a_bye) {
-    gateway_rig rig;
+    outgoing_rig rig;
     app_call& app = rig.call_out("100", app_media(channels_command::request));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
     app.tell(sig_event_rel{});
@@ -325,7 +309,7 @@ TEST(sip_outgoing, a_release_while_the_ack_waits_is_a_bye) {
 // ---- Digits
 
 TEST(sip_outgoing, each_digit_of_overlap_dialling_is_a_new_invite) {
-    gateway_rig rig;
+    outgoing_rig rig;
     app_call& app = rig.call_out("");
     app.tell(digits("1"));
     const sip_sent first = rig.last("INVITE");
@@ -339,24 +323,23 @@ TEST(sip_outgoing, each_digit_of_overlap_dialling_is_a_new_invite) {
     app.tell(digits("4"));
     EXPECT_EQ(rig.sent(), "ACK ACK INVITE");
     EXPECT_EQ(rig.last("INVITE").header("To"), "<sip:1234@10.0.0.9;user=phone>");
-    EXPECT_EQ(heard_by(app), "");
+    EXPECT_EQ(app.heard_to_the_end(), "");
 
     rig.respond("INVITE", 183, {"P-Sig-Options: Sending-Complete\r\n"});
     rig.respond("INVITE", 484);
-    EXPECT_EQ(heard_by(app), "SIG_CALL_PROC SIG_REL");
+    EXPECT_EQ(app.heard_to_the_end(), "SIG_CALL_PROC SIG_REL");
 }
 
 TEST(sip_outgoing, digits_wait_for_a_subscription_to_key_presses_and_for_each_other) {
-    gateway_rig rig("", static_cast<uint64_t>(sip_option::kpml_dialing));
+    outgoing_rig rig("", sip_option::kpml_dialing);
     app_call& app = rig.call_out();
     rig.respond("INVITE", 100);
     app.tell(digits("12"));
     EXPECT_EQ(rig.sent(), "");
 
     rig.peer.join(rig.last("INVITE"));
-    rig.receive(rig.peer.request(
-        "SUBSCRIBE",
-        {"Event: kpml\r\nContent-Type: application/kpml-request+xml\r\n", "<kpml-request/>"}));
+    rig.request("SUBSCRIBE", {"Event: kpml\r\nContent-Type: application/kpml-request+xml\r\n",
+                              "<kpml-request/>"});
     for (int i = 0; i < 4 && rig.sent().ends_with("NOTIFY"); ++i)
         rig.respond("NOTIFY", 200);
     std::string reported;
@@ -367,10 +350,10 @@ TEST(sip_outgoing, digits_wait_for_a_subscription_to_key_presses_and_for_each_ot
 }
 
 TEST(sip_outgoing, keys_go_by_info_one_after_the_other) {
-    gateway_rig rig;
+    outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
-    rig.receive(rig.peer.request(
-        "INFO", {"Content-Type: application/dtmf-relay\r\n", "Signal=5\r\nDuration=100\r\n"}));
+    rig.request("INFO",
+                {"Content-Type: application/dtmf-relay\r\n", "Signal=5\r\nDuration=100\r\n"});
     rig.sent();
     app.tell(sig_event_info{.keypad = octets(byte_view("1x#"))});
     for (const char key : {'1', '#'}) {
@@ -395,20 +378,20 @@ TEST(sip_outgoing, a_session_is_refreshed_or_ends) {
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.headers);
-        gateway_rig rig;
+        outgoing_rig rig;
         app_call& app = rig.connect_outgoing(each.headers);
         rig.pass(each.seconds * ticks_per_second - 1);
-        EXPECT_EQ(rig.sent() + heard_by(app), "");
+        EXPECT_EQ(rig.sent() + app.heard_to_the_end(), "");
         rig.pass(1);
         ASSERT_EQ(rig.sent(), each.refresh);
         if (!each.refresh.empty()) {
             EXPECT_EQ(rig.last(each.refresh).header("Session-Expires"), "60;refresher=uac");
             rig.respond(each.refresh, 200);
             rig.pass(each.seconds * ticks_per_second);
-            EXPECT_EQ(heard_by(app), "");
+            EXPECT_EQ(app.heard_to_the_end(), "");
             rig.respond(each.refresh, 500);
         }
-        EXPECT_EQ(heard_by(app), "SIG_DISC");
+        EXPECT_EQ(app.heard_to_the_end(), "SIG_DISC");
         app.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
         EXPECT_TRUE(rig.last("BYE").header("Reason").starts_with("Q.850;cause=102"));
     }
@@ -432,7 +415,7 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_call_with_media) {
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(&each - cases);
-        gateway_rig rig("", 0, each.protocol);
+        outgoing_rig rig("", {}, each.protocol);
         app_call& app = rig.connect_outgoing();
         app.tell(sig_event_channels{.media = each.offer});
         ASSERT_EQ(rig.sent(), "INVITE");
@@ -440,37 +423,36 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_call_with_media) {
         rig.pass(each.code ? 10 : 3 * ticks_per_second);
         EXPECT_EQ(rig.sent(), each.offers_anew ? "ACK INVITE" : each.code ? "ACK" : "");
         if (each.offers_anew) {
-            EXPECT_NE(rig.last("INVITE").body().find("m=audio 4002 RTP/AVP 8"), std::string::npos);
+            EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4002 RTP/AVP 8"));
             rig.respond("INVITE", 200, {"", sdp_of_peer(2)});
         }
-        ASSERT_EQ(heard_by(app), "SIG_CHANNELS");
+        ASSERT_EQ(app.heard_to_the_end(), "SIG_CHANNELS");
         EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::select);
     }
 }
 
 TEST(sip_outgoing, what_waited_for_a_refused_reinvite_goes_on) {
-    gateway_rig rig;
+    outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
     app.tell_facility(fty_event_remote_hold{});
     app.tell_facility(fty_event_remote_retrieve{});
     rig.respond("INVITE", 500);
     EXPECT_EQ(app.last<fty_event_remote_hold_result>().error, 1);
-    EXPECT_EQ(heard_by(app), "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT) SIG_CHANNELS "
-                             "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT)");
+    EXPECT_EQ(app.heard_to_the_end(), "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT) SIG_CHANNELS "
+                                      "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT)");
 }
 
 TEST(sip_outgoing, a_dialog_is_replaced_by_command) {
-    gateway_rig rig;
+    outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
     const sip_sent old = rig.last("INVITE");
     rig.the_call().replace();
     const sip_sent invite = rig.last("INVITE");
     EXPECT_NE(invite.header("Call-ID"), old.header("Call-ID"));
     EXPECT_EQ(invite.header("Replaces"),
-              lib_string("%s;to-tag=p;from-tag=%s", old.header("Call-ID"),
-                         sip_get_tag(old.header("From"))));
+              lib_string("%s;to-tag=p;from-tag=%s", old.header("Call-ID"), old.tag("From")));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
-    EXPECT_EQ(heard_by(app), "");
+    EXPECT_EQ(app.heard_to_the_end(), "");
     app.tell(sig_event_rel{});
     EXPECT_EQ(rig.sent(), "INVITE ACK BYE");
     EXPECT_EQ(rig.last("BYE").header("Call-ID"), invite.header("Call-ID"));
@@ -478,7 +460,7 @@ TEST(sip_outgoing, a_dialog_is_replaced_by_command) {
 
 TEST(sip_outgoing, an_announcement_at_the_end_needs_a_peer_that_understands_it) {
     const sig_event_disc announced{.cause = cause_ie::of(cause_user_busy), .in_band_info = true};
-    gateway_rig rig;
+    outgoing_rig rig;
     rig.connect_outgoing().tell(announced);
     EXPECT_EQ(rig.sent(), "BYE");
 

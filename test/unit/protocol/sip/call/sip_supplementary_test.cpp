@@ -1,5 +1,4 @@
 // Supplementary services within a call: INFO and REFER of the peer, facilities of the call layer.
-#include "common/protocol/sip/message/sip_headers.h"
 #include "common/voip/ph_event.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
@@ -11,15 +10,19 @@ namespace {
 
 using namespace std::string_literals;
 
-struct talking_rig : sip_rig {
+struct talking_rig : sip_gateway_rig {
     explicit talking_rig(const std::string& options = {}, const std::string& headers = {})
-        : sip_rig(options), app((add_gateway(), connect_incoming(headers))) {}
+        : sip_gateway_rig(options), app(connect_incoming(headers)) {}
 
     void info(const std::string& type, const std::string& body) {
-        receive(peer.request("INFO", {"Content-Type: " + type + "\r\n", body}));
+        request("INFO", typed(type, body));
     }
-    void refer(const std::string& target) {
-        receive(peer.request("REFER", {"Refer-To: " + target + "\r\n"}));
+    void refer(const std::string& target) { request("REFER", {"Refer-To: " + target + "\r\n"}); }
+    void dial_transferred() { // as the call layer does after the last REFER
+        const fty_event_ct_setup transfer{.id = app.last<fty_event_ct_initiate>().id};
+        dial({.cdpn = party_number::from_text("300"),
+              .facilities = {{event_to_packet(transfer)}},
+              .media = app_media(channels_command::proposal)});
     }
 
     app_call& app;
@@ -96,14 +99,11 @@ TEST(sip_info, the_events_have_the_values_of_the_body) {
 TEST(sip_transfer, the_new_call_gets_the_fields_of_the_refer_but_none_that_route) {
     talking_rig rig;
     rig.refer("<sip:300@a?Subject=hi%0D%0AVia:%20x&Route=%3Csip:evil%3E&X-Key=a%3Db>");
-    rig.dial({.cdpn = party_number::from_text("300"),
-              .facilities = {{event_to_packet(
-                  fty_event_ct_setup{.id = rig.app.last<fty_event_ct_initiate>().id})}},
-              .media = app_media(channels_command::proposal)});
+    rig.dial_transferred();
     const sip_sent invite = rig.last("INVITE");
     EXPECT_EQ(invite.header("Referred-By"), "<sip:100@10.0.0.9>");
-    EXPECT_NE(invite.data.find("\r\nSubject:hi  Via: x\r\nX-Key:a=b\r\n\r\n"), std::string::npos);
-    EXPECT_EQ(invite.data.find("evil"), std::string::npos);
+    EXPECT_TRUE(str::contains(invite.data, "\r\nSubject:hi  Via: x\r\nX-Key:a=b\r\n\r\n"));
+    EXPECT_FALSE(str::contains(invite.data, "evil"));
 }
 
 TEST(sip_transfer, ten_blind_ones_have_a_record_until_their_call_is_gone) {
@@ -147,17 +147,13 @@ TEST(sip_transfer, a_refer_outside_of_the_dialog_names_it_and_may_replace_one_el
     talking_rig rig;
     sip_peer outside{.call_id = "c2"};
     rig.receive(outside.request(
-        "REFER",
-        {"Target-Dialog: c1;local-tag=p;remote-tag=" + std::string(sip_get_tag(rig.peer.other)) +
-         "\r\n"
-         "Refer-To: <sip:300@a?Replaces=far%3Bto-tag%3D1%3Bfrom-tag%3D2>\r\n"}));
+        "REFER", {"Target-Dialog: c1;local-tag=p;remote-tag=" + rig.last("200").tag("To") +
+                  "\r\n"
+                  "Refer-To: <sip:300@a?Replaces=far%3Bto-tag%3D1%3Bfrom-tag%3D2>\r\n"}));
     ASSERT_EQ(rig.sent(), "202");
-    rig.dial({.cdpn = party_number::from_text("300"),
-              .facilities = {{event_to_packet(
-                  fty_event_ct_setup{.id = rig.app.last<fty_event_ct_initiate>().id})}},
-              .media = app_media(channels_command::proposal)});
+    rig.dial_transferred();
     const std::string invite = rig.last("INVITE").data;
-    EXPECT_NE(invite.find("far;to-tag=1;from-tag=2\r\n"), invite.npos) << invite;
+    EXPECT_TRUE(str::contains(invite, "far;to-tag=1;from-tag=2\r\n")) << invite;
 }
 
 TEST(sip_transfer, the_response_to_a_refer_reaches_the_call_layer) {
@@ -211,12 +207,11 @@ TEST(sip_facility, each_has_its_request) {
 }
 
 TEST(sip_facility, a_call_that_is_not_yet_answered_can_be_rerouted) {
-    sip_rig rig;
-    rig.add_gateway();
-    rig.receive(rig.peer.request("INVITE", {.body = sdp_of_peer()}));
+    sip_gateway_rig rig;
+    rig.request("INVITE", {.body = sdp_of_peer()});
     app_call& app = rig.accept();
     app.tell_facility(fty_event_diversion_callreroute{.called = {{}, ucs2_text(u"sip:bo@b")}});
-    app.tell(serial_event_close{.closing = app.channel.partner.get()});
+    app.close_channel();
     EXPECT_EQ(rig.last("302").header("Contact"), "<sip:bo@b>");
     EXPECT_EQ(app.heard(), "SIG_ACCEPT_COMPLETE SIG_REL");
 }
@@ -233,7 +228,7 @@ TEST(sip_facility, the_peer_is_held_and_retrieved_with_media_that_have_moved) {
 
     rig.app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
     const std::string offer = rig.last("INVITE").body();
-    EXPECT_NE(offer.find("m=audio 4002 "), std::string::npos);
+    EXPECT_TRUE(str::contains(offer, "m=audio 4002 "));
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n"));
     rig.respond("INVITE", 200, {.body = sdp_of_peer(3)});
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
@@ -243,9 +238,9 @@ TEST(sip_facility, the_peer_is_held_and_retrieved_with_media_that_have_moved) {
 
 TEST(sip_facility, the_peer_holds_and_a_transfer_retrieves) {
     talking_rig rig;
-    rig.receive(rig.peer.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")}));
+    rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
     EXPECT_TRUE(rig.last("200").body().ends_with("a=inactive\r\n"));
-    rig.receive(rig.peer.request("ACK"));
+    rig.request("ACK");
     rig.refer("<sip:300@a>");
     EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE) "
                                "SIG_FACILITY(FTY_CT_INITIATE)");
@@ -265,7 +260,7 @@ TEST(sip_facility, the_peer_is_told_that_it_is_held_as_the_options_say) {
         if (*c.answer)
             rig.respond("INVITE", 200, {.body = sdp_of_peer(2, c.answer)});
         rig.app.tell_facility(fty_event_retrieve_notify{});
-        if (rig.app.heard().find("SIG_CHANNELS") != std::string::npos)
+        if (str::contains(rig.app.heard(), "SIG_CHANNELS"))
             rig.app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
         rig.sent();
         std::string directions;

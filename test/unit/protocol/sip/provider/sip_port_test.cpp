@@ -18,7 +18,7 @@ constexpr ip_addr host(uint8_t n) {
 const ip_addr whole_address = str::to_ip("ffff:ffff:ffff:ffff:ffff:ffff:ffff:ffff").address;
 
 // What differs from a stranger's INVITE.
-struct request {
+struct new_request {
     const char* method = "INVITE";
     sip_socket_addr from{host(66), 5060};
     std::string own = "<sip:eve@example.com>;tag=e";
@@ -34,17 +34,15 @@ class sip_owners : public testing::Test, protected sip_rig {
 protected:
     sip_signaling& add(signaling_config config) {
         config.port = 5060;
-        auto& made = static_cast<sip_signaling&>(add_interface(config));
-        pass(ticks_per_second);
+        auto& made = static_cast<sip_signaling&>(add_started(config));
         pass(1); // until its first REGISTER
         return made;
     }
     sip_port& port() { return *static_cast<sip&>(provider()).ports().first(); }
 
     void register_phone(const sip_socket_addr& from, const std::string& contact) {
-        sip_signaling& registered_at = add({.voip_type = 1});
-        gatekeeper.partner = provider().create_gatekeeper("", gatekeeper, 0, nullptr);
-        gatekeeper.tell(ras_event_start{});
+        sip_signaling& registered_at = add({.voip_type = as_registrar});
+        add_registrar(gatekeeper, "");
         sip_peer phone{from, "r1", "<sip:anna@pbx>;tag=a", "<sip:anna@pbx>", "sip:pbx", contact};
         net.datagram(from, phone.request("REGISTER", {"Supported: gruu\r\n"}));
         gatekeeper.tell(
@@ -57,7 +55,7 @@ protected:
     }
 
     // The AOR of an endpoint, or the domain of an interface.
-    std::string owner_of(const request& sent) {
+    std::string owner_of(const new_request& sent) {
         sip_peer sender{sent.from, sent.call_id, sent.own, sent.other, sent.target, sent.contact};
         SIPMessage message;
         message.decode(packet(sender.request(sent.method, {sent.headers})));
@@ -87,13 +85,13 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
     add({.addr = trunk.addr, .mask = whole_address, .gk_id = "trunk"});
     connect_incoming();
     add({.addr = host(30),
-         .voip_type = 2,
+         .voip_type = as_endpoint,
          .gk_id = "carrier",
          .alias = sip_aliases_of_user("bob")});
 
     const char *anna = "sip:anna@pbx", *caller = "sip:100@10.0.0.9";
     const char* stranger = "new sip:eve@example.com";
-    const std::pair<request, const char*> cases[] = {
+    const std::pair<new_request, const char*> cases[] = {
         // Who is not known
         {{}, stranger},
         {{.method = "MESSAGE"}, stranger},
@@ -143,14 +141,13 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
 }
 
 TEST_F(sip_owners, interfaces_take_requests_by_sender_and_uri) {
-    const auto option = [](sip_option bit) { return static_cast<uint64_t>(bit); };
     const ip_addr subnet = net.mask, elsewhere = ip_addr::v4(192, 0, 2, 1);
     const signaling_config gateway{.addr = host(9), .mask = whole_address, .alt_gk = host(10)};
-    const signaling_config filtering{.options = option(sip_option::local_domain_as_filter)};
+    const signaling_config filtering{.options = option_bits(sip_option::local_domain_as_filter)};
     const signaling_config phone{
-        .addr = host(9), .voip_type = 2, .alias = sip_aliases_of_user("bob")};
+        .addr = host(9), .voip_type = as_endpoint, .alias = sip_aliases_of_user("bob")};
     signaling_config open_phone = phone;
-    open_phone.options = option(sip_option::direct_sig);
+    open_phone.options = option_bits(sip_option::direct_sig);
     const char* contact = "sip:bob@10.0.0.1:5060;transport=UDP";
 
     const struct {
@@ -168,15 +165,18 @@ TEST_F(sip_owners, interfaces_take_requests_by_sender_and_uri) {
         {filtering, elsewhere, "sip:1@Example.com:5060", true},
         {filtering, elsewhere, "sip:1@example.org", false},
         {filtering, elsewhere, "sip:example.org", true},
-        {{.voip_type = 1}, host(9), "", false},
-        {{.voip_type = 4}, elsewhere, "", true},
+        {{.voip_type = as_registrar}, host(9), "", false},
+        {{.voip_type = as_enum_gateway}, elsewhere, "", true},
         {phone, host(9), contact, true},
         {phone, host(9), "sip:1@10.0.0.1", false},
         {phone, elsewhere, contact, false},
         {phone, elsewhere, "", true, sip_method::subscribe},
         {open_phone, elsewhere, contact, true},
-        {{.addr = host(9), .voip_type = 3}, host(9), "", true},
-        {{.addr = host(1), .voip_type = 3}, ip_addr::v4(127, 0, 0, 1), "", true}, // both are here
+        {{.addr = host(9), .voip_type = as_reg_gateway}, host(9), "", true},
+        {{.addr = host(1), .voip_type = as_reg_gateway},
+         ip_addr::v4(127, 0, 0, 1),
+         "",
+         true}, // both are here
     };
     for (const auto& each : cases) {
         sip_signaling& sig_app = add(each.config);

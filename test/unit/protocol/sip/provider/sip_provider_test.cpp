@@ -33,7 +33,7 @@ struct module_rig : sip_rig {
         admin.forget();
         admin.tell(module_event_cmd{.data = packet(line)});
         const auto* answer = admin.events.back().as<module_event_cmd_result>();
-        return answer ? answer->data.str() : "";
+        return answer ? answer->data.str() : "no answer";
     }
 };
 
@@ -192,21 +192,20 @@ TEST(sip_provider, answers_commands) {
         EXPECT_EQ(rig.command(line), answer) << line;
 
     rig.add_gateway();
-    rig.receive(rig.peer.request("OPTIONS"));
+    rig.request("OPTIONS");
     EXPECT_TRUE(rig.command("trans").starts_with(" [1] o<- OPTIONS state=Completed seq=1 "));
 }
 
 TEST(sip_provider, tells_its_state) {
     module_rig rig;
-    rig.admin.partner = rig.provider().create_gatekeeper("pbx.example.com", rig.admin, 0, nullptr);
-    rig.admin.tell(ras_event_start{});
-    rig.admin.partner = &rig.provider();
-    rig.add_interface({.voip_type = 1});
+    event_recorder<> gatekeeper;
+    rig.add_registrar(gatekeeper, "pbx.example.com");
+    rig.add_interface({.voip_type = as_registrar});
     rig.add_gateway();
     rig.connect_incoming();
-    rig.add_interface(
-        {.addr = rig.peer.addr.addr, .voip_type = 2, .alias = sip_aliases_of_user("anna")});
-    rig.pass(ticks_per_second);
+    rig.add_started({.addr = rig.peer.addr.addr,
+                     .voip_type = as_endpoint,
+                     .alias = sip_aliases_of_user("anna")});
     rig.pass(1);
     sip_host_cache::instance().add_srv("example.com", "proxy.example.com", 5061);
     sip_host_cache::instance().add("proxy.example.com", ip_addr::v4(192, 0, 2, 1), 5061);
@@ -270,11 +269,11 @@ TEST(sip_provider, lists_subscriptions_whose_dialog_leads_to_their_endpoint) {
     module_rig rig;
     rig.add_gateway();
     const sip_extra lamp{"Event: message-summary\r\nExpires: 600\r\n"};
-    rig.receive(rig.peer.request("SUBSCRIBE", lamp));
+    rig.request("SUBSCRIBE", lamp);
     rig.accept().tell(sig_event_conn{});
     rig.peer.join(rig.last("200"));
     rig.peer.addr.port = 5070; // so that only the dialog tells who it is
-    rig.receive(rig.peer.request("SUBSCRIBE", lamp));
+    rig.request("SUBSCRIBE", lamp);
     rig.pass(2 * ticks_per_second);
 
     const std::string info = rig.command("info");
@@ -314,7 +313,7 @@ TEST(sip_provider, takes_an_interface_again_while_its_configuration_stays) {
         {[](signaling_config& c) { c.port = 5060; }, true},
         {[](signaling_config& c) { c.options = 1; }, true},
         {[](signaling_config& c) { c.port = 5070; }, false},
-        {[](signaling_config& c) { c.voip_type = 4; }, false},
+        {[](signaling_config& c) { c.voip_type = as_enum_gateway; }, false},
         {[](signaling_config& c) { c.gk_id = "example.com"; }, false},
         {[](signaling_config& c) { c.authorization_name = "anna"; }, false},
     };
@@ -372,8 +371,7 @@ TEST(sip_provider, logs_registrations_on_demand) {
 
 TEST(sip_provider, an_answer_of_dns_for_somebody_who_is_gone_is_dropped) {
     module_rig rig;
-    signaling& gateway = rig.add_interface({.gk_id = "example.com"});
-    rig.pass(ticks_per_second);
+    signaling& gateway = rig.add_started({.gk_id = "example.com"});
     const context_t query = rig.dns.last<dns_event_query>().context;
     rig.admin.tell(serial_event_close{.closing = &gateway});
     rig.forget();

@@ -10,10 +10,6 @@ namespace {
 
 using namespace std::string_literals;
 
-bool has_text(const std::string& whole, const std::string& part) {
-    return whole.find(part) != whole.npos;
-}
-
 // ---- Answers
 
 TEST(sip_reg, refreshes_before_the_granted_time_is_over) {
@@ -133,18 +129,14 @@ TEST(sip_reg, follows_a_redirection_by_preference_and_then_returns) {
 
 // ---- Digest
 
-std::string digest_challenge(const std::string& nonce, const std::string& more = {}) {
-    return "WWW-Authenticate: Digest realm=\"r\", nonce=\"" + nonce + "\"" + more + "\r\n";
-}
-
 bool is_signed_with(sip_registrant& rig, const char* password, const char* nonce) {
-    return has_text(rig.last("REGISTER").header("Authorization"),
-                    digest_response({.user = "anna",
-                                     .realm = "r",
-                                     .password = password,
-                                     .method = "REGISTER",
-                                     .uri = "sip:example.com",
-                                     .nonce = nonce}));
+    return str::contains(rig.last("REGISTER").header("Authorization"),
+                         digest_response({.user = "anna",
+                                          .realm = "r",
+                                          .password = password,
+                                          .method = "REGISTER",
+                                          .uri = "sip:example.com",
+                                          .nonce = nonce}));
 }
 
 TEST(sip_reg, stays_with_the_server_that_answers_its_multicast) {
@@ -252,7 +244,7 @@ TEST(sip_reg, proves_its_password_by_ntlm) {
                                      .user = "a\0n\0n\0a\0"s,
                                      .session_key = std::string(16, 0)});
         EXPECT_EQ(message, byte_view(expected).characters());
-        EXPECT_FALSE(has_text(rig.kernel.debug, lib_string("%.*H", 16, byte_view(response))));
+        EXPECT_FALSE(str::contains(rig.kernel.debug, lib_string("%.*H", 16, byte_view(response))));
         rig.grant(20);
         rig.seconds_of_silence();
     }
@@ -261,7 +253,7 @@ TEST(sip_reg, proves_its_password_by_ntlm) {
     rig.answer(401, ntlm_header(ntlm_challenge_message(ntlm_info)));
     rig.answer(401, ntlm_header());
     EXPECT_EQ(rig.registration_news(), "down 0x10b");
-    EXPECT_TRUE(has_text(rig.kernel.debug, "DEBUG NTLM authentication failed"));
+    EXPECT_TRUE(str::contains(rig.kernel.debug, "DEBUG NTLM authentication failed"));
 }
 
 TEST(sip_reg, refuses_an_ntlm_challenge_that_lies_about_its_parts) {
@@ -318,7 +310,7 @@ TEST(sip_reg, waits_for_a_local_address) {
     EXPECT_EQ(rig.registration_news(), "");
     rig.pass(1);
     EXPECT_EQ(rig.registration_news(), "down 0x1");
-    EXPECT_TRUE(has_text(rig.down_info, ">No local address for registration<"));
+    EXPECT_TRUE(str::contains(rig.down_info, ">No local address for registration<"));
     rig.net.own_addr = own;
     EXPECT_EQ(rig.seconds_of_silence(), 2u);
     EXPECT_EQ(rig.last("REGISTER").header("Contact"), "<sip:anna@10.0.0.1:40001;transport=UDP>");
@@ -358,7 +350,7 @@ TEST(sip_reg, only_the_dialog_of_its_subscription_can_end_it) {
     sip_registrant rig;
     rig.start_registered("Allow-Events: reg\r\n");
     rig.answer(401, digest_challenge("a"), rig.primary, "SUBSCRIBE");
-    EXPECT_TRUE(has_text(rig.last("SUBSCRIBE").header("Authorization"), "nonce=\"a\""));
+    EXPECT_TRUE(str::contains(rig.last("SUBSCRIBE").header("Authorization"), "nonce=\"a\""));
     rig.answer(200, "Expires: 3600\r\n", rig.primary, "SUBSCRIBE");
 
     const auto notify_end = [&] {

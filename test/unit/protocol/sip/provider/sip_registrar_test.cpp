@@ -23,20 +23,10 @@ std::string log_lines(const sip_rig& rig) {
 }
 
 void call_registered(sip_rig& rig, context_t handle) {
-    sig_event_setup setup{.cgpn = party_number::from_text("200"),
-                          .cdpn = party_number::from_text("100"),
-                          .media = app_media(channels_command::proposal)};
-    setup.reference = handle;
-    rig.dial(std::move(setup));
-}
-
-std::string answer_dns(sip_rig& rig, dns_result result, std::optional<dns_data> record = {}) {
-    const dns_event_query query = rig.dns.last<dns_event_query>();
-    dns_event_query_result answer{.name = query.name, .context = query.context, .result = result};
-    if (record)
-        answer.answer_rrs.add(dns_rr_make(query.name, 60, *record));
-    rig.dns.tell(std::move(answer));
-    return lib_string("%s %s", dns_type_name(query.qtype), query.name);
+    rig.dial({.cgpn = party_number::from_text("200"),
+              .cdpn = party_number::from_text("100"),
+              .reference = handle,
+              .media = app_media(channels_command::proposal)});
 }
 
 TEST(sip_registrar, a_phone_registers_with_digest_refreshes_and_expires) {
@@ -51,14 +41,14 @@ TEST(sip_registrar, a_phone_registers_with_digest_refreshes_and_expires) {
     EXPECT_EQ(rig.endpoints(), 0u);
     rig.take_challenge(rig.last("401").header("WWW-Authenticate"));
 
-    rig.request("REGISTER", rig.signature() + "User-Agent: Desk/1.2 (blue)\r\nExpires: 60\r\n"
-                                              "Accept: tarvelonics/data\r\n");
+    rig.request("REGISTER", {rig.signature() + "User-Agent: Desk/1.2 (blue)\r\nExpires: 60\r\n"
+                                               "Accept: tarvelonics/data\r\n"});
     rig.confirm_discovery("secret");
     const auto asked = rig.gatekeeper.last<ras_event_registration>();
     EXPECT_EQ(asked.product, octets("Desk", 5));
     EXPECT_EQ(asked.version, octets("1.2", 4));
     EXPECT_TRUE(asked.authenticated && asked.v6 && !asked.verify);
-    rig.request("REGISTER", rig.signature());
+    rig.request("REGISTER", {rig.signature()});
     EXPECT_EQ(rig.sent(), "491");
 
     rig.confirm_registration(7, sip_aliases_of_user("anna"), octets("ab", 2));
@@ -70,7 +60,7 @@ TEST(sip_registrar, a_phone_registers_with_digest_refreshes_and_expires) {
     EXPECT_EQ(rig.gatekeeper.heard(), "RAS_DISCOVERY RAS_DISCOVERY RAS_REGISTRATION");
 
     rig.pass(60 * ticks_per_second);
-    rig.request("REGISTER", rig.signature() + "Expires: 30\r\n");
+    rig.request("REGISTER", {rig.signature() + "Expires: 30\r\n"});
     EXPECT_EQ(rig.sent(), "200");
     EXPECT_EQ(rig.last("200").header("Contact"), "<sip:100@10.0.0.9>;expires=30");
     rig.pass(32 * ticks_per_second - 1);
@@ -104,7 +94,7 @@ TEST(sip_registrar, a_phone_is_called_and_calls_and_outlasts_its_interval_while_
 
     rig.peer.target = "sip:200@pbx.example";
     rig.peer.other = "<sip:200@pbx.example>";
-    rig.request("INVITE", {}, sdp_of_peer());
+    rig.request("INVITE", {.body = sdp_of_peer()});
     ASSERT_EQ(rig.sent(), "407");
     rig.request("ACK");
     app_call& app =
@@ -149,7 +139,7 @@ TEST(sip_registrar, answers_without_the_call_layer) {
         rig.peer.own = c.from.empty() ? rig.peer.own : c.from;
         rig.peer.other = c.to.empty() ? rig.peer.other : c.to;
         rig.peer.contact = c.contact;
-        rig.request("REGISTER", c.headers);
+        rig.request("REGISTER", {c.headers});
         ASSERT_EQ(rig.sent(), c.answer);
         EXPECT_EQ(rig.last(c.answer).header(c.header), c.value);
         EXPECT_EQ(rig.gatekeeper.heard(), "");
@@ -201,7 +191,7 @@ TEST(sip_registrar, a_wrong_password_blocks_its_sender_for_twenty_seconds) {
     sip_registrar_rig rig;
     rig.peer = phone_of("100", address_to_block());
     const auto attempt = [&](const std::string& headers) {
-        rig.request("REGISTER", headers);
+        rig.request("REGISTER", {headers});
         if (rig.gatekeeper.heard() == "RAS_DISCOVERY")
             rig.confirm_discovery("secret", security_id{5});
         return rig.sent() + "/" + rig.gatekeeper.heard();
@@ -219,10 +209,11 @@ TEST(sip_registrar, a_wrong_password_blocks_its_sender_for_twenty_seconds) {
 
 TEST(sip_registrar, the_password_may_be_that_of_an_interface) {
     sip_registrar_rig rig;
-    signaling& own = rig.add_interface(
-        {.port = 5060, .voip_type = 1, .key = rig.provider().protect_password("secret")});
+    signaling& own = rig.add_interface({.port = 5060,
+                                        .voip_type = as_registrar,
+                                        .key = rig.provider().protect_password("secret")});
     for (const std::string expected : {"401", ""}) {
-        rig.request("REGISTER", rig.signature());
+        rig.request("REGISTER", {rig.signature()});
         rig.gatekeeper.tell(ras_event_discovery_confirm{
             .context = rig.gatekeeper.last<ras_event_discovery>().context,
             .connection = reinterpret_cast<context_t>(&own)});
@@ -261,18 +252,17 @@ TEST(sip_registrar, nobody_acts_in_the_name_of_a_phone_without_its_password) {
               rig.signature({.method = a.method, .nonce = "old"}),
               rig.signature({.method = a.method, .realm = "other"}),
               rig.signature({.method = "INFO"})}) {
-            rig.request(a.method, shown + a.headers, a.body);
+            rig.request(a.method, {shown + a.headers, a.body});
             ASSERT_EQ(rig.sent(), "401");
         }
-        EXPECT_EQ(rig.last("401").header("WWW-Authenticate").find("stale=true") !=
-                      std::string::npos,
+        EXPECT_EQ(str::contains(rig.last("401").header("WWW-Authenticate"), "stale=true"),
                   a.method == "REGISTER");
     }
     EXPECT_EQ(rig.listener.heard() + rig.gatekeeper.heard() + rig.user.heard(), "");
     rig.pass(100 * ticks_per_second);
     call_registered(rig, 7);
     EXPECT_EQ(rig.last("INVITE").to, phone_of("100").addr);
-    EXPECT_EQ(rig.last("INVITE").data.find("10.0.0.66"), std::string::npos);
+    EXPECT_FALSE(str::contains(rig.last("INVITE").data, "10.0.0.66"));
 }
 
 TEST(sip_registrar, other_requests_are_signed_under_a_name_of_the_phone) {
@@ -291,7 +281,7 @@ TEST(sip_registrar, other_requests_are_signed_under_a_name_of_the_phone) {
         {"Authorization: NTLM realm=\"pbx.example\"\r\n", "401"},
     };
     for (const auto& [headers, answer] : cases) {
-        rig.request("MESSAGE", headers);
+        rig.request("MESSAGE", {headers});
         EXPECT_EQ(rig.sent(), answer) << headers;
     }
 }
@@ -331,7 +321,7 @@ TEST(sip_registrar, all_bindings_of_a_user_are_listed_and_removed_together) {
               "<sip:anna@10.0.0.9>;expires=102, <sip:Anna@10.0.0.10>;expires=120");
 
     rig.peer.contact = "*";
-    rig.request("REGISTER", "Expires: 0\r\n");
+    rig.request("REGISTER", {"Expires: 0\r\n"});
     EXPECT_EQ(rig.sent(), "200 200");
     EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION RAS_UNREGISTRATION");
     EXPECT_EQ(rig.endpoints(), 1u);
@@ -344,10 +334,10 @@ TEST(sip_registrar, a_phone_removes_only_bindings_whose_password_it_has) {
     rig.admit_with_password(2, "another");
     const std::string removal = rig.signature({.password = "another"}) + "Expires: 0\r\n";
     const std::string own_contact = std::exchange(rig.peer.contact, "*");
-    rig.request("REGISTER", removal);
+    rig.request("REGISTER", {removal});
     EXPECT_EQ(rig.sent() + rig.gatekeeper.heard(), "401");
     rig.peer.contact = own_contact;
-    rig.request("REGISTER", removal);
+    rig.request("REGISTER", {removal});
     EXPECT_EQ(rig.sent(), "200");
     EXPECT_EQ(rig.gatekeeper.last<ras_event_unregistration>().reference, 2u);
     EXPECT_EQ(rig.endpoints(), 1u);
@@ -455,7 +445,7 @@ TEST(sip_registrar, the_call_layer_verifies_and_removes_its_phones) {
     rig.confirm_registration(2, sip_aliases_of_user("ben"));
     rig.request("REGISTER");
     EXPECT_EQ(rig.sent(), "200");
-    EXPECT_NE(rig.last("200").data.find("P-Alias: 2,3,ben\r\n"), std::string::npos);
+    EXPECT_TRUE(str::contains(rig.last("200").data, "P-Alias: 2,3,ben\r\n"));
 
     rig.gatekeeper.tell(ras_event_registration_verify{});
     EXPECT_EQ(rig.gatekeeper.heard(), "RAS_REGISTRATION RAS_REGISTRATION");
@@ -519,7 +509,9 @@ TEST(sip_registrar, the_host_of_a_contact_is_looked_up_before_the_answer) {
         sip_registrar_rig rig;
         const auto answer = [&](const std::optional<dns_data>& record) {
             EXPECT_EQ(rig.sent(), "");
-            return answer_dns(rig, record ? dns_result::success : dns_result::nxdomain, record);
+            const std::string query = rig.dns.asked();
+            record ? rig.dns.answer(*record) : rig.dns.answer(dns_result::nxdomain);
+            return query;
         };
         rig.peer.contact = "<sip:100@" + c.host + c.port + ">";
         rig.admit(7);
@@ -541,12 +533,11 @@ TEST(sip_registrar, over_tcp_a_phone_names_that_transport_and_keeps_its_connecti
     call_registered(rig, 7);
     EXPECT_EQ(rig.last("INVITE").to, rig.peer.addr);
     rig.peer.contact = "*";
-    rig.request("REGISTER", "Expires: 0\r\n");
+    rig.request("REGISTER", {"Expires: 0\r\n"});
     EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION");
 }
 
 TEST(sip_federation, a_caller_proves_its_domain_by_certificate_or_by_dns) {
-    constexpr uint64_t open_federation = 0x200000ull << 32;
     const struct {
         std::string method, certificate;
         std::optional<ip_addr> in_dns;
@@ -561,20 +552,21 @@ TEST(sip_federation, a_caller_proves_its_domain_by_certificate_or_by_dns) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.method + " " + c.offered);
-        sip_rig rig("", sip_protocol::tls);
-        rig.add_gateway(open_federation);
+        sip_gateway_rig rig("", sip_option::open_federation, sip_protocol::tls);
         rig.net.connect(rig.peer.addr, 5061, {.common_name = c.certificate});
         rig.peer.own = "<sip:anna@far.example>;tag=p";
-        rig.receive(rig.peer.request(
-            c.method, c.method == "INVITE"
-                          ? sip_extra{"", sdp_of_peer()}
-                          : sip_extra{"Event: presence\r\nContent-Type: text/plain\r\n", "hi"}));
+        rig.request(c.method,
+                    c.method == "INVITE"
+                        ? sip_extra{"", sdp_of_peer()}
+                        : sip_extra{"Event: presence\r\nContent-Type: text/plain\r\n", "hi"});
         if (c.in_dns) {
-            EXPECT_EQ(answer_dns(rig, dns_result::nxdomain), "SRV _sips._tcp.far.example");
-            EXPECT_EQ(answer_dns(rig, dns_result::local_timeout),
-                      "SRV _sipfederationtls._tcp.far.example");
+            EXPECT_EQ(rig.dns.asked(), "SRV _sips._tcp.far.example");
+            rig.dns.answer(dns_result::nxdomain);
+            EXPECT_EQ(rig.dns.asked(), "SRV _sipfederationtls._tcp.far.example");
+            rig.dns.answer(dns_result::local_timeout);
             EXPECT_EQ(rig.listener.heard(), "");
-            EXPECT_EQ(answer_dns(rig, dns_result::success, dns_a{*c.in_dns}), "A far.example");
+            EXPECT_EQ(rig.dns.asked(), "A far.example");
+            rig.dns.answer(dns_a{*c.in_dns});
         }
         EXPECT_EQ(rig.listener.heard(), c.offered);
         EXPECT_EQ(rig.sent(), c.offered.empty() ? "403" : "");

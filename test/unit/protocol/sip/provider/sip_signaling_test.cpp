@@ -95,7 +95,7 @@ TEST(sip_signaling, confirms_an_unregister_once_whatever_it_is_doing) {
         after(rig);
         EXPECT_EQ(rig.registration_news(), news + "RAS_UNREGISTER_CONFIRM"s);
         EXPECT_EQ(rig.seconds_of_silence(200), 200u);
-        EXPECT_EQ(rig.registration_news().find("CONFIRM"), std::string::npos);
+        EXPECT_FALSE(str::contains(rig.registration_news(), "CONFIRM"));
     }
 }
 
@@ -132,13 +132,12 @@ TEST(sip_signaling, only_a_start_ends_a_stop) {
 }
 
 TEST(sip_signaling, takes_its_calls_and_its_port_along_when_it_is_closed) {
-    sip_rig rig;
-    signaling& gateway = rig.add_gateway();
+    sip_gateway_rig rig;
     rig.connect_incoming();
     rig.peer = {.call_id = "offered"};
-    rig.receive(rig.peer.request("INVITE", {.body = sdp_of_peer()}));
+    rig.request("INVITE", {.body = sdp_of_peer()});
     rig.sent();
-    rig.admin.tell(serial_event_close{&gateway});
+    rig.admin.tell(serial_event_close{&rig.gateway});
     EXPECT_EQ(rig.sent(), "603 BYE");
     EXPECT_FALSE(rig.net.port_socket(5060));
 }
@@ -184,46 +183,17 @@ TEST(sip_signaling, without_alias_and_domain_it_is_the_device_at_the_server) {
 
 // ---- DNS
 
-// The queries since the last call, "SRV name, A name"; a test answers them by their names.
-struct name_server {
-    sip_rig& rig;
-    size_t told = 0;
-
-    std::string asked() {
-        std::string queries;
-        for (rig.pass(0); told < rig.dns.events.size(); ++told) {
-            const dns_event_query& query = *rig.dns.events[told].as<dns_event_query>();
-            queries += lib_string("%s%s %s", queries.empty() ? "" : ", ",
-                                  dns_type_name(query.qtype), query.name);
-        }
-        return queries;
-    }
-    void answer(const char* name, dns_result result, const std::vector<dns_data>& records = {}) {
-        dns_event_query_result reply{.name = name, .result = result};
-        for (const event& e : rig.dns.events)
-            if (e.as<dns_event_query>()->name == name)
-                reply.context = e.as<dns_event_query>()->context;
-        for (const dns_data& record : records)
-            reply.answer_rrs.add(dns_rr_make(name, 60, record));
-        rig.dns.tell(std::move(reply));
-    }
-    void answer(const char* name, const ip_addr& addr) {
-        answer(name, dns_result::success, {dns_a{addr}});
-    }
-};
-
 TEST(sip_signaling, finds_both_servers_by_srv_and_follows_them) {
     sip_registrant rig;
-    name_server dns{rig};
     rig.config.addr = {};
     rig.start();
     const auto resolve = [&](const ip_addr& first) {
-        EXPECT_EQ(dns.asked(), "SRV _sip._udp.example.com");
-        dns.answer("_sip._udp.example.com", dns_result::success,
-                   {dns_srv{20, 0, 5080, "b.example.com"}, dns_srv{10, 0, 5070, "a.example.com"}});
-        EXPECT_EQ(dns.asked(), "A a.example.com, A b.example.com");
-        dns.answer("a.example.com", first);
-        dns.answer("b.example.com", secondary);
+        EXPECT_EQ(rig.dns.asked(), "SRV _sip._udp.example.com");
+        rig.dns.answer("_sip._udp.example.com", {dns_srv{20, 0, 5080, "b.example.com"},
+                                                 dns_srv{10, 0, 5070, "a.example.com"}});
+        EXPECT_EQ(rig.dns.asked(), "A a.example.com, A b.example.com");
+        rig.dns.answer("a.example.com", {dns_a{first}});
+        rig.dns.answer("b.example.com", {dns_a{secondary}});
         rig.pass(1);
     };
     resolve(primary);
@@ -234,7 +204,7 @@ TEST(sip_signaling, finds_both_servers_by_srv_and_follows_them) {
     rig.sent();
 
     rig.pass(59 * ticks_per_second);
-    EXPECT_EQ(dns.asked(), "");
+    EXPECT_EQ(rig.dns.asked(), "");
     rig.pass(11 * ticks_per_second);
     resolve(primary);
     EXPECT_EQ(rig.sent(), "");
@@ -249,40 +219,38 @@ TEST(sip_signaling, finds_both_servers_by_srv_and_follows_them) {
 
 TEST(sip_signaling, a_failed_lookup_raises_one_alarm_and_waits_for_the_timer) {
     sip_registrant rig("", sip_protocol::tls);
-    name_server dns{rig};
     rig.create();
     rig.provider().set_proxy(*rig.line, "a&b", nullptr, nullptr, nullptr);
     rig.start();
-    dns.answer("_sips._tcp.a&b", dns_result::nxdomain);
-    dns.answer("a&b", dns_result::nxdomain);
-    EXPECT_EQ(dns.asked(), "SRV _sips._tcp.a&b, A a&b");
+    rig.dns.answer("_sips._tcp.a&b", dns_result::nxdomain);
+    rig.dns.answer("a&b", dns_result::nxdomain);
+    EXPECT_EQ(rig.dns.asked(), "SRV _sips._tcp.a&b, A a&b");
     EXPECT_EQ(rig.log.last<log_event_alarm>().details.str(),
               "<dns if='SIG.0' name='a&amp;b' result='NXDOMAIN/NAME ERROR' />");
     EXPECT_EQ(rig.registration_news(), "down 0x0");
     EXPECT_EQ(rig.down_info, "<sip aor=\"&lt;anna@example.com&gt;\">DNS lookup failed</sip>");
 
     rig.pass(10 * ticks_per_second);
-    EXPECT_EQ(dns.asked(), "SRV _sips._tcp.a&b");
-    dns.answer("_sips._tcp.a&b", dns_result::local_timeout);
+    EXPECT_EQ(rig.dns.asked(), "SRV _sips._tcp.a&b");
+    rig.dns.answer("_sips._tcp.a&b", dns_result::local_timeout);
     rig.pass(ticks_per_second);
-    EXPECT_EQ(dns.asked(), "SRV _sips._tcp.a&b");
-    dns.answer("_sips._tcp.a&b", dns_result::success);
+    EXPECT_EQ(rig.dns.asked(), "SRV _sips._tcp.a&b");
+    rig.dns.answer("_sips._tcp.a&b", dns_result::success);
     rig.net.server.common_name = "a&b";
-    dns.answer("a&b", primary);
+    rig.dns.answer("a&b", {dns_a{primary}});
     EXPECT_EQ(rig.log.heard(), "LOG_ALARM LOG_ALARM_CLEAR");
     rig.pass(1);
     EXPECT_EQ(rig.last("REGISTER").to, (sip_socket_addr{primary, 5061}));
 }
 
 TEST(sip_signaling, a_gateway_takes_the_address_of_its_newest_proxy) {
-    sip_rig rig;
-    name_server dns{rig};
-    auto& gateway = static_cast<sip_signaling&>(rig.add_gateway());
+    sip_gateway_rig rig;
+    auto& gateway = static_cast<sip_signaling&>(rig.gateway);
     rig.provider().set_proxy(gateway, "old:5062", nullptr, nullptr, nullptr);
     rig.provider().set_proxy(gateway, "new:5064", nullptr, nullptr, nullptr);
-    EXPECT_EQ(dns.asked(), "A old, A new");
-    dns.answer("old", ip_addr::v4(10, 0, 0, 7));
-    dns.answer("new", secondary);
+    EXPECT_EQ(rig.dns.asked(), "A old, A new");
+    rig.dns.answer("old", {dns_a{ip_addr::v4(10, 0, 0, 7)}});
+    rig.dns.answer("new", {dns_a{secondary}});
     EXPECT_EQ(gateway.server, (sip_socket_addr{secondary, 5064}));
     EXPECT_EQ(gateway.proxy_addr, secondary);
 
@@ -303,7 +271,7 @@ TEST(sip_signaling, registers_outside_with_the_address_that_stun_has_found) {
         rig.pass(24 * ticks_per_second); // the port has just asked again
         EXPECT_EQ(rig.registration_news(), "down 0x0");
         EXPECT_TRUE(rig.down_info.ends_with(">Port mapping by STUN failed</sip>"));
-        EXPECT_EQ(rig.sent().find("REGISTER"), std::string::npos);
+        EXPECT_FALSE(str::contains(rig.sent(), "REGISTER"));
 
         rig.net.datagram({stun, 3478}, "\1\1\0\14sixteen bytes...\0\1\0\10\0\1\0\7\xcb\0\x71\5"s,
                          {.port = 40001});
@@ -374,8 +342,8 @@ TEST(sip_signaling, signs_a_remote_control_that_is_challenged_once) {
     app.tell_facility(fty_event_cisco_remotecc_request{.kind = 2, .text1 = "Park"});
     const char* challenge = "Proxy-Authenticate: Digest realm=\"r\", nonce=\"n\"\r\n";
     rig.answer(407, challenge, primary, "REFER");
-    EXPECT_NE(rig.last("REFER").header("Proxy-Authorization").find("uri=\"sip:10.0.0.9\""),
-              std::string::npos);
+    EXPECT_TRUE(
+        str::contains(rig.last("REFER").header("Proxy-Authorization"), "uri=\"sip:10.0.0.9\""));
     rig.answer(407, challenge, primary, "REFER");
     EXPECT_EQ(rig.sent(), "REFER REFER");
     EXPECT_TRUE(rig.kernel.debug.ends_with(
@@ -388,7 +356,7 @@ TEST(sip_signaling, publishes_a_call_forwarding) {
         rig.start_registered();
         const fty_event_diversion_activate forward{.diverted_to = party_number::from_text("77")};
         app_call& app = rig.dial({.facilities = {{event_to_packet(event(forward))}}});
-        EXPECT_NE(rig.last("SERVICE").body().find("\"sip:77@example.com\""), std::string::npos);
+        EXPECT_TRUE(str::contains(rig.last("SERVICE").body(), "\"sip:77@example.com\""));
         rig.answer(code, "", primary, "SERVICE");
         EXPECT_EQ(app.last<fty_event_diversion_activate_result>().error, code != 200);
     }

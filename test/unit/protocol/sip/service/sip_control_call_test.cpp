@@ -14,10 +14,7 @@ namespace {
 
 struct sip_control_call : testing::Test, sip_rig {
     app_call& ask(std::vector<event> facilities) {
-        app_call& app = calls.emplace_back(); // it has no channel
-        app.interface = user.partner;
-        app.partner =
-            static_cast<signaling*>(user.partner.get())->create_call(app, 0, 0, "CALL", false);
+        app_call& app = new_control_call();
         app.tell(sig_event_setup{.cgpn = party_number::from_text("200"),
                                  .cdpn = party_number::from_text("100"),
                                  .sending_complete = true,
@@ -39,15 +36,14 @@ struct sip_control_call : testing::Test, sip_rig {
     }
     void notify(const std::string& package, const std::string& state, const std::string& type = {},
                 const std::string& body = {}) {
-        receive(peer.request("NOTIFY",
-                             {"Event: " + package + "\r\nSubscription-State: " + state + "\r\n" +
-                                  (type.empty() ? "" : "Content-Type: " + type + "\r\n"),
-                              body}));
+        request("NOTIFY", {"Event: " + package + "\r\nSubscription-State: " + state + "\r\n" +
+                               (type.empty() ? "" : "Content-Type: " + type + "\r\n"),
+                           body});
     }
     void expect_subscribe_after(uint32_t seconds) {
         sent();
         pass(seconds * ticks_per_second - 1);
-        EXPECT_EQ(sent().find("SUBSCRIBE"), std::string::npos) << seconds;
+        EXPECT_FALSE(str::contains(sent(), "SUBSCRIBE")) << seconds;
         pass(1);
         EXPECT_EQ(sent(), "SUBSCRIBE") << seconds;
     }
@@ -60,16 +56,11 @@ struct sip_gateway_service : sip_control_call {
 // Registered at the peer as "200".
 struct sip_registered_service : sip_control_call {
     sip_registered_service() {
-        add_interface({.addr = peer.addr.addr,
-                       .port = 5060,
-                       .voip_type = 2,
-                       .gk_id = "example.com",
-                       .alias = sip_aliases_of_user("200"),
-                       .key = provider().protect_password("secret")});
-        while (sent().empty())
-            pass(1);
-        const std::string contact = last("REGISTER").header("Contact");
-        respond("REGISTER", 200, {"Contact: " + contact + "\r\nExpires: 3600\r\n"});
+        const std::string contact = add_registered({.port = 5060,
+                                                    .voip_type = as_endpoint,
+                                                    .gk_id = "example.com",
+                                                    .alias = sip_aliases_of_user("200"),
+                                                    .key = provider().protect_password("secret")});
         EXPECT_EQ(user.heard(), "RAS_REGISTRATION_UP");
         peer.target = sip_get_uri_with_params(contact);
     }
@@ -184,7 +175,7 @@ TEST_F(sip_gateway_service, each_tuple_is_a_presence_and_the_end_releases_the_ca
 TEST_F(sip_gateway_service, a_list_is_asked_for_as_a_batch_and_told_member_by_member) {
     app_call& app = subscribed(fty_event_presence_subscribe{.eventlist = true});
     EXPECT_EQ(last("SUBSCRIBE").header("Content-Type"), "application/msrtc-adrl-categorylist+xml");
-    EXPECT_NE(last("SUBSCRIBE").body().find("uri=\"sip:100@10.0.0.9"), std::string::npos);
+    EXPECT_TRUE(str::contains(last("SUBSCRIBE").body(), "uri=\"sip:100@10.0.0.9"));
     const std::string member = "--B\r\nContent-Type: application/pidf+xml\r\n\r\n"
                                "<presence entity='al@h'><tuple/></presence>\r\n";
     notify("presence", "active", "multipart/related;boundary=B", member + member + "--B--");
@@ -232,9 +223,9 @@ TEST_F(sip_gateway_service, the_body_of_any_other_package_is_handed_on) {
 
 TEST_F(sip_gateway_service, two_packages_say_in_a_body_what_they_want) {
     ask(fty_event_subscribe{.package = "vnd-microsoft-roaming-self"});
-    EXPECT_NE(last("SUBSCRIBE").body().find("<roamingList"), std::string::npos);
+    EXPECT_TRUE(str::contains(last("SUBSCRIBE").body(), "<roamingList"));
     ask(fty_event_subscribe{.package = "vnd-microsoft-provisioning-v2"});
-    EXPECT_NE(last("SUBSCRIBE").body().find("<provisioningGroupList"), std::string::npos);
+    EXPECT_TRUE(str::contains(last("SUBSCRIBE").body(), "<provisioningGroupList"));
 }
 
 TEST_F(sip_gateway_service, some_services_are_answered_here) {
@@ -253,7 +244,7 @@ TEST_F(sip_gateway_service, some_services_are_answered_here) {
 TEST_F(sip_gateway_service, a_publication_and_a_single_message_end_with_their_response) {
     app_call& publication = ask(fty_event_presence_publish{.note = "Back soon"});
     EXPECT_EQ(last("PUBLISH").header("To"), "sip:100@10.0.0.9");
-    EXPECT_NE(last("PUBLISH").body().find("Back soon"), std::string::npos);
+    EXPECT_TRUE(str::contains(last("PUBLISH").body(), "Back soon"));
     respond("PUBLISH", 200);
     EXPECT_EQ(publication.heard(), "SIG_REL");
 
@@ -291,7 +282,7 @@ TEST_F(sip_gateway_service, a_session_carries_messages_and_typing_until_its_bye)
     }
 
     app.tell_facility(fty_event_im_message{.typing = true});
-    EXPECT_NE(last("MESSAGE").body().find("<state>active</state>"), std::string::npos);
+    EXPECT_TRUE(str::contains(last("MESSAGE").body(), "<state>active</state>"));
     respond("MESSAGE", 415);
     app.tell_facility(fty_event_im_message{});
     EXPECT_EQ(last("INFO").body(), "<?xml version='1.0'?>\r\n<KeyboardActivity>\r\n"
@@ -301,19 +292,19 @@ TEST_F(sip_gateway_service, a_session_carries_messages_and_typing_until_its_bye)
 }
 
 TEST_F(sip_gateway_service, a_session_that_a_peer_offers_rings_and_is_answered) {
-    receive(peer.request("INVITE", {"", sdp_encode_message_session(peer.addr.addr, 5060).str()}));
+    request("INVITE", {"", sdp_encode_message_session(peer.addr.addr, 5060).str()});
     app_call& app = accept();
     app.tell(sig_event_alert{});
     app.tell(sig_event_conn{});
     EXPECT_TRUE(sent().ends_with("180 200"));
-    EXPECT_NE(last("200").body().find("a=accept-types:text/plain"), std::string::npos);
+    EXPECT_TRUE(str::contains(last("200").body(), "a=accept-types:text/plain"));
 }
 
 TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) {
     app_call& first = ask(mailbox());
     EXPECT_EQ(last("SUBSCRIBE").line(), "SUBSCRIBE sip:80@example.com SIP/2.0");
     const sip_sent challenged = last("SUBSCRIBE");
-    respond("SUBSCRIBE", 401, {"WWW-Authenticate: Digest realm=\"r\", nonce=\"n\"\r\n"});
+    respond("SUBSCRIBE", 401, {digest_challenge("n")});
     EXPECT_NE(last("SUBSCRIBE").header("Authorization"), "");
     EXPECT_GT(std::stoul(last("SUBSCRIBE").header("CSeq")), std::stoul(challenged.header("CSeq")));
     peer.join(last("SUBSCRIBE"));
@@ -375,7 +366,7 @@ TEST_F(sip_registered_service, anybody_may_watch_but_gains_nothing_else_by_it) {
     const sip_peer server = peer;
     peer.addr.addr = ip_addr::v4(192, 0, 2, 66); // its From and Contact are those of the server
     peer.call_id = "watching";
-    receive(peer.request("SUBSCRIBE", {"Event: presence\r\n"}));
+    request("SUBSCRIBE", {"Event: presence\r\n"});
     accept().tell(sig_event_conn{});
     EXPECT_EQ(sent() + " " + listener.heard(), "100 200 SIG_SETUP(FTY_PRESENCE_SUBSCRIBE)");
     peer.join(last("200"));
@@ -393,12 +384,12 @@ TEST_F(sip_registered_service, anybody_may_watch_but_gains_nothing_else_by_it) {
         {"SUBSCRIBE", {"Event: presence\r\n"}, "200"},
     };
     for (const auto& [method, extra, answer] : attempts) {
-        receive(peer.request(method, extra));
+        request(method, extra);
         EXPECT_EQ(sent() + listener.heard() + user.heard(), answer) << method;
     }
 
     peer = server;
-    receive(peer.request("INVITE", {.body = sdp_of_peer()}));
+    request("INVITE", {.body = sdp_of_peer()});
     EXPECT_EQ(listener.heard(), "SIG_SETUP");
     EXPECT_TRUE(mem_client_count_is("sip_client", 2));
 }
@@ -419,7 +410,7 @@ TEST_F(sip_registered_service, the_conference_key_names_both_calls_and_hears_the
     app.tell_facility(fty_event_cisco_remotecc_request{.kind = 2, .text1 = "Conference"});
     const sip_sent refer = last("REFER");
     EXPECT_LT(refer.body().find("<callid>c2<"), refer.body().find("<consultdialogid>"));
-    EXPECT_NE(refer.body().find("<consultdialogid><callid>c1<"), std::string::npos) << refer.body();
+    EXPECT_TRUE(str::contains(refer.body(), "<consultdialogid><callid>c1<")) << refer.body();
 
     peer.join(refer);
     notify("refer", "terminated", "application/x-cisco-remotecc-response+xml",

@@ -6,10 +6,6 @@
 namespace tarv_os {
 namespace {
 
-sip_extra typed(const std::string& type, const std::string& body, const std::string& more = {}) {
-    return {more + "Content-Type: " + type + "\r\n", body};
-}
-
 std::string shown(const sig_party& party) {
     return std::string(party.number.digits()) + party.name.utf8();
 }
@@ -33,9 +29,8 @@ TEST(sip_instant_message, a_text_is_offered_as_a_control_call) {
         {typed("message/cpim", "Subject: s\r\n\r\nhi"), "100 200 0 0 hi"},
     };
     for (const auto& c : cases) {
-        sip_rig rig;
-        rig.add_gateway();
-        rig.receive(rig.peer.request("MESSAGE", c.message));
+        sip_gateway_rig rig;
+        rig.request("MESSAGE", c.message);
         EXPECT_EQ(rig.sent(), "100");
         ASSERT_EQ(rig.listener.heard(), "SIG_SETUP(FTY_TARVELONICS_MESSAGE)") << c.offered;
         const auto& m = rig.listener.last<fty_event_tarvelonics_message>();
@@ -46,10 +41,9 @@ TEST(sip_instant_message, a_text_is_offered_as_a_control_call) {
 }
 
 TEST(sip_instant_message, is_answered_when_the_call_layer_has_taken_it) {
-    sip_rig rig;
-    rig.add_gateway();
+    sip_gateway_rig rig;
     rig.peer.own = "\"Anna\" " + rig.peer.own;
-    rig.receive(rig.peer.request("MESSAGE", typed("text/plain", "hi", "Privacy: id\r\n")));
+    rig.request("MESSAGE", typed("text/plain", "hi", "Privacy: id\r\n"));
     EXPECT_EQ(rig.listener.last<fty_event_name_identification>().name, "Anna");
     EXPECT_TRUE(rig.listener.last<sig_event_setup>().cgpn.is_restricted());
     app_call& app = rig.accept();
@@ -65,21 +59,19 @@ TEST(sip_instant_message, without_a_text_is_answered_at_once) {
         {typed("image/png", "x"), "415"},
         {typed("message/cpim", "Content-Type: image/png\r\n\r\nx"), "415"},
     };
-    sip_rig rig;
-    rig.add_gateway();
+    sip_gateway_rig rig;
     for (const auto& [message, answer] : cases) {
-        rig.receive(rig.peer.request("MESSAGE", message));
+        rig.request("MESSAGE", message);
         EXPECT_EQ(rig.sent() + rig.listener.heard(), answer) << message.body;
         EXPECT_EQ(sip_registrar_rig::endpoints(), 0u);
     }
 }
 
 TEST(sip_instant_message, within_a_call_is_a_facility_of_that) {
-    sip_rig rig;
-    rig.add_gateway();
+    sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     const auto told = [&](const sip_extra& message) {
-        rig.receive(rig.peer.request("MESSAGE", message));
+        rig.request("MESSAGE", message);
         const auto& m = app.last<fty_event_im_message>();
         return lib_string("%s %s/%s/%s/%s/%u", rig.sent(), m.sender, m.subject.view(),
                           m.participants.view(), m.message.view(), m.typing);
@@ -93,7 +85,7 @@ TEST(sip_instant_message, within_a_call_is_a_facility_of_that) {
 TEST(sip_instant_message, of_a_stranger_is_refused_by_what_the_port_serves) {
     const auto answer = [](sip_rig& rig, const std::string& headers) {
         rig.peer = phone_of("100", ip_addr::v4(192, 0, 2, 1));
-        rig.receive(rig.peer.request("MESSAGE", typed("text/plain", "hi", headers)));
+        rig.request("MESSAGE", typed("text/plain", "hi", headers));
         EXPECT_EQ(sip_registrar_rig::endpoints(), 0u);
         return rig.sent();
     };
@@ -121,7 +113,7 @@ TEST(sip_options, a_phone_asks_for_media_and_exchanges_data_with_the_call_layer)
         {typed("tarvelonics/data;cmd=12", "up", accept), "", "RAS_TARVELONICS_DATA"},
     };
     for (const auto& c : cases) {
-        rig.receive(rig.peer.request("OPTIONS", c.request));
+        rig.request("OPTIONS", c.request);
         ASSERT_EQ(rig.sent(), "200");
         EXPECT_EQ(rig.last("200").body(), c.body);
         ASSERT_EQ(rig.user.heard(), c.heard);
@@ -173,8 +165,7 @@ TEST(sip_remote_control, each_request_becomes_its_facility) {
         {"dndupdate", "", ""},
     };
     for (const auto& c : cases) {
-        sip_rig rig;
-        rig.add_gateway();
+        sip_gateway_rig rig;
         rig.receive(remote_control(c.kind, c.inside));
         EXPECT_EQ(rig.sent(), "200");
         std::string offered;
@@ -189,10 +180,9 @@ TEST(sip_remote_control, each_request_becomes_its_facility) {
 }
 
 TEST(sip_remote_control, a_request_finds_its_call_with_the_tags_in_either_role) {
-    sip_rig rig;
-    rig.add_gateway();
+    sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
-    const std::string own_tag = rig.peer.other.substr(rig.peer.other.find("tag=") + 4);
+    const std::string own_tag = rig.last("200").tag("To");
     const auto retrieve = [&](const std::string& local, const std::string& remote) {
         rig.receive(remote_control("holdretrievereq", "<dialogid><callid>c1</callid><localtag>" +
                                                           local + "</localtag><remotetag>" +
@@ -207,8 +197,7 @@ TEST(sip_remote_control, a_request_finds_its_call_with_the_tags_in_either_role) 
 }
 
 TEST(sip_remote_control, some_soft_keys_go_to_the_call_manager) {
-    sip_rig rig;
-    rig.add_gateway();
+    sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     for (const char* key : {"Conference", "park", "Redial", "Park"})
         app.tell_facility(fty_event_cisco_remotecc_request{2, key, "u", 1, 4});
@@ -219,7 +208,7 @@ TEST(sip_remote_control, some_soft_keys_go_to_the_call_manager) {
     EXPECT_EQ(refer.header("Require"), "norefersub");
     EXPECT_EQ(refer.header("Content-ID"), "<1234567890@10.0.0.1>");
     for (const char* part : {"<softkeyevent>Park<", "<callid>c1<", "<remotetag>p<", "<userdata>u<"})
-        EXPECT_NE(refer.body().find(part), std::string::npos) << part;
+        EXPECT_TRUE(str::contains(refer.body(), part)) << part;
 }
 
 } // namespace

@@ -9,14 +9,10 @@ using namespace std::string_literals;
 
 namespace {
 
-constexpr uint32_t one_second = ticks_per_second;
-
-struct sip_subscribe : testing::Test, sip_rig {
-    sip_subscribe() { add_gateway(); }
-
+struct sip_subscribe : testing::Test, sip_gateway_rig {
     void subscribe(const std::string& package, const std::string& more = {},
                    const std::string& body = {}) {
-        receive(peer.request("SUBSCRIBE", {"Event: " + package + "\r\n" + more, body}));
+        request("SUBSCRIBE", {"Event: " + package + "\r\n" + more, body});
     }
     app_call& subscribed(const std::string& package, const std::string& more = {}) {
         subscribe(package, more);
@@ -44,16 +40,12 @@ size_t subscribe_without_end(sip_rig& rig) {
     for (size_t granted = 0; granted <= sip_subscription::max_of_passing_peers; ++granted) {
         rig.forget();
         rig.peer.call_id = std::to_string(granted);
-        rig.receive(rig.peer.request("SUBSCRIBE", {"Event: message-summary\r\n"}));
+        rig.request("SUBSCRIBE", {"Event: message-summary\r\n"});
         rig.pass(1);
         if (rig.sent() == "503")
             return granted;
     }
     return 0;
-}
-
-bool has(const std::string& whole, const std::string& part) {
-    return whole.find(part) != whole.npos;
 }
 
 } // namespace
@@ -137,17 +129,17 @@ TEST_F(sip_subscribe, the_members_of_a_batch_are_shown) {
     subscribe("presence", "Content-Type: application/msrtc-adrl-categorylist+xml\r\n",
               "<batchSub><action><adhocList><resource uri='sip:al@h'/></adhocList>"
               "<categoryList><category name='note'/></categoryList></action></batchSub>");
-    EXPECT_TRUE(has(kernel.debug, "DEBUG batchsub.get_adhocList_resource_uri=sip:al@h\n"
-                                  "DEBUG batchsub.get_categoryList_category=note\n"))
+    EXPECT_TRUE(str::contains(kernel.debug, "DEBUG batchsub.get_adhocList_resource_uri=sip:al@h\n"
+                                            "DEBUG batchsub.get_categoryList_category=note\n"))
         << kernel.debug;
 }
 
 TEST_F(sip_subscribe, a_refresh_keeps_the_interval_and_without_one_it_ends) {
     app_call& app = subscribed("presence", "Expires: 600\r\n");
-    pass(500 * one_second);
+    pass(500 * ticks_per_second);
     subscribe("presence", "Expires: 60\r\n");
     EXPECT_EQ(last("200").header("Expires"), "600");
-    pass(602 * one_second - 1);
+    pass(602 * ticks_per_second - 1);
     EXPECT_EQ(app.heard(), "");
     pass(1);
     app.close();
@@ -163,15 +155,16 @@ TEST_F(sip_subscribe, a_list_of_presences_goes_out_when_it_is_complete) {
     EXPECT_EQ(sent(), "");
     app.tell_facility(fty_event_presence_notify{.contact = "sip:b@x"});
     const std::string body = notified();
-    EXPECT_TRUE(has(body, "sip:a@x") && has(body, "sip:b@x")) << body;
-    EXPECT_TRUE(has(body, "--50UBfW7LSCVLtggUPe5z--")) << body;
+    EXPECT_TRUE(str::contains(body, "sip:a@x") && str::contains(body, "sip:b@x")) << body;
+    EXPECT_TRUE(str::contains(body, "--50UBfW7LSCVLtggUPe5z--")) << body;
     EXPECT_EQ(last("NOTIFY").header("Require"), "eventlist");
 }
 
 TEST_F(sip_subscribe, the_calls_of_a_group_are_indicated_until_the_control_call_ends) {
     peer.other = "<sip:a'b@10.0.0.1>";
     app_call& app = subscribed("dialog");
-    EXPECT_TRUE(has(last("NOTIFY").body(), "version='0' entity='sip:a&apos;b@10.0.0.1'>"));
+    EXPECT_TRUE(
+        str::contains(last("NOTIFY").body(), "version='0' entity='sip:a&apos;b@10.0.0.1'>"));
     EXPECT_EQ(last("NOTIFY").header("Subscription-State"), "active;expires=7202");
     respond("NOTIFY", 200);
 
@@ -179,9 +172,9 @@ TEST_F(sip_subscribe, the_calls_of_a_group_are_indicated_until_the_control_call_
         .call_id = {1}, .parked_calling = sig_party::from_text("555"), .sig_call_state = 4});
     const std::string ringing = notified();
     for (const char* part : {"version=\"1\"", ">early<", "sip:555@", "sip:200@"})
-        EXPECT_TRUE(has(ringing, part)) << part << " in " << ringing;
+        EXPECT_TRUE(str::contains(ringing, part)) << part << " in " << ringing;
     app.tell_facility(fty_event_cp_group_indication_off{.call_id = {1}});
-    EXPECT_TRUE(has(notified(), ">terminated<"));
+    EXPECT_TRUE(str::contains(notified(), ">terminated<"));
     EXPECT_TRUE(mem_client_count_is("sip_gpi_ctx", 0));
 
     for (uint8_t id = 1; id <= 12; ++id)
@@ -192,7 +185,7 @@ TEST_F(sip_subscribe, the_calls_of_a_group_are_indicated_until_the_control_call_
     sent();
     EXPECT_EQ(messages.size(), 10u);
     for (const sip_sent& each : messages)
-        EXPECT_TRUE(has(each.body(), ">terminated<"));
+        EXPECT_TRUE(str::contains(each.body(), ">terminated<"));
 }
 
 TEST_F(sip_subscribe, a_mailbox_is_asked_at_once_and_its_messages_are_added_up) {
@@ -212,7 +205,7 @@ TEST_F(sip_subscribe, the_state_of_a_registration_is_told_at_once) {
     EXPECT_EQ(last("NOTIFY").line(), "NOTIFY sip:100@10.0.0.9 SIP/2.0");
     EXPECT_EQ(last("NOTIFY").header("From"), last("200").header("To"));
     EXPECT_EQ(last("NOTIFY").header("Subscription-State"), "active;expires=302");
-    EXPECT_TRUE(has(last("NOTIFY").body(), "state=\"init\"")) << last("NOTIFY").body();
+    EXPECT_TRUE(str::contains(last("NOTIFY").body(), "state=\"init\"")) << last("NOTIFY").body();
 }
 
 TEST_F(sip_subscribe, dialled_digits_go_to_who_has_subscribed_to_key_presses) {
@@ -231,13 +224,14 @@ TEST_F(sip_subscribe, dialled_digits_go_to_who_has_subscribed_to_key_presses) {
 
     app.tell(sig_event_info{.cdpn = party_number::from_text("7")});
     const std::string report = notified();
-    EXPECT_TRUE(has(report, "digits=\"7\"") && has(report, "tag=\"dial\"")) << report;
-    pass(3 * one_second);
-    EXPECT_TRUE(has(notified(), "code=\"423\""));
+    EXPECT_TRUE(str::contains(report, "digits=\"7\"") && str::contains(report, "tag=\"dial\""))
+        << report;
+    pass(3 * ticks_per_second);
+    EXPECT_TRUE(str::contains(notified(), "code=\"423\""));
 
     subscribe("kpml", "Expires: 0\r\n");
     EXPECT_EQ(sent(), "200");
-    EXPECT_FALSE(has(app.heard(), "SIG_REL"));
+    EXPECT_FALSE(str::contains(app.heard(), "SIG_REL"));
 }
 
 TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_has_no_life) {
@@ -253,7 +247,7 @@ TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_has_no_life
          "SIG_SETUP(FTY_PRESENCE_PUBLISH)"},
     };
     for (const auto& c : cases) {
-        receive(peer.request("PUBLISH", {c.headers, document}));
+        request("PUBLISH", {c.headers, document});
         EXPECT_EQ(sent(), c.answer) << c.headers;
         EXPECT_EQ(listener.heard(), c.heard) << c.headers;
     }
@@ -274,9 +268,9 @@ TEST_F(sip_subscribe, an_unasked_summary_switches_the_lamp) {
         {"Fax-Message: 4/0\r\n", -1}};
     for (const auto& [body, count] : cases) {
         SCOPED_TRACE(body);
-        receive(peer.request("NOTIFY", {"Event: message-summary\r\n"
-                                        "Content-Type: application/simple-message-summary\r\n",
-                                        body}));
+        request("NOTIFY", {"Event: message-summary\r\n"
+                           "Content-Type: application/simple-message-summary\r\n",
+                           body});
         EXPECT_EQ(sent(), "200");
         EXPECT_EQ(listener.heard(), count < 0 ? ""
                                     : count   ? "SIG_SETUP(FTY_MWI_ACTIVATE)"
@@ -310,7 +304,7 @@ TEST_F(sip_subscribe, a_notification_in_a_call_reaches_that_call) {
     app_call& app = connect_incoming();
     for (const auto& c : cases) {
         SCOPED_TRACE(c.headers + c.body);
-        receive(peer.request("NOTIFY", {c.headers, c.body}));
+        request("NOTIFY", {c.headers, c.body});
         EXPECT_EQ(sent(), c.answer);
         EXPECT_EQ(app.heard(), c.heard);
         if (c.error) {
@@ -330,8 +324,8 @@ TEST_F(sip_subscribe, the_end_of_an_attended_transfer_clears_both_calls) {
             fty_event_ct_initiate{.id = consultation.last<fty_event_ct_identify_result>().id});
         respond("REFER", 202);
         consultation.heard();
-        receive(peer.request(
-            "NOTIFY", {"Event: refer\r\nContent-Type: message/sipfrag\r\n", "SIP/2.0 " + status}));
+        request("NOTIFY",
+                {"Event: refer\r\nContent-Type: message/sipfrag\r\n", "SIP/2.0 " + status});
         EXPECT_EQ(app.heard() + " " + consultation.heard(), "SIG_DISC SIG_DISC") << status;
     }
 }
@@ -346,11 +340,11 @@ TEST_F(sip_phone_subscribe, nobody_subscribes_or_publishes_in_the_name_of_a_phon
         {"SUBSCRIBE", "Event: message-summary\r\n"},
         {"PUBLISH", "Expires: 60\r\nContent-Type: application/pidf+xml\r\n"}};
     for (const auto& [method, headers] : cases) {
-        request(method, headers);
-        request(method, headers + signature({.method = method, .password = "guess"}));
+        request(method, {headers});
+        request(method, {headers + signature({.method = method, .password = "guess"})});
         EXPECT_EQ(sent(), "401 401") << method;
         EXPECT_EQ(listener.heard(), "") << method;
-        request(method, headers + signature({.method = method}));
+        request(method, {headers + signature({.method = method})});
         EXPECT_EQ(sent(), "200") << method;
         EXPECT_TRUE(listener.heard().starts_with("SIG_SETUP")) << method;
         EXPECT_EQ(listener.last<sig_event_setup>().reference, 7u);
@@ -361,7 +355,7 @@ TEST_F(sip_phone_subscribe, nobody_subscribes_or_publishes_in_the_name_of_a_phon
 TEST_F(sip_phone_subscribe, its_lamp_is_served_until_its_registration_ends) {
     admit(7);
     peer.call_id = "lamp";
-    request("SUBSCRIBE", "Event: message-summary\r\n");
+    request("SUBSCRIBE", {"Event: message-summary\r\n"});
     EXPECT_EQ(listener.last<fty_event_mwi_interrogate>().served_user.number.digits(), "100");
     listener.tell(sig_event_accept{});
     sent();
@@ -371,7 +365,7 @@ TEST_F(sip_phone_subscribe, its_lamp_is_served_until_its_registration_ends) {
                           .reference = 7});
     EXPECT_EQ(app.heard(), "SIG_CONN(FTY_MWI_ACTIVATE_RESULT)");
     EXPECT_EQ(sent(), "NOTIFY");
-    EXPECT_TRUE(has(last("NOTIFY").body(), "Voice-Message: 4/4 "));
+    EXPECT_TRUE(str::contains(last("NOTIFY").body(), "Voice-Message: 4/4 "));
 
     gatekeeper.tell(ras_event_registration_verify{.unregister = true});
     EXPECT_EQ(sent(), "NOTIFY");
@@ -393,20 +387,19 @@ TEST_F(sip_phone_subscribe, one_of_the_own_make_learns_who_wrote_a_message) {
 TEST_F(sip_phone_subscribe, a_call_that_it_was_told_of_is_picked_up_by_its_party) {
     admit(7);
     peer.call_id = "watching";
-    request("SUBSCRIBE", "Event: dialog\r\n");
+    request("SUBSCRIBE", {"Event: dialog\r\n"});
     app_call& app = accept();
     app.tell(sig_event_conn{});
     app.tell_facility(fty_event_cp_group_indication_on{
         .call_id = {0xab}, .parked_calling = sig_party::from_text("555"), .sig_call_state = 4});
 
     peer.call_id = "picking";
-    request("INVITE", "Replaces: ab" + std::string(30, '0') + "\r\n", sdp_of_peer());
+    request("INVITE", {"Replaces: ab" + std::string(30, '0') + "\r\n", sdp_of_peer()});
     EXPECT_EQ(listener.last<sig_event_setup>().cdpn.digits(), "555");
 }
 
 TEST_F(sip_phone_subscribe, subscriptions_are_limited_and_strangers_take_none_from_a_phone) {
-    add_interface({.port = 5060}); // open to all
-    pass(one_second);
+    add_started({.port = 5060}); // open to all
     const sip_peer phone = std::exchange(peer, phone_of("x", ip_addr::v4(192, 0, 2, 66)));
     EXPECT_EQ(subscribe_without_end(*this), sip_subscription::max_of_passing_peers);
     peer = phone;

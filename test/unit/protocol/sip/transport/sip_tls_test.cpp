@@ -1,22 +1,11 @@
 // A SIP transport over the module "tls", with libssl at the other end.
+#include "test/unit/protocol/sip/transport/plain_transport.h"
 #include "test/unit/protocol/sip/transport/sip_transaction_owner.h"
 #include "test/unit/protocol/tls/tls_sides.h"
 
 using namespace tarv_os;
 
 namespace {
-
-struct tls_port final : sip_transport {
-    using sip_transport::sip_transport;
-    sip_transaction_user* owner = nullptr;
-
-    sip_transaction_user* find_owner(const sip_new_request&) override { return owner; }
-    bool in_use() const override { return true; }
-    void drop_endpoints() override {}
-    void update_users() override {}
-    void connection_lost(tsip_conn_ref) override {}
-    std::optional<proxy_domain> domain_of_proxy(std::string_view) const override { return {}; }
-};
 
 class sip_over_tls : public testing::Test {
 protected:
@@ -53,7 +42,7 @@ protected:
 
     sip_wire wire; // the stack around the port
     transaction_owner owner{wire};
-    std::optional<tls_port> port;
+    std::optional<plain_transport> port;
 };
 
 TEST_F(sip_over_tls, a_request_is_answered_on_its_connection) {

@@ -22,8 +22,7 @@ struct scene {
     std::string news() {
         std::string all;
         for (const std::string& message : wire.sent())
-            all += message.starts_with("SIP/") ? message.substr(8, 4)
-                                               : message.substr(0, message.find(' ') + 1);
+            all += sip_sent{message}.kind() + " ";
         return owner ? all + std::exchange(owner->heard, {}) : all;
     }
 

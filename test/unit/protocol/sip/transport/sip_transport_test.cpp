@@ -153,7 +153,7 @@ TEST(sip_connection, keeps_messages_in_order_until_it_is_up_and_is_used_again) {
     const auto sent = wire.sent();
     ASSERT_EQ(sent.size(), 3u);
     for (size_t i = 0; i < sent.size(); ++i)
-        EXPECT_NE(sent[i].find(lib_string("CSeq: %u ", i + 1)), std::string::npos);
+        EXPECT_TRUE(str::contains(sent[i], lib_string("CSeq: %u ", i + 1)));
     EXPECT_TRUE(mem_client_count_is("tsip_conn", 1));
 }
 

@@ -6,6 +6,7 @@
 #include "common/protocol/sip/transport/sip_transport.h"
 #include "test/unit/kernel_answers.h"
 #include "test/unit/protocol/sip/fake_network.h"
+#include "test/unit/protocol/sip/sip_peer.h"
 #include "test/unit/running_time.h"
 
 namespace tarv_os {
@@ -62,7 +63,7 @@ public:
     std::string sent_lines() { // their first lines with the destinations, each closed by '\n'
         std::string lines;
         for (const auto& [to, from_port, data, socket] : net.take_sent())
-            lines += lib_string("%s > %a:%u\n", data.substr(0, data.find('\r')), to.addr, to.port);
+            lines += lib_string("%s > %a:%u\n", sip_sent{data}.line(), to.addr, to.port);
         return lines;
     }
 

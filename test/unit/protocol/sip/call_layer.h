@@ -1,0 +1,126 @@
+// What stands above a protocol stack, as a test plays it.
+#pragma once
+
+#include "common/lib/format.h"
+#include "common/lib/str.h"
+#include "common/voip/channels.h"
+#include "common/voip/fty_event.h"
+#include "common/voip/signaling.h"
+#include "test/unit/no_script.h"
+
+#include <span>
+
+namespace tarv_os {
+
+// Keeps the events that it gets, and sends those of the test to its partner.
+template <class Serial = serial>
+class event_recorder : public Serial {
+public:
+    explicit event_recorder(const char* name = "APP") : Serial(name) {}
+
+    // The names of those since the last call: "SIG_ALERT SIG_FACILITY(FTY_REMOTE_HOLD)". It leaves
+    // out SIG_MEDIA_INFO, which follows most exchanges.
+    std::string heard() {
+        std::string names;
+        for (const event& e : news())
+            if (!e.is<sig_event_media_info>())
+                names += (names.empty() ? "" : " ") + described(e);
+        return names;
+    }
+    template <class E>
+    const E& last() const { // the newest of that class, also among facilities
+        for (auto at = events.rbegin(); at != events.rend(); ++at) {
+            if (const E* found = at->template as<E>())
+                return *found;
+            for (const packet& facility : facilities_of(*at))
+                if (facility.held_event() && facility.held_event()->is<E>())
+                    return *facility.held_event()->as<E>();
+        }
+        fail(lib_string("no %s came", E::type.name).c_str());
+    }
+    void forget() {
+        events.clear();
+        told_ = 0;
+    }
+
+    void tell(event e) {
+        this->send(partner, std::move(e));
+        serial_queue_run();
+    }
+    void tell_facility(event facility) {
+        tell(sig_event_facility{.facilities = {{event_to_packet(std::move(facility))}}});
+    }
+
+    serial_ref partner;
+    std::vector<event> events;
+
+protected:
+    std::span<const event> news() {
+        return std::span(events).subspan(std::exchange(told_, events.size()));
+    }
+
+private:
+    void serial_event(serial*, event& e) override { events.push_back(std::move(e)); }
+
+    template <class... E>
+    static const packet_list& facilities_among(const event& e) {
+        static const packet_list none;
+        const packet_list* found = &none;
+        ((e.is<E>() ? found = &e.as<E>()->facilities : found), ...);
+        return *found;
+    }
+    static const packet_list& facilities_of(const event& e) {
+        return facilities_among<sig_event_setup, sig_event_progress, sig_event_alert,
+                                sig_event_conn, sig_event_disc, sig_event_rel, sig_event_facility>(
+            e);
+    }
+    static std::string described(const event& e) {
+        std::string inner;
+        for (const event& facility : fty_packets_to_events(facilities_of(e)))
+            inner += (inner.empty() ? "(" : " ") + described(facility);
+        return (e.type()->name ? e.type()->name : "?") + inner + (inner.empty() ? "" : ")");
+    }
+
+    size_t told_ = 0;
+};
+
+// The call layer's side of a call object, and of its channel.
+struct app_call : event_recorder<> {
+    event_recorder<> channel;
+    serial_ref interface;
+
+    call* its_call() const { return static_cast<call*>(partner.get()); }
+
+    void close_channel() { tell(serial_event_close{.closing = channel.partner.get()}); }
+    // SIG_REL waits until the call layer has closed the channel that was deactivated.
+    std::string heard_to_the_end() {
+        if (str::contains(channel.heard(), "PH-DEACTIVATE"))
+            close_channel();
+        return heard();
+    }
+    void close() { // after SIG_REL
+        close_channel();
+        send(interface, serial_event_close{.closing = partner.get()});
+        serial_queue_run();
+    }
+};
+
+// G.711 A-law that ends somewhere else, at 10.0.0.2.
+inline call_media app_media(channels_command command, uint16_t port = 4000,
+                            channels_type type = channels_type::remote) {
+    channels record{.type = type};
+    record.add_coder({.coder = coder::g711a,
+                      .xmit = 20,
+                      .recv = 20,
+                      .rate = 8000,
+                      .addr = ip_addr::v4(10, 0, 0, 2),
+                      .port = port,
+                      .pt = 8});
+    return {.channels = record.encode(), .command = command, .channel = -1};
+}
+
+inline uint16_t first_port_of(const call_media& media) {
+    return channels::decode(media.channels).coders.at(0).port;
+}
+
+} // namespace tarv_os
