@@ -37,13 +37,11 @@ public:
         if (!difference.empty()) {
             if (step)
                 remark("difference: " + difference);
-            const auto call_with = [&](const std::string& shown_options) {
-                return lib_string("<chk obj=\"%s\"><create_socket type=\"%u\" options=\"%s\" "
-                                  "name=\"%s\"/></chk>",
-                                  this->name(), type, shown_options, name);
-            };
-            debug::print(call_with(lib_string("%x", options)));
-            remark("came: " + call_with(lib_string("0x%x", options))); // can be copied
+            const std::string call =
+                lib_string("<chk obj=\"%s\"><create_socket type=\"%u\"", this->name(), type);
+            debug::printf("%s options=\"%x\" name=\"%s\"/></chk>", call, options, name);
+            // This one can be copied.
+            remark(lib_string("came: %s options=\"0x%x\" ret=\"%s\"/></chk>", call, options, name));
             fail("chk failed");
         }
         auto* made = new test_socket(step.attribute("ret"), options);
@@ -61,6 +59,8 @@ private:
             question->if_unknown = false;
             test_read_attr_addr(question->addr, element, "addr");
             test_read_attr_unless_false(question->if_unknown, element, "if_unknown");
+            if (!element.has("addr"))
+                remark("without addr the answer is that there is no local address");
         }
     }
 };

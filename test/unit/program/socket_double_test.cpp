@@ -193,7 +193,7 @@ TEST(socket_double, shows_what_a_wrong_script_should_say) {
     expect_runs({
         {called, "chk failed", asked},
         {called, "chk failed",
-         R"(came: <chk obj="NET"><create_socket type="1" options="0x240" name="TELEGRAPH"/></chk>)"},
+         R"(came: <chk obj="NET"><create_socket type="1" options="0x240" ret="TELEGRAPH"/></chk>)"},
         {called + "<chk obj='NET'><create_socket ret='s'/></chk>", "chk failed",
          "difference: type"},
         {called + "<chk obj='NET'><create_socket type='1'/></chk>", "chk failed",
