@@ -1,5 +1,4 @@
 // What a transport sends for messages that have no transaction.
-#include "common/os/debug.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/transaction/sip_building.h"
@@ -27,8 +26,7 @@ sip_destination sip_first_hop_of(const sip_route_set& routes, sip_destination so
 }
 
 bool sip_transport::xmit_ack(const SIPMessage& response, const sip_destination& to) {
-    if (debug_trace())
-        debug::printf("sip_transport::xmit_ack() ...");
+    note("sip_transport::xmit_ack() ...");
     SIPMessage ack(sip_short_message, {.trace = stack().traces.message});
     ack.set_request_line(sip_method::ack, sip_remote_target_of(response));
     sip_copy_headers(ack, response,
@@ -42,8 +40,7 @@ bool sip_transport::xmit_ack(const SIPMessage& response, const sip_destination& 
 
 bool sip_transport::xmit_response(const SIPMessage& request, unsigned code,
                                   const sip_destination& to) {
-    if (debug_trace())
-        debug::printf("sip_transport::xmit_response() ...");
+    note("sip_transport::xmit_response() ...");
     SIPMessage response(sip_response_length(request, sip_short_message),
                         {.trace = stack().traces.message});
     response.set_status_line(code);

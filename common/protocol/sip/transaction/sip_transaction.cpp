@@ -1,6 +1,5 @@
 #include "common/protocol/sip/transaction/sip_transaction.h"
 
-#include "common/os/debug.h"
 #include "common/protocol/sip/transaction/sip_transaction_table.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 #include "common/protocol/sip/transport/sip_transport.h"
@@ -242,10 +241,6 @@ const char* sip_transaction::state_name() const {
 
 std::string_view sip_transaction::cseq_text() const {
     return request_ ? request_->header(sip_header::cseq) : std::string_view();
-}
-
-void sip_transaction::write_note(const char* format, format_values values) {
-    debug::vprintf(format, values);
 }
 
 } // namespace tarv_os

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/lib/containers.h"
+#include "common/os/debug.h"
 #include "common/os/serial_ptr.h"
 #include "common/os/timer.h"
 #include "common/protocol/sip/message/sip_message.h"
@@ -163,7 +164,7 @@ protected:
     template <class... Values>
     void note(format_for<Values...> format, const Values&... values) const {
         if (trace)
-            write_note(format.text, pack_values(values...));
+            debug::vprintf(format.text, pack_values(values...));
     }
     std::string_view cseq_text() const; // of the request, for notes
 
@@ -175,7 +176,6 @@ private:
     class busy;
 
     static void enlist(std::unique_ptr<sip_transaction> made);
-    static void write_note(const char* format, format_values values);
     void note_count(const char* function) const;
     void lose_owner();
     bool is_stranded() const;

@@ -35,8 +35,8 @@ bool sip_transport::check_certificate(std::string_view expected,
     const auto served = domain_of_proxy(expected);
     if (!served)
         return false;
-    say("sip_transport::check_certificate() sig_app: %s, %s, %s", served->proxy, served->alt_proxy,
-        served->domain);
+    note("sip_transport::check_certificate() sig_app: %s, %s, %s", served->proxy, served->alt_proxy,
+         served->domain);
     return !served->domain.empty() && certificate_bears(served->domain, names);
 }
 
@@ -44,8 +44,8 @@ bool sip_transport::certificate_bears(std::string_view host,
                                       const sip_certificate_names& names) const {
     const auto dns_names = names_in_chain(names.dns_names);
     const auto ip_names = names_in_chain(names.ip_names);
-    say("sip_transport::check_certificate(%s,%s,%x,%x) ...", host, names.common_name,
-        dns_names.size(), ip_names.size());
+    note("sip_transport::check_certificate(%s,%s,%x,%x) ...", host, names.common_name,
+         dns_names.size(), ip_names.size());
     if (host.empty())
         return true;
 
@@ -55,12 +55,12 @@ bool sip_transport::certificate_bears(std::string_view host,
                (!alias.empty() && sip_wildcard_match(name, alias));
     };
     for (const std::string& name : dns_names) {
-        say("sip_transport::check_certificate() remote_cert_dns=%s", name);
+        note("sip_transport::check_certificate() remote_cert_dns=%s", name);
         if (matches(name))
             return true;
     }
     for (const std::string& name : ip_names) {
-        say("sip_transport::check_certificate() remote_cert_ip=%s", name);
+        note("sip_transport::check_certificate() remote_cert_ip=%s", name);
         if (matches(name))
             return true;
     }

@@ -27,8 +27,8 @@ void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
     const auto& [addr, port] = arrival.source;
     if (data.length() < shortest_sip_message)
         return;
-    say("sip_transport::recv_sip_msg() %u bytes received from %#a:%u -> %#a:%u", data.length(),
-        addr, port, arrival.local.addr, arrival.local.port);
+    note("sip_transport::recv_sip_msg() %u bytes received from %#a:%u -> %#a:%u", data.length(),
+         addr, port, arrival.local.addr, arrival.local.port);
     if (check_overload())
         return;
 
@@ -74,7 +74,7 @@ bool sip_transport::check_overload() {
 
 void sip_transport::recv_stray_response(const SIPMessage& response, const sip_arrival& arrival) {
     const auto& [addr, port] = arrival.source;
-    say("SIP: Unexpected response message from %#a:%u", addr, port);
+    note("SIP: Unexpected response message from %#a:%u", addr, port);
     if (SIP_CSeq(response).method != sip_method::invite || response.response_code() < 200)
         return;
     const sip_destination source{.connection = arrival.connection, .addr = addr, .port = port};
@@ -133,10 +133,10 @@ void sip_transport::recv_new_request(std::unique_ptr<SIPMessage> message,
     if (method == sip_method::none)
         return answer_stray_request(request, arrival.connection);
     if (behind_nat)
-        say("sip_transport::recv_sip_msg() Probably a client behind NAT: %#a:%u <-> %#a:%u",
-            claimed.addr, claimed.port, arrival.source.addr, arrival.source.port);
-    say("sip_transport::recv_sip_msg() New request received on local port %u ...",
-        arrival.local.port);
+        note("sip_transport::recv_sip_msg() Probably a client behind NAT: %#a:%u <-> %#a:%u",
+             claimed.addr, claimed.port, arrival.source.addr, arrival.source.port);
+    note("sip_transport::recv_sip_msg() New request received on local port %u ...",
+         arrival.local.port);
 
     sip_transaction_user* owner = find_owner(request);
     if (!owner)

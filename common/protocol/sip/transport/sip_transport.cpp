@@ -33,8 +33,8 @@ sip_transport::sip_transport(sip_stack& stack, const sip_transport_config& confi
       debug_trace_(stack.traces.debug), nat_(*this, *this, nat_timer),
       transactions_(std::make_unique<sip_transaction_table>()) {
     trace = stack.traces.event;
-    say("sip_transport::sip_transport(%s.%u) port=%s:%u mutual_tls=%u ...", name(), level(),
-        sip_transport_name(protocol()), config.port, config.mutual_tls);
+    note("sip_transport::sip_transport(%s.%u) port=%s:%u mutual_tls=%u ...", name(), level(),
+         sip_transport_name(protocol()), config.port, config.mutual_tls);
     if (!default_user_agent)
         default_user_agent = make_default_user_agent(stack.transport_settings());
     if (reliable())
@@ -48,7 +48,7 @@ sip_transport::~sip_transport() {
 }
 
 void sip_transport::update() {
-    say("sip_transport::update(%s.%u) ...", name(), level());
+    note("sip_transport::update(%s.%u) ...", name(), level());
     debug_trace_ = stack_.traces.debug;
     trace = stack_.traces.event;
     for (const tsip_conn_ref ref : all_connections())
@@ -61,7 +61,7 @@ void sip_transport::update() {
 
 // Called again whenever a socket has ended.
 void sip_transport::try_delete() {
-    say("sip_transport::try_delete(%s.%u) ...", name(), level());
+    note("sip_transport::try_delete(%s.%u) ...", name(), level());
     if (in_use() || dropping_endpoints_)
         return;
     tcp_timer_.stop();
@@ -158,8 +158,8 @@ void sip_transport::on_bind_result(socket_event_bind_result& e, serial* sender) 
         return;
     if (family* bound = family_of_socket(sender)) {
         bound->local = {e.local_addr, e.local_port};
-        say("sip_transport::serial_event(SOCKET_BIND_RESULT) local %s binding: %#a:%u",
-            bound == &ip4_ ? "IP4" : "IP6", e.local_addr, e.local_port);
+        note("sip_transport::serial_event(SOCKET_BIND_RESULT) local %s binding: %#a:%u",
+             bound == &ip4_ ? "IP4" : "IP6", e.local_addr, e.local_port);
         send(*sender, reliable() ? event(socket_event_listen{}) : event(socket_event_connect{}));
         bound_ = true;
     }
@@ -179,8 +179,8 @@ void sip_transport::on_datagram(socket_event_recvfrom_result& e, serial*) {
 
 void sip_transport::on_socket_closed(serial* sender, tsip_conn* connection) {
     if (serial_is_alive(sender))
-        say("sip_transport::serial_event(SOCKET_SHUTDOWN) Signaling socket %s.%u closed ...",
-            sender->name(), sender->level());
+        note("sip_transport::serial_event(SOCKET_SHUTDOWN) Signaling socket %s.%u closed ...",
+             sender->name(), sender->level());
     const serial_ref self(this); // the owner of a failed transaction may be the last user
     if (family* closed = family_of_socket(sender))
         close_socket(*closed->port_socket.take(), *closed);
@@ -201,7 +201,7 @@ bool sip_transport::xmit(SIPMessage& message, sip_transaction* transaction,
                          const sip_destination& to) {
     socket* port_socket = family_of_peer(to.addr).port_socket;
     if (!port_socket) {
-        say("sip_transport::xmit() Connection is down.");
+        note("sip_transport::xmit() Connection is down.");
         return false;
     }
     packet data;
@@ -213,7 +213,7 @@ bool sip_transport::xmit(SIPMessage& message, sip_transaction* transaction,
         xmit_on(connection_for(message, to), std::move(data), transaction);
         return true;
     }
-    say("sip_transport::xmit() Sending UDP message to %#a:%u ...", to.addr, to.port);
+    note("sip_transport::xmit() Sending UDP message to %#a:%u ...", to.addr, to.port);
     send(*port_socket, socket_event_sendto{to.addr, to.port, std::move(data)});
     return true;
 }

@@ -135,7 +135,7 @@ protected:
     virtual std::optional<proxy_domain> domain_of_proxy(std::string_view name) const = 0;
 
     template <class... Values>
-    void say(format_for<Values...> format, const Values&... values) const { // in the debug trace
+    void note(format_for<Values...> format, const Values&... values) const { // in the debug trace
         if (debug_trace_)
             debug::vprintf(format.text, pack_values(values...));
     }

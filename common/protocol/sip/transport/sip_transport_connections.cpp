@@ -38,7 +38,7 @@ socket* sip_transport::create_stream_socket(tsip_conn& connection, const family&
 void sip_transport::on_listen_result(socket_event_listen_result& offer, serial* sender) {
     if (!bound_)
         return;
-    say("sip_transport::serial_event(SOCKET_LISTEN_RESULT) ...");
+    note("sip_transport::serial_event(SOCKET_LISTEN_RESULT) ...");
     const serial_ref listener(sender);
     const family* offered_by = family_of_socket(sender);
     if (!offered_by)
@@ -78,8 +78,8 @@ void sip_transport::connect(tsip_conn& connection) {
 void sip_transport::on_accept_complete(socket_event_accept_complete& e, tsip_conn& connection) {
     connection.peer = {e.remote_cert_name, std::move(e.dns_names), std::move(e.ip_addresses)};
     if (protocol() == sip_protocol::tls && mutual_tls())
-        say("sip_transport::serial_event(SOCKET_ACCEPT_COMPLETE) remote certificate: %s (%s)",
-            e.remote_cert_name, connection.peer.dns_names.str());
+        note("sip_transport::serial_event(SOCKET_ACCEPT_COMPLETE) remote certificate: %s (%s)",
+             e.remote_cert_name, connection.peer.dns_names.str());
     begin_traffic(connection);
 }
 
@@ -114,7 +114,7 @@ void sip_transport::ask_for_data(tsip_conn& connection) {
 
 void sip_transport::on_recv_result(socket_event_recv_result& e, tsip_conn& connection) {
     if (e.data) {
-        say("sip_transport::serial_event(SOCKET_RECV_RESULT) %u bytes ...", e.data.length());
+        note("sip_transport::serial_event(SOCKET_RECV_RESULT) %u bytes ...", e.data.length());
         recv_stream(connection, std::move(e.data));
         connection.last_activity = kernel::get_uptime();
     }
@@ -164,8 +164,8 @@ tsip_conn& sip_transport::connection_for(const SIPMessage& message, const sip_de
     if (found)
         return *found;
 
-    say("sip_transport::xmit() Open new %s connection to %#a:%u (%s) ...",
-        sip_transport_name(protocol()), to.addr, to.port, to.name);
+    note("sip_transport::xmit() Open new %s connection to %#a:%u (%s) ...",
+         sip_transport_name(protocol()), to.addr, to.port, to.name);
     tsip_conn& added = connections_->add(outgoing, {to.addr, to.port});
     added.host = to.name;
     return added;
@@ -177,10 +177,10 @@ void sip_transport::xmit_on(tsip_conn& connection, packet data, sip_transaction*
     const char* kind = sip_transport_name(protocol());
     const auto& [addr, port] = connection.remote;
     if (connection.state == conn_state::connected && connection.stream_socket) {
-        say("sip_transport::xmit() Sending %s message to %#a:%u ...", kind, addr, port);
+        note("sip_transport::xmit() Sending %s message to %#a:%u ...", kind, addr, port);
         send(*connection.stream_socket, socket_event_send{std::move(data)});
     } else {
-        say("sip_transport::xmit() Enqueue %s message for %#a:%u ...", kind, addr, port);
+        note("sip_transport::xmit() Enqueue %s message for %#a:%u ...", kind, addr, port);
         connection.send_queue.push_back({std::move(data), transaction});
     }
     connection.last_activity = kernel::get_uptime();
@@ -197,8 +197,8 @@ void sip_transport::set_connection_permanent(tsip_conn_ref ref) {
     tsip_conn* connection = find_outgoing(ref);
     if (!connection)
         return;
-    say("sip_transport::set_connection_permanent(%a:%u) ", connection->remote.addr,
-        connection->remote.port);
+    note("sip_transport::set_connection_permanent(%a:%u) ", connection->remote.addr,
+         connection->remote.port);
     connection->permanent = !deleting_;
 }
 
@@ -206,8 +206,8 @@ void sip_transport::close_connection(tsip_conn_ref ref) {
     tsip_conn* connection = find_outgoing(ref);
     if (!connection)
         return;
-    say("sip_transport::close_connection(%a:%u) ", connection->remote.addr,
-        connection->remote.port);
+    note("sip_transport::close_connection(%a:%u) ", connection->remote.addr,
+         connection->remote.port);
     give_up(*connection);
 }
 
@@ -274,7 +274,7 @@ static bool is_idle_connection(const tsip_conn& connection) {
 }
 
 void sip_transport::supervise_connections() {
-    say("sip_transport::serial_timeout(tcp_timer) ...");
+    note("sip_transport::serial_timeout(tcp_timer) ...");
     const serial_ref self(this); // who hears of a lost connection may be the last user
     for (const tsip_conn_ref ref : connections_->all(tsip_direction::outgoing)) {
         tsip_conn* connection = self.get() ? connections_->find(ref) : nullptr;
