@@ -135,11 +135,7 @@ public:
     unsigned map_q931_to_sip(uint8_t cause) const;
     static uint8_t map_sip_to_q931(unsigned code); // 0 for none
 
-    // From the sender to the log provider, if there is one. Details are XML for "fault_sip.xsl".
-    void log_line(const sip_log_entry& entry);
-    void raise_alarm(serial& sender, uint32_t code, const char* message, std::string_view details);
-    void clear_alarm(serial& sender, uint32_t code);
-    void log_error(serial& sender, uint32_t code, const char* message, std::string_view details);
+    void log_line(const sip_log_entry& entry); // with "/log"
 
     sip_protocol protocol() const { return protocol_; }
     const char* transport_name() const { return sip_transport_name(protocol_); }

@@ -167,28 +167,4 @@ void sip::log_line(const sip_log_entry& entry) {
     send(log_provider, log_event_packet_prefix(entry.category, 0, packet(line)));
 }
 
-template <class Report>
-static Report fault_report(const sip& provider, uint32_t code, const char* message,
-                           std::string_view details) {
-    return {.code = code,
-            .message = message,
-            .source = provider.instance_name(),
-            .number = 1,
-            .details = details.empty() ? packet() : packet(details),
-            .style_sheet = "fault_sip.xsl"};
-}
-
-void sip::raise_alarm(serial& sender, uint32_t code, const char* message,
-                      std::string_view details) {
-    sender.send(log_provider, fault_report<log_event_alarm>(*this, code, message, details));
-}
-
-void sip::clear_alarm(serial& sender, uint32_t code) {
-    sender.send(log_provider, log_event_clear_alarm{.code = code, .source = instance_name()});
-}
-
-void sip::log_error(serial& sender, uint32_t code, const char* message, std::string_view details) {
-    sender.send(log_provider, fault_report<log_event_error>(*this, code, message, details));
-}
-
 } // namespace tarv_os

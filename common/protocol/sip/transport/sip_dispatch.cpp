@@ -1,5 +1,4 @@
 // The way of a received message to its transaction, or to the owner of a new one.
-#include "common/os/log_events.h"
 #include "common/protocol/sip/message/sip_headers_dialog.h"
 #include "common/protocol/sip/message/sip_headers_routing.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
@@ -54,19 +53,13 @@ bool sip_transport::check_overload() {
     if (overloaded == std::exchange(stack_.overloaded, overloaded))
         return overloaded;
     if (!overloaded) {
-        send(stack_.log_provider,
-             log_event_clear_alarm{.code = overload_alarm, .source = stack_.stack_name()});
+        stack_.clear_alarm(*this, overload_alarm);
         return false;
     }
     const std::string details =
         lib_string("<overload allocations='%u' alloc_size='%u' alloc_size_max='%u' />",
                    live.messages, live.alloc_size, live.alloc_size_max);
-    send(stack_.log_provider, log_event_alarm{.code = overload_alarm,
-                                              .message = "Overload",
-                                              .source = stack_.stack_name(),
-                                              .number = 1,
-                                              .details = packet(details),
-                                              .style_sheet = "fault_sip.xsl"});
+    stack_.raise_alarm(*this, overload_alarm, "Overload", details);
     if (stack_.traces.debug)
         dump(nullptr);
     return true;

@@ -50,6 +50,11 @@ public:
     // The sockets of a retired transport are gone: destroys it at once.
     virtual void delete_transport(sip_transport& closed) = 0;
 
+    // From the sender to the log provider, if there is one. Details are XML for "fault_sip.xsl".
+    void raise_alarm(serial& sender, uint32_t code, const char* message, std::string_view details);
+    void clear_alarm(serial& sender, uint32_t code);
+    void log_error(serial& sender, uint32_t code, const char* message, std::string_view details);
+
     serial_ptr<socket_provider> ip4_provider; // each of the three may be none
     serial_ptr<socket_provider> ip6_provider;
     serial_ref log_provider;
