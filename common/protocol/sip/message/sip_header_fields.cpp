@@ -11,14 +11,18 @@ static std::string_view without_double_quotes(std::string_view text) {
     return quoted ? text.substr(1, text.size() - 2) : text;
 }
 
+void sip_read_field(std::string_view parameter, std::initializer_list<sip_field> fields) {
+    for (const sip_field& field : fields)
+        if (const auto value = str::after_prefix(parameter, field.prefix))
+            field.value =
+                field.quotes == sip_quotes::remove ? without_double_quotes(*value) : *value;
+}
+
 std::string_view sip_read_fields(std::string_view text, std::initializer_list<sip_field> fields,
                                  std::string_view separators) {
     const std::string_view head = sip_next_token(text, separators).value_or("");
     for (const std::string_view parameter : sip_tokens(text, separators))
-        for (const sip_field& field : fields)
-            if (const auto value = str::after_prefix(parameter, field.prefix))
-                field.value =
-                    field.quotes == sip_quotes::remove ? without_double_quotes(*value) : *value;
+        sip_read_field(parameter, fields);
     return head;
 }
 

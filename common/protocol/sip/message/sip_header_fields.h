@@ -13,6 +13,9 @@ struct sip_field {
     sip_quotes quotes = sip_quotes::keep;
 };
 
+// Fills the field that one parameter "name=value" is for, if any.
+void sip_read_field(std::string_view parameter, std::initializer_list<sip_field> fields);
+
 // Fills the fields from the parameters of "head;name=value;..." and gives back the head. The last
 // parameter of a name wins.
 std::string_view sip_read_fields(std::string_view text, std::initializer_list<sip_field> fields,
@@ -31,10 +34,6 @@ std::array<std::string_view, Count> sip_leading_tokens(std::string_view text,
 
 std::vector<std::string> sip_token_list(std::string_view text, std::string_view separators,
                                         size_t most);
-
-inline uint32_t sip_number_or_zero(str::view text) {
-    return sip_parse_number(text).value_or(0);
-}
 
 // The first lines of a row as one list.
 std::string sip_join_lines(const SIPMessage& message, sip_header row,

@@ -6,8 +6,6 @@
 
 namespace tarv_os {
 
-constexpr size_t sip_header_limit = 511; // characters that a header class reads and writes
-
 // The n-th value of the row within that limit; empty for none. It lies in the message.
 inline std::string_view sip_read_header(const SIPMessage& message, sip_header row, size_t n = 0) {
     return message.header(row, n).substr(0, sip_header_limit);
@@ -23,8 +21,7 @@ struct sip_header_in : SIP_Generic_Parameter {
 template <sip_header Row>
 struct sip_number_header : sip_header_in<Row> {
     explicit sip_number_header(const SIPMessage& message)
-        : value(sip_parse_number(message.header(Row)).value_or(0)),
-          present(message.has_header(Row)) {}
+        : value(sip_number_or_zero(message.header(Row))), present(message.has_header(Row)) {}
     explicit sip_number_header(uint32_t number) : value(number), present(true) {}
 
     std::string encode() const override { return std::to_string(value); }

@@ -50,7 +50,7 @@ void SIPMessage::trace_allocations() const {
 // ---- Reading
 
 unsigned SIPMessage::response_code() const {
-    return is_response() ? sip_parse_number(header(sip_header::response_code)).value_or(0) : 0;
+    return is_response() ? sip_number_or_zero(header(sip_header::response_code)) : 0;
 }
 
 bool SIPMessage::has_stored(sip_header row) const {

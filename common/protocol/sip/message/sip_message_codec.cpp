@@ -38,17 +38,13 @@ static std::optional<sip_pair> next_header_field(std::string_view& lines) {
     return std::nullopt;
 }
 
-static uint32_t length_in(std::string_view content_length) {
-    return sip_parse_number(content_length).value_or(0);
-}
-
 uint32_t sip_content_length(std::string_view header_block) {
     std::string copy(header_block);
     std::string_view lines = unfolded(copy);
     sip_next_line(lines);
     while (const auto field = next_header_field(lines))
         if (sip_header_index(field->name) == sip_header::content_length)
-            return length_in(field->value);
+            return sip_number_or_zero(field->value);
     return 0;
 }
 
@@ -77,7 +73,7 @@ bool SIPMessage::decode(packet received) {
         trace_message_text("Recv", buffer_.data(), used_);
 
     const bool readable = parse(block);
-    const uint32_t announced = length_in(header(sip_header::content_length));
+    const uint32_t announced = sip_number_or_zero(header(sip_header::content_length));
     if (static_cast<uint32_t>(body_.length()) > announced)
         body_.drop_tail(body_.length() - static_cast<int>(announced));
     return readable;

@@ -157,7 +157,7 @@ std::string sip_unescape(str::view text) {
 }
 
 std::u16string sip_unescape_to_ucs2(str::view text, size_t limit) {
-    return str::utf8_to_ucs2(str::url_decode(text, 511), limit);
+    return str::utf8_to_ucs2(str::url_decode(text, sip_header_limit), limit);
 }
 
 // ---- The pieces of a From, To or Contact value

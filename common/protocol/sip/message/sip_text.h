@@ -9,6 +9,8 @@
 
 namespace tarv_os {
 
+constexpr size_t sip_header_limit = 511; // characters of a header value or a URI that count
+
 // ---- Tokens and lines
 
 enum class sip_quotes : uint8_t { keep, remove }; // one enclosing pair of '"' or '\''
@@ -17,9 +19,9 @@ std::string_view sip_trim(str::view text, std::string_view characters = str::whi
                           sip_quotes quotes = sip_quotes::keep);
 
 // The text up to the next separator, trimmed and without enclosing quotes; none for an empty
-// cursor. The cursor moves behind all separators and blanks that follow. Separators within "", (),
-// <> and
-// [] don't count, and where the closing character is missing the rest is the token.
+// cursor. The cursor moves behind all separators and blanks that follow. Separators within quotes
+// or any of (), <> and [] don't count; where the closing character is missing the rest is the
+// token.
 std::optional<std::string_view> sip_next_token(std::string_view& cursor,
                                                std::string_view separators);
 
@@ -59,6 +61,9 @@ std::optional<sip_pair> sip_split_pair(str::view text, char separator,
 
 // A decimal number at the start of the text, at most 0xffffffff; none without a digit.
 std::optional<uint32_t> sip_parse_number(str::view text);
+inline uint32_t sip_number_or_zero(str::view text) {
+    return sip_parse_number(text).value_or(0);
+}
 
 // ---- Escaping
 
@@ -80,13 +85,16 @@ struct sip_name_addr_parts {
 };
 std::optional<sip_name_addr_parts> sip_split_name_addr(str::view text); // none without <>
 
-// "Al" <sip:al@host;user=phone?x=1>;tag=7 gives:
-std::string_view sip_get_uri(str::view text, size_t limit = 511); // sip:al@host
-std::string_view sip_get_uri_with_params(str::view text,
-                                         size_t limit = 511); // sip:al@host;user=phone
-std::string_view sip_get_name_addr(str::view text,
-                                   size_t limit = 511);           // <sip:al@host;user=phone?x=1>
-std::string_view sip_get_tag(str::view text, size_t limit = 511); // 7; empty without a tag
+// Of "Al" <sip:al@host;user=phone?x=1>;tag=7 these give, in their order:
+//
+//     sip:al@host
+//     sip:al@host;user=phone
+//     <sip:al@host;user=phone?x=1>
+//     7, and empty without a tag
+std::string_view sip_get_uri(str::view text, size_t limit = sip_header_limit);
+std::string_view sip_get_uri_with_params(str::view text, size_t limit = sip_header_limit);
+std::string_view sip_get_name_addr(str::view text, size_t limit = sip_header_limit);
+std::string_view sip_get_tag(str::view text, size_t limit = sip_header_limit);
 
 // From the '<' on; the whole text when it has none.
 std::string_view sip_skip_display_name(str::view text);

@@ -1,11 +1,10 @@
 #include "common/protocol/sip/message/sip_uri.h"
 
 #include "common/os/debug.h"
-#include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/message/sip_header_fields.h"
 
 namespace tarv_os {
 
-constexpr size_t max_uri_text = 511;
 constexpr size_t max_uri_headers = 4;
 
 namespace {
@@ -21,18 +20,7 @@ struct uri_halves {
     std::string_view before, behind;
 };
 
-struct uri_field {
-    std::string_view prefix;
-    std::string& value;
-};
-
 } // namespace
-
-static void read_uri_field(std::string_view token, std::initializer_list<uri_field> fields) {
-    for (const uri_field& field : fields)
-        if (const auto value = str::after_prefix(token, field.prefix))
-            field.value = *value;
-}
 
 static sip_scheme scheme_named(std::string_view name) {
     static constexpr std::pair<std::string_view, sip_scheme> schemes[] = {
@@ -48,7 +36,8 @@ static sip_scheme scheme_named(std::string_view name) {
 // ---- SIP_URI
 
 bool SIP_URI::parse(str::view text) {
-    const std::string copy = str::copy(up_to_zero(text), max_uri_text); // it may be one of our own
+    const std::string copy =
+        str::copy(up_to_zero(text), sip_header_limit); // it may be one of our own
     *this = {};
     std::string_view rest = copy;
     if (const auto parts = sip_split_name_addr(rest)) {
@@ -80,10 +69,10 @@ bool SIP_URI::parse(str::view text) {
 
 void SIP_URI::read_parameter(std::string_view parameter) {
     if (const auto value = str::after_prefix(parameter, "cause="))
-        cause = sip_parse_number(*value).value_or(0);
+        cause = sip_number_or_zero(*value);
     if (str::after_prefix(parameter, "lr"))
         loose_routing = true;
-    read_uri_field(parameter, {{"method=", method},
+    sip_read_field(parameter, {{"method=", method},
                                {"maddr=", maddr},
                                {"orbit=", orbit},
                                {"phone-context=", phone_context},
@@ -95,7 +84,7 @@ void SIP_URI::read_parameter(std::string_view parameter) {
 
 void SIP_URI::read_header(std::string_view header) {
     const std::string decoded = sip_unescape(header);
-    read_uri_field(decoded, {{"reason=", reason}, {"replaces=", replaces}});
+    sip_read_field(decoded, {{"reason=", reason}, {"replaces=", replaces}});
     if (headers.size() < max_uri_headers)
         headers.push_back(decoded);
 }
@@ -167,18 +156,18 @@ ip_addr SIP_URI::get_host_addr() const {
 }
 
 uint16_t SIP_URI::get_port(uint16_t default_port) const {
-    return port.empty() ? default_port : static_cast<uint16_t>(sip_parse_number(port).value_or(0));
+    return port.empty() ? default_port : static_cast<uint16_t>(sip_number_or_zero(port));
 }
 
 // ---- SIP_Tel_URI
 
 void SIP_Tel_URI::parse(str::view text) {
-    const std::string copy = str::copy(up_to_zero(text), max_uri_text);
+    const std::string copy = str::copy(up_to_zero(text), sip_header_limit);
     *this = {};
     std::string_view rest = uri_halves(copy, ':').behind;
     number = sip_next_token(rest, ";").value_or("");
     for (const std::string_view parameter : sip_tokens(rest, ";"))
-        read_uri_field(parameter, {{"ext=", ext},
+        sip_read_field(parameter, {{"ext=", ext},
                                    {"isub=", isub},
                                    {"phone-context=", phone_context},
                                    {"postd=", postd},
@@ -199,7 +188,7 @@ octets SIP_Tel_URI::get_subaddress(size_t size) const {
 // ---- Names that are URIs
 
 bool sip_is_sip_uri(std::u16string_view text) {
-    return sip_is_sip_uri_utf8(str::ucs2_to_utf8(text, max_uri_text));
+    return sip_is_sip_uri_utf8(str::ucs2_to_utf8(text, sip_header_limit));
 }
 
 bool sip_is_sip_uri_utf8(str::view text) {
