@@ -126,10 +126,4 @@ struct xml_body_words {
     }
 };
 
-// The limit of the bodies that are small by nature.
-constexpr size_t max_xml_body = 4095;
-
-// A URI as bodies hold it: out of its angle brackets, at most 255 bytes. None stays none.
-text xml_body_uri(document_text uri);
-
 } // namespace tarv_os

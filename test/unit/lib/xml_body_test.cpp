@@ -54,18 +54,5 @@ TEST(xml_body, texts_cannot_become_markup_and_the_limit_is_kept) {
     EXPECT_EQ(body.str(expected.size() - 1), "");
 }
 
-TEST(xml_body, uris_lose_their_brackets) {
-    const std::pair<std::string, std::string> cases[] = {
-        {"sip:a@h", "sip:a@h"},
-        {"<sip:a@h>;tag=1", "sip:a@h"},
-        {"<sip:a", "sip:a"},
-        {"<", ""},
-        {"<" + std::string(300, 'a') + ">", std::string(255, 'a')},
-        {std::string(254, 'a') + "ä", std::string(254, 'a')},
-    };
-    for (const auto& [given, written] : cases)
-        EXPECT_EQ(xml_body_uri(given).view(), written);
-}
-
 } // namespace
 } // namespace tarv_os

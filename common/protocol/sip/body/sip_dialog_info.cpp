@@ -1,7 +1,7 @@
 #include "common/protocol/sip/body/sip_dialog_info.h"
 
-#include "common/lib/document/xml_body.h"
 #include "common/protocol/sip/body/sip_dialog_ids.h"
+#include "common/protocol/sip/body/sip_xml_body.h"
 
 namespace tarv_os {
 
@@ -85,7 +85,7 @@ std::string dialog_info_encode(const dialog_info_document& document) {
     dialog.add_if_given("state", dialog_states.word_of(document.state));
     add_participant(dialog, "local", document.local_identity);
     add_participant(dialog, "remote", document.remote_identity);
-    return body.str(max_xml_body);
+    return body.str(sip_max_xml_body);
 }
 
 } // namespace tarv_os

@@ -1,6 +1,6 @@
 #include "common/protocol/sip/body/sip_kpml.h"
 
-#include "common/lib/document/xml_body.h"
+#include "common/protocol/sip/body/sip_xml_body.h"
 
 namespace tarv_os {
 
@@ -50,7 +50,7 @@ std::string kpml_response_encode(uint32_t code, const text& digits, const text& 
         .attribute("text", kpml_code_text(code))
         .attribute("digits", digits)
         .attribute("tag", tag);
-    return body.str(max_xml_body);
+    return body.str(sip_max_xml_body);
 }
 
 } // namespace tarv_os

@@ -1,8 +1,8 @@
 #include "common/protocol/sip/body/sip_presence.h"
 
-#include "common/lib/document/xml_body.h"
 #include "common/os/debug.h"
 #include "common/protocol/sip/body/sip_presence_names.h"
+#include "common/protocol/sip/body/sip_xml_body.h"
 
 namespace tarv_os {
 
@@ -136,7 +136,6 @@ static std::string_view behind_part_headers(std::string_view part) {
 std::vector<fty_event_presence_notify> sip_presence::decode_list(const packet& body,
                                                                  str::view boundary) const {
     constexpr size_t max_part = 4095; // with the boundaries on both sides
-    constexpr size_t max_document = 2047;
 
     std::vector<fty_event_presence_notify> events;
     const std::string whole = body.str();
@@ -152,7 +151,7 @@ std::vector<fty_event_presence_notify> sip_presence::decode_list(const packet& b
             continue;
         }
         const std::string_view document = behind_part_headers(rest.substr(0, next));
-        if (document.size() > max_document) {
+        if (document.size() > sip_max_state_document) {
             debug::printf("sip_presence::decode_list() XML size error!");
             return events;
         }

@@ -1,7 +1,7 @@
 #include "common/protocol/sip/body/sip_presence.h"
 
-#include "common/lib/document/xml_body.h"
 #include "common/protocol/sip/body/sip_presence_names.h"
+#include "common/protocol/sip/body/sip_xml_body.h"
 
 namespace tarv_os {
 
@@ -27,7 +27,7 @@ static xml_body_node declare_person_namespaces(xml_body_node root) {
 static xml_body_node add_pidf_tuple(xml_body_node root, const char* id, const text& contact,
                                     uint32_t basic) {
     const xml_body_node tuple = root.add("tuple").attribute("id", id);
-    if (const text uri = xml_body_uri(contact); !uri.empty())
+    if (const text uri = sip_body_uri(contact); !uri.empty())
         tuple.add("contact", uri);
     const xml_body_node status = tuple.add("status");
     status.add_if_given("basic", presence_status_name(basic));
@@ -55,7 +55,7 @@ static xml_body_node add_pidf_person(xml_body_node root, uint32_t activity, bool
 
 std::string sip_presence_encode_simple(const presence_document& document) {
     xml_body_writer body(xml_declaration::utf8, "presence");
-    declare_person_namespaces(body.root()).attribute("entity", xml_body_uri(document.entity));
+    declare_person_namespaces(body.root()).attribute("entity", sip_body_uri(document.entity));
     add_pidf_tuple(body.root(), "1", document.contact, document.status);
     if (document.activity != presence::none || document.note)
         add_pidf_person(body.root(), document.activity, document.dnd, document.note);
@@ -71,7 +71,7 @@ std::string sip_presence_encode_full(const text& entity, std::span<const event> 
         .attribute("xmlns:gp", "urn:ietf:params:xml:ns:pidf:geopriv10")
         .attribute("xmlns:gml", "urn:opengis:specification:gml:schema-xsd:feature:v3.0")
         .attribute("xmlns:cl", "urn:ietf:params:xml:ns:pidf:geopriv10:civicLoc")
-        .attribute("entity", xml_body_uri(entity));
+        .attribute("entity", sip_body_uri(entity));
     for (const auto& notify : notifies_among(facilities)) {
         const xml_body_node status =
             add_pidf_tuple(body.root(), "1", notify.contact, notify.status);
@@ -89,7 +89,7 @@ std::string sip_presence_encode_status(const text& entity, std::span<const event
         .attribute("xmlns", pidf::base)
         .attribute("xmlns:ep", pidf::rpid_status)
         .attribute("xmlns:ci", pidf::cipid)
-        .attribute("entity", xml_body_uri(entity));
+        .attribute("entity", sip_body_uri(entity));
     const auto notifies = notifies_among(facilities);
     const auto open =
         std::ranges::find(notifies, presence::open, &fty_event_presence_notify::status);

@@ -1,6 +1,6 @@
 #include "common/protocol/sip/body/sip_reginfo.h"
 
-#include "common/lib/document/xml_body.h"
+#include "common/protocol/sip/body/sip_xml_body.h"
 
 namespace tarv_os {
 
@@ -31,14 +31,14 @@ std::string reginfo_encode(const reginfo_document& document) {
         .number_attribute("version", document.version);
     const xml_body_node registration = body.root().add("registration");
     registration.number_attribute("id", document.id)
-        .attribute("aor", xml_body_uri(document.aor))
+        .attribute("aor", sip_body_uri(document.aor))
         .attribute("state", reginfo_states.word_of(document.state));
     if (document.state == reginfo_state::active)
         registration.add("contact")
             .attribute("id", "1")
             .attribute("state", "active")
             .add("uri", document.contact);
-    return body.str(max_xml_body);
+    return body.str(sip_max_xml_body);
 }
 
 } // namespace tarv_os

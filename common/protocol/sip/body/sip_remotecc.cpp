@@ -1,7 +1,7 @@
 #include "common/protocol/sip/body/sip_remotecc.h"
 
-#include "common/lib/document/xml_body.h"
 #include "common/os/debug.h"
+#include "common/protocol/sip/body/sip_xml_body.h"
 
 namespace tarv_os {
 
@@ -50,7 +50,7 @@ static remotecc_dialog read_remotecc_dialog(xml_body_element element) {
 
 void cisco_remotecc_request::decode(str::view body) {
     *this = {};
-    const xml_body_reader document(body, max_xml_body);
+    const xml_body_reader document(body, sip_max_xml_body);
     for (const xml_body_element request : document.root("x-cisco-remotecc-request").children()) {
         const remotecc_kind found = remotecc_kind_of(request);
         if (found == remotecc_kind::none)
@@ -145,7 +145,7 @@ void cisco_remotecc_request::decode_softkeyeventmsg(xml_body_element request) {
 }
 
 uint32_t cisco_remotecc_response_code(const packet& body) {
-    const xml_body_reader document(body, max_xml_body);
+    const xml_body_reader document(body, sip_max_xml_body);
     return document.root("x-cisco-remotecc-response").child("response").child("code").number();
 }
 
@@ -179,7 +179,7 @@ std::string cisco_remotecc_request::encode_softkeyevent(const remotecc_softkey& 
     message.add_if_given("userdata", key.user_data);
     message.add_number("softkeyid", key.softkey_id);
     message.add_number("applicationid", key.application_id);
-    return body.str(max_xml_body);
+    return body.str(sip_max_xml_body);
 }
 
 } // namespace tarv_os

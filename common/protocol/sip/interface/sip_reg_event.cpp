@@ -1,5 +1,6 @@
 // A registration subscribes to its own state, so that the server can end it (RFC 3680).
 #include "common/protocol/sip/body/sip_reginfo.h"
+#include "common/protocol/sip/body/sip_xml_body.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
@@ -89,10 +90,10 @@ void sip_reg::recv_reg_event(const SIPMessage& notify) {
 }
 
 void sip_reg::process_reginfo(str::view body) {
-    constexpr size_t longest_body = 2047;
     constexpr uint32_t retry_seconds = 5;
     reginfo info;
-    if (!info.decode(body.substr(0, longest_body)) || info.state != reginfo_state::terminated)
+    if (!info.decode(body.substr(0, sip_max_state_document)) ||
+        info.state != reginfo_state::terminated)
         return;
     subscription_->set_active(false);
     fail(state_id::rejected);

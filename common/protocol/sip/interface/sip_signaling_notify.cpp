@@ -3,6 +3,7 @@
 #include "common/protocol/sip/body/sip_message_summary.h"
 #include "common/protocol/sip/body/sip_presence.h"
 #include "common/protocol/sip/body/sip_remotecc.h"
+#include "common/protocol/sip/body/sip_xml_body.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
@@ -94,9 +95,8 @@ static fty_event_cp_group_indication_on indication_of(const dialog_info& dialog,
 
 static void recv_dialog_info(sip_signaling& sig_app, const sip_subscription& subscription,
                              std::string_view body) {
-    constexpr size_t document_limit = 2047;
     dialog_info dialog;
-    dialog.decode(body.substr(0, document_limit));
+    dialog.decode(body.substr(0, sip_max_state_document));
     const SIP_URI watched(subscription.dialog.to);
     sig_app.note("sip_signaling::recv_dialog_info() src_user=%s local_user=%s remote_user=%s "
                  "state=%u h450_call_state=%i",
