@@ -2,6 +2,8 @@
 
 #include "common/os/kernel.h"
 
+#include <random>
+
 namespace tarv_os {
 
 static bool has_zero_byte(uint32_t number) {
@@ -25,6 +27,12 @@ void random_bytes(std::span<uint8_t> out, zero_bytes zeros) {
     }
     for (uint8_t& byte : out.subspan(whole))
         byte = static_cast<uint8_t>(draw(zeros));
+}
+
+void unpredictable_bytes(std::span<uint8_t> out) {
+    std::random_device source;
+    for (uint8_t& byte : out)
+        byte = static_cast<uint8_t>(source());
 }
 
 } // namespace tarv_os

@@ -25,10 +25,6 @@ void calc_auth_data(sip& provider, unsigned status, str::view method, str::view 
 bool calc_auth_data(sip& provider, unsigned status, const SIP_NTLM_Authenticate& challenge,
                     const sip_account& account, sip_auth_data& record);
 
-constexpr bool sip_is_challenge(unsigned code) {
-    return code == 401 || code == 407;
-}
-
 // Whether a request that was challenged is worth sending again: it had no credentials, and there is
 // a password. If not, the debug output says why.
 bool sip_can_authorize(const sip_transaction& challenged, const sip_account& account,

@@ -1,11 +1,10 @@
 // NTLM without a connection (MS-SIPAE): the first challenge only names the scheme, the second
 // brings the server's CHALLENGE message.
 #include "common/lib/codec.h"
+#include "common/lib/crypto/random.h"
 #include "common/protocol/ntlm/ntlm.h"
 #include "common/protocol/sip/interface/sip_auth.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-
-#include <random>
 
 namespace tarv_os {
 
@@ -85,10 +84,8 @@ std::optional<std::string> ntlm_dns_domain(byte_view target_info) {
 }
 
 ntlm_nonce draw_client_challenge() {
-    std::random_device source;
-    ntlm_nonce nonce;
-    for (uint8_t& byte : nonce)
-        byte = static_cast<uint8_t>(source());
+    ntlm_nonce nonce{};
+    unpredictable_bytes(nonce);
     return nonce;
 }
 

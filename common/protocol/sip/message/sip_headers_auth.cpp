@@ -64,8 +64,7 @@ SIP_Authorization::SIP_Authorization(sip_challenger asked_by, sip_credentials cr
     : sip_credentials(std::move(credentials)), challenger(asked_by) {}
 
 sip_header SIP_Authorization::get_header_index() const {
-    return challenger == sip_challenger::proxy ? sip_header::proxy_authorization
-                                               : sip_header::authorization;
+    return sip_credentials_row(challenger);
 }
 
 static std::string digest_credentials_text(const sip_credentials& c) {

@@ -5,11 +5,20 @@
 
 namespace tarv_os {
 
+constexpr bool sip_is_challenge(unsigned code) {
+    return code == 401 || code == 407;
+}
+
 // Who asks: a server with 401 and WWW-Authenticate, or a proxy with 407 and Proxy-Authenticate.
 enum class sip_challenger : uint8_t { server, proxy };
 
 constexpr sip_challenger sip_challenger_of(unsigned status) {
     return status == 407 ? sip_challenger::proxy : sip_challenger::server;
+}
+
+constexpr sip_header sip_credentials_row(sip_challenger asked_by) {
+    return asked_by == sip_challenger::proxy ? sip_header::proxy_authorization
+                                             : sip_header::authorization;
 }
 
 enum class sip_auth_scheme : uint8_t { digest, kerberos, ntlm, tls_dsk };

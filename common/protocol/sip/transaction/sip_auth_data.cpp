@@ -1,5 +1,6 @@
 #include "common/protocol/sip/transaction/sip_auth_data.h"
 
+#include "common/protocol/sip/message/sip_header_fields.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 
 namespace tarv_os {
@@ -28,19 +29,13 @@ static std::string digest_authorization(sip_auth_data& auth, std::string_view me
 }
 
 static std::string ntlm_authorization(const sip_auth_data& auth) {
-    std::string value = "NTLM";
-    const auto add = [&](const char* name, const std::string& field) {
-        if (!field.empty())
-            value += lib_string("%s=\"%s\"", name, field);
-    };
-    add(" qop", auth.qop);
-    add(",opaque", auth.opaque);
-    add(",realm", auth.realm);
-    add(",targetname", auth.target_name);
-    value += ",gssapi-data=\"" + auth.gssapi_data + '"';
+    sip_header_writer out("NTLM", str::no_limit);
+    out.optional_quoted(" qop=", auth.qop).optional_quoted(",opaque=", auth.opaque);
+    out.optional_quoted(",realm=", auth.realm).optional_quoted(",targetname=", auth.target_name);
+    out.quoted(",gssapi-data=", auth.gssapi_data);
     if (auth.version)
-        value += lib_string(",version=%u", auth.version);
-    return value;
+        out.add(",version=").add(std::to_string(auth.version));
+    return out.done();
 }
 
 std::string sip_auth_data::next_authorization(str::view other_method) {

@@ -1,17 +1,14 @@
 #include "common/protocol/sip/transaction/sip_password.h"
 
 #include "common/lib/crypto/cipher.h"
-
-#include <random>
+#include "common/lib/crypto/random.h"
 
 namespace tarv_os {
 
 const std::array<uint8_t, 16>& sip_password_key() {
     static const auto key = [] {
-        std::random_device chance;
         std::array<uint8_t, 16> drawn{};
-        for (uint8_t& byte : drawn)
-            byte = static_cast<uint8_t>(chance());
+        unpredictable_bytes(drawn);
         return drawn;
     }();
     return key;

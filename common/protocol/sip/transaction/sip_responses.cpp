@@ -62,7 +62,7 @@ static void add_capabilities(SIPMessage& response) {
 // What the peer needs to know to ask again.
 static void add_conditions(SIPMessage& response, const sip_own_challenge& challenge) {
     const unsigned code = response.response_code();
-    if (code == 401 || code == 407)
+    if (sip_is_challenge(code))
         add_challenge(response, challenge);
     if (code == 420)
         response.add_header(sip_header::supported, supported_in_responses);

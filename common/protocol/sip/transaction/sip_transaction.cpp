@@ -180,9 +180,7 @@ void sip_transaction::set_remote(const ip_addr& address, uint16_t port) {
 
 void sip_transaction::set_auth_data(sip_auth_data& auth, sip_method method) {
     auth_text_ = auth.next_authorization(sip_method_name(method));
-    auth_row_ = sip_challenger_of(auth.status) == sip_challenger::proxy
-                    ? sip_header::proxy_authorization
-                    : sip_header::authorization;
+    auth_row_ = sip_credentials_row(sip_challenger_of(auth.status));
     if (auth)
         note("sip_transaction::set_auth_data() data_len=%u scheme=%i auth_type=%u",
              auth_text_.size(), auth.scheme, auth.status);
