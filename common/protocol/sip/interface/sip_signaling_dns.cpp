@@ -119,6 +119,12 @@ static sip_srv_targets addresses_in(const dns_event_query_result& answer,
     return found;
 }
 
+// Of an SRV answer without targets: the host's own addresses are then worth asking for.
+static bool denies_the_service(dns_result result) {
+    return result == dns_result::success || result == dns_result::nxdomain ||
+           result == dns_result::refused;
+}
+
 void sip_signaling::dns_result(const dns_event_query_result& answer,
                                const sip_dns_query_context& query) {
     const unsigned index = query.host_index;
@@ -131,17 +137,12 @@ void sip_signaling::dns_result(const dns_event_query_result& answer,
     --lookups_[index].open_queries;
 
     const bool by_srv = query.qtype == dns_type::srv;
-    const bool success = answer.result == dns_result::success;
     sip_srv_targets found;
-    if (success)
+    if (answer.result == dns_result::success)
         found = by_srv ? sip_srv_order(answer, host_name) : addresses_in(answer, query);
-
-    const bool no_such_service =
-        found.targets.empty() &&
-        (success || answer.result == dns_result::nxdomain || answer.result == dns_result::refused);
-    if (by_srv && no_such_service)
+    if (by_srv && found.targets.empty() && denies_the_service(answer.result))
         return send_query({.name = host_name, .port = query.port, .host_index = index});
-    if (by_srv && success && ip_addr_is_any(found.targets.front().addr)) {
+    if (by_srv && !found.targets.empty() && ip_addr_is_any(found.targets.front().addr)) {
         for (const sip_srv_target& target : found.targets)
             send_query({.name = target.name, .port = target.port, .host_index = index});
         return;

@@ -95,8 +95,7 @@ void sip_signaling::start_options_timer() {
 
 void sip_signaling::send_options_keepalives() {
     for (const sip_host& host : proxy_hosts) {
-        for (size_t index = 0; index < host.addr_count(); ++index) {
-            const sip_socket_addr to = host.get_addr(index);
+        for (const sip_socket_addr& to : host.addrs()) {
             if (ip_addr_is_any(local_addr_))
                 local_addr_ = provider.get_local_addr(to.addr).addr;
             keepalives_.push_back(

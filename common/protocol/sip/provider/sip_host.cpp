@@ -91,7 +91,7 @@ sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view na
 // ---- Hosts
 
 void sip_host::set_text(str::view configured) {
-    clear();
+    *this = {};
     const size_t colon = configured.find(':');
     if (colon != configured.npos && colon == configured.rfind(':')) {
         name = configured.substr(0, colon);
@@ -104,14 +104,14 @@ void sip_host::set_text(str::view configured) {
 
 void sip_host::add_addr(const sip_socket_addr& addr) {
     if (!ip_addr_is_any(addr.addr) && addrs_.size() < max_host_addresses)
-        addrs_.push_back(addr);
+        addrs_.push_back({addr.addr, fixed_port ? fixed_port : addr.port});
 }
 
 void sip_host::set_results(std::span<const sip_srv_target> found, uint16_t default_port,
                            uint32_t ttl) {
     constexpr uint32_t ttl_bits = 0x7fffffff;
     for (const sip_srv_target& target : found)
-        add_addr({target.addr, fixed_port ? fixed_port : target.port ? target.port : default_port});
+        add_addr({target.addr, target.port ? target.port : default_port});
     refresh_ = refresh::at_deadline;
     deadline_ = kernel::get_uptime() + (ttl & ttl_bits) + 1; // when its last second has passed
     lookup_failed = found.empty();
@@ -122,7 +122,7 @@ void sip_host::set_results(std::span<const sip_srv_target> found, uint16_t defau
 void sip_host::set_failed(const sip_socket_addr& addr, bool failed) {
     for (size_t index = 0; index < addrs_.size(); ++index) {
         const uint32_t bit = 1u << index;
-        if (get_addr(index) == addr)
+        if (addrs_[index] == addr)
             failed_mask = failed ? failed_mask | bit : failed_mask & ~bit;
     }
 }
@@ -150,9 +150,7 @@ void sip_host::retry_lookup(uint32_t seconds) {
 }
 
 sip_socket_addr sip_host::get_addr(size_t index) const {
-    if (index >= addrs_.size())
-        return {};
-    return {addrs_[index].addr, fixed_port ? fixed_port : addrs_[index].port};
+    return index < addrs_.size() ? addrs_[index] : sip_socket_addr();
 }
 
 // ---- The cache

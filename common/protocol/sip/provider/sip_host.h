@@ -34,8 +34,7 @@ sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view na
 // One configured server of an interface.
 class sip_host {
 public:
-    void set_text(str::view configured); // "name" or "name:port"; due for a lookup at once
-    void clear() { *this = {}; }
+    void set_text(str::view configured);        // "name" or "name:port"; due for a lookup at once
     void add_addr(const sip_socket_addr& addr); // unless it is unspecified, or there are ten
     void set_results(std::span<const sip_srv_target> found, uint16_t default_port, uint32_t ttl);
     void set_failed(const sip_socket_addr& addr, bool failed);
@@ -50,12 +49,13 @@ public:
 
     // ---- What is known
 
+    std::span<const sip_socket_addr> addrs() const { return addrs_; }
     size_t addr_count() const { return addrs_.size(); }
     sip_socket_addr get_addr(size_t index = 0) const; // unspecified behind the last
     bool is_failed(size_t index) const { return failed_mask >> index & 1; }
 
     std::string name;
-    uint16_t fixed_port = 0;
+    uint16_t fixed_port = 0;  // as configured: that of all its addresses
     uint32_t failed_mask = 0; // a bit for each address
     bool lookup_failed = false;
 

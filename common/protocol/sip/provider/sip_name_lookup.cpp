@@ -18,12 +18,11 @@ struct name_lookup_step {
         case dns_result::success:
             return take_servers(answer);
         case dns_result::nxdomain:
-            return try_other_names(true);
         case dns_result::server_failure:
         case dns_result::refused:
         case dns_result::local_timeout:
         case dns_result::local_error:
-            return try_other_names(false);
+            return try_other_names(answer.result);
         case dns_result::format_error:
         case dns_result::not_implemented:
             break;
@@ -45,7 +44,7 @@ struct name_lookup_step {
     outcome take_servers(const dns_event_query_result& answer) {
         const std::vector<sip_srv_target> servers = sip_srv_order(answer, next.name).targets;
         if (servers.empty())
-            return try_other_names(false);
+            return try_other_names(answer.result);
         const sip_srv_target& first = servers.front();
         sip_host_cache::instance().add_srv(next.name, first.name, first.port);
         if (!ip_addr_is_any(first.addr))
@@ -54,9 +53,10 @@ struct name_lookup_step {
         return ask(first.name, dns_type::a);
     }
 
-    outcome try_other_names(bool name_error) {
+    outcome try_other_names(dns_result result) {
         const bool second_wanted =
-            name_error || rules.second == sip_lookup_rules::second_service::after_any_failure;
+            result == dns_result::nxdomain ||
+            rules.second == sip_lookup_rules::second_service::after_any_failure;
         if (!second_wanted || next.request_num > 0 || provider.protocol() == sip_protocol::udp)
             return ask(next.name, dns_type::a);
         ++next.request_num;

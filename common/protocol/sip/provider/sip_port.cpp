@@ -318,8 +318,8 @@ bool sip_port::registration_takes(sip_signaling& sig_app, const ip_addr& sender,
 template <class Test>
 static bool any_proxy_address(const sip_signaling& sig_app, Test passes) {
     for (const sip_host& host : std::span(sig_app.proxy_hosts).first(2))
-        for (size_t index = 0; index < host.addr_count(); ++index)
-            if (passes(host.get_addr(index).addr))
+        for (const sip_socket_addr& proxy : host.addrs())
+            if (passes(proxy.addr))
                 return true;
     return false;
 }

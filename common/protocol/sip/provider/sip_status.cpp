@@ -30,8 +30,8 @@ const char* voip_type_name(sip_voip_type type) {
 
 std::string address_list(const sip_host& host) {
     std::string list;
-    for (size_t index = 0; index < host.addr_count(); ++index)
-        list += lib_string("%#a:%u ", host.get_addr(index).addr, host.get_addr(index).port);
+    for (const auto& [addr, port] : host.addrs())
+        list += lib_string("%#a:%u ", addr, port);
     return list;
 }
 
