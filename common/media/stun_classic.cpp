@@ -12,6 +12,7 @@ namespace {
 constexpr uint16_t classic_request = 0x0001;
 constexpr uint16_t classic_response = 0x0101;
 constexpr uint16_t attr_change_request = 0x0003;
+constexpr uint16_t attr_header_length = 4, change_length = 4;
 
 bool read_address_attribute(byte_reader& in, stun_address_attribute& out) {
     uint16_t family = 0;
@@ -37,9 +38,11 @@ packet stun_classic_request(const stun_transaction& transaction, stun_change cha
     const bool changes = change != stun_change::nothing;
     std::vector<uint8_t> message;
     byte_writer out(message);
-    out.u16(classic_request).u16(changes ? 8 : 0).bytes(transaction);
+    out.u16(classic_request)
+        .u16(changes ? attr_header_length + change_length : 0)
+        .bytes(transaction);
     if (changes)
-        out.u16(attr_change_request).u16(4).u32(static_cast<uint32_t>(change));
+        out.u16(attr_change_request).u16(change_length).u32(static_cast<uint32_t>(change));
     return packet(message);
 }
 

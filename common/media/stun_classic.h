@@ -7,6 +7,8 @@
 
 namespace tarv_os {
 
+constexpr uint16_t stun_default_port = 3478;
+
 // From where the server shall answer.
 enum class stun_change : uint32_t { nothing = 0, port = 2, address_and_port = 6 };
 

@@ -162,7 +162,7 @@ private:
             return false;
         session_.sections.push_back({.type = type});
         coder_entry stream{.number = static_cast<uint16_t>(session_.sections.size()),
-                           .rate = 8000,
+                           .rate = default_clock_rate,
                            .addr = connection_address(section, session_addr_),
                            .port = decimal16(words.next())};
         const std::string_view transport = words.next();

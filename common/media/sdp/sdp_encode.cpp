@@ -199,8 +199,8 @@ private:
             const char* name = encoding_name(entry.coder);
             if (!name || coder_static_payload_type(entry.coder, entry.rate) != no_payload_type)
                 continue;
-            const uint32_t rate = is_among(video_coders, entry) ? 90000 : entry.rate;
-            line("a=rtpmap:%u %s/%u", entry.pt, name, rate ? rate : 8000);
+            const uint32_t rate = is_among(video_coders, entry) ? video_clock_rate : entry.rate;
+            line("a=rtpmap:%u %s/%u", entry.pt, name, rate ? rate : default_clock_rate);
         }
     }
 

@@ -5,6 +5,9 @@
 
 namespace tarv_os::sdp {
 
+// The clocks of RTP time stamps: where a format names none, and of all video (RFC 3551).
+constexpr uint32_t default_clock_rate = 8000, video_clock_rate = 90000;
+
 media_type media_type_from_name(std::string_view name); // mostly by its first letter
 media_type media_type_of_coder(uint16_t number);        // unknown: no description can hold it
 

@@ -77,7 +77,7 @@ void sip_reg::initialize(sip_transport& on, sip_reg_config config) {
     config_ = std::move(config);
     if (config_.domain.empty())
         config_.domain = config_.server.addr == sip_multicast_addr
-                             ? "sip.mcast.net" // RFC 3261, section 10.2.6
+                             ? std::string(sip_multicast_host)
                              : lib_string("%#a", config_.server.addr);
     if (config_.server_name.empty())
         config_.server_name = config_.domain;

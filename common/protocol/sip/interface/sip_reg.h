@@ -4,6 +4,7 @@
 #include "common/protocol/sip/interface/sip_auth.h"
 #include "common/protocol/sip/provider/sip_debug.h"
 #include "common/protocol/sip/provider/sip_host.h"
+#include "common/protocol/sip/provider/sip_settings.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 #include "common/voip/ras_event.h"
 
@@ -30,7 +31,7 @@ struct sip_reg_config {
     std::string user;
     std::string endpoint_id; // empty for none
     sip_account account;
-    uint32_t ttl = 120; // the seconds that it asks for
+    uint32_t ttl = sip_default_reg_ttl;
     text user_agent;
     bool behind_nat = false; // it shows the address that STUN has found
 };

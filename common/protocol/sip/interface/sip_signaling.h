@@ -154,6 +154,7 @@ private:
     };
     static constexpr unsigned stun_index = 4; // among the hosts, behind the proxies
     static constexpr uint32_t dns_check_ticks = 10 * ticks_per_second;
+    static constexpr uint32_t resubscribe_ticks = 2 * ticks_per_second;
 
     // The DNS queries for one host. Answers to an earlier lookup no longer count.
     struct lookup {
@@ -246,7 +247,7 @@ private:
     const ip_addr config_addr_, config_mask_;
     const text config_authorization_name_;
     std::string alias_name_; // the user of its address of record
-    uint32_t reg_ttl_ = 120; // seconds
+    uint32_t reg_ttl_ = sip_default_reg_ttl;
     text gk_cert_;
     ip_addr local_addr_; // unspecified until it is known
 

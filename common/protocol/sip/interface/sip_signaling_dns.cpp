@@ -14,8 +14,7 @@ sip_host& sip_signaling::host_at(unsigned index) {
 }
 
 uint16_t sip_signaling::default_port_of(unsigned index) const {
-    constexpr uint16_t stun_port = 3478;
-    return index == stun_index ? stun_port : provider.default_port();
+    return index == stun_index ? stun_default_port : provider.default_port();
 }
 
 // ---- Configuration

@@ -231,7 +231,7 @@ void sip_signaling::follow_subscription_state(sip_subscription& subscription,
     } else {
         note("sip_signaling::recv_notify(%s) Must re-subscribe now", subscription.package_name());
         subscription.set_active(false);
-        subscription.start_timer(2 * ticks_per_second);
+        subscription.start_timer(resubscribe_ticks);
     }
 }
 

@@ -146,7 +146,7 @@ bool sip_signaling::on_subscription_timer(context_t timer) {
     if (subscription->ending())
         delete_subscription(*subscription);
     else if (registers() && !reg_up())
-        subscription->start_timer(2 * ticks_per_second);
+        subscription->start_timer(resubscribe_ticks);
     else
         subscription->subscribe();
     return true;

@@ -156,7 +156,8 @@ std::string SIPMessage::header_text() const {
                          sip_header::response_comment);
     if (!auth_text_.empty())
         write_line(auth_row_, auth_text_);
-    for (auto i = static_cast<size_t>(sip_header::via); i < sip_header_count - 1; ++i) {
+    for (auto i = static_cast<size_t>(sip_header::via);
+         i < static_cast<size_t>(sip_header::unknown); ++i) {
         const auto row = static_cast<sip_header>(i);
         for (size_t n = 0; n < count_header(row); ++n)
             write_line(row, header(row, n));

@@ -9,7 +9,8 @@ constexpr uint8_t international_type = 0x10;
 
 // As many digits as fit behind the length and so many further octets.
 static std::string_view digits_that_fit(std::string_view text, size_t size, size_t octets) {
-    const size_t room = std::min<size_t>(size, 256);
+    constexpr size_t largest = 1 + UINT8_MAX; // what a length octet can announce
+    const size_t room = std::min(size, largest);
     return text.substr(text.starts_with('+'), room - std::min(room, 1 + octets));
 }
 

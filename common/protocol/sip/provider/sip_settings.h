@@ -100,6 +100,8 @@ enum class sip_option : uint64_t {
     ms_presence_format = 0x800000ull << 32,
 };
 
+constexpr uint32_t sip_default_reg_ttl = 120; // the seconds that a registration asks for
+
 // No interval that a peer names counts for more: its ticks would wrap around.
 constexpr uint32_t sip_max_interval = 604800;
 

@@ -6,7 +6,6 @@
 
 namespace tarv_os {
 
-constexpr uint16_t stun_server_port = 3478;
 constexpr unsigned requests_per_stun_server = 3;
 constexpr uint32_t mapping_answer_ticks = 1 * ticks_per_second;
 constexpr uint32_t mapping_retry_ticks = 20 * ticks_per_second;
@@ -17,7 +16,7 @@ static bool is_stun_server(const sip_socket_addr& server) {
 }
 
 static sip_socket_addr with_stun_port(const sip_socket_addr& server) {
-    return {server.addr, server.port ? server.port : stun_server_port};
+    return {server.addr, server.port ? server.port : stun_default_port};
 }
 
 sip_nat_mapping::sip_nat_mapping(port& mapped, serial& owner, context_t timer_context)
@@ -61,8 +60,10 @@ void sip_nat_mapping::ask() {
 }
 
 void sip_nat_mapping::on_timeout() {
+    constexpr unsigned traced_limit = 5; // only shown: requests_per_stun_server decides
     if (port_.debug_trace())
-        debug::printf("sip_transport::serial_timeout(nat_timer) [%u/%u] ...", unanswered_, 5);
+        debug::printf("sip_transport::serial_timeout(nat_timer) [%u/%u] ...", unanswered_,
+                      traced_limit);
     if (!unanswered_)
         return start();
     if (unanswered_ >= requests_per_stun_server && in_use_ == 0 && is_stun_server(servers_[1])) {
