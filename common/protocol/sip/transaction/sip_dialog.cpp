@@ -1,6 +1,9 @@
 #include "common/protocol/sip/transaction/sip_dialog.h"
 
+#include "common/protocol/sip/message/sip_headers_dialog.h"
 #include "common/protocol/sip/message/sip_headers_routing.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/transport/sip_protocol.h"
 
 #include <algorithm>
 
@@ -23,6 +26,25 @@ sip_route_set sip_build_route_set(const SIPMessage& message) {
     if (!str::contains(routes.front(), ";lr") && !contact.empty())
         routes.emplace_back(contact);
     return routes;
+}
+
+std::string sip_remote_target_of(const SIPMessage& response) {
+    const std::string address = response.has_header(sip_header::contact)
+                                    ? SIP_Contact(response).address
+                                    : SIP_To(response).address;
+    return std::string(sip_get_uri_with_params(address));
+}
+
+// Nobody is there to look a name up: then it goes back to where the response came from.
+sip_destination sip_first_hop_of(const sip_route_set& routes, sip_destination source) {
+    if (routes.empty())
+        return source;
+    const SIP_URI first(routes.front());
+    if (const ip_addr addr = first.get_host_addr(); !ip_addr_is_any(addr)) {
+        source.addr = addr;
+        source.port = first.get_port(sip_default_port());
+    }
+    return source;
 }
 
 } // namespace tarv_os

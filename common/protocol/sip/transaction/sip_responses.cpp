@@ -95,7 +95,7 @@ bool sip_tas::xmit_response(unsigned code, const sip_response& response) {
         message->add_parameter(SIP_Expires(*response.expires));
     sip_add_text(*message, sip_header::sip_etag, response.etag);
     message->set_body(response.body);
-    return send_response(std::move(message), code >= 200);
+    return send_response(std::move(message));
 }
 
 bool sip_tas::xmit_reject(unsigned code, const sip_reject& reject) {
@@ -108,7 +108,7 @@ bool sip_tas::xmit_reject(unsigned code, const sip_reject& reject) {
     if (code == 415 && method() == sip_method::message)
         message->add_header(sip_header::accept, "text/plain,text/html");
     sip_add_q850_reason(*message, reject.cause);
-    return send_response(std::move(message), code >= 200);
+    return send_response(std::move(message));
 }
 
 bool sip_tas::xmit_update_response(unsigned code, const sip_update_response& response) {
@@ -122,7 +122,7 @@ bool sip_tas::xmit_update_response(unsigned code, const sip_update_response& res
         message->add_parameter(SIP_Require(sip_option_tag::timer));
     sip_add_text(*message, sip_header::x_siemens_call_type, response.call_type);
     message->set_body_text(response.sdp);
-    return send_response(std::move(message), true);
+    return send_response(std::move(message));
 }
 
 static void add_bindings(SIPMessage& message, const sip_register_response& response) {
@@ -161,7 +161,7 @@ bool sip_tas::xmit_register_response(unsigned code, const sip_register_response&
         xmit(*message);
     else
         message.reset(); // nor does a repeat of the request get it
-    answered(std::move(message), code >= 200);
+    answered(code, std::move(message));
     return true;
 }
 
@@ -172,7 +172,7 @@ bool sip_tas::xmit_register_redirect(str::view contact, sip_moved moved) {
         return false;
     add_product(*message, sip_header::server);
     sip_add_contact(*message, contact);
-    return send_response(std::move(message), true);
+    return send_response(std::move(message));
 }
 
 // ---- INVITE

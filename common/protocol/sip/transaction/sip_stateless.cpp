@@ -1,29 +1,9 @@
 // What a transport sends for messages that have no transaction.
 #include "common/protocol/sip/message/sip_headers.h"
-#include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/transaction/sip_building.h"
 #include "common/protocol/sip/transport/sip_transport.h"
 
 namespace tarv_os {
-
-std::string sip_remote_target_of(const SIPMessage& response) {
-    const std::string address = response.has_header(sip_header::contact)
-                                    ? SIP_Contact(response).address
-                                    : SIP_To(response).address;
-    return std::string(sip_get_uri_with_params(address));
-}
-
-// Nobody is there to look a name up: then it goes back to where the response came from.
-sip_destination sip_first_hop_of(const sip_route_set& routes, sip_destination source) {
-    if (routes.empty())
-        return source;
-    const SIP_URI first(routes.front());
-    if (const ip_addr addr = first.get_host_addr(); !ip_addr_is_any(addr)) {
-        source.addr = addr;
-        source.port = first.get_port(sip_default_port());
-    }
-    return source;
-}
 
 bool sip_transport::xmit_ack(const SIPMessage& response, const sip_destination& to) {
     note("sip_transport::xmit_ack() ...");

@@ -81,18 +81,19 @@ void sip_tas::deliver() {
     }
 }
 
-bool sip_tas::send_response(std::unique_ptr<SIPMessage> response, bool final) {
+bool sip_tas::send_response(std::unique_ptr<SIPMessage> response) {
+    const unsigned code = response->response_code();
     if (xmit(*response)) {
-        answered(std::move(response), final);
+        answered(code, std::move(response));
         return true;
     }
-    if (final) // else a request that can't be answered would stay as long as its owner
+    if (code >= 200) // else a request that can't be answered would stay as long as its owner
         linger_timer_.start_once(sip_64_t1);
     return false;
 }
 
-void sip_tas::answered(std::unique_ptr<SIPMessage> response, bool final) {
-    if (!final) {
+void sip_tas::answered(unsigned code, std::unique_ptr<SIPMessage> response) {
+    if (code < 200) {
         state_ = state_id::proceeding;
         return;
     }

@@ -59,8 +59,8 @@ private:
     // Null when a final response has been sent.
     std::unique_ptr<SIPMessage> begin_response(const char* builder, unsigned code, size_t length,
                                                copying what, size_t extra = 0) const;
-    bool send_response(std::unique_ptr<SIPMessage> response, bool final);
-    void answered(std::unique_ptr<SIPMessage> response, bool final);
+    bool send_response(std::unique_ptr<SIPMessage> response);
+    void answered(unsigned code, std::unique_ptr<SIPMessage> response); // null: never repeated
 
     sip_transaction_timer linger_timer_; // J
 };

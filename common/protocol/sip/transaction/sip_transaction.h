@@ -90,7 +90,6 @@ public:
     // Where its messages go.
     const ip_addr& remote_addr() const { return remote_addr_; }
     uint16_t remote_port() const { return remote_port_; }
-    const text& remote_name() const { return remote_name_; }
     sip_destination destination() const; // valid while the transaction lives
     void set_remote(const ip_addr& address, uint16_t port);
 

@@ -15,16 +15,17 @@ struct sip_transaction_table::key {
     std::string_view via, request_uri; // empty in the index by CSeq
 
     static key of(const sip_transaction& transaction, const by_cseq&) {
-        return {transaction.is_client(), transaction.method_, transaction.cseq_,
-                transaction.call_id_};
+        return {.client = transaction.is_client(),
+                .method = transaction.method_,
+                .cseq = transaction.cseq_,
+                .call_id = transaction.call_id_};
     }
     static key of(const sip_transaction& transaction, const by_request&) {
-        return {false,
-                transaction.method_,
-                transaction.cseq_,
-                transaction.call_id_,
-                transaction.via_,
-                transaction.request_uri_};
+        return {.method = transaction.method_,
+                .cseq = transaction.cseq_,
+                .call_id = transaction.call_id_,
+                .via = transaction.via_,
+                .request_uri = transaction.request_uri_};
     }
 
     size_t hash() const {
@@ -65,12 +66,19 @@ void sip_transaction_table::index<Link>::take(sip_transaction& transaction) {
 
 sip_transaction* sip_transaction_table::find(const SIPMessage& message) const {
     const SIP_CSeq cseq(message);
-    if (message.is_response())
-        return by_cseq_.find({true, cseq.method, cseq.number, message.call_id()});
-    if (cseq.method == sip_method::ack)
-        return by_cseq_.find({false, sip_method::invite, cseq.number, message.call_id()});
-    return by_request_.find({false, cseq.method, cseq.number, message.call_id(),
-                             message.header(sip_header::via), message.request_uri()});
+    key wanted{.client = message.is_response(),
+               .method = cseq.method,
+               .cseq = cseq.number,
+               .call_id = message.call_id()};
+    if (wanted.client)
+        return by_cseq_.find(wanted);
+    if (wanted.method == sip_method::ack) {
+        wanted.method = sip_method::invite;
+        return by_cseq_.find(wanted);
+    }
+    wanted.via = message.header(sip_header::via);
+    wanted.request_uri = message.request_uri();
+    return by_request_.find(wanted);
 }
 
 void sip_transaction_table::put_in_indexes(sip_transaction& transaction) {

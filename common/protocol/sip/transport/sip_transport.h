@@ -63,7 +63,6 @@ public:
     bool reliable() const { return protocol() != sip_protocol::udp; }
     bool mutual_tls() const { return config_.mutual_tls; }
     bool bound() const { return bound_; } // ready for use
-    bool deleting() const { return deleting_; }
     bool debug_trace() const override { return debug_trace_; }
 
     // As configured, and from the bind result on as bound.
