@@ -13,8 +13,7 @@ using stun_transaction = std::array<uint8_t, 16>; // the magic cookie, then the 
 constexpr std::array<uint8_t, 4> stun_magic_cookie = {0x21, 0x12, 0xa4, 0x42};
 stun_transaction stun_transaction_init(); // a new one
 
-// Microsoft's ICE signs the message with padding. Who reads that flavour takes the standard one
-// too.
+// The second flavour signs the message with padding. Who reads it takes the standard one too.
 enum class stun_flavour : uint8_t { standard, microsoft };
 
 // Error codes travel as class and number.

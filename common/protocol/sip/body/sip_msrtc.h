@@ -1,5 +1,5 @@
-// The bodies of Microsoft's SIP extensions: batch subscriptions, the publication of call routing,
-// provisioning and roaming.
+// The "msrtc" bodies of unified-communications servers: batch subscriptions, the publication of
+// call routing, provisioning and roaming.
 #pragma once
 
 #include "common/lib/packet.h"

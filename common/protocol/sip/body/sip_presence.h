@@ -62,7 +62,7 @@ std::string sip_presence_encode_simple(const presence_document& document);
 // A tuple and a person for each event.
 std::string sip_presence_encode_full(const text& entity, std::span<const event> facilities,
                                      const text& display_name);
-// The short form for Microsoft's clients: only the first event that is open.
+// The short form for unified-communications clients: only the first event that is open.
 std::string sip_presence_encode_status(const text& entity, std::span<const event> facilities,
                                        const text& display_name);
 // Appends a part for each event that says more than "closed". True when the body is complete: the

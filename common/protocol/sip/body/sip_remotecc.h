@@ -1,4 +1,4 @@
-// The bodies of Cisco's remote call control: "application/x-cisco-remotecc-request+xml" and
+// The bodies of remote call control: "application/x-cisco-remotecc-request+xml" and
 // "application/x-cisco-remotecc-response+xml".
 #pragma once
 

@@ -25,6 +25,14 @@ std::string sip_own_from(str::view aor, str::view endpoint_id);
 
 // A gateway to a peer, the listening side of a registrar, or a registration at a server. Its
 // provider owns it until the call layer closes it; its calls and call objects end with it.
+//
+//     sip_signaling.cpp            configuration, events, calls, its own addresses
+//     sip_signaling_start.cpp      the steps of its start, and its stop
+//     sip_signaling_dns.cpp        the addresses of its proxies and its STUN server
+//     sip_signaling_failover.cpp   its two registrations, and which of them it uses
+//     sip_signaling_requests.cpp   OPTIONS, keep-alives, and the responses to all its requests
+//     sip_signaling_subscribe.cpp  its subscriptions
+//     sip_signaling_notify.cpp     what they bring
 class sip_signaling final : public signaling, public sip_transaction_user, public sip_debug {
 public:
     MEM_CLASS(sip_signaling, "sip_signaling")

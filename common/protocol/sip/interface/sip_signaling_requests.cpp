@@ -133,7 +133,7 @@ void sip_signaling::start_nat_timer() {
         nat_timer_.start(interval * ticks_per_second);
 }
 
-// ---- Call forwarding at a Microsoft server
+// ---- Call forwarding at a unified-communications server
 
 static uint32_t next_service_cseq() {
     constexpr uint32_t room_to_count = 0x3fffffff; // a CSeq number stays below 2^31

@@ -29,10 +29,10 @@ struct sip_dns_query_context {
     serial_ref owner; // an interface, a call or an endpoint
     std::string name; // the owner's note: for an interface the name as it was asked for
     dns_type qtype = dns_type::a;
-    uint16_t port = 0;       // for the addresses of an A answer
-    unsigned host_index = 0; // which of an interface's hosts
-    unsigned request_num = 0;
-    serial_ref waiting; // the server transaction whose sender is being checked
+    uint16_t port = 0;        // for the addresses of an A answer
+    unsigned host_index = 0;  // which of an interface's hosts
+    unsigned request_num = 0; // an interface's lookup; for others, the SRV names tried before
+    serial_ref waiting;       // the server transaction whose sender is being checked
 };
 
 // One line for the log provider.
@@ -46,6 +46,10 @@ struct sip_log_entry {
 };
 
 // Owns the ports, interfaces and registrars of one instance, and what they share.
+//
+//     sip_provider.cpp           its life, its objects, what the call layer asks of it
+//     sip_provider_services.cpp  addresses, names, NAT, nonce, causes and the log
+//     sip_commands.cpp           text commands and the configuration form
 class sip final : public module_entity, public voip_provider, public sip_stack, public sip_debug {
 public:
     MEM_CLASS(sip, "sip")

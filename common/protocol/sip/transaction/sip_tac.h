@@ -11,7 +11,8 @@
 namespace tarv_os {
 
 // A transaction takes one request builder, right after it was made. A builder returns whether the
-// request was sent; when it was not, the transaction still times out.
+// request was sent; when it was not, the transaction still times out. Its builders stand in
+// sip_requests.cpp, those of INVITE and ACK in sip_tac_invite.cpp.
 class sip_client_transaction : public sip_transaction {
 public:
     void set_timeout(uint32_t seconds); // before the request is sent

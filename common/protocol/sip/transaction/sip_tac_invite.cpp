@@ -69,7 +69,7 @@ bool sip_tac_invite::xmit_invite_request(const sip_dialog& dialog,
                                          const sip_call_options& options) {
     SIPMessage* invite = begin_request(sip_method::invite, dialog, options.max_forwards);
     if (!invite)
-        return true;
+        return true; // unlike the other builders: the first INVITE is under way
     in_dialog_ = !sip_get_tag(dialog.to).empty();
     sip_add_contact(*invite, dialog.contact);
     add_product(*invite, sip_header::user_agent);

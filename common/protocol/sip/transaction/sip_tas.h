@@ -11,7 +11,8 @@
 namespace tarv_os {
 
 // Made by the transport. A builder returns whether the response was sent, and false after a final
-// one. When a final response cannot be sent the owner may try another, for 32 seconds.
+// one. When a final response cannot be sent the owner may try another, for 32 seconds. The
+// builders stand in sip_responses.cpp.
 class sip_server_transaction : public sip_transaction {
 protected:
     using sip_transaction::sip_transaction;

@@ -14,7 +14,7 @@ class sip_tas_invite;
 // itself. The transaction and the message stay valid until the callback returns; what is needed
 // later is copied, and the transaction is kept in a serial_ptr.
 //
-// The list element is its place in one of its transport's lists.
+// The list element is its place among the endpoints or the interfaces of its port.
 class sip_transaction_user : public list_element {
 public:
     // Its transactions go on without it, as after sip_transport::forget_user.

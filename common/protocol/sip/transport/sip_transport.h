@@ -53,6 +53,12 @@ std::string_view sip_default_user_agent();
 // One protocol on one local port, for IPv4 and IPv6. Owns the sockets, the connections and the
 // transactions on it; a derived class knows who uses it. Its stack owns it, until try_delete() has
 // found it unused and closed its sockets.
+//
+//     sip_transport.cpp              its life, the sockets of its port, datagrams
+//     sip_transport_connections.cpp  TCP and TLS
+//     sip_certificate.cpp            whether a TLS peer is the expected one
+//     sip_dispatch.cpp               from a received message to its transaction
+//     sip_stateless.cpp              answers without a transaction (in transaction/)
 class sip_transport : public serial, public list_element, private sip_nat_mapping::port {
 public:
     sip_transport(sip_stack& stack, const sip_transport_config& config);
