@@ -1,6 +1,7 @@
 // The life of a call, and its timers.
 #include "common/protocol/sip/call/sip_call.h"
 
+#include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -63,6 +64,12 @@ sip_call::~sip_call() {
     note("sip_call::~sip_call(0x%X) Done.", call_number);
 }
 
+decltype(sig_event_setup::bc) sip_call::bearer_capability() const {
+    if (is_control_)
+        return {0xa8, 0x80};   // a connection for signalling alone (H.450.1)
+    return {0x80, 0x90, 0xa3}; // speech
+}
+
 sip_channel* sip_call::channel() const {
     return call_user_ ? call_user_->channel() : nullptr;
 }
@@ -78,13 +85,11 @@ void sip_call::try_delete() {
 
 // These have no timer that would end them (RFC 3261, section 15.1.2).
 void sip_call::end_open_transactions() {
-    constexpr unsigned request_terminated = 487;
-    for (sip_tas_invite* invite : {transactions.invite_in.take(), transactions.reinvite_in.take()})
-        if (invite && !invite->is_final())
-            invite->xmit_reject(request_terminated);
+    sip_terminate_invite(transactions.invite_in.take());
+    sip_terminate_invite(transactions.reinvite_in.take());
     for (sip_tas* request : {transactions.update_in.take(), transactions.control_in.take()})
-        if (request && !request->is_final())
-            request->xmit_reject(request_terminated);
+        if (sip_is_unanswered(request))
+            request->xmit_reject(487);
     if (sip_tas* cancel = transactions.cancel_in.take())
         cancel->xmit_response(200, {.contact = contact});
     for (sip_tac_invite* invite :
@@ -166,9 +171,7 @@ void sip_call::give_security_info() {
 }
 
 void sip_call::handle_security_info(const sig_event_security_info& info) {
-    if (std::exchange(secure_call_, info.st_secure) == info.st_secure)
-        return;
-    if (client_ && was_connected_ && state_ != sip_call_state::disconnected)
+    if (std::exchange(secure_call_, info.st_secure) != info.st_secure)
         refresh_session();
 }
 

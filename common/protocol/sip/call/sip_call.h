@@ -73,6 +73,17 @@ struct sip_dialling {
     bool invite_postponed = false;
     std::string overlap_digits; // wait for a key-press subscription; at most 31
     std::string dtmf_digits;    // wait for the answer to the last INFO
+
+    // The oldest one leaves its queue; 0 for none.
+    char take_overlap_digit() { return take_first(overlap_digits); }
+    char take_dtmf_digit() { return take_first(dtmf_digits); }
+
+private:
+    static char take_first(std::string& digits) {
+        const char first = digits[0];
+        digits.erase(0, 1);
+        return first;
+    }
 };
 
 // Reliable provisional responses (RFC 3262).
@@ -104,6 +115,10 @@ struct sip_control_data {
 
 call_media* sip_media_of(event& e); // null for an event whose media SIP doesn't read
 
+// For an event towards the call layer. The call adds the peer's answer on the way, when there is
+// one that the call layer hasn't got.
+call_media sip_selected_media();
+
 // The call layer reaches it through its call object, the network through the endpoint to which it
 // is bound. Its interface owns it; it has itself deleted when it has lost both and no listener has
 // it on offer.
@@ -123,6 +138,7 @@ public:
     void change_state(sip_call_state next);
     bool was_connected() const { return was_connected_; }
     bool is_control() const { return is_control_; }
+    decltype(sig_event_setup::bc) bearer_capability() const;
     sip_client* client() const { return client_; }          // null when it is not bound
     sip_call_user* call_user() const { return call_user_; } // null until a listener has accepted it
     sip_channel* channel() const;                           // null without one
@@ -135,6 +151,7 @@ public:
     void give_facility(event facility); // towards it, in a SIG_FACILITY
     // By way of the queue and the call object, as if the call layer had sent it.
     void send_to_call_user(event e);
+    void send_facility_to_call_user(event facility);
     bool awaits_ports() const; // events of the call layer wait for PRIVATE_MEDIA
     void give_up_ports();      // the channel starts anew: they wait for SIG_CHANNELS instead
     // Those that waited for an INVITE transaction: each returns to the call, or the chain runs.
@@ -146,6 +163,8 @@ public:
 
     // ---- Addresses
 
+    sip_call_party& own_party() { return outgoing ? calling : called; }
+    const sip_call_party& own_party() const { return outgoing ? calling : called; }
     const text& call_id() const { return call_id_; }
     sip_dialog dialog() const; // for the requests of this side
     bool is_dialog(const sip_dialog_key& key) const;

@@ -182,7 +182,7 @@ static text identity_domain(const sip_call& call) {
 void sip_call::init_identity() {
     if (!client_)
         return;
-    const sip_call_party& party = outgoing ? calling : called;
+    const sip_call_party& party = own_party();
     const std::string id = party.id.utf8();
     if (route_kind == sip_route_kind::registrar && sig_app.has(sip_option::identity_option_1))
         local_identity = named_uri(shown_name(party), registered_aor(sig_app));

@@ -23,6 +23,10 @@ call_media* sip_media_of(event& e) {
                         sig_event_call_proc, sig_event_alert, sig_event_conn>(e);
 }
 
+call_media sip_selected_media() {
+    return {.command = channels_command::select, .channel = -1};
+}
+
 // What an event of the call layer says of media, in one form for all.
 static private_event_media take_channels(event& e) {
     if (const auto* own = e.as<private_event_media>())
@@ -153,6 +157,25 @@ void sip_call::send_to_call_user(event e) {
         send(*call_user_, std::move(e));
 }
 
+static sig_event_facility carrier_of(event facility) {
+    sig_event_facility carrier;
+    carrier.facilities.add(event_to_packet(std::move(facility)));
+    return carrier;
+}
+
+void sip_call::send_facility_to_call_user(event facility) {
+    send_to_call_user(carrier_of(std::move(facility)));
+}
+
+void sip_call::resume_postponed_facilities() {
+    for (event* waiting :
+         {&postponed.ct_identify, &postponed.ct_initiate, &postponed.hold_or_retrieve})
+        if (*waiting)
+            send_facility_to_call_user(std::exchange(*waiting, {}));
+    if (client_ && !postponed.chain.empty())
+        client_->facility(*this, std::exchange(postponed.chain, {}));
+}
+
 // ---- Towards the call layer
 
 void sip_call::process_net_event(event e) {
@@ -167,9 +190,7 @@ void sip_call::process_net_event(event e) {
 }
 
 void sip_call::give_facility(event facility) {
-    sig_event_facility carrier;
-    carrier.facilities.add(event_to_packet(std::move(facility)));
-    process_net_event(std::move(carrier));
+    process_net_event(carrier_of(std::move(facility)));
 }
 
 // Only the first one passes, and only when the channel has closed.

@@ -1,22 +1,19 @@
 // What the facilities of the call layer tell a call about its parties and itself.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/service/sip_remote_control.h"
 
 namespace tarv_os {
-
-static sip_call_party& own_party(sip_call& call) {
-    return call.outgoing ? call.calling : call.called;
-}
 
 static void take_transferred_party(sip_call& call, const fty_event_ct_complete& complete) {
     const fty_party& party = complete.redirection;
     const bool nobody = party.number.digits().empty() && !party.name;
-    own_party(call) = {.number = party.number,
-                       .name = complete.redirection_info,
-                       .id = party.name,
-                       .restricted = party.number.is_restricted() || nobody};
+    call.own_party() = {.number = party.number,
+                        .name = complete.redirection_info,
+                        .id = party.name,
+                        .restricted = party.number.is_restricted() || nobody};
     call.note("sip_call::recv_facility(0x%X) FTY_CT_COMPLETE clir=%x ...", call.call_number,
-              own_party(call).restricted);
+              call.own_party().restricted);
 }
 
 static void take_diverted_to(sip_call& call, const party_number& number) {
@@ -30,7 +27,7 @@ static void take_diverted_to(sip_call& call, const party_number& number) {
 
 static void save_name_identification(sip_call& call, const fty_event_name_identification& given) {
     call.note("sip_call::save_name_identification(0x%X) ...", call.call_number);
-    own_party(call).name = given.name.empty() ? given.name_ucs2 : ucs2_text::from_utf8(given.name);
+    call.own_party().name = given.name.empty() ? given.name_ucs2 : ucs2_text::from_utf8(given.name);
 }
 
 static void take_completion_result(sip_call& call, const fty_event_cc_request_result& result) {
@@ -42,7 +39,6 @@ static void take_completion_result(sip_call& call, const fty_event_cc_request_re
 
 static void take_app_facility(sip_call& call, const event& facility) {
     constexpr uint16_t notify_without_number = 1; // a subscription option of H.450.3
-    constexpr uint32_t soft_key = 2;
 
     if (const auto* complete = facility.as<fty_event_ct_complete>()) {
         take_transferred_party(call, *complete);
@@ -67,7 +63,7 @@ static void take_app_facility(sip_call& call, const event& facility) {
         take_completion_result(call, *result);
     } else if (const auto* key = facility.as<fty_event_cisco_remotecc_request>()) {
         // A call that has no dialog yet is a control call, whose setup sends the key.
-        if (key->kind == soft_key && key->text1 && call.client())
+        if (sip_is_soft_key(*key) && call.client())
             call.sig_app.cisco_remotecc_softkeyevent(&call, *key);
     }
 }

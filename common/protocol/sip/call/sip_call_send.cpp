@@ -25,10 +25,6 @@ static sip_option_tag_set supported_by(const sip_signaling& sig_app) {
     return tags;
 }
 
-static bool hides_own_party(const sip_call& call) {
-    return (call.outgoing ? call.calling : call.called).restricted;
-}
-
 static sip_call_options session_options(const sip_call& call, const text& sdp) {
     return {.identity = call.local_identity,
             .identity_asserted = call.provider.settings.pai,
@@ -37,7 +33,7 @@ static sip_call_options session_options(const sip_call& call, const text& sdp) {
             .kpml = call.sig_app.has(sip_option::kpml_dialing),
             .call_type = call.get_call_type(),
             .sdp = sdp,
-            .anonymous = hides_own_party(call)};
+            .anonymous = call.own_party().restricted};
 }
 
 static text diverting_address(const sip_call& call, const sip_call_party& party) {
@@ -205,7 +201,7 @@ void sip_call::send_provisional(unsigned code, const text& sdp, const text& aler
 
 sip_tac& sip_call::send_update(const text& sdp) {
     sip_tac& update = client_->new_request();
-    update.xmit_update_request(dialog(), {.anonymous = hides_own_party(*this),
+    update.xmit_update_request(dialog(), {.anonymous = own_party().restricted,
                                           .session_expires = session_interval,
                                           .supported = supported_by(sig_app),
                                           .call_type = get_call_type(),
@@ -249,8 +245,6 @@ void sip_session_lost(sip_call& call) {
 // ---- Trying again
 
 void sip_call::on_retry_timer() {
-    if (!client_)
-        return;
     sip_tac_invite* invite = transactions.invite_out;
     // Newer channels take the place of a refused offer. A hold has to be repeated before them.
     if (postponed_app_channels &&
@@ -271,7 +265,7 @@ void sip_call::on_retry_timer() {
         return;
     debug::printf("sip_call::serial_timeout(0x%X) Re-try reINVITE failed", call_number);
     if (media_is(sip_media_state::await_answer, sip_side::network) &&
-        sip_speak_for_peer(*this, current_coder()))
+        speak_for_peer(current_coder()))
         give_channels();
 }
 
@@ -288,6 +282,15 @@ void sip_report_refused_password(const sip_call& call) {
 
 // ---- When an INVITE ends
 
+bool sip_is_unanswered(const sip_server_transaction* request) {
+    return request && !request->is_final();
+}
+
+void sip_terminate_invite(sip_tas_invite* invite) {
+    if (sip_is_unanswered(invite))
+        invite->xmit_reject(487);
+}
+
 bool sip_awaits_ack(const sip_tac_invite& invite) {
     return invite.final_code() / 100 == 2;
 }
@@ -297,34 +300,6 @@ void sip_resume_after_invite(sip_call& call, const char* handler) {
         return;
     call.resume_postponed_app_channels(handler);
     call.resume_postponed_facilities();
-}
-
-bool sip_awaits_peer(const sip_call& call) {
-    return call.media_is(sip_media_state::await_offer, sip_side::network) ||
-           call.media_is(sip_media_state::await_answer, sip_side::network);
-}
-
-bool sip_speak_for_peer(sip_call& call, const coder_entry& coder) {
-    if (!sip_awaits_peer(call))
-        return false;
-    const bool offer = call.media_state() == sip_media_state::await_offer;
-    channels said = call.channels_net.record;
-    said.coders = {coder};
-    if (offer)
-        call.channels_net.set_offer(said);
-    else
-        call.channels_net.set_answer(said);
-    call.change_media_state(offer ? sip_media_state::offer_received
-                                  : sip_media_state::answer_received);
-    return true;
-}
-
-void sip_abandon_exchange(sip_call& call) {
-    if (!sip_awaits_peer(call))
-        return;
-    if (call.media_state() == sip_media_state::await_answer)
-        call.change_media_state(sip_media_state::answer_received);
-    call.change_media_state(sip_media_state::idle);
 }
 
 } // namespace tarv_os

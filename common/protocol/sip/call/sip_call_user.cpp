@@ -8,6 +8,7 @@
 namespace tarv_os {
 
 constexpr uint32_t call_flag_no_rtp_dtmf = 0x100;
+constexpr uint32_t error_coder_selection = 0x70004, error_media_config = 0x70005;
 
 sip_call_user::sip_call_user(sip_signaling& sig_app, uint32_t call_flags, const char* name,
                              bool traced)
@@ -42,12 +43,33 @@ void sip_call_user::serial_event(serial*, event& e) {
         release_without_call();
 }
 
+void sip_call_user::describe(const void* object, packet& into) {
+    const auto& user = *static_cast<const sip_call_user*>(object);
+    into.put_tail(lib_string("%s.%u sip_call=%x", user.name(), user.level(),
+                             user.call_ ? user.call_->call_number : 0));
+}
+
+// ---- Errors
+
 void sip_call_user::report_error(uint32_t code, const char* message, packet details) {
     send_bound(log_event_error{.code = code,
                                .message = message,
                                .source = sig_app.provider.instance_name(),
                                .number = 1,
                                .details = std::move(details)});
+}
+
+void sip_call_user::coder_selection_failed() {
+    report_error(error_coder_selection, "Coder selection failed");
+    if (call_)
+        call_->process_app_event(
+            sig_event_disc{.cause = cause_ie::of(cause_incompatible_destination)});
+}
+
+void sip_call_user::media_config_failed() {
+    report_error(error_media_config, "Media config failed");
+    if (call_)
+        call_->process_app_event(sig_event_rel{.cause = cause_ie::of(cause_no_circuit)});
 }
 
 // ---- As a listener
@@ -97,12 +119,6 @@ void sip_call_user::on_accept(sig_event_accept& accept) {
 }
 
 // ---- Its channel, which closes before SIG_REL may pass
-
-void sip_call_user::describe(const void* object, packet& into) {
-    const auto& user = *static_cast<const sip_call_user*>(object);
-    into.put_tail(lib_string("%s.%u sip_call=%x", user.name(), user.level(),
-                             user.call_ ? user.call_->call_number : 0));
-}
 
 serial* sip_call_user::create_channel(int, serial& user, context_t context, const char* name,
                                       uint32_t) {

@@ -19,7 +19,7 @@ sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_con
     client.bind_control_call(call);
 
     call.process_net_event(sig_event_setup{
-        .bc = {0xa8, 0x80}, // a connection for signalling alone (H.450.1)
+        .bc = call.bearer_capability(),
         .cgpn = offer.calling.number,
         .cdpn = offer.called.number,
         .sending_complete = offer.sending_complete,
@@ -34,7 +34,7 @@ sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_con
 void connect_control_call(sip_call& call, event facility) {
     if (call.state() != sip_call_state::waiting)
         return;
-    sig_event_conn conn{.media = {.command = channels_command::select, .channel = -1}};
+    sig_event_conn conn{.media = sip_selected_media()};
     if (facility)
         conn.facilities.add(event_to_packet(std::move(facility)));
     call.process_net_event(std::move(conn));

@@ -26,6 +26,7 @@ struct sip_peer_traits {
     bool supports_is_composing = false;
     sip_option_tag_set supported;
 
+    void read_register(const SIPMessage& request);
     void read_invite(const SIPMessage& invite); // that opens a call
     void read_connect(const SIPMessage& ok);    // the 2xx to an INVITE
 };

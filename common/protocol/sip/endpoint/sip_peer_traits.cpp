@@ -26,6 +26,10 @@ void add_offered_traits(sip_peer_traits& peer, const SIPMessage& message) {
 
 } // namespace
 
+void sip_peer_traits::read_register(const SIPMessage& request) {
+    same_make = str::contains(request.header(sip_header::user_agent), own_make_in_product);
+}
+
 void sip_peer_traits::read_invite(const SIPMessage& invite) {
     const std::string_view user_agent = invite.header(sip_header::user_agent);
     same_make = str::contains(user_agent, own_make_in_product);

@@ -139,7 +139,7 @@ void sip_registration::take_binding(const sip_tas& tas, const SIP_Contact& conta
     else
         client_.contact = sip_get_uri_with_params(contact.address);
     take_gruu(request, contact);
-    client_.peer.same_make = str::contains(request.header(sip_header::user_agent), "tarvelonics");
+    client_.peer.read_register(request);
     interval_ = interval;
     if (client_.contact != contact_before || client_.gruu != gruu_before)
         client_.port().refile(client_);

@@ -66,7 +66,7 @@ std::vector<coder_entry> entries_for_sdp(const channels& record) {
 void channels_descriptor::set_offer(const channels& offer, str::view description,
                                     bool alternatives) {
     const bool keeps_fax =
-        side_ == side::network || coder_among(t38_coders, channels_first_coder(offer));
+        side_ == sip_side::network || coder_among(t38_coders, channels_first_coder(offer));
     stream_numbering streams(offer);
     std::vector<coder_entry> taken;
     for (coder_entry entry : entries_for_sdp(offer)) {
@@ -139,19 +139,22 @@ void channels_descriptor::copy_from(const channels_descriptor& other) {
     copy_key_and_candidates(record, other.record);
 }
 
+bool channels_descriptor::is_srtp_stream(uint16_t number) const {
+    return srtp_streams & stream_bit(number);
+}
+
 void channels_descriptor::keep_srtp_variant(bool srtp) {
     role = role_id::answer;
     for (coder_entry& entry : record.coders)
-        if (srtp_streams && static_cast<bool>(srtp_streams & stream_bit(entry.number)) != srtp)
+        if (srtp_streams && is_srtp_stream(entry.number) != srtp)
             entry.port = 0;
 }
 
 void channels_descriptor::drop_srtp() {
     // Without their key the alternatives would offer the same audio twice.
-    if (srtp_alternatives && side_ == side::app)
-        std::erase_if(record.coders, [&](const coder_entry& entry) {
-            return srtp_streams & stream_bit(entry.number);
-        });
+    if (srtp_alternatives && side_ == sip_side::app)
+        std::erase_if(record.coders,
+                      [&](const coder_entry& entry) { return is_srtp_stream(entry.number); });
     record.key = {};
     record.audio.fingerprint = record.video.fingerprint = {};
     srtp_streams = 0;

@@ -7,16 +7,19 @@ namespace tarv_os {
 
 constexpr int32_t sdp_packet_key = 7; // the sort key of a packet that holds an SDP text
 
+enum class sip_side : uint8_t { network, app }; // the peer, and the call layer
+
+// A channels record with its part in the exchange, and the SDP that it came from.
 class channels_descriptor {
 public:
-    enum class side : uint8_t { network, app };
     enum class role_id : uint8_t { none, offer, answer };
 
-    explicit channels_descriptor(side of) : side_(of) {}
+    explicit channels_descriptor(sip_side of) : side_(of) {}
 
     bool offers() const { return role == role_id::offer; }
     bool answers() const { return role == role_id::answer; }
     bool empty() const { return record.coders.empty(); }
+    bool is_srtp_stream(uint16_t number) const;
 
     // Each numbers the streams and leaves the role as it is.
     void set_offer(const channels& offer, str::view sdp = {}, bool srtp_alternatives = false);
@@ -44,7 +47,7 @@ private:
     void take_all_but_coders(const channels& from, str::view description);
     void add_srtp_alternatives();
 
-    side side_;
+    sip_side side_;
 };
 
 } // namespace tarv_os

@@ -41,8 +41,8 @@ bool answer_shape::put_alternative(const coder_entry& offered) {
     for (const uint64_t kind : {t38_coders, video_coders})
         if (coder_among(kind, offered.coder))
             return put(kind, offered.number, [](coder_entry&) { return true; });
-    const bool is_protected = offer_.srtp_streams >> offered.number % 32 & 1;
-    return is_protected && coder_among(audio_stream_coders, offered.coder) &&
+    return offer_.is_srtp_stream(offered.number) &&
+           coder_among(audio_stream_coders, offered.coder) &&
            put(~(t38_coders | video_coders), offered.number, [](coder_entry& entry) {
                entry.flags |= coder_entry::srtp;
                return true;

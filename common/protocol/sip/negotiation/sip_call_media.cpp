@@ -1,5 +1,6 @@
 // Where the exchange of a call stands, the direction of its media, and what ends a stuck exchange.
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
@@ -16,10 +17,6 @@ void private_event_media::trace(trace_text& out) const {
 
 sip_call_media::sip_call_media(sip_call& call, serial& timer_owner, context_t timer_context)
     : call_(call), media_timer_(timer_owner, timer_context) {}
-
-sip_call_media::~sip_call_media() {
-    free_mips();
-}
 
 void sip_call_media::free_mips() {
     if (mips)
@@ -38,6 +35,13 @@ void sip_call_media::set_offerer(sip_side offerer) {
     using role = channels_descriptor::role_id;
     channels_net.role = offerer == sip_side::network ? role::offer : role::answer;
     channels_app.role = offerer == sip_side::app ? role::offer : role::answer;
+}
+
+void sip_call_media::await_app_offer() {
+    change_media_state(sip_media_state::await_offer);
+    set_offerer(sip_side::app);
+    channels_net.clear();
+    channels_app.clear();
 }
 
 void sip_call_media::offer_sent() {
@@ -211,6 +215,35 @@ void sip_call_media::do_hold_facility(const event& facility) {
     }
 }
 
+// ---- When the peer's description doesn't come
+
+bool sip_call_media::awaits_peer() const {
+    return media_is(sip_media_state::await_offer, sip_side::network) ||
+           media_is(sip_media_state::await_answer, sip_side::network);
+}
+
+bool sip_call_media::speak_for_peer(const coder_entry& coder) {
+    if (!awaits_peer())
+        return false;
+    const bool offer = media_state_ == sip_media_state::await_offer;
+    channels said = channels_net.record;
+    said.coders = {coder};
+    if (offer)
+        channels_net.set_offer(said);
+    else
+        channels_net.set_answer(said);
+    change_media_state(offer ? sip_media_state::offer_received : sip_media_state::answer_received);
+    return true;
+}
+
+void sip_call_media::abandon_exchange() {
+    if (!awaits_peer())
+        return;
+    if (media_state_ == sip_media_state::await_answer)
+        change_media_state(sip_media_state::answer_received);
+    change_media_state(sip_media_state::idle);
+}
+
 // ---- When the call layer's answer doesn't come
 
 void sip_call_media::postpone_sdp_answer(bool early) {
@@ -261,7 +294,7 @@ void sip_call_media::on_media_timer() {
         user->report_error(error_media_negotiation, "Internal error on media negotiation");
 
     sip_call_transactions& open = call_.transactions;
-    if (open.invite_in && !open.invite_in->is_final()) {
+    if (sip_is_unanswered(open.invite_in)) {
         if (!call_.was_connected())
             return; // only its early media are late
         open.invite_in.take()->xmit_reject(server_timeout);
@@ -271,7 +304,7 @@ void sip_call_media::on_media_timer() {
     if (open.invite_out && media_is(sip_media_state::await_answer, sip_side::app)) {
         answer_for_app(); // an ACK or PRACK can't refuse
     } else {
-        if (open.reinvite_in && !open.reinvite_in->is_final())
+        if (sip_is_unanswered(open.reinvite_in))
             open.reinvite_in.take()->xmit_reject(server_timeout);
         if (sip_tas* update = open.update_in.take())
             update->xmit_reject(server_timeout);
@@ -329,9 +362,7 @@ bool sip_call_media::prepare_transfer(bool complete_answer) {
         !call_.sig_app.has(sip_option::hold_before_transfer) || !client || client->peer.same_make ||
         call_.sig_app.registered_at_same_make())
         return true;
-    sig_event_facility hold;
-    hold.facilities.add(event_to_packet(fty_event_remote_hold{}));
-    call_.send_to_call_user(std::move(hold));
+    call_.send_facility_to_call_user(fty_event_remote_hold{});
     return false;
 }
 

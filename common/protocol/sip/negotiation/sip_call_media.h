@@ -28,8 +28,6 @@ enum class sip_media_state : uint8_t {
     answer_received,
 };
 
-enum class sip_side : uint8_t { network, app };
-
 // The half of a call that negotiates its media.
 class sip_call_media {
 public:
@@ -46,6 +44,7 @@ public:
     // A step back, other than to idle, needs a reason.
     void change_media_state(sip_media_state next, const char* reason = nullptr);
     void set_offerer(sip_side offerer); // and the other side answers
+    void await_app_offer();             // what both sides have said is forgotten
     // The call layer's offer or answer has left for the network. Nothing in other states.
     void offer_sent();
     void answer_sent();
@@ -67,6 +66,11 @@ public:
     text app_sdp();                    // the call layer's own text, else a fresh encoding
     // What to say in place of a peer that has said nothing: the channel's coder, else G.711.
     coder_entry current_coder() const;
+    bool awaits_peer() const; // its offer or its answer
+    // For a peer that has said nothing usable: the coder is its offer or its answer, whichever is
+    // awaited. False when neither is.
+    bool speak_for_peer(const coder_entry& coder);
+    void abandon_exchange(); // one that awaits the peer, without a word to the call layer
 
     // ---- The call layer's side
 
@@ -90,10 +94,10 @@ public:
     void send_media_path_info();
     void free_mips();
 
-    channels_descriptor channels_net{channels_descriptor::side::network};
-    channels_descriptor channels_net_backup{channels_descriptor::side::network};
-    channels_descriptor channels_app{channels_descriptor::side::app};
-    channels_descriptor channels_app_offer{channels_descriptor::side::app}; // its last PROPOSAL
+    channels_descriptor channels_net{sip_side::network};
+    channels_descriptor channels_net_backup{sip_side::network};
+    channels_descriptor channels_app{sip_side::app};
+    channels_descriptor channels_app_offer{sip_side::app}; // its last PROPOSAL
     channels_type app_type = channels_type::none; // LOCAL, REMOTE or RELAY once it is known
     std::optional<private_event_media> postponed_app_channels;
     int mips = 0; // the processing budget that it holds for media security
@@ -106,7 +110,7 @@ public:
 
 protected:
     sip_call_media(sip_call& call, serial& timer_owner, context_t timer_context);
-    ~sip_call_media();
+    ~sip_call_media() = default;
 
     void on_media_timer();
     void stop_media_timer() { media_timer_.stop(); }

@@ -7,8 +7,6 @@
 
 namespace tarv_os {
 
-constexpr uint32_t error_coder_selection = 0x70004, error_media_config = 0x70005;
-
 // ---- Channels for the call layer
 
 static const char* role_name(const channels_descriptor& side) {
@@ -196,19 +194,6 @@ bool sip_call_media::revert_fax_switch(const channels_descriptor& offer) {
     channels_net.role = role;
     reject_modifications = true;
     return true;
-}
-
-void sip_call_user::coder_selection_failed() {
-    report_error(error_coder_selection, "Coder selection failed");
-    if (sip_call* failed = linked_call())
-        failed->process_app_event(
-            sig_event_disc{.cause = cause_ie::of(cause_incompatible_destination)});
-}
-
-void sip_call_user::media_config_failed() {
-    report_error(error_media_config, "Media config failed");
-    if (sip_call* failed = linked_call())
-        failed->process_app_event(sig_event_rel{.cause = cause_ie::of(cause_no_circuit)});
 }
 
 // ---- Channels that the call gives itself

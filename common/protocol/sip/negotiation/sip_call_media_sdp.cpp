@@ -214,10 +214,7 @@ sip_sdp_intake::result sip_sdp_intake::take_request() {
         call_.set_offerer(sip_side::network);
         app_.clear();
     } else if (call_.media_mode() != direction::inactive) {
-        call_.change_media_state(await_offer);
-        call_.set_offerer(sip_side::app);
-        net_.clear();
-        app_.clear();
+        call_.await_app_offer();
     }
     return result::handled;
 }

@@ -5,6 +5,7 @@
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/service/sip_instant_message.h"
+#include "common/protocol/sip/service/sip_remote_control.h"
 #include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
@@ -106,8 +107,7 @@ private:
     bool on(const fty_event_im_setup&) {
         call_.message_session = true;
         describe_message_session(client_, call_);
-        call_.process_net_event(
-            sig_event_setup_ack{.media = {.command = channels_command::select, .channel = -1}});
+        call_.process_net_event(sig_event_setup_ack{.media = sip_selected_media()});
         call_.send_new_invite();
         return true;
     }
@@ -117,8 +117,7 @@ private:
     }
 
     bool on(const fty_event_cisco_remotecc_request& request) {
-        constexpr uint32_t soft_key = 2;
-        if (request.kind != soft_key || !request.text1)
+        if (!sip_is_soft_key(request))
             return false;
         sig_app_.cisco_remotecc_softkeyevent(nullptr, request);
         client_.unbind_call(call_);

@@ -1,6 +1,7 @@
 // What an endpoint tells without a subscription of this box: NOTIFY and PUBLISH.
 #include "common/protocol/sip/body/sip_presence.h"
 #include "common/protocol/sip/call/sip_control_call.h"
+#include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
@@ -27,10 +28,10 @@ static void on_transfer_progress(sip_call& call, const SIPMessage& notify,
         return;
 
     call.transfer.pending = false;
-    if (sip_call* const consultation = call.transfer.partner.take()) {
+    if (sip_call* const consultation = call.transfer.partner) {
         if (code >= 300)
             debug::printf("SIP: Attended call transfer failed with %u!", code);
-        consultation->transfer.partner = {};
+        sip_transfer_unlink(call);
         consultation->process_net_event(sig_event_disc{});
         call.process_net_event(sig_event_disc{});
     } else if (code < 300) {

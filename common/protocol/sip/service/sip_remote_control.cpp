@@ -1,4 +1,6 @@
-// Cisco's remote call control: requests that come in a REFER, and soft keys that leave in one.
+// Remote call control: requests that come in a REFER, and soft keys that leave in one.
+#include "common/protocol/sip/service/sip_remote_control.h"
+
 #include "common/protocol/sip/body/sip_remotecc.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -8,38 +10,54 @@
 
 namespace tarv_os {
 
+// The kinds of the facility.
+namespace remotecc_facility {
+enum : uint32_t {
+    play_tone,
+    initiate_call,
+    soft_key,
+    hold_retrieve,
+    hold_reversion,
+    data_passthrough,
+    status_line,
+    forward_all,
+    hunt_group_login,
+};
+} // namespace remotecc_facility
+
 // ---- Requests that come in
 
-// None for a kind that the call layer doesn't know. The numbers are those of the facility.
+// None for a kind that the call layer doesn't know.
 static event facility_of(const cisco_remotecc_request& request, const sip_call* call) {
     using facility = fty_event_cisco_remotecc_request;
+    using namespace remotecc_facility;
     switch (request.kind) {
     case remotecc_kind::play_tone:
-        return facility{0, request.play_tone.tone_type, request.play_tone.direction};
+        return facility{play_tone, request.play_tone.tone_type, request.play_tone.direction};
     case remotecc_kind::initiate_call:
-        return facility{1, request.initiate_call.dial_string, request.initiate_call.global_call_id,
-                        request.initiate_call.line_number};
+        return facility{initiate_call, request.initiate_call.dial_string,
+                        request.initiate_call.global_call_id, request.initiate_call.line_number};
     case remotecc_kind::softkey_event:
-        return facility{2, request.softkey.event, request.softkey.user_data,
+        return facility{soft_key, request.softkey.event, request.softkey.user_data,
                         request.softkey.line_number, request.softkey.softkey_id};
     case remotecc_kind::hold_retrieve:
         if (call && call->state() == sip_call_state::holding)
             return fty_event_tarvelonics_remote_control{};
-        return facility{3};
+        return facility{hold_retrieve};
     case remotecc_kind::hold_reversion:
-        return facility{.kind = 4, .number1 = request.revert_interval};
+        return facility{.kind = hold_reversion, .number1 = request.revert_interval};
     case remotecc_kind::data_passthrough:
-        return facility{5};
+        return facility{data_passthrough};
     case remotecc_kind::status_line_update:
-        return facility{6, request.status_line.action, request.status_line.status_text,
+        return facility{status_line, request.status_line.action, request.status_line.status_text,
                         request.status_line.display_timeout, request.status_line.priority};
     case remotecc_kind::cfwd_all_update:
-        return facility{.kind = 7,
+        return facility{.kind = forward_all,
                         .text2 = request.forward_all.address,
                         .number1 = request.forward_all.line_number,
                         .number2 = request.forward_all.to_voicemail};
     case remotecc_kind::hlog_update:
-        return facility{.kind = 8, .number1 = request.on};
+        return facility{.kind = hunt_group_login, .number1 = request.on};
     case remotecc_kind::none:
     case remotecc_kind::bulk_register:
     case remotecc_kind::bulk_update:
@@ -95,6 +113,10 @@ void sip_client::recv_cisco_remotecc(sip_tas& tas, SIPMessage& request) {
 }
 
 // ---- Soft keys
+
+bool sip_is_soft_key(const fty_event_cisco_remotecc_request& request) {
+    return request.kind == remotecc_facility::soft_key && request.text1;
+}
 
 // In the order of the endpoints, and of each the incoming calls first.
 static const sip_call* other_call_of(const sip_signaling& sig_app, const sip_call* given) {

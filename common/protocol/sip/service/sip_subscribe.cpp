@@ -128,11 +128,7 @@ private:
         }
         reach_passing_peer();
         subscription.accept();
-
-        std::string& digits = call->dialling.overlap_digits;
-        const char oldest = digits.empty() ? '\0' : digits.front();
-        digits.erase(0, 1);
-        client_.notify_kpml_digit(subscription, oldest);
+        client_.notify_kpml_digit(subscription, call->dialling.take_overlap_digit());
     }
 
     sip_call* find_dialling_call() const {

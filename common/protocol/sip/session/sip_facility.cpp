@@ -1,5 +1,6 @@
 // The supplementary services that the call layer asks of a call.
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_address.h"
@@ -182,8 +183,7 @@ void call_services::on_ct_complete(fty_event_ct_complete& complete) {
 // ---- Diversion
 
 void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
-    const sip_tas_invite* invite = call_.transactions.invite_in;
-    if (!invite || invite->is_final())
+    if (!sip_is_unanswered(call_.transactions.invite_in))
         return;
     const fty_party& target = reroute.called;
     const text& domain = call_.sig_app.domain.empty() ? client_.domain : call_.sig_app.domain;
@@ -239,10 +239,7 @@ void call_services::hold_or_retrieve(const event& facility) {
 // It has the result at once, for it may hold its offer back until then, and again with the answer.
 void call_services::retrieve_with_new_offer(const event& retrieve) {
     call_.do_hold_facility(retrieve);
-    call_.change_media_state(sip_media_state::await_offer);
-    call_.channels_net.clear();
-    call_.channels_app.clear();
-    call_.set_offerer(sip_side::app);
+    call_.await_app_offer();
     call_.give_channels();
     call_.give_facility(fty_event_remote_retrieve_result{});
     call_.retrieve_pending = true;
@@ -285,19 +282,6 @@ void sip_client::facility(sip_call& call, const std::vector<event>& facilities) 
     }
     if (std::exchange(call.connected_number_changed, false) && call.transactions.invite_in)
         call.send_provisional(181);
-}
-
-void sip_call::resume_postponed_facilities() {
-    for (event* waiting :
-         {&postponed.ct_identify, &postponed.ct_initiate, &postponed.hold_or_retrieve}) {
-        if (!*waiting)
-            continue;
-        sig_event_facility again;
-        again.facilities.add(event_to_packet(std::exchange(*waiting, {})));
-        send_to_call_user(std::move(again));
-    }
-    if (client_ && !postponed.chain.empty())
-        client_->facility(*this, std::exchange(postponed.chain, {}));
 }
 
 } // namespace tarv_os

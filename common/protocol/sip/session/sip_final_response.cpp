@@ -16,12 +16,6 @@ static bool leaves(serial_ptr<sip_tac>& slot, const sip_tac& tac) {
     return slot == &tac && slot.take();
 }
 
-static char take_first_digit(std::string& digits) { // 0 for none
-    const char first = digits[0];
-    digits.erase(0, 1);
-    return first;
-}
-
 static void on_prack_response(sip_call& call, unsigned code) {
     if (code == 405)
         call.client()->peer.allows_prack = false;
@@ -58,7 +52,7 @@ static void on_info_response(sip_call& call, const sip_tac& tac, unsigned code) 
     sip_client& client = *call.client();
     sip_call_transactions& open = call.transactions;
     if (leaves(open.dtmf_info, tac)) {
-        if (const char digit = take_first_digit(call.dialling.dtmf_digits))
+        if (const char digit = call.dialling.take_dtmf_digit())
             client.send_dtmf_info(call, digit);
     } else if (leaves(open.qsig_info, tac)) {
         if (code != 405 && code != 415 && code != 488 && code != 501)
@@ -156,7 +150,7 @@ void sip_client::recv_response(sip_tac& tac, SIPMessage& response) {
     } else if (leaves(open.publish, tac)) {
         unbind_call(*call, {.cause = cause_ie::of(cause_normal)});
     } else if (kpml) {
-        if (const char digit = take_first_digit(call->dialling.overlap_digits))
+        if (const char digit = call->dialling.take_overlap_digit())
             notify_kpml_digit(*kpml, digit);
     } else if (method == sip_method::refer) {
         (code < 300 ? on_refer_accepted : on_refer_rejected)(*call, response);

@@ -1,6 +1,7 @@
 // The requests that acknowledge and end calls, and how a request finds its call.
 #include "common/protocol/sip/session/sip_incoming.h"
 
+#include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 
 namespace tarv_os {
@@ -28,18 +29,9 @@ void resume_after_ack(sip_client& client, sip_call& call) {
     call.resume_postponed_app_channels("recv_ack");
 }
 
-bool is_unanswered(const sip_tas_invite* invite) {
-    return invite && !invite->is_final();
-}
-
-void terminate_invite(sip_tas_invite* invite) {
-    if (is_unanswered(invite))
-        invite->xmit_reject(487);
-}
-
 // The session stays as it was (RFC 3261, section 14.1).
 void withdraw_reinvite(sip_call& call) {
-    terminate_invite(call.transactions.reinvite_in);
+    sip_terminate_invite(call.transactions.reinvite_in);
     if (call.media_idle())
         return;
     if (call.channels_net.offers())
@@ -129,7 +121,7 @@ void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
 void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
     note("sip_client::recv_cancel(%s.%u) ...", name(), level());
     if (transfer_invite && transfer_invite->call_id() == request.call_id()) {
-        terminate_invite(transfer_invite.take());
+        sip_terminate_invite(transfer_invite.take());
         tas.xmit_response(200);
         return unregister_if_unused();
     }
@@ -138,13 +130,13 @@ void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
         return;
 
     sip_call_transactions& open = call->transactions;
-    if (is_unanswered(open.invite_in) && !open.cancel_in) {
+    if (sip_is_unanswered(open.invite_in) && !open.cancel_in) {
         open.cancel_in = &tas;
         call->process_net_event(sig_event_rel{.cause = cause_of_cancel(SIP_Reason(request))});
         return call->drop_postponed_app_channels();
     }
     // A CANCEL that crosses the final response has no effect (RFC 3261, section 9.2).
-    if (is_unanswered(open.reinvite_in))
+    if (sip_is_unanswered(open.reinvite_in))
         withdraw_reinvite(*call);
     tas.xmit_response(200, {.contact = call->contact});
 }
@@ -154,8 +146,8 @@ void sip_client::recv_bye(sip_tas& tas, SIPMessage& request) {
     sip_call* call = sip_require_call(*this, tas, request);
     if (!call)
         return;
-    terminate_invite(call->transactions.invite_in.take());
-    terminate_invite(call->transactions.reinvite_in.take());
+    sip_terminate_invite(call->transactions.invite_in.take());
+    sip_terminate_invite(call->transactions.reinvite_in.take());
     if (sip_tas* update = call->transactions.update_in.take())
         update->xmit_response(487);
 

@@ -173,8 +173,7 @@ void received_invite::give_connect(sip_call& call) {
     if (!asserted && connected.restricted)
         connected.uri.parse(invite_.header(sip_header::from));
     connected.restricted = false;
-    sig_event_conn conn{.cn = connected.party().number,
-                        .media = {.command = channels_command::select, .channel = -1}};
+    sig_event_conn conn{.cn = connected.party().number, .media = sip_selected_media()};
     connected.add_name(conn.facilities, sip_name_kind::connected);
     call.process_net_event(std::move(conn));
 }

@@ -105,10 +105,7 @@ session_modification::result session_modification::take_offer() {
 
 session_modification::result session_modification::take_request_for_offer() {
     if (call_.media_idle()) {
-        call_.change_media_state(sip_media_state::await_offer);
-        call_.channels_net.clear();
-        call_.channels_app.clear();
-        call_.set_offerer(sip_side::app);
+        call_.await_app_offer();
         return result::handled;
     }
     if (!call_.media_is(sip_media_state::await_answer, sip_side::network))

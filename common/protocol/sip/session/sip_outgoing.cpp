@@ -9,15 +9,10 @@
 
 namespace tarv_os {
 
-// The call adds the peer's answer on the way, when there is one that the call layer hasn't got.
-static call_media selected_media() {
-    return {.command = channels_command::select, .channel = -1};
-}
-
 void sip_client::offering(sip_call& call, bool sending_complete) {
     note("sip_client::offering(%s.%u) sending_complete=%u ...", name(), level(), sending_complete);
     call.dialling.sending_complete = call.dialling.number_complete = sending_complete;
-    call.process_net_event(sig_event_setup_ack{.media = selected_media()});
+    call.process_net_event(sig_event_setup_ack{.media = sip_selected_media()});
 
     const sip_call_party& called = call.called;
     if (!call.sig_app.registered_at_same_make() && !called.number.digit_count() && !called.id &&
@@ -84,10 +79,11 @@ static void on_session_progress(sip_call& call, const SIPMessage& response) {
     const SIP_Sig_Options options(response);
     if (options.present && options.value == sip_sig_option::sending_complete) {
         call.dialling.number_complete = true;
-        call.process_net_event(sig_event_call_proc{.media = selected_media()});
+        call.process_net_event(sig_event_call_proc{.media = sip_selected_media()});
     }
     if (take_early_media(call, response))
-        call.process_net_event(sig_event_progress{.media = selected_media(), .in_band_info = true});
+        call.process_net_event(
+            sig_event_progress{.media = sip_selected_media(), .in_band_info = true});
 }
 
 static packet_list ringing_facilities(const sip_call& call, const SIPMessage& response) {
@@ -108,11 +104,11 @@ static void on_ringing(sip_call& call, const SIPMessage& response) {
         take_early_media(call, response) && call.media_state() == sip_media_state::answer_received;
     if (call.state() == sip_call_state::waiting)
         call.process_net_event(sig_event_alert{.facilities = ringing_facilities(call, response),
-                                               .media = selected_media(),
+                                               .media = sip_selected_media(),
                                                .in_band_info = in_band});
     else if (call.state() == sip_call_state::alerting && in_band)
         call.process_net_event(sig_event_progress{.facilities = ringing_facilities(call, response),
-                                                  .media = selected_media(),
+                                                  .media = sip_selected_media(),
                                                   .in_band_info = true});
 }
 
@@ -181,7 +177,7 @@ static void take_final_media(sip_call& call, sip_reinvite_reason reason, const S
     if (!negotiates_media(reason)) {
         client.note("sip_client::recv_connect(%s.%u) Ignore SDP ...", client.name(),
                     client.level());
-        return sip_abandon_exchange(call);
+        return call.abandon_exchange();
     }
     if (const char* sdp = sip_sdp_of(ok)) {
         if (call.message_session && str::contains(sdp, "im-iscomposing+xml"))
@@ -189,10 +185,10 @@ static void take_final_media(sip_call& call, sip_reinvite_reason reason, const S
         client.note("sip_client::recv_connect(%s.%u) Got channels_net ...", client.name(),
                     client.level());
         call.decode_session_description(sdp, sip_call::sdp_carrier::success, reason);
-    } else if (sip_awaits_peer(call)) {
+    } else if (call.awaits_peer()) {
         debug::printf("SIP: Negotiation error: No SDP offer/answer in 200/OK from %a",
                       client.remote().addr);
-        sip_speak_for_peer(call, call.current_coder());
+        call.speak_for_peer(call.current_coder());
         call.channels_net.next_version();
     }
 }
@@ -202,7 +198,7 @@ static void give_connect(sip_call& call, const SIPMessage& ok) {
     call.remote_identity = identity.address;
     const sig_party party = identity.uri.get_party();
     sig_event_conn conn{.cn = party.number,
-                        .media = selected_media(),
+                        .media = sip_selected_media(),
                         .display = sip_display_text(ok),
                         .cn_name = party.name};
     if (conn.cn && identity.restricted)

@@ -14,7 +14,6 @@ constexpr unsigned max_glare_retries = 2;
 constexpr unsigned max_invite_challenges = 4;
 constexpr uint32_t glare_retry_ticks = 25;
 constexpr uint32_t plain_media_retry_ticks = 10;
-constexpr unsigned closed_while_opening = 9; // a transport error
 
 // ---- Redirects
 
@@ -200,7 +199,7 @@ static void offer_audio_alone(sip_call& call) {
     call.channels_app.clear(); // or the new offer could pass for a repetition
     call.send_to_call_user(sig_event_channels{
         .media = {.channels = audio.encode(), .command = channels_command::proposal}});
-    sip_abandon_exchange(call);
+    call.abandon_exchange();
 }
 
 // True when the offer will be made again.
@@ -219,7 +218,7 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
         else if (call.channel())
             call.channel()->restore_active_coders();
     }
-    if (sip_speak_for_peer(call, call.current_coder()))
+    if (call.speak_for_peer(call.current_coder()))
         call.give_channels();
     return false;
 }
@@ -246,7 +245,7 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     case sip_reinvite_reason::obsolete:
         break;
     }
-    sip_abandon_exchange(call);
+    call.abandon_exchange();
     sip_resume_after_invite(call, "recv_reject");
 }
 
@@ -297,7 +296,7 @@ void sip_client::recv_reject(sip_tac_invite& tac, SIPMessage& response) {
 
 // True when a new INVITE has gone to another address.
 static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
-    if (invite.error_code() != closed_while_opening)
+    if (invite.error_code() != sip_connect_failed)
         call.cancel_tac_invite(408);
     if (!turn_to_next_proxy(call) && !turn_to_fallback(call)) {
         call.client()->unbind_call(call, {.cause = cause_ie::of(cause_channel_unavailable)});
@@ -312,7 +311,7 @@ static void on_reinvite_timeout(sip_call& call) {
     debug::printf("SIP-Call(%s.%u) Timeout on outgoing reINVITE on call 0x%X ...", call.name(),
                   call.level(), call.call_number);
     const std::vector<coder_entry>& offered = call.channels_app.record.coders;
-    if (sip_speak_for_peer(call, offered.empty() ? call.current_coder() : offered.front()))
+    if (call.speak_for_peer(offered.empty() ? call.current_coder() : offered.front()))
         call.give_channels();
 }
 

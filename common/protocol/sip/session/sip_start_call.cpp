@@ -152,7 +152,7 @@ sig_event_setup setup_for(sip_call& call, const sip_tas_invite& tas) {
     const SIPMessage& invite = *tas.request();
     const sip_client& client = *call.client();
     sig_event_setup setup{
-        .bc = {0xa8, 0x80}, // a call without media
+        .bc = call.bearer_capability(),
         .cgpn = call.calling.number,
         .cdpn = call.called.number,
         .sending_complete = SIP_Sig_Options(invite).value == sip_sig_option::sending_complete,
@@ -170,7 +170,6 @@ sig_event_setup setup_for(sip_call& call, const sip_tas_invite& tas) {
         .hops = hops_left(invite),
     };
     if (!call.is_control()) {
-        setup.bc = {0x80, 0x90, 0xa3}; // speech
         setup.media = call.channels_out();
         setup.media.channel = -1;
     }

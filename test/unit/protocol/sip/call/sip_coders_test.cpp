@@ -15,7 +15,7 @@ using order = sip_coder_order;
 channels_descriptor offer_of_network(const std::string& lines) {
     channels record;
     const sdp::session session = sdp::decode(sdp_at("10.0.0.9", lines), record).value();
-    channels_descriptor offer(channels_descriptor::side::network);
+    channels_descriptor offer(sip_side::network);
     offer.set_offer(record, {}, session.mixed_profiles);
     offer.srtp_streams = session.srtp_streams;
     return offer;
@@ -106,7 +106,7 @@ TEST(sip_coders, an_answer_is_shaped_and_selected_for_its_offer) {
         const channels_descriptor offer = offer_of_network(c.offer);
         channels given = record_of(c.answer);
         given.key.suite = c.has_key ? srtp_suite::aes128_80 : srtp_suite::none;
-        channels_descriptor answer(channels_descriptor::side::app);
+        channels_descriptor answer(sip_side::app);
         answer.record = sip_shape_answer(given, offer);
         const sip_active_coders active = sip_select_for_offer(offer, answer, c.follow);
         EXPECT_EQ(streams_of(answer.record), c.result);
@@ -119,7 +119,7 @@ TEST(sip_coders, an_answer_is_shaped_and_selected_for_its_offer) {
 TEST(sip_coders, separate_encryption_offers_audio_twice_and_answers_with_the_protected_one) {
     channels own = record_of("G711A T38UDP", channels_type::local);
     own.key.suite = srtp_suite::aes128_80;
-    channels_descriptor app(channels_descriptor::side::app);
+    channels_descriptor app(sip_side::app);
     app.set_offer(own, {}, true);
     EXPECT_EQ(streams_of(app.record), "1:G711A 2:G711A+");
     app.set_offer(channels(app.record), {}, true); // as for a new key
@@ -128,7 +128,7 @@ TEST(sip_coders, separate_encryption_offers_audio_twice_and_answers_with_the_pro
 
     const channels_descriptor offer =
         offer_of_network("m=audio 6000 RTP/AVP 8;m=audio 6002 RTP/SAVP 8;" + crypto_line);
-    channels_descriptor answer(channels_descriptor::side::app);
+    channels_descriptor answer(sip_side::app);
     answer.record = sip_shape_answer(app.record, offer);
     EXPECT_EQ(sip_select_for_offer(offer, answer, {}).audio.port, 6002);
     EXPECT_EQ(lines_of(sdp::encode(answer.record, {.one_coder_per_stream = true,
