@@ -5,7 +5,6 @@
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
-#include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/service/sip_subscription.h"
 
@@ -24,8 +23,8 @@ sip_call::sip_call(sip_signaling& sig_app, sip_call_user* user)
     : serial(sig_app, "SIP_CALL", mem_stamp_of_block(this)),
       sip_debug(sig_app.provider.debug_trace), sip_call_media(*this, *this, media_timer_id),
       provider(sig_app.provider), sig_app(sig_app), call_number(next_call_number()), outgoing(user),
-      guid(user ? user->conf_id : kernel::create_guid()),
-      second_guid(user ? user->call_id : kernel::create_guid()),
+      conf_guid(user ? user->conf_id : kernel::create_guid()),
+      call_guid(user ? user->call_id : kernel::create_guid()),
       session_interval(std::min(provider.settings.session_expires, sip_max_interval)),
       first_proxy(static_cast<unsigned>(std::rand())), call_user_(user),
       secure_call_(sig_app.has(sip_option::secure_call_type)) {
@@ -138,7 +137,7 @@ void sip_call::describe(const void* object, packet& into) {
     else
         line += lib_string(" local_uri=%s remote_uri=%s", call.local_uri.view(),
                            call.remote_uri.view());
-    into.put_tail(line.data(), static_cast<int>(line.size()));
+    into.put_tail(line);
 }
 
 // ---- Whether the call is protected from end to end

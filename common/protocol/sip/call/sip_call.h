@@ -1,4 +1,6 @@
-// One SIP dialog as a call.
+// One SIP dialog as a call. Its functions stand in call/, each section in the file that it names;
+// those of its media in negotiation/. What peer and call layer do to it is the work of its
+// endpoint, in session/ and service/.
 #pragma once
 
 #include "common/lib/text_index.h"
@@ -93,8 +95,13 @@ struct sip_reliability {
     uint32_t received_rseq = 0, acknowledged_rseq = 0;
 };
 
+// The event packages that the called peer has named while it rang.
+struct sip_allowed_events {
+    bool talk = false, conference = false, completion = false;
+};
+
 struct sip_call_transfer {
-    uint32_t identity = 0;
+    uint32_t identity = 0;                   // by which FTY_CT_INITIATE of another call names it
     bool pending = false;                    // its REFER is under way
     serial_ptr<sip_call> partner;            // of an attended transfer, linked both ways
     serial_ptr<sip_client> replacing_client; // whose INVITE with Replaces waits
@@ -130,13 +137,12 @@ class sip_call final : public serial,
 public:
     MEM_CLASS_DESCRIBED(sip_call, "sip_call", describe)
 
+    // ---- Life: call/sip_call.cpp
+
     static sip_call& create_incoming(sip_signaling& sig_app, sip_route_kind route);
     static sip_call& create_outgoing(sip_call_user& user);
     ~sip_call() override;
 
-    sip_call_state state() const { return state_; }
-    void change_state(sip_call_state next);
-    bool was_connected() const { return was_connected_; }
     bool is_control() const { return is_control_; }
     decltype(sig_event_setup::bc) bearer_capability() const;
     sip_client* client() const { return client_; }          // null when it is not bound
@@ -144,8 +150,21 @@ public:
     sip_channel* channel() const;                           // null without one
     void try_delete();                                      // something that held it has let go
 
-    // ---- Events
+    void serial_timeout(context_t timer) override;
 
+    const char* get_call_type() const;              // "ST-secure", "ST-insecure" or null
+    bool read_call_type(const SIPMessage& message); // true when it has changed
+    void give_security_info();                      // SIG_SECURITY_INFO with that type
+
+    // ---- State: call/sip_call_state.cpp
+
+    sip_call_state state() const { return state_; }
+    void change_state(sip_call_state next);
+    bool was_connected() const { return was_connected_; }
+
+    // ---- Events: call/sip_call_events.cpp
+
+    void serial_event(serial* sender, event& e) override;
     void process_app_event(event e);    // from the call layer
     void process_net_event(event e);    // towards it
     void give_facility(event facility); // towards it, in a SIG_FACILITY
@@ -157,11 +176,7 @@ public:
     // Those that waited for an INVITE transaction: each returns to the call, or the chain runs.
     void resume_postponed_facilities();
 
-    void serial_event(serial* sender, event& e) override;
-    void serial_timeout(context_t timer) override;
-    void dns_result(const dns_event_query_result& answer, const sip_dns_query_context& query);
-
-    // ---- Addresses
+    // ---- Addresses: call/sip_call_address.cpp
 
     sip_call_party& own_party() { return outgoing ? calling : called; }
     const sip_call_party& own_party() const { return outgoing ? calling : called; }
@@ -172,17 +187,19 @@ public:
     void take_from(const SIPMessage& request);
     void take_to(const SIPMessage& request);
     text own_domain() const; // of the interface; none when it has only an address
-    void make_call_id();
-    void init_from();
     void init_to();
     void init_request_uri();
     void init_contact();
     void init_identity();
+
+    // ---- Where its requests go: call/sip_call_routing.cpp
+
     void process_routing(const SIPMessage& message, const sip_transaction& came_by);
+    void dns_result(const dns_event_query_result& answer, const sip_dns_query_context& query);
     ip_addr get_local_media_addr();
 
-    // ---- Requests and responses. The call is bound; each request goes to its endpoint's
-    // destination and enters its slot among the transactions.
+    // ---- Requests and responses: call/sip_call_send.cpp. The call is bound; each request goes to
+    // its endpoint's destination and enters its slot among the transactions.
 
     void send_new_invite();
     void send_reinvite(sip_reinvite_reason reason);
@@ -193,19 +210,16 @@ public:
     void send_provisional(unsigned code, const text& sdp = {}, const text& alert_info = {});
     void cancel_tac_invite(unsigned code);
     void forget_invite_out(); // and stops the retry timer
-    void refresh_session();   // by UPDATE or re-INVITE
     void start_session_timer();
     void replace(); // by a new dialog with the same peer
 
-    const char* get_call_type() const;              // "ST-secure", "ST-insecure" or null
-    bool read_call_type(const SIPMessage& message); // true when it has changed
-    void give_security_info();                      // SIG_SECURITY_INFO with that type
+    // ---- What the handlers of session/ and service/ work on
 
     sip& provider;
     sip_signaling& sig_app;
     const uint32_t call_number; // in traces, and its SDP session id
     const bool outgoing;
-    call_identifier guid{}, second_guid{};
+    const call_identifier conf_guid, call_guid; // the "conf_id" and "call_id" of the call layer
     sip_route_kind route_kind = sip_route_kind::none;
 
     text remote_target_uri;
@@ -235,14 +249,14 @@ public:
     unsigned redirects = 0;
     uint8_t disconnect_cause = 0; // in place of the call layer's
 
-    bool call_waiting = false;
-    bool connected_number_changed = false;
-    bool reroute_pending = false;
-    bool retrieve_pending = false; // its next re-INVITE ends a hold
-    bool held_for_notify = false;  // it is in Holding only to tell the peer that it is held
-    bool ccbs_possible = false;
-    bool peer_allows_talk = false, peer_allows_conf = false, peer_allows_completion = false;
-    text cisco_call_info;
+    bool call_waiting = false;             // its 180 says that the called party is in a call
+    bool connected_number_changed = false; // a 181 is due
+    bool reroute_pending = false;          // it was redirected, so its release sends no BYE
+    bool retrieve_pending = false;         // its next re-INVITE ends a hold
+    bool held_for_notify = false;          // it is in Holding only to tell the peer that it is held
+    bool ccbs_possible = false;            // its SIG_REL offers a call back
+    sip_allowed_events peer_allows;
+    text cisco_call_info; // of the call layer, for the INVITE
 
 private:
     friend class sip_client;    // binds and unbinds it
@@ -267,11 +281,27 @@ private:
     static sip_call& create(sip_signaling& sig_app, sip_call_user* user);
     static void describe(const void* call, packet& into);
 
-    // Life
+    // call/sip_call.cpp
     void end_open_transactions();
     void lose_call_user(event held_release);
+    void handle_security_info(const sig_event_security_info& info);
 
-    // The offer to listeners
+    // call/sip_call_state.cpp, and recv_facility() in call/sip_call_parties.cpp
+    void process_event(sip_side from, event& e);
+    void take_stateless_event(const event& e);
+    void step_from_app(event& e);
+    void step_towards_app(event& e);
+    void recv_facility(const std::vector<event>& facilities);
+    void on_state_timer();
+
+    // call/sip_call_events.cpp
+    void take_media(event& e);
+    void await_first_offer(const packet& request);
+    void take_while_waiting(event e);
+    void postpone(event e);
+    void on_guard_timer();
+    void give_release(event release);
+    void notify_sig_app(event e);
     bool awaits_accept() const { return !answered_ && !offered_to_.empty(); }
     void offer_to_listeners(event setup);
     bool listener_answers(const sip_call_user& listener, sip_call_user* taker,
@@ -279,37 +309,28 @@ private:
     void accepted_by(sip_call_user& taker);
     void refused(const sig_event_accept& refusal);
 
-    // Events
-    void take_media(event& e);
-    void await_first_offer(const packet& request);
-    void take_while_waiting(event e);
-    void postpone(event e);
-    void give_release(event release);
-    void notify_sig_app(event e);
-
-    // The state machine
-    void process_event(sip_side from, event& e);
-    void take_stateless_event(const event& e);
-    void step_from_app(event& e);
-    void step_towards_app(event& e);
-    void recv_facility(const std::vector<event>& facilities);
-    void handle_security_info(const sig_event_security_info& info);
-    void on_state_timer();
-    void on_guard_timer();
-    void on_session_timer();
-    void on_retry_timer();
-
-    // The way to the peer
+    // call/sip_call_setup.cpp: from the call layer's SIG_SETUP to an endpoint
     void sig_setup(event& e);
     sip_client* get_client(context_t reference);
     sip_client* get_direct_client();
     sip_client& new_direct_client(const text& aor, sip_socket_addr to, const text& host);
-    void begin_dialog(sip_client& client, const event& e);
-    bool look_up(const sip_target_uri& target);
     void resume_setup(const sip_socket_addr& found, const text& host);
-    void aim_at(str::view uri);
+    void begin_dialog(sip_client& client, const event& e);
+
+    // call/sip_call_address.cpp
+    void make_call_id();
     void set_call_id(const text& id);
     void file_by_id();
+    void init_from();
+
+    // call/sip_call_routing.cpp
+    void aim_at(str::view uri);
+    bool look_up(const sip_target_uri& target);
+
+    // call/sip_call_send.cpp
+    void refresh_session(); // by UPDATE or re-INVITE
+    void on_session_timer();
+    void on_retry_timer();
 
     sip_call_state state_ = sip_call_state::idle;
     bool was_connected_ = false;

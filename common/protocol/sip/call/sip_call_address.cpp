@@ -27,7 +27,7 @@ void sip_call::set_call_id(const text& id) {
 }
 
 void sip_call::file_by_id() {
-    constexpr unsigned lists = 3;
+    constexpr unsigned lists = 3; // of each endpoint: outgoing, incoming, control
     if (!client_ || call_id_.empty())
         return by_id_.remove();
     const unsigned list = is_control_ ? 2 : (outgoing ? 0 : 1);

@@ -85,7 +85,7 @@ void sip_call::take_media(event& e) {
     private_event_media media;
     if (!channel() || !channel()->unpause_pending()) {
         media = take_channels(e);
-        app_event_had_sdp = static_cast<bool>(media.sdp);
+        app_event_had_sdp_ = static_cast<bool>(media.sdp);
     }
     if (const auto* begin = e.as<sig_event_setup>()) {
         if (begin->media.channel == 0 || !channel())
@@ -271,8 +271,8 @@ void sip_call::accepted_by(sip_call_user& taker) {
     answered_ = true;
     call_user_ = &taker;
     taker.call_ = this;
-    taker.conf_id = guid;
-    taker.call_id = second_guid;
+    taker.conf_id = conf_guid;
+    taker.call_id = call_guid;
     process_net_event(sig_event_accept_complete{.cancelled = transactions.cancel_in != nullptr});
     for (event& early : std::exchange(early_events_, {}))
         process_net_event(std::move(early));

@@ -1,6 +1,5 @@
 // What the facilities of the call layer tell a call about its parties and itself.
 #include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/service/sip_remote_control.h"
 
 namespace tarv_os {

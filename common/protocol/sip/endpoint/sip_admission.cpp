@@ -46,11 +46,6 @@ bool sip_client::interface_takes(const sip_server_transaction& tas) const {
            port().accepts_sender(*sig_app, tas.source_addr());
 }
 
-// Else a watcher could name the server in its Contact, and would be given the server's calls.
-bool sip_client::owns_its_address() const {
-    return !ip_addr_is_any(remote_.addr) && (!watcher_ || registered() || watcher_ == remote_.addr);
-}
-
 bool sip_client::require_interface(sip_server_transaction& tas, SIPMessage& request,
                                    const char* handler) {
     if (find_interface(tas, request))

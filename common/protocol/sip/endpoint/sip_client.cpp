@@ -36,6 +36,11 @@ unsigned sip_client::count() {
     return living_endpoints;
 }
 
+uint32_t sip_client::load_allowance() {
+    constexpr uint32_t seconds_per_hundred = 20;
+    return seconds_per_hundred * (living_endpoints / 100);
+}
+
 void sip_client::unregister() {
     if (std::exchange(ended_, true))
         return;
@@ -64,6 +69,13 @@ void sip_client::end_life() {
 void sip_client::unregister_if_unused() {
     if (state_ == state_id::idle && !has_calls() && !transfer_invite)
         unregister();
+}
+
+// Not for ever: anybody can send a request.
+void sip_client::linger() {
+    constexpr uint32_t seconds = 32;
+    if (state_ == state_id::idle && !has_calls())
+        expiry_timer.start(seconds * ticks_per_second);
 }
 
 static const char* endpoint_state_name(sip_client::state_id state) {
@@ -125,6 +137,11 @@ void sip_client::set_addr_port(const sip_socket_addr& to, const text& host) {
 bool sip_client::matches_addr(const sip_socket_addr& named) const {
     return named.addr == remote_.addr &&
            (!named.port || named.port == remote_.port || named.port == source_port);
+}
+
+// Else a watcher could name the server in its Contact, and would be given the server's calls.
+bool sip_client::owns_its_address() const {
+    return !ip_addr_is_any(remote_.addr) && (!watcher_ || registered() || watcher_ == remote_.addr);
 }
 
 sip_destination sip_client::destination() const {

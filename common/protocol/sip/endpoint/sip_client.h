@@ -1,4 +1,5 @@
-// A remote SIP endpoint.
+// A remote SIP endpoint. It handles all that comes from its peer or goes there, so its functions
+// stand in endpoint/, session/ and service/: each section says where.
 #pragma once
 
 #include "common/protocol/inet/dns_event.h"
@@ -18,10 +19,10 @@ struct sip_dns_query_context;
 
 // What a peer has shown of itself.
 struct sip_peer_traits {
-    bool same_make = false;
-    bool rtc_client = false;
-    bool multipoint_unit = false;
-    bool allows_refer = false, allows_update = false, allows_info = false, allows_prack = false;
+    bool same_make = false;       // a device of ours
+    bool rtc_client = false;      // wants reliable provisional responses
+    bool multipoint_unit = false; // is called by the dialled number, not by its Contact
+    bool allows_update = false, allows_info = false, allows_prack = false;
     bool accepts_qsig = true;
     bool supports_is_composing = false;
     sip_option_tag_set supported;
@@ -51,8 +52,11 @@ public:
     ~sip_client() override;
 
     static unsigned count(); // in the whole process, without those that have ended
+    // Seconds to add to the interval of a refresh: the more endpoints, the less often each is to
+    // come.
+    static uint32_t load_allowance();
 
-    // ---- Life
+    // ---- Life: endpoint/sip_client.cpp
 
     void serial_timeout(context_t timer) override;
     void update(); // the provider's trace switches have changed
@@ -66,7 +70,7 @@ public:
     state_id state() const { return state_; }
     bool registered() const { return state_ == state_id::registered; }
 
-    // ---- The way to it
+    // ---- The way to it: endpoint/sip_client.cpp
 
     sip_port& port() const { return static_cast<sip_port&>(*transport); }
     // Port 0 is the default port. Asks the IP stack for the local address, or the registration of
@@ -86,97 +90,50 @@ public:
     uint16_t get_local_port() override { return local_.port; }
     tsip_conn_ref get_connection() override { return connection; }
 
-    // ---- Whether a request may be handled. With false it has been answered, or will be.
-
-    // The next three in a row. A passing peer that is turned away ends.
-    bool admit(sip_server_transaction& tas, SIPMessage& request, const char* handler);
-    // Finds the interface that serves it, else 404, 403 or 407. The name is that of the handler.
-    bool require_interface(sip_server_transaction& tas, SIPMessage& request, const char* handler);
-    // On a federation over TLS, DNS must confirm the sender; the handler then runs again.
-    bool validate_calling_domain(sip_server_transaction& tas, SIPMessage& request);
-    // With a password: check_auth(), else a challenge, 407 for an INVITE and 401 for others.
-    bool require_credentials(sip_server_transaction& tas, SIPMessage& request);
-    // For what peers are not used to signing: only a request from another address needs that.
-    bool require_address_or_credentials(sip_server_transaction& tas, SIPMessage& request);
-    bool check_auth(const SIPMessage& request) const;
-
-    // ---- Requests outside of calls
-
-    void recv_register(sip_tas& tas, SIPMessage& request) override;
-    void recv_options(sip_tas& tas, SIPMessage& request) override;
-    void recv_message(sip_tas& tas, SIPMessage& request) override;
-    void recv_publish(sip_tas& tas, SIPMessage& request) override;
-    void recv_subscribe(sip_tas& tas, SIPMessage& request) override;
-    void recv_notify(sip_tas& tas, SIPMessage& request) override;
-    void recv_cisco_remotecc(sip_tas& tas, SIPMessage& request);
-
-    // ---- Its calls
+    // ---- Its calls: endpoint/sip_client_binding.cpp
 
     void bind_call(sip_call& call);
     void bind_control_call(sip_call& call);
     void take_over(sip_call& call); // an outgoing one of another endpoint
     // The call layer gets SIG_REL. An endpoint that is unused then ends.
     void unbind_call(sip_call& call, const sip_release& why = {});
-    bool has_calls() const;
     sip_call* find_call(const SIPMessage& message) const; // by its Call-ID alone
 
-    // ---- What the peer does to a call
+    // ---- What is done to a call: session/
 
-    void recv_invite(sip_tas_invite& tas, SIPMessage& invite) override;
-    void recv_ack(sip_tas_invite& tas, SIPMessage& ack) override;
-    void recv_cancel(sip_tas& tas, SIPMessage& request) override;
-    void recv_bye(sip_tas& tas, SIPMessage& request) override;
-    void recv_prack(sip_tas& tas, SIPMessage& request) override;
-    void recv_update(sip_tas& tas, SIPMessage& request) override;
-    void recv_refer(sip_tas& tas, SIPMessage& request) override;
-    void recv_info(sip_tas& tas, SIPMessage& request) override;
     // Offers the call layer a new call, whose INVITE this is; null when that was rejected.
-    sip_call* start_call(sip_tas_invite& tas, std::vector<event> facilities);
+    sip_call* start_call(sip_tas_invite& tas, std::vector<event> facilities); // sip_start_call.cpp
 
-    void recv_provisional(sip_tac_invite& tac, SIPMessage& response) override;
-    void recv_connect(sip_tac_invite& tac, SIPMessage& response) override;
-    void recv_reject(sip_tac_invite& tac, SIPMessage& response) override;
-    void recv_response(sip_tac& tac, SIPMessage& response) override;
-    void recv_timeout(sip_transaction& transaction, SIPMessage& request, bool proceeding) override;
-
-    // ---- What the call layer does to a call
-
-    // Its facilities come first. False when nothing could be sent.
+    // An event of the call layer; its facilities come first. False when nothing could be sent.
+    // This and the next three: sip_operations.cpp
     bool app_event(sip_call& call, const event& e, const std::vector<event>& facilities);
-    void offering(sip_call& call, bool sending_complete);
     void media(sip_call& call);
-    void facility(sip_call& call, const std::vector<event>& facilities);
     void keypad(sip_call& call, const octets& digits);
     void send_dtmf_info(sip_call& call, char digit);
-    void released(sip_call& call, const sip_release& why = {});
+    void facility(sip_call& call, const std::vector<event>& facilities); // sip_facility.cpp
+    void released(sip_call& call, const sip_release& why = {});          // sip_release.cpp
 
-    void control_call_setup(sip_call& call, const std::vector<event>& facilities);
-    void control_call_alert(sip_call& call);
-    void control_call_conn(sip_call& call, const std::vector<event>& facilities);
-    void control_call_disc(sip_call& call, const cause_ie& cause);
-    void control_call_facility(sip_call& call, const std::vector<event>& facilities);
+    // ---- Its subscriptions and control calls: service/
 
-    // ---- Its subscriptions
-
-    // The first of that package; an empty Call-ID is not tested.
+    // The first of that package; an empty Call-ID is not tested. These three: sip_subscribe.cpp
     sip_subscription* find_subscription(sip_event_package package,
                                         std::string_view call_id = {}) const;
     void notify_kpml_digit(sip_subscription& kpml, char digit); // 0 for none
     void send_message_summary(unsigned new_messages);
-    void send_group_indication(sip_call& call, const fty_event_cp_group_indication_on& on);
-    void send_group_indication(sip_call& call, const fty_event_cp_group_indication_off& off);
+    void control_call_disc(sip_call& call, const cause_ie& cause); // sip_control.cpp
+    // sip_groups.cpp
     std::optional<sig_party> find_pickup_party(const call_identifier& pickup_id) const;
 
     sip& provider;
     const text aor;
-    const text domain;   // of the AOR, and the realm of its challenges
-    const uint64_t rank; // grows with its place in the list of its port
-    serial_ptr<sip_signaling> sig_app;
-    context_t registration_handle = 0;
-    text contact; // as registered
+    const text domain;                 // of the AOR, and the realm of its challenges
+    const uint64_t rank;               // grows with its place in the list of its port
+    serial_ptr<sip_signaling> sig_app; // the interface that serves it, once that is known
+    context_t registration_handle = 0; // the call layer's reference; 0 unless it is registered
+    text contact;                      // as registered
     text gruu;
-    packet aliases;
-    text product, version;
+    packet aliases;        // its numbers and names, as the call layer writes them
+    text product, version; // of its User-Agent
     sip_peer_traits peer;
 
     uint16_t source_port = 0; // of the request that made it
@@ -188,32 +145,96 @@ public:
     owning_list<sip_subscription> subscriptions;
     serial_ptr<sip_tas_invite> transfer_invite; // waits for FTY_CT_IDENTIFY_RESULT
     sip_registration registration{*this};
-    sys_timer expiry_timer{*this, expiry_timer_id}; // of its registration
-    sip_client_places places;                       // its port's
+    sys_timer expiry_timer{*this, expiry_timer_id}; // of its registration, or of lingering
+    sip_client_places places;                       // in the indexes of its port
 
 private:
     friend class sip_registration; // moves its state
 
     static constexpr context_t expiry_timer_id = 0; // all others are those of subscriptions
 
-    void set_state(state_id next);
-    void end_life();
+    // ---- What its transactions bring. The comments name the files, without "sip_".
+
+    void recv_register(sip_tas& tas, SIPMessage& request) override; // endpoint/register
+
+    void recv_invite(sip_tas_invite& tas, SIPMessage& invite) override; // session/invite
+    void recv_ack(sip_tas_invite& tas, SIPMessage& ack) override;       // session/incoming
+    void recv_prack(sip_tas& tas, SIPMessage& request) override;        // session/incoming
+    void recv_cancel(sip_tas& tas, SIPMessage& request) override;       // session/incoming
+    void recv_bye(sip_tas& tas, SIPMessage& request) override;          // session/incoming
+    void recv_update(sip_tas& tas, SIPMessage& request) override;       // session/modification
+    void recv_refer(sip_tas& tas, SIPMessage& request) override;        // session/refer
+    void recv_info(sip_tas& tas, SIPMessage& request) override;         // session/info
+
+    void recv_provisional(sip_tac_invite& tac, SIPMessage& response) override; // session/outgoing
+    void recv_connect(sip_tac_invite& tac, SIPMessage& response) override;     // session/outgoing
+    void recv_reject(sip_tac_invite& tac, SIPMessage& response) override;      // session/rejection
+    void recv_timeout(sip_transaction& transaction, SIPMessage& request,
+                      bool proceeding) override;                     // session/rejection
+    void recv_response(sip_tac& tac, SIPMessage& response) override; // session/final_response
+
+    void recv_options(sip_tas& tas, SIPMessage& request) override;   // service/options_answer
+    void recv_message(sip_tas& tas, SIPMessage& request) override;   // service/messaging
+    void recv_subscribe(sip_tas& tas, SIPMessage& request) override; // service/subscribe
+    void recv_notify(sip_tas& tas, SIPMessage& request) override;    // service/notify
+    void recv_publish(sip_tas& tas, SIPMessage& request) override;   // service/notify
+    void recv_cisco_remotecc(sip_tas& tas, SIPMessage& request);     // service/remote_control
+
+    // ---- Whether a request may be handled: endpoint/sip_admission.cpp. With false it has been
+    // answered, or will be.
+
+    // The next three in a row. A passing peer that is turned away ends.
+    bool admit(sip_server_transaction& tas, SIPMessage& request, const char* handler);
+    // Finds the interface that serves it, else 404, 403 or 407. The name is that of the handler.
+    bool require_interface(sip_server_transaction& tas, SIPMessage& request, const char* handler);
+    // On a federation over TLS, DNS must confirm the sender; the handler then runs again.
+    bool validate_calling_domain(sip_server_transaction& tas, SIPMessage& request);
+    // With a password: check_auth(), else a challenge, 407 for an INVITE and 401 for others.
+    bool require_credentials(sip_server_transaction& tas, SIPMessage& request);
+    // For what peers are not used to signing: only a request from another address needs that.
+    bool require_address_or_credentials(sip_server_transaction& tas, SIPMessage& request);
+
+    // Their steps; these three answer nothing.
+    bool check_auth(const SIPMessage& request) const;
     bool find_interface(const sip_server_transaction& tas, const SIPMessage& request);
     bool interface_takes(const sip_server_transaction& tas) const;
-    // The answer comes to dns_result(), with the transaction. False: no answer will come.
-    bool look_up(str::view host, sip_server_transaction& waiting, uint16_t port = 0);
+
     void sender_looked_up(sip_server_transaction& tas, const ip_addr& found);
 
-    // Steps of app_event. The first three are false without an INVITE to answer.
+    // ---- endpoint/sip_client.cpp and sip_client_binding.cpp
+
+    void set_state(state_id next);
+    void linger(); // a passing peer stays for a while after a request
+    void end_life();
+    // The answer comes to dns_result(), with the transaction. False: no answer will come.
+    bool look_up(str::view host, sip_server_transaction& waiting, uint16_t port = 0);
+    bool has_calls() const;
+    void enlist_call(sip_call& call, const char* operation);
+    void delist_call(sip_call& call);
+
+    // ---- The steps of app_event(): session/sip_operations.cpp
+
+    void offering(sip_call& call, bool sending_complete); // sip_outgoing.cpp
+    // These three are false without an INVITE to answer.
     bool alerting(sip_call& call, bool in_band);
     bool proceeding(sip_call& call, bool in_band);
     bool progress(sip_call& call, bool in_band);
     void connected(sip_call& call, const sig_event_conn& conn);
     void info(sip_call& call, std::string_view digits);
-    void disc(sip_call& call, const sig_event_disc& e);
+    void disc(sip_call& call, const sig_event_disc& e); // sip_release.cpp
 
-    void enlist_call(sip_call& call, const char* operation);
-    void delist_call(sip_call& call);
+    // ---- Those for a control call: service/sip_control.cpp
+
+    void control_call_event(sip_call& call, const event& e, const std::vector<event>& facilities);
+    void control_call_setup(sip_call& call, const std::vector<event>& facilities);
+    void control_call_alert(sip_call& call);
+    void control_call_conn(sip_call& call, const std::vector<event>& facilities);
+    void control_call_facility(sip_call& call, const std::vector<event>& facilities);
+
+    // ---- service/sip_groups.cpp and sip_subscribe.cpp
+
+    void send_group_indication(sip_call& call, const fty_event_cp_group_indication_on& on);
+    void send_group_indication(sip_call& call, const fty_event_cp_group_indication_off& off);
     void on_subscription_timer(context_t timer);
     void terminate_subscriptions(); // tells the peer that its registration takes them along
 

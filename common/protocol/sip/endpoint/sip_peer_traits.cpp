@@ -16,7 +16,6 @@ constexpr sip_option_tag_set remembered_option_tags = {
 // What a peer has offered once it is taken to have, though later messages may not repeat it.
 void add_offered_traits(sip_peer_traits& peer, const SIPMessage& message) {
     const SIP_Allow allow(message);
-    peer.allows_refer |= allow.has_method(sip_method::refer);
     peer.allows_update |= allow.has_method(sip_method::update);
     peer.allows_info |= allow.has_method(sip_method::info);
     peer.allows_prack |= allow.has_method(sip_method::prack);

@@ -29,15 +29,14 @@ static std::string registering_user(const SIPMessage& request) {
     return SIP_URI(SIP_To(request).address).user;
 }
 
-// The more endpoints there are, the less often each is to refresh.
 static uint32_t granted_interval(const sip_tas& tas, const SIP_Contact& contact,
                                  const sip_settings& settings) {
-    constexpr uint32_t least = 30, usual = 120, a_day = 86400, more_per_hundred = 20;
+    constexpr uint32_t least = 30, usual = 120, a_day = 86400;
     const uint32_t wanted = SIP_Expires(*tas.request()).value_or(contact.get_expires(usual));
     if (!wanted)
         return 0;
     if (sip_client::count() > 100)
-        return usual + more_per_hundred * (sip_client::count() / 100);
+        return usual + sip_client::load_allowance();
     if (tas.source_addr() == sip_loopback_addr)
         return a_day;
     return std::clamp(wanted, least, settings.accept_any_reg_interval ? sip_max_interval : usual);

@@ -6,7 +6,6 @@
 // Refreshes and removals are answered without the call layer.
 #pragma once
 
-#include "common/protocol/sip/provider/sip_debug.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transaction/sip_password.h"
 #include "common/protocol/sip/transaction/sip_tas.h"

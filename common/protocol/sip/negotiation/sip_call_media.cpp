@@ -246,8 +246,9 @@ void sip_call_media::abandon_exchange() {
 
 // ---- When the call layer's answer doesn't come
 
-void sip_call_media::postpone_sdp_answer(bool early) {
-    constexpr uint32_t usual_ticks = 100, connect_ticks = 300;
+void sip_call_media::postpone_sdp_answer(answer_due due) {
+    constexpr uint32_t usual_ticks = 2 * ticks_per_second, connect_ticks = 6 * ticks_per_second;
+    const bool early = due == answer_due::early;
     call_.note("sip_call::postpone_sdp_answer(%s.%u) %s...", call_.name(), call_.level(),
                early ? "early " : "");
     const sip_tac_invite* invite = call_.transactions.invite_out;
@@ -349,10 +350,10 @@ void sip_call_media::channel_unpaused() {
     media_moved_ = true;
 }
 
-bool sip_call_media::prepare_transfer(bool complete_answer) {
+bool sip_call_media::prepare_transfer() {
     const sip_call_transactions& open = call_.transactions;
     if (open.invite_out && media_is(sip_media_state::await_answer, sip_side::app) &&
-        complete_answer && media_timer_.running())
+        media_timer_.running())
         acknowledge_for_app();
     if (open.invite_open())
         return false;

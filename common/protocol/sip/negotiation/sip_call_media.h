@@ -28,7 +28,9 @@ enum class sip_media_state : uint8_t {
     answer_received,
 };
 
-// The half of a call that negotiates its media.
+// The half of a call that negotiates its media. Its functions stand in negotiation/: state and
+// directions in sip_call_media.cpp, SDP in sip_call_media_sdp.cpp, channels from the call layer in
+// sip_call_media_in.cpp and towards it in sip_call_media_out.cpp.
 class sip_call_media {
 public:
     // ---- Where the exchange stands
@@ -74,46 +76,54 @@ public:
 
     // ---- The call layer's side
 
-    enum class intake : uint8_t { nothing, processed, awaits_ports };
-    intake channels_in(const packet& channels, channels_command command, const packet& sdp);
     call_media channels_out(); // without channels when there is nothing to give
     void give_channels();      // SIG_CHANNELS, filled from channels_out() when it passes
-    void channels_updated();
 
-    void postpone_sdp_answer(bool early); // starts the media timer
+    // Starts the media timer. An early answer goes into a 183 or a PRACK.
+    enum class answer_due : uint8_t { early, final };
+    void postpone_sdp_answer(answer_due due);
     // Hands those that had to wait back to the call; false for none. The name is for the trace.
     bool resume_postponed_app_channels(const char* handler = nullptr);
     void drop_postponed_app_channels() { postponed_app_channels.reset(); }
-    void get_remote_answer();
+    void get_remote_answer(); // its last offer comes again, as its answer
+
+    // ---- When the call layer moves the call
+
     void channel_unpause();
     void channel_unpaused(); // what the call layer has said so far is of media that have ended
-    bool prepare_transfer(bool complete_answer); // true when the call can be transferred now
-    void re_key();
+    // Completes an answer that is still due. True when the call can be transferred now.
+    bool prepare_transfer();
 
-    bool use_mapped_media_addr_port();
-    void send_media_path_info();
-    void free_mips();
+    // ---- Media that end here, or are relayed
+
+    void re_key();
+    bool use_mapped_media_addr_port(); // the peer must be told the ports outside of the NAT
+    void send_media_path_info();       // SIG_MEDIA_INFO
 
     channels_descriptor channels_net{sip_side::network};
-    channels_descriptor channels_net_backup{sip_side::network};
+    channels_descriptor channels_net_backup{sip_side::network}; // before its last offer
     channels_descriptor channels_app{sip_side::app};
     channels_descriptor channels_app_offer{sip_side::app}; // its last PROPOSAL
     channels_type app_type = channels_type::none; // LOCAL, REMOTE or RELAY once it is known
     std::optional<private_event_media> postponed_app_channels;
     int mips = 0; // the processing budget that it holds for media security
 
-    bool app_event_had_sdp = false;
-    bool message_session = false; // its SDP offers instant messages
-    bool early_media_pending = false;
-    bool reject_modifications = false;
-    bool retrieve_notify_due = false; // it was put on hold while the peer only sent
+    bool message_session = false;      // its SDP offers instant messages
+    bool early_media_pending = false;  // the answer that is due is an early one
+    bool reject_modifications = false; // the peer's switch to T.38 has failed: it gets 488
+    bool retrieve_notify_due = false;  // it was put on hold while the peer only sent
 
 protected:
     sip_call_media(sip_call& call, serial& timer_owner, context_t timer_context);
     ~sip_call_media() = default;
 
+    enum class intake : uint8_t { nothing, processed, awaits_ports };
+    intake channels_in(const packet& channels, channels_command command, const packet& sdp);
     void on_media_timer();
     void stop_media_timer() { media_timer_.stop(); }
+    void free_mips();
+
+    bool app_event_had_sdp_ = false; // the last one of the call layer
 
 private:
     friend class sip_sdp_intake;      // the steps of decode_session_description()
@@ -126,6 +136,7 @@ private:
 
     call_media hand_out(channels_command command, const channels& record) const;
     channels active_channels() const;
+    void channels_updated();
     void coders_selected(const channels_descriptor& offer, const channels_descriptor& answer);
     bool revert_fax_switch(const channels_descriptor& offer);
     void revert_exchange();

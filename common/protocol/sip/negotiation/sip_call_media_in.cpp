@@ -138,12 +138,13 @@ sip_channels_intake::outcome sip_channels_intake::meet_close() {
     if (call_.state() == sip_call_state::suspended && is(await_offer, sip_side::app)) {
         // The peer that holds the call must get some offer.
         constexpr ip_addr loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
+        constexpr uint16_t packet_time = 20, usual_rtp_port = 5004;
         record_.coders = {{.coder = call_.current_coder().coder,
-                           .xmit = 20,
-                           .recv = 20,
+                           .xmit = packet_time,
+                           .recv = packet_time,
                            .rate = narrowband_rate,
                            .addr = loopback,
-                           .port = 5004}};
+                           .port = usual_rtp_port}};
         command_ = proposal;
         return {};
     }

@@ -75,6 +75,15 @@ void sip_call_media::give_channels() {
     call_.process_net_event(sig_event_channels{.media = {.command = channels_command::select}});
 }
 
+static const char* media_path_name(const sip_channel& channel, channels_type type,
+                                   const channels_descriptor& app) {
+    if (channel.state() == sip_channel::state_id::paused)
+        return "PAUSE";
+    if (media_end_here(type))
+        return type == channels_type::local ? "LOCAL" : "RELAY";
+    return app.sdp.empty() ? "REMOTE" : "TRANSIT";
+}
+
 void sip_call_media::send_media_path_info() {
     const sip_channel* channel = call_.channel();
     if (!channel)
@@ -84,12 +93,6 @@ void sip_call_media::send_media_path_info() {
     const channels_type type = own.rtp_port ? channel->local_type() : app_type;
     const bool sdes = net.key.suite && app.key.suite;
     const bool dtls = !sdes && channels_has_fingerprint(net) && channels_has_fingerprint(app);
-
-    const char* path = channels_app.sdp.empty() ? "REMOTE" : "TRANSIT";
-    if (channel->state() == sip_channel::state_id::paused)
-        path = "PAUSE";
-    else if (media_end_here(type))
-        path = type == channels_type::local ? "LOCAL" : "RELAY";
 
     const coder_entry& audio = channel->active_audio;
     const auto direction = [&](uint16_t packet_time) {
@@ -104,7 +107,7 @@ void sip_call_media::send_media_path_info() {
     sig_event_media_info info{.recv = direction(audio.recv),
                               .xmit = direction(audio.xmit),
                               .protocol = "SIP",
-                              .mode = path,
+                              .mode = media_path_name(*channel, type, channels_app),
                               .security = sdes   ? "SDES"
                                           : dtls ? "DTLS"
                                                  : "",
@@ -133,7 +136,7 @@ void sip_call_media::channels_updated() {
     channels_descriptor& answer = channels_app.answers() ? channels_app : channels_net;
     if (channel->coder_selection(offer, answer, offer_collision_)) {
         coders_selected(offer, answer);
-    } else if (app_event_had_sdp) { // both ends may know what this side doesn't
+    } else if (app_event_had_sdp_) { // both ends may know what this side doesn't
         call_.note("sip_call::channels_updated(0x%X) Unknown coder selected.", number);
     } else if (!revert_fax_switch(offer)) {
         call_.note("sip_call::channels_updated(0x%X) Coder selection failed!", number);
@@ -172,7 +175,7 @@ void sip_call_media::coders_selected(const channels_descriptor& offer,
 
     if (!std::exchange(offer_collision_, false))
         return;
-    if (app_event_had_sdp) { // an offer is no answer, so neither text may pass as it is
+    if (app_event_had_sdp_) { // an offer is no answer, so neither text may pass as it is
         call_.note("sip_call::channels_updated(0x%X) Stop SDP transit on Offer/Offer collision.",
                    number);
         channels_app.sdp = channels_net.sdp = {};

@@ -186,6 +186,23 @@ static uint8_t agreed_payload_type(const channels& record, uint16_t coder, uint3
     return 0;
 }
 
+sip_channel::payload_types sip_channel::payload_types_in(const channels& record) const {
+    return {.coder = agreed_payload_type(record, active_audio.coder, active_audio.rate),
+            .dtmf = agreed_payload_type(record, coder::dtmf),
+            .red = agreed_payload_type(record, coder::red)};
+}
+
+// Redundant audio (RFC 2198) is taken when the network offers it, though the call layer has none.
+void sip_channel::answer_redundancy(channels& answer) const {
+    if (engine_.of_network.red && !engine_.of_app.red)
+        answer.add_coder({.coder = coder::red,
+                          .number = active_audio.number,
+                          .rate = narrowband_rate,
+                          .addr = engine_.own.addr,
+                          .port = engine_.own.rtp_port,
+                          .pt = engine_.of_network.red});
+}
+
 bool sip_channel::coder_selection(channels_descriptor& offer, channels_descriptor& answer,
                                   bool collision) {
     sip_call& own = *call();
@@ -214,21 +231,10 @@ bool sip_channel::coder_selection(channels_descriptor& offer, channels_descripto
         return false;
 
     if (engine_.own.rtp_port) {
-        const auto types_of = [&](const channels& record) {
-            return payload_types{
-                .coder = agreed_payload_type(record, active_audio.coder, active_audio.rate),
-                .dtmf = agreed_payload_type(record, coder::dtmf),
-                .red = agreed_payload_type(record, coder::red)};
-        };
-        engine_.of_network = types_of(net);
-        engine_.of_app = types_of(app);
-        if (engine_.of_network.red && !engine_.of_app.red && local_answer)
-            app.add_coder({.coder = coder::red,
-                           .number = active_audio.number,
-                           .rate = narrowband_rate,
-                           .addr = engine_.own.addr,
-                           .port = engine_.own.rtp_port,
-                           .pt = engine_.of_network.red});
+        engine_.of_network = payload_types_in(net);
+        engine_.of_app = payload_types_in(app);
+        if (local_answer)
+            answer_redundancy(app);
     }
     if (net_offered)
         sip_settle_keying(net, app,

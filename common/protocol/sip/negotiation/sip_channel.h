@@ -29,7 +29,7 @@ public:
     bool unpause_pending() const { return unpause_.ref != 0; }
     void request_close(); // PH-DEACTIVATE tells its user when it has closed
 
-    // ---- Coders and keys. These need the call.
+    // ---- Coders and keys: sip_channel.cpp. These need the call.
 
     const coder_config& general_preferences() const { return general_; }
     const coder_config& get_preferences(const ip_addr& remote) const; // asks the IP stack
@@ -43,7 +43,7 @@ public:
     const srtp_key& generate_local_srtp_key(uint16_t suite);
     void renew_local_srtp_key();
 
-    // ---- The media engine
+    // ---- The media engine: sip_channel_engine.cpp
 
     // Puts the own address and ports into the record. False while the engine gets them: the call
     // then receives the record again.
@@ -94,6 +94,8 @@ private:
         uint32_t ref = 0, peer_ref = 0;
         bool ack_due = false, start_due = false; // when the old media have closed
         bool gave_offer = false;
+
+        bool has_higher_ref() const { return ref > peer_ref; }
     };
 
     sip_call* call() const;
@@ -103,12 +105,15 @@ private:
 
     void init(channel_event_init& e);
     void switch_to_fax(sip_call& call);
+    payload_types payload_types_in(const channels& record) const;
+    void answer_redundancy(channels& answer) const;
     void ph_dtmf(ph_event_dtmf& e);
     void on_digit_start(ph_event_dtmf_near_start& e);
     void on_digit(ph_event_dtmf_near& e);
     void on_config_failed(channel_event_media_config_failed& e);
     void on_message(channel_event_msg& e);
 
+    // sip_channel_engine.cpp
     void allocate_ports(sip_call& call, const channels& record, const ip_addr& addr,
                         const coder_config& preferences);
     void take_transport(const sip_call& call, const media_transport& reported);
@@ -116,6 +121,7 @@ private:
     void update_media_info();
     void close_media();
 
+    // sip_channel_pause.cpp
     void pause(channel_event_pause& e);
     void offer_music_on_hold(sip_call& call);
     void unpause(channel_event_unpause& e);
@@ -123,8 +129,8 @@ private:
     void unpause_start(channel_event_unpause_start& e);
     void unpause_done(channel_event_unpause_done& e);
     void continue_unpause();
-    channels_command resolve_unpause(sip_call& call, const channels& theirs, bool gave_offer,
-                                     bool higher_ref) const;
+    channels_command resolve_unpause(sip_call& call, const channels& theirs,
+                                     const unpause_state& ended) const;
 
     sip_call_user& owner_;
     sip& provider_;

@@ -82,7 +82,7 @@ void sip_channel::allocate_ports(sip_call& call, const channels& record, const i
                       .mips = std::exchange(call.mips, 0),
                       .addr = addr,
                       .capture_directory = preferences.record,
-                      .capture_id = call.guid,
+                      .capture_id = call.conf_guid,
                       .t38 = local_fax});
 }
 

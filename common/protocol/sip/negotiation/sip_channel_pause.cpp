@@ -108,19 +108,19 @@ void sip_channel::unpause_start(channel_event_unpause_start& e) {
 
 // What the other side's channels mean for the call; none when it is the other's turn.
 channels_command sip_channel::resolve_unpause(sip_call& call, const channels& theirs,
-                                              bool gave_offer, bool higher_ref) const {
+                                              const unpause_state& ended) const {
     const bool ends_here = theirs.type == channels_type::local;
     if (theirs.type == channels_type::relay && general_.exclusive)
         return channels_command::proposal; // the preferences say all
     if (!theirs.coders.empty()) {
-        if (!gave_offer)
+        if (!ended.gave_offer)
             return channels_command::proposal;
-        const bool selects = higher_ref || ends_here;
+        const bool selects = ended.has_higher_ref() || ends_here;
         note("sip_channel::unpause_done(%s.%u) Offer/Offer collision - %s ...", name(), level(),
              selects ? "do coder selection" : "wait for answer from sig_app");
         return selects ? channels_command::proposal : channels_command::none;
     }
-    if (gave_offer || (higher_ref && !ends_here))
+    if (ended.gave_offer || (ended.has_higher_ref() && !ends_here))
         return channels_command::none;
     if (!call.media_is(sip_media_state::await_offer, sip_side::app) ||
         !call.transactions.invite_open())
@@ -143,16 +143,15 @@ void sip_channel::unpause_done(channel_event_unpause_done& e) {
     if (!own || (!e.ref && theirs.coders.empty()))
         return;
 
-    const bool higher_ref = ended.ref > ended.peer_ref;
     note("sip_channel::unpause_done(%s.%u) media_state=%u channels=%u source=%u higher_ref=%s",
          name(), level(), static_cast<unsigned>(own->media_state()), theirs.coders.size(),
-         static_cast<unsigned>(theirs.type), higher_ref ? "true" : "false");
+         static_cast<unsigned>(theirs.type), ended.has_higher_ref() ? "true" : "false");
     if (std::exchange(holds_peer_, false))
         own->do_hold_facility(fty_event_retrieve_notify{});
     own->channel_unpaused();
 
     call_media media{.channels = std::move(e.channels),
-                     .command = resolve_unpause(*own, theirs, ended.gave_offer, higher_ref)};
+                     .command = resolve_unpause(*own, theirs, ended)};
     if (media.command == channels_command::none)
         return;
     if (e.faststart)

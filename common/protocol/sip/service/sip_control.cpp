@@ -124,7 +124,7 @@ private:
         return true;
     }
 
-    // Only Microsoft's servers can be told where calls are to go.
+    // Only servers that take routing rules can be told where calls are to go.
     template <class Result>
     bool divert(uint16_t procedure, const sig_party* target) {
         if (client_.provider.settings.microsoft_stuff && sig_app_.reg_up())
@@ -159,6 +159,16 @@ unsigned waiting_messages(const fty_event_mwi_interrogate_result& result) {
     return result.error ? 0 : sum;
 }
 
+void end_with_call(sip_subscription& subscription, sip_signaling& sig_app, const cause_ie& why) {
+    subscription.unlink();
+    if (subscription.package == sip_event_package::message_summary)
+        return; // the lamp is served for as long as the interface lives
+    if (subscription.outbound)
+        return sig_app.end_subscription(subscription);
+    subscription.terminate(why);
+    subscription.client->subscriptions.remove(subscription);
+}
+
 // Until the call layer indicates a call, the watched party is idle.
 void notify_no_dialog(sip_subscription& subscription) {
     subscription.notify(SIP_Body::of(
@@ -188,15 +198,33 @@ void notify_presence(sip_call& call, const std::vector<event>& facilities) {
     if (subscription->eventlist)
         return notify_resource_list(call, *subscription, facilities);
 
+    constexpr size_t name_limit = 128;
     const bool short_form =
         subscription->microsoft_peer || call.sig_app.has(sip_option::ms_presence_format);
     const auto encode = short_form ? sip_presence_encode_status : sip_presence_encode_full;
-    const text name = call.calling.name ? text(str::ucs2_to_utf8(call.calling.name, 128)) : text();
+    const text name =
+        call.calling.name ? text(str::ucs2_to_utf8(call.calling.name, name_limit)) : text();
     subscription->notify(
         SIP_Body::of(sip_content_type::pidf, encode(subscription->resource, facilities, name)));
 }
 
 } // namespace
+
+void sip_client::control_call_event(sip_call& call, const event& e,
+                                    const std::vector<event>& facilities) {
+    if (e.is<sig_event_setup>())
+        control_call_setup(call, facilities);
+    else if (e.is<sig_event_alert>())
+        control_call_alert(call);
+    else if (e.is<sig_event_conn>())
+        control_call_conn(call, facilities);
+    else if (const auto* disc = e.as<sig_event_disc>())
+        control_call_disc(call, disc->cause);
+    else if (const auto* rel = e.as<sig_event_rel>())
+        control_call_disc(call, rel->cause);
+    else if (e.is<sig_event_facility>())
+        control_call_facility(call, facilities);
+}
 
 void sip_client::control_call_setup(sip_call& call, const std::vector<event>& facilities) {
     note("sip_client::control_call_setup(%s.%u) ...", name(), level());
@@ -260,17 +288,8 @@ void sip_client::control_call_disc(sip_call& call, const cause_ie& why) {
         send_group_indication(
             call, fty_event_cp_group_indication_off{.call_id = indicated.front()->dialog_id});
 
-    if (subscription) {
-        subscription->unlink();
-        if (subscription->package == sip_event_package::message_summary) {
-            // The lamp is served for as long as the interface lives.
-        } else if (subscription->outbound) {
-            call.sig_app.end_subscription(*subscription);
-        } else {
-            subscription->terminate(why);
-            subscriptions.remove(*subscription);
-        }
-    }
+    if (subscription)
+        end_with_call(*subscription, call.sig_app, why);
 
     if (call.message_session)
         released(call, {.cause = why});

@@ -4,7 +4,6 @@
 #include "common/protocol/sip/call/sip_identity.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
-#include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
 

@@ -1,4 +1,4 @@
-// What an endpoint tells without a subscription of this box: NOTIFY and PUBLISH.
+// What an endpoint tells without a subscription of this system: NOTIFY and PUBLISH.
 #include "common/protocol/sip/body/sip_presence.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/call/sip_transfer.h"
@@ -70,13 +70,6 @@ static bool take_notification(sip_client& client, const SIPMessage& notify) {
     return true;
 }
 
-// A passing peer outlives these requests, but not for ever: anybody can send them.
-static void linger(sip_client& client) {
-    constexpr uint32_t seconds = 32;
-    if (client.state() == sip_client::state_id::idle && !client.has_calls())
-        client.expiry_timer.start(seconds * ticks_per_second);
-}
-
 void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
     note("sip_client::recv_notify(%s.%u) ...", name(), level());
     if (require_interface(tas, request, "recv_notify")) {
@@ -84,7 +77,7 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
         if (str::after_prefix(event_text, "server-mode-") && sig_app->reg_up()) {
             sig_app->send_bound(ras_event_registration_update{.info = event_text});
             tas.xmit_response(200);
-            return linger(*this);
+            return linger();
         }
         // All others that have an effect name a call.
         if (SIP_Event(request).package == sip_event_package::message_summary &&
@@ -125,7 +118,7 @@ void sip_client::recv_publish(sip_tas& tas, SIPMessage& request) {
     if (require_interface(tas, request, "recv_publish") && require_credentials(tas, request)) {
         if (type != sip_content_type::pidf && type != sip_content_type::cpim_pidf) {
             tas.xmit_response(488, {.contact = contact});
-            return linger(*this);
+            return linger();
         }
         const uint32_t expires = SIP_Expires(request).value;
         if (expires)

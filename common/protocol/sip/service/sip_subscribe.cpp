@@ -153,7 +153,7 @@ private:
         return made;
     }
 
-    // The resource itself, with what leads its refreshes to this box.
+    // The resource itself, with what leads its refreshes to this system.
     std::string local_contact() const {
         const std::string_view uri = request_.request_uri();
         const char* const transport = client_.provider.transport_name();

@@ -24,18 +24,19 @@ static bool is_microsoft_peer(const SIPMessage& message) {
     return agent.contains("RTCC") || agent.contains("UCCAPI") || agent.contains("Lync");
 }
 
-static uint32_t min_interval_steps(sip_event_package package) {
+static uint32_t least_interval_of(sip_event_package package) {
     using enum sip_event_package;
-    static constexpr std::pair<sip_event_package, uint32_t> steps[] = {
-        {presence, 24}, {dialog, 18}, {message_summary, 21}, {reg, 15}};
-    for (const auto& [listed, count] : steps)
+    constexpr uint32_t of_all_others = 540;
+    static constexpr std::pair<sip_event_package, uint32_t> intervals[] = {
+        {presence, 480}, {dialog, 360}, {message_summary, 420}, {reg, 300}};
+    for (const auto& [listed, seconds] : intervals)
         if (listed == package)
-            return count;
-    return 27;
+            return seconds;
+    return of_all_others;
 }
 
 uint32_t sip_subscription_min_interval(sip_event_package package) {
-    return 20 * (sip_client::count() / 100 + min_interval_steps(package));
+    return least_interval_of(package) + sip_client::load_allowance();
 }
 
 void sip_answer_with_cause(const sip& provider, sip_tas& tas, uint8_t cause) {
@@ -48,10 +49,10 @@ void sip_answer_with_cause(const sip& provider, sip_tas& tas, uint8_t cause) {
 
 // ---- Life
 
-sip_subscription::sip_subscription(sip& provider, serial& owner, sip_event_package package,
-                                   bool outbound, uint32_t expires)
-    : sip_debug(provider.debug_trace), package(package), outbound(outbound), provider_(provider),
-      owner_(owner), number_(next_subscription_number()),
+sip_subscription::sip_subscription(sip& provider, serial& owner, sip_client* subscriber,
+                                   sip_event_package package, uint32_t expires)
+    : sip_debug(provider.debug_trace), package(package), outbound(!subscriber), client(subscriber),
+      provider_(provider), owner_(owner), number_(next_subscription_number()),
       expires_(std::min(expires, sip_max_interval)), digit_timer_(owner, number_ + 1),
       expiry_timer_(owner, number_) {
     provider.subscriptions_by_number[number_] = this;
@@ -59,8 +60,8 @@ sip_subscription::sip_subscription(sip& provider, serial& owner, sip_event_packa
 
 sip_subscription::sip_subscription(sip_client& subscriber, sip_tas& tas, const SIPMessage& request,
                                    const inbound_config& config)
-    : sip_subscription(subscriber.provider, subscriber, config.package, false, config.expires) {
-    client = &subscriber;
+    : sip_subscription(subscriber.provider, subscriber, &subscriber, config.package,
+                       config.expires) {
     subscribe_in_ = &tas;
     of_passing_peer_ = !subscriber.registered();
     subscriptions_of_passing_peers += of_passing_peer_;
@@ -79,7 +80,7 @@ sip_subscription::sip_subscription(sip_client& subscriber, sip_tas& tas, const S
 
 sip_subscription::sip_subscription(sip& provider, serial& timer_owner,
                                    const outbound_config& config)
-    : sip_subscription(provider, timer_owner, config.package, true, config.expires) {
+    : sip_subscription(provider, timer_owner, nullptr, config.package, config.expires) {
     dialog = {.from = config.from, .to = config.to, .contact = config.contact};
     local_tag = sip_get_tag(dialog.from, subscription_tag_limit);
     resource = sip_get_uri(dialog.to);
@@ -198,7 +199,7 @@ void sip_subscription::start_digit_timer() {
 
 // ---- Outbound
 
-// What Microsoft's servers want to be asked for.
+// Some packages want a list of what is asked for.
 static SIP_Body subscribe_body(const sip_subscription& subscription) {
     SIP_Body body;
     if (subscription.package == sip_event_package::vnd_microsoft_provisioning_v2) {
@@ -233,7 +234,8 @@ void sip_subscription::forget_remote_tag() {
 }
 
 void sip_subscription::set_active(bool active) {
-    if (active == std::exchange(established_, active) || active)
+    const bool was_established = std::exchange(established_, active);
+    if (active || !was_established)
         return;
     forget_remote_tag();
     begin_dialog();

@@ -94,8 +94,8 @@ public:
     bool microsoft_peer = false;
     sip_dialog dialog; // of the requests that this side sends
     std::string local_tag;
-    text resource;                // the URI that is watched
-    sip_client* client = nullptr; // of an inbound one
+    text resource;            // the URI that is watched
+    sip_client* const client; // of an inbound one
     // Its control call, or the call whose digits it reports; that call links back to it.
     sip_call* call = nullptr;
 
@@ -110,8 +110,8 @@ public:
     } mailbox;
 
 private:
-    sip_subscription(sip& provider, serial& owner, sip_event_package package, bool outbound,
-                     uint32_t expires);
+    sip_subscription(sip& provider, serial& owner, sip_client* subscriber,
+                     sip_event_package package, uint32_t expires);
     static void describe(const void* object, packet& into);
     const char* direction() const { return outbound ? "Outbound" : "Inbound"; }
 

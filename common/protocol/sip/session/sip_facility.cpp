@@ -91,7 +91,7 @@ void call_services::run(event facility) {
 // ---- Transfer
 
 void call_services::on_ct_identify(fty_event_ct_identify& identify) {
-    if (call_.prepare_transfer(true))
+    if (call_.prepare_transfer())
         call_.give_facility(fty_event_ct_identify_result{.id = sip_transfer_identify(call_)});
     else
         call_.postponed.ct_identify = identify;
@@ -122,7 +122,7 @@ void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) 
 }
 
 void call_services::on_ct_initiate(fty_event_ct_initiate& initiate) {
-    if (!call_.prepare_transfer(true)) {
+    if (!call_.prepare_transfer()) {
         call_.postponed.ct_initiate = std::move(initiate);
         return;
     }
@@ -258,9 +258,9 @@ void call_services::send_mcid(const char* operation, unsigned error) {
 }
 
 void call_services::on_remote_control(fty_event_tarvelonics_remote_control& command) {
-    if (command.control == remote_control::connect && call_.peer_allows_talk)
+    if (command.control == remote_control::connect && call_.peer_allows.talk)
         send_notify({.event = sip_event_package::talk});
-    if (command.control == remote_control::three_party_on && call_.peer_allows_conf)
+    if (command.control == remote_control::three_party_on && call_.peer_allows.conference)
         send_notify({.event = sip_event_package::conference});
 }
 

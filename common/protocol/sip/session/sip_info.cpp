@@ -10,10 +10,15 @@ namespace tarv_os {
 
 namespace {
 
+// Of each kind of body so many bytes are read.
+constexpr int info_lines_limit = 127, typing_notice_limit = 511;
+constexpr int qsig_message_limit = 1024, isdn_digits_limit = 1023;
+
 // A short body of lines like "Signal=5".
 class info_lines {
 public:
-    explicit info_lines(const SIPMessage& info) : text_(info.get_body().copy_head(127).str()) {}
+    explicit info_lines(const SIPMessage& info)
+        : text_(info.get_body().copy_head(info_lines_limit).str()) {}
 
     // Of the last line that begins so, in either case; empty for none.
     std::string_view value(std::string_view name) const {
@@ -129,7 +134,7 @@ void received_info::give_digit(char digit) {
 }
 
 void received_info::on_typing() {
-    xml_io document(body(511));
+    xml_io document(body(typing_notice_limit));
     if (const xml_io::result result = document.read(); result != xml_io::result::complete) {
         client_.note("sip_client::recv_info(%s.%u) Failed to decode XML: %u", client_.name(),
                      client_.level(), static_cast<unsigned>(result));
@@ -147,8 +152,9 @@ void received_info::on_typing() {
 }
 
 void received_info::on_transfer_complete() {
+    constexpr size_t name_limit = 63;
     const info_lines lines(info_);
-    const std::u16string name = sip_unescape_to_ucs2(lines.value("Name="), 63);
+    const std::u16string name = sip_unescape_to_ucs2(lines.value("Name="), name_limit);
     call_.give_facility(fty_event_ct_complete{
         .end_designation = str::to_unsigned(lines.value("End="), 16),
         .redirection = {party_number::from_text(lines.value("Number=")), ucs2_text(name)},
@@ -170,14 +176,14 @@ void received_info::on_mcid() {
 }
 
 void received_info::on_qsig() {
-    if (std::optional<sig_event_disc> disc = read_qsig_disconnect(body(1024)))
+    if (std::optional<sig_event_disc> disc = read_qsig_disconnect(body(qsig_message_limit)))
         call_.process_net_event(std::move(*disc));
     answer(200);
 }
 
 void received_info::on_isdn_facility() {
-    const std::string digits = body(1023);
-    std::array<uint8_t, 512> bytes;
+    const std::string digits = body(isdn_digits_limit);
+    std::array<uint8_t, (isdn_digits_limit + 1) / 2> bytes;
     const size_t length = str::hex_to_bytes(digits, bytes);
     if (client_.trace) {
         debug::printf("Appl_vnd_cirpack_isdn_ext: msg=%s", digits);

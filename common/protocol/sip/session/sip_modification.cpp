@@ -221,7 +221,7 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
         get_offer();
 
     if (call_.channels_app.empty())
-        return call_.postpone_sdp_answer(false);
+        return call_.postpone_sdp_answer(sip_call::answer_due::final);
     call_.send_invite_ok(tas, call_.encode_session_description());
     call_.answer_sent();
     call_.offer_sent();
@@ -257,7 +257,7 @@ void session_modification::by_update(sip_tas& tas) {
 
     if (call_.channels_app.empty()) {
         call_.transactions.update_in = &tas;
-        return call_.postpone_sdp_answer(false);
+        return call_.postpone_sdp_answer(sip_call::answer_due::final);
     }
     tas.xmit_update_response(200, {.contact = call_.contact,
                                    .call_type = call_.get_call_type(),

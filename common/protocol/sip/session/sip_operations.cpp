@@ -11,37 +11,22 @@ namespace tarv_os {
 constexpr size_t max_overlap_digits = 31;
 constexpr size_t max_queued_dtmf_digits = 255;
 
-static bool control_event(sip_client& client, sip_call& call, const event& e,
-                          const std::vector<event>& facilities) {
-    if (e.is<sig_event_setup>())
-        client.control_call_setup(call, facilities);
-    else if (e.is<sig_event_alert>())
-        client.control_call_alert(call);
-    else if (e.is<sig_event_conn>())
-        client.control_call_conn(call, facilities);
-    else if (const auto* disc = e.as<sig_event_disc>())
-        client.control_call_disc(call, disc->cause);
-    else if (const auto* rel = e.as<sig_event_rel>())
-        client.control_call_disc(call, rel->cause);
-    else if (e.is<sig_event_facility>())
-        client.control_call_facility(call, facilities);
-    return true;
-}
-
 bool sip_client::app_event(sip_call& call, const event& e, const std::vector<event>& facilities) {
-    if (call.is_control())
-        return control_event(*this, call, e, facilities);
+    if (call.is_control()) {
+        control_call_event(call, e, facilities);
+        return true;
+    }
     if (!facilities.empty())
         facility(call, facilities);
     if (call.client() != this)
         return true; // a facility has ended it
 
-    if (const auto* event = e.as<sig_event_progress>())
-        return progress(call, event->in_band_info);
-    if (const auto* event = e.as<sig_event_call_proc>())
-        return proceeding(call, event->in_band_info);
-    if (const auto* event = e.as<sig_event_alert>())
-        return alerting(call, event->in_band_info);
+    if (const auto* step = e.as<sig_event_progress>())
+        return progress(call, step->in_band_info);
+    if (const auto* step = e.as<sig_event_call_proc>())
+        return proceeding(call, step->in_band_info);
+    if (const auto* step = e.as<sig_event_alert>())
+        return alerting(call, step->in_band_info);
 
     if (e.is<sig_event_channels>())
         media(call);
@@ -69,7 +54,7 @@ static const char* in_band_text(bool in_band) {
 // In a 183, now or when the call layer has given its channels.
 static void start_early_media(sip_call& call) {
     if (call.channels_app.empty())
-        call.postpone_sdp_answer(true);
+        call.postpone_sdp_answer(sip_call::answer_due::early);
     else
         call.send_provisional(183, call.app_sdp());
 }
@@ -133,7 +118,7 @@ void sip_client::connected(sip_call& call, const sig_event_conn& conn) {
     const bool offer_follows = conn.media.channel != 0 && call.channel() &&
                                call.media_is(sip_media_state::await_offer, sip_side::app);
     if (offer_follows || call.media_is(sip_media_state::await_answer, sip_side::app))
-        return call.postpone_sdp_answer(false);
+        return call.postpone_sdp_answer(sip_call::answer_due::final);
     call.answer_sent();
     call.offer_sent();
     if (std::exchange(call.connected_number_changed, false))

@@ -50,9 +50,9 @@ static void read_provisional_traits(sip_call& call, const SIPMessage& response) 
         SIP_Supported(response).has_tag(sip_option_tag::rel100))
         call.client()->peer.allows_prack = true;
     const SIP_Allow_Events events(response);
-    call.peer_allows_talk |= events.contains("talk");
-    call.peer_allows_conf |= events.contains("conf");
-    call.peer_allows_completion |= events.contains("ccnr") || events.contains("call-completion");
+    call.peer_allows.talk |= events.contains("talk");
+    call.peer_allows.conference |= events.contains("conf");
+    call.peer_allows.completion |= events.contains("ccnr") || events.contains("call-completion");
     call.reliability.received_rseq = SIP_RSeq(response).value;
 }
 
@@ -88,7 +88,7 @@ static void on_session_progress(sip_call& call, const SIPMessage& response) {
 
 static packet_list ringing_facilities(const sip_call& call, const SIPMessage& response) {
     packet_list facilities;
-    if (call.peer_allows_completion)
+    if (call.peer_allows.completion)
         facilities.add(event_to_packet(fty_event_cc_available{}));
     if (response.response_code() == 182 ||
         str::after_prefix(SIP_Alert_Info(response).service, "call-waiting"))
@@ -121,7 +121,7 @@ static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite
         ask_for_answer(call);
     const bool paused = call.channel() && call.channel()->state() == sip_channel::state_id::paused;
     if (call.media_is(sip_media_state::await_answer, sip_side::app) && !paused)
-        call.postpone_sdp_answer(true);
+        call.postpone_sdp_answer(sip_call::answer_due::early);
     else
         call.send_prack(invite.cseq());
 }
@@ -264,7 +264,7 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
         call->give_channels();
 
     if (current && call->media_is(sip_media_state::await_answer, sip_side::app))
-        return call->postpone_sdp_answer(false);
+        return call->postpone_sdp_answer(sip_call::answer_due::final);
     if (current && call->media_is(sip_media_state::answer_received, sip_side::app)) {
         call->send_ack(tac, call->encode_session_description());
         call->answer_sent();

@@ -12,8 +12,8 @@ namespace tarv_os {
 constexpr unsigned max_redirects = 3;
 constexpr unsigned max_glare_retries = 2;
 constexpr unsigned max_invite_challenges = 4;
-constexpr uint32_t glare_retry_ticks = 25;
-constexpr uint32_t plain_media_retry_ticks = 10;
+constexpr uint32_t glare_retry_ticks = ticks_per_second / 2;
+constexpr uint32_t plain_media_retry_ticks = ticks_per_second / 5;
 
 // ---- Redirects
 

@@ -164,8 +164,8 @@ sig_event_setup setup_for(sip_call& call, const sip_tas_invite& tas) {
         .port2 = tas.source_port(),
         .user_user = sip_user_user_of(invite),
         .reference = client.registration_handle,
-        .conf_id = call.guid,
-        .call_id = call.second_guid,
+        .conf_id = call.conf_guid,
+        .call_id = call.call_guid,
         .signal = ringing_of(SIP_Alert_Info(invite)),
         .hops = hops_left(invite),
     };
