@@ -207,6 +207,7 @@ public:
     void send_prack(uint32_t invite_cseq);
     sip_tac& send_update(const text& sdp = {}); // the caller knows its slot
     void send_invite_ok(sip_tas_invite& invite, const text& sdp);
+    void accept_invite(sip_tas_invite& invite, const text& sdp); // that, and the session begins
     void send_provisional(unsigned code, const text& sdp = {}, const text& alert_info = {});
     void cancel_tac_invite(unsigned code);
     void forget_invite_out(); // and stops the retry timer

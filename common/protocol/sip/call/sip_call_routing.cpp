@@ -50,7 +50,7 @@ void sip_call::aim_at(str::view uri) {
              target.addr, target.port);
         return client_->set_addr_port({target.addr, port_or_present(target.port)});
     }
-    if (target.host.empty() || target.host == "0.0.0.0")
+    if (!target.has_host())
         return;
     const sip_host_cache::entry* known = sip_host_cache::instance().find_addr(target.host);
     if (!known) {

@@ -182,6 +182,12 @@ void sip_call::send_invite_ok(sip_tas_invite& invite, const text& sdp) {
     invite.xmit_response(200, contact, options);
 }
 
+void sip_call::accept_invite(sip_tas_invite& invite, const text& sdp) {
+    send_invite_ok(invite, sdp);
+    if (session_interval)
+        start_session_timer();
+}
+
 void sip_call::send_provisional(unsigned code, const text& sdp, const text& alert_info) {
     sip_tas_invite* invite = transactions.invite_in;
     if (!invite)

@@ -214,7 +214,7 @@ sip_client* sip_call::get_direct_client() {
     if (!ip_addr_is_any(next_hop.addr))
         return &new_direct_client(aor, {next_hop.addr, next_hop.port}, next_hop.host);
 
-    if (next_hop.host != "0.0.0.0" && look_up(next_hop)) {
+    if (!next_hop.leads_nowhere() && look_up(next_hop)) {
         note("sip_call::get_client(0x%X) Wait for DNS result for '%s' ...", call_number,
              next_hop.host);
         pending_setup_ = std::make_unique<pending_setup>(pending_setup{.aor = aor});

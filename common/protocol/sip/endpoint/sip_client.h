@@ -52,8 +52,7 @@ public:
     ~sip_client() override;
 
     static unsigned count(); // in the whole process, without those that have ended
-    // Seconds to add to the interval of a refresh: the more endpoints, the less often each is to
-    // come.
+    // Seconds to add to an interval of refreshes, which would otherwise add up among many.
     static uint32_t load_allowance();
 
     // ---- Life: endpoint/sip_client.cpp
@@ -99,29 +98,29 @@ public:
     void unbind_call(sip_call& call, const sip_release& why = {});
     sip_call* find_call(const SIPMessage& message) const; // by its Call-ID alone
 
-    // ---- What is done to a call: session/
+    // ---- A call begins: session/sip_start_call.cpp
 
     // Offers the call layer a new call, whose INVITE this is; null when that was rejected.
-    sip_call* start_call(sip_tas_invite& tas, std::vector<event> facilities); // sip_start_call.cpp
+    sip_call* start_call(sip_tas_invite& tas, std::vector<event> facilities);
 
-    // An event of the call layer; its facilities come first. False when nothing could be sent.
-    // This and the next three: sip_operations.cpp
+    // ---- What the call layer does to a call: session/sip_operations.cpp, unless a line says else
+
+    // Its facilities come first. False when nothing could be sent.
     bool app_event(sip_call& call, const event& e, const std::vector<event>& facilities);
     void media(sip_call& call);
     void keypad(sip_call& call, const octets& digits);
     void send_dtmf_info(sip_call& call, char digit);
     void facility(sip_call& call, const std::vector<event>& facilities); // sip_facility.cpp
     void released(sip_call& call, const sip_release& why = {});          // sip_release.cpp
+    void control_call_disc(sip_call& call, const cause_ie& cause);       // service/sip_control.cpp
 
-    // ---- Its subscriptions and control calls: service/
+    // ---- Its subscriptions: service/sip_subscribe.cpp, the last one in sip_groups.cpp
 
-    // The first of that package; an empty Call-ID is not tested. These three: sip_subscribe.cpp
+    // The first of that package; an empty Call-ID is not tested.
     sip_subscription* find_subscription(sip_event_package package,
                                         std::string_view call_id = {}) const;
     void notify_kpml_digit(sip_subscription& kpml, char digit); // 0 for none
     void send_message_summary(unsigned new_messages);
-    void control_call_disc(sip_call& call, const cause_ie& cause); // sip_control.cpp
-    // sip_groups.cpp
     std::optional<sig_party> find_pickup_party(const call_identifier& pickup_id) const;
 
     sip& provider;

@@ -160,9 +160,10 @@ void sip_registration::find_destination(const ras_event_registration_confirm& co
     } else if (const auto* known = sip_host_cache::instance().find_addr(target.host)) {
         client_.set_addr_port({known->addr, target.port ? target.port : known->port}, target.host);
     } else {
-        const bool is_name = !target.host.empty() && target.host != "0.0.0.0";
-        if (!is_name || !client_.look_up(target.host, *pending_, target.port))
-            contact_resolved({}, is_name ? text(target.host) : text());
+        if (!target.has_host())
+            contact_resolved({}, {});
+        else if (!client_.look_up(target.host, *pending_, target.port))
+            contact_resolved({}, target.host);
         return;
     }
     accept(*pending_.take(), confirmed_aliases_, confirm.data);

@@ -14,6 +14,9 @@ struct sip_target_uri {
     ip_addr addr;      // of its "maddr" or its host; unspecified for a name
     uint16_t port = 0; // 0 for none
     std::optional<sip_protocol> protocol;
+
+    bool leads_nowhere() const { return host == "0.0.0.0"; }
+    bool has_host() const { return !host.empty() && !leads_nowhere(); }
 };
 sip_target_uri sip_parse_target_uri(str::view uri);
 

@@ -4,6 +4,7 @@
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/session/sip_incoming.h"
+#include "common/protocol/sip/session/sip_qsig.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
@@ -31,28 +32,6 @@ public:
 private:
     const std::string text_;
 };
-
-// The SIG_DISC for a DISCONNECT of Q.931; none for anything else.
-std::optional<sig_event_disc> read_qsig_disconnect(byte_view message) {
-    constexpr uint8_t q931 = 0x08, disconnect = 0x45, cause_id = 0x08, progress_id = 0x1e;
-    byte_reader in(message);
-    uint8_t protocol = 0, length = 0, type = 0;
-    byte_view contents;
-    if (message.size() < 5 || !in.u8(protocol) || protocol != q931 || !in.u8(length) ||
-        !in.bytes(length == 2 ? 2 : 1, contents) || !in.u8(type) || type != disconnect)
-        return std::nullopt;
-
-    sig_event_disc disc;
-    for (uint8_t id = 0; in.u8(id) && in.u8(length) && in.bytes(length, contents);) {
-        if (id == cause_id && length == 2)
-            disc.cause = cause_ie(contents);
-        if (id == progress_id && length == 2) {
-            disc.in_band_info = true;
-            disc.progress = packet(contents);
-        }
-    }
-    return disc;
-}
 
 class received_info {
 public:
@@ -176,7 +155,7 @@ void received_info::on_mcid() {
 }
 
 void received_info::on_qsig() {
-    if (std::optional<sig_event_disc> disc = read_qsig_disconnect(body(qsig_message_limit)))
+    if (std::optional<sig_event_disc> disc = sip_qsig_read_disconnect(body(qsig_message_limit)))
         call_.process_net_event(std::move(*disc));
     answer(200);
 }

@@ -156,9 +156,7 @@ void received_invite::answer_outgoing_call(sip_call& call) {
         if (!call.client() || call.state() == sip_call_state::disconnected)
             return reject(488);
     }
-    call.send_invite_ok(tas_, call.app_sdp());
-    if (call.session_interval)
-        call.start_session_timer();
+    call.accept_invite(tas_, call.app_sdp());
 
     give_connect(call);
     if (!call.postponed.chain.empty())

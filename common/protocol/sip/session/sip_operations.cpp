@@ -100,12 +100,6 @@ bool sip_client::progress(sip_call& call, bool in_band) {
     return true;
 }
 
-static void accept_invite(sip_call& call, const text& sdp) {
-    call.send_invite_ok(*call.transactions.invite_in, sdp);
-    if (call.session_interval)
-        call.start_session_timer();
-}
-
 void sip_client::connected(sip_call& call, const sig_event_conn& conn) {
     note("sip_client::connected(%s.%u) ...", name(), level());
     const party_number& number = conn.cn;
@@ -124,7 +118,7 @@ void sip_client::connected(sip_call& call, const sig_event_conn& conn) {
     if (std::exchange(call.connected_number_changed, false))
         call.send_provisional(181);
     if (call.transactions.invite_in)
-        accept_invite(call, call.app_sdp());
+        call.accept_invite(*call.transactions.invite_in, call.app_sdp());
 }
 
 // ---- Digits
@@ -190,7 +184,7 @@ void sip_client::send_dtmf_info(sip_call& call, char digit) {
 
 static bool describe_before_ack(sip_call& call, const text& sdp) {
     if (call.was_connected()) {
-        accept_invite(call, sdp);
+        call.accept_invite(*call.transactions.invite_in, sdp);
     } else if (std::exchange(call.early_media_pending, false)) {
         call.send_provisional(183, sdp);
     } else if (call.media_state() == sip_media_state::offer_received) {

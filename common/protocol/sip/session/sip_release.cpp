@@ -3,30 +3,11 @@
 #include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/session/sip_qsig.h"
 
 namespace tarv_os {
 
 // ---- With an announcement
-
-static std::vector<uint8_t> q931_disconnect(const sig_event_disc& disc) {
-    constexpr uint8_t header[] = {0x08, 0x01, 0x81, 0x45}; // Q.931, call reference 1, DISCONNECT
-    constexpr uint8_t cause_id = 0x08, progress_id = 0x1e, user_user_id = 0x7e;
-    constexpr std::string_view in_band_available = "\x82\x88";
-
-    std::vector<uint8_t> message;
-    byte_writer out(message);
-    const auto element = [&](uint8_t id, byte_view content) {
-        const auto length = static_cast<uint8_t>(std::min<size_t>(content.size(), UINT8_MAX));
-        out.u8(id).u8(length).bytes(content.first(length));
-    };
-    out.bytes(header);
-    element(cause_id, (disc.cause.empty() ? cause_ie::of(cause_normal) : disc.cause).view());
-    const std::string progress = disc.progress.str();
-    element(progress_id, progress.size() == 2 ? progress : in_band_available);
-    if (!disc.user_user.empty())
-        element(user_user_id, disc.user_user);
-    return message;
-}
 
 // False when the peer cannot be told to listen.
 static bool announce_disconnect(sip_client& client, sip_call& call, const sig_event_disc& disc) {
@@ -35,7 +16,7 @@ static bool announce_disconnect(sip_client& client, sip_call& call, const sig_ev
             call.sig_app.has(sip_option::no_inband_disc))
             return false;
         SIP_Body body(sip_content_type::qsig, {.version = "iso"});
-        body.append_data(q931_disconnect(disc));
+        body.append_data(sip_qsig_write_disconnect(disc));
         call.transactions.qsig_info = &client.new_request();
         call.transactions.qsig_info->xmit_info_request(call.dialog(), {.body = body});
         return true;

@@ -1,0 +1,15 @@
+// The DISCONNECT of Q.931 in the body of an INFO: the call has ended, but the peer is to listen to
+// tones or an announcement.
+#pragma once
+
+#include "common/lib/bytes.h"
+#include "common/voip/sig_event.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+std::optional<sig_event_disc> sip_qsig_read_disconnect(byte_view message); // none for another one
+std::vector<uint8_t> sip_qsig_write_disconnect(const sig_event_disc& disc);
+
+} // namespace tarv_os
