@@ -6,7 +6,6 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
-#include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/service/sip_subscription.h"

@@ -20,8 +20,7 @@ std::string_view sip_trim(str::view text, std::string_view characters = str::whi
 
 // The text up to the next separator, trimmed and without enclosing quotes; none for an empty
 // cursor. The cursor moves behind all separators and blanks that follow. Separators within quotes
-// or any of (), <> and [] don't count; where the closing character is missing the rest is the
-// token.
+// or any of (), <> and [] don't count; where these are never closed the rest is the token.
 std::optional<std::string_view> sip_next_token(std::string_view& cursor,
                                                std::string_view separators);
 

@@ -2,7 +2,6 @@
 
 #include "common/os/debug.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
-#include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/message/sip_uri.h"
 
 #include <algorithm>

@@ -6,6 +6,7 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_registrar.h"
 #include "common/protocol/sip/provider/sip_cause_map.h"
+#include "common/protocol/sip/transaction/sip_password.h"
 
 namespace tarv_os {
 

@@ -7,7 +7,6 @@
 #include "common/protocol/sip/provider/sip_debug.h"
 #include "common/protocol/sip/provider/sip_start_line.h"
 #include "common/protocol/sip/sip_forward.h"
-#include "common/protocol/sip/transaction/sip_password.h"
 #include "common/protocol/sip/transport/sip_transport.h"
 #include "common/voip/signaling.h"
 

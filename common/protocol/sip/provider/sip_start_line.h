@@ -1,6 +1,9 @@
 // The command line of a SIP module:
 //
 //     NAME 0 IP4-PROVIDER IP6-PROVIDER LOG-PROVIDER DNS-PROVIDER [MEMORY-LIMIT] [TCP] [/OPTION ...]
+//
+// Its options are not those of config.h, whose rules differ: here a switch is on whatever follows
+// it, a number without a value keeps its default, and the form shows only what was given.
 #pragma once
 
 #include "common/lib/command_line.h"
