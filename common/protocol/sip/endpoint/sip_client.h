@@ -4,11 +4,11 @@
 
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/sip/endpoint/sip_registration.h"
-#include "common/protocol/sip/provider/sip_debug.h"
 #include "common/protocol/sip/provider/sip_port.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
+#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/voip/sig_event.h"
 
 namespace tarv_os {

@@ -3,8 +3,8 @@
 
 #include "common/lib/containers.h"
 #include "common/lib/str.h"
-#include "common/protocol/sip/provider/sip_debug.h"
 #include "common/protocol/sip/sip_forward.h"
+#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/voip/ras_event.h"
 
 #include <unordered_map>

@@ -2,10 +2,10 @@
 #pragma once
 
 #include "common/protocol/sip/interface/sip_auth.h"
-#include "common/protocol/sip/provider/sip_debug.h"
 #include "common/protocol/sip/provider/sip_host.h"
 #include "common/protocol/sip/provider/sip_settings.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
+#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/voip/ras_event.h"
 
 namespace tarv_os {

@@ -2,11 +2,11 @@
 #pragma once
 
 #include "common/protocol/sip/interface/sip_auth.h"
-#include "common/protocol/sip/provider/sip_debug.h"
 #include "common/protocol/sip/provider/sip_host.h"
 #include "common/protocol/sip/provider/sip_port.h"
 #include "common/protocol/sip/provider/sip_settings.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
+#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/voip/ras_event.h"
 #include "common/voip/signaling.h"
 

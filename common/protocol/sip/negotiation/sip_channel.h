@@ -3,8 +3,8 @@
 
 #include "common/media/medialib.h"
 #include "common/protocol/sip/negotiation/sip_coder_selection.h"
-#include "common/protocol/sip/provider/sip_debug.h"
 #include "common/protocol/sip/sip_forward.h"
+#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/voip/ph_event.h"
 #include "common/voip/sig_event.h"
 

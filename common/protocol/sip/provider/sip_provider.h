@@ -4,9 +4,9 @@
 #include "common/lib/text_index.h"
 #include "common/media/stun_client.h"
 #include "common/protocol/inet/dns_event.h"
-#include "common/protocol/sip/provider/sip_debug.h"
 #include "common/protocol/sip/provider/sip_start_line.h"
 #include "common/protocol/sip/sip_forward.h"
+#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/protocol/sip/transport/sip_transport.h"
 #include "common/voip/signaling.h"
 

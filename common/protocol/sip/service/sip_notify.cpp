@@ -1,5 +1,6 @@
 // What an endpoint tells without a subscription of this system: NOTIFY and PUBLISH.
 #include "common/protocol/sip/body/sip_presence.h"
+#include "common/protocol/sip/body/sip_xml_body.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -92,9 +93,8 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
 }
 
 static void offer_publication(sip_client& client, const SIPMessage& publish) {
-    constexpr size_t document_limit = 2047;
     sip_presence document(client.debug_trace);
-    document.decode(publish.get_body().str().substr(0, document_limit));
+    document.decode(publish.get_body().str().substr(0, sip_max_state_document));
 
     sip_signaling& sig_app = *client.sig_app;
     const auto party_in = [&](sip_header row) {

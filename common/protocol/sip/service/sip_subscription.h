@@ -2,11 +2,11 @@
 #pragma once
 
 #include "common/lib/text_index.h"
-#include "common/protocol/sip/provider/sip_debug.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
+#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/voip/cause.h"
 #include "common/voip/party.h"
 

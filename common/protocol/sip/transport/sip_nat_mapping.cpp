@@ -42,11 +42,9 @@ void sip_nat_mapping::start() {
     const sip_socket_addr local = port_.port_to_map();
     if (!local.port || !server() || timer_.running())
         return;
-    if (port_.debug_trace())
-        debug::printf(
-            "sip_transport::get_nat_mapping(%s.%u) Get mapping for %#a:%u from %#a:%u ...",
-            owner_.name(), owner_.level(), local.addr, local.port, servers_[0].addr,
-            servers_[0].port);
+    port_.notes().note(
+        "sip_transport::get_nat_mapping(%s.%u) Get mapping for %#a:%u from %#a:%u ...",
+        owner_.name(), owner_.level(), local.addr, local.port, servers_[0].addr, servers_[0].port);
     if (!request_)
         request_ = stun_classic_request();
     unanswered_ = 0;
@@ -61,9 +59,8 @@ void sip_nat_mapping::ask() {
 
 void sip_nat_mapping::on_timeout() {
     constexpr unsigned traced_limit = 5; // only shown: requests_per_stun_server decides
-    if (port_.debug_trace())
-        debug::printf("sip_transport::serial_timeout(nat_timer) [%u/%u] ...", unanswered_,
-                      traced_limit);
+    port_.notes().note("sip_transport::serial_timeout(nat_timer) [%u/%u] ...", unanswered_,
+                       traced_limit);
     if (!unanswered_)
         return start();
     if (unanswered_ >= requests_per_stun_server && in_use_ == 0 && is_stun_server(servers_[1])) {
@@ -88,10 +85,9 @@ bool sip_nat_mapping::on_datagram(const sip_socket_addr& source, const packet& d
     failed_ = false;
     const stun_mapping answer = stun_read_mapped_address(data);
     mapped_ = {answer.address, answer.port};
-    if (port_.debug_trace())
-        debug::printf(
-            "sip_transport::serial_event(SOCKET_RECVFROM_RESULT) Got port mapping: %#a:%u",
-            mapped_.addr, mapped_.port);
+    port_.notes().note(
+        "sip_transport::serial_event(SOCKET_RECVFROM_RESULT) Got port mapping: %#a:%u",
+        mapped_.addr, mapped_.port);
     timer_.start(mapping_refresh_ticks);
     return true;
 }

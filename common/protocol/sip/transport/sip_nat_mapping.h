@@ -3,6 +3,7 @@
 
 #include "common/lib/packet.h"
 #include "common/os/timer.h"
+#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/protocol/sip/transport/sip_protocol.h"
 
 #include <optional>
@@ -17,7 +18,7 @@ public:
     public:
         virtual sip_socket_addr port_to_map() const = 0; // port 0: none, or not yet
         virtual void send_datagram(const sip_socket_addr& to, packet data) = 0;
-        virtual bool debug_trace() const = 0;
+        virtual const sip_debug& notes() const = 0;
 
     protected:
         ~port() = default;

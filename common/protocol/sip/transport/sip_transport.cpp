@@ -26,12 +26,12 @@ static std::string make_default_user_agent(const sip_transport_settings& setting
 // ---- Life
 
 sip_transport::sip_transport(sip_stack& stack, const sip_transport_config& config)
-    : serial(stack.stack_serial(), config.name, stack.stack_serial().level()), stack_(stack),
+    : serial(stack.stack_serial(), config.name, stack.stack_serial().level()),
+      sip_debug(stack.traces.debug), stack_(stack),
       config_(config), ip4_{.provider = stack.ip4_provider, .local{.port = config.port}},
       ip6_{.provider = stack.ip6_provider, .local{.port = config.port}},
       connections_(std::make_unique<tsip_conn_table>()), tcp_timer_(*this, tcp_timer),
-      debug_trace_(stack.traces.debug), nat_(*this, *this, nat_timer),
-      transactions_(std::make_unique<sip_transaction_table>()) {
+      nat_(*this, *this, nat_timer), transactions_(std::make_unique<sip_transaction_table>()) {
     trace = stack.traces.event;
     note("sip_transport::sip_transport(%s.%u) port=%s:%u mutual_tls=%u ...", name(), level(),
          sip_transport_name(protocol()), config.port, config.mutual_tls);
@@ -49,7 +49,7 @@ sip_transport::~sip_transport() {
 
 void sip_transport::update() {
     note("sip_transport::update(%s.%u) ...", name(), level());
-    debug_trace_ = stack_.traces.debug;
+    debug_trace = stack_.traces.debug;
     trace = stack_.traces.event;
     for (const tsip_conn_ref ref : all_connections())
         if (socket* stream = connections_->find(ref)->stream_socket)

@@ -59,7 +59,10 @@ std::string_view sip_default_user_agent();
 //     sip_certificate.cpp            whether a TLS peer is the expected one
 //     sip_dispatch.cpp               from a received message to its transaction
 //     sip_stateless.cpp              answers without a transaction (in transaction/)
-class sip_transport : public serial, public list_element, private sip_nat_mapping::port {
+class sip_transport : public serial,
+                      public list_element,
+                      public sip_debug,
+                      private sip_nat_mapping::port {
 public:
     sip_transport(sip_stack& stack, const sip_transport_config& config);
     ~sip_transport() override;
@@ -69,7 +72,6 @@ public:
     bool reliable() const { return protocol() != sip_protocol::udp; }
     bool mutual_tls() const { return config_.mutual_tls; }
     bool bound() const { return bound_; } // ready for use
-    bool debug_trace() const override { return debug_trace_; }
 
     // As configured, and from the bind result on as bound.
     uint16_t local_port() const { return ip4_.local.port; }
@@ -139,12 +141,6 @@ protected:
     };
     virtual std::optional<proxy_domain> domain_of_proxy(std::string_view name) const = 0;
 
-    template <class... Values>
-    void note(format_for<Values...> format, const Values&... values) const { // in the debug trace
-        if (debug_trace_)
-            debug::vprintf(format.text, pack_values(values...));
-    }
-
 private:
     enum timer_context : context_t { tcp_timer = 1, nat_timer };
 
@@ -164,6 +160,7 @@ private:
     void close_socket(socket& closed, const family& of);
     sip_socket_addr port_to_map() const override;
     void send_datagram(const sip_socket_addr& to, packet data) override;
+    const sip_debug& notes() const override { return *this; }
 
     // Connections
     text tls_name() const;
@@ -203,7 +200,6 @@ private:
     p_timer tcp_timer_;
     bool bound_ = false;
     bool deleting_ = false;
-    bool debug_trace_ = false;
     bool connections_shut_down_ = false; // for the deletion, and none has been opened since
     bool dropping_endpoints_ = false;    // they may call try_delete
     sip_nat_mapping nat_;

@@ -132,7 +132,7 @@ void sip_transport::recv_stream(tsip_conn& connection, packet data) {
                               .source = {stream.remote_addr, stream.remote_port},
                               .cert_name = connection.peer.common_name};
     connection.received.put(std::move(data));
-    while (auto piece = connection.received.next(debug_trace_)) {
+    while (auto piece = connection.received.next(debug_trace)) {
         if (piece->message)
             recv_sip_msg(std::move(piece->message), arrival);
         else if (packet answer = sip_too_large_answer(piece->too_large))
