@@ -1,6 +1,7 @@
 // A peer and a call layer that do anything at any time: the module goes on, and keeps nothing.
 #include "common/voip/channel_event.h"
 #include "common/voip/ph_event.h"
+#include "common/voip/ras_event.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
 #include <gtest/gtest.h>
@@ -17,18 +18,26 @@ public:
           rig_(pick({"", "/trace /log", "/session-expires 90 /hold-notify-as-inactive"}),
                pick({sip_protocol::udp, sip_protocol::udp, sip_protocol::tcp})) {
         using enum sip_option;
-        rig_.add_started(
-            {.addr = rig_.peer.addr.addr,
-             .options = pick<uint64_t>({0, option_bits(hold_before_transfer),
-                                        option_bits(kpml_dialing, secure_call_type)})});
-        if (one_in(2))
+        const signaling_config config{
+            .addr = rig_.peer.addr.addr,
+            .port = sip_default_port(),
+            .voip_type = pick<uint32_t>({0, 0, as_registrar, as_endpoint, as_endpoint + 1}),
+            .options = pick<uint64_t>({0, option_bits(hold_before_transfer),
+                                       option_bits(kpml_dialing, secure_call_type)})};
+        interface_ = &rig_.add_started(config);
+        if (config.voip_type == as_registrar)
+            add_phone();
+        else if (config.voip_type)
+            register_at_peer();
+        else if (one_in(2))
             pick({true, false}) ? rig_.connect_incoming(allow) : rig_.connect_outgoing(allow);
     }
 
     void step() {
         (this->*pick({&disorder::peer_asks, &disorder::peer_asks, &disorder::peer_answers,
                       &disorder::peer_answers, &disorder::app_tells, &disorder::app_tells,
-                      &disorder::app_begins, &disorder::time_passes}))();
+                      &disorder::app_begins, &disorder::app_administers,
+                      &disorder::time_passes}))();
         rig_.sent();
         close_what_has_ended();
     }
@@ -41,6 +50,9 @@ public:
             rig_.pass(40 * ticks_per_second);
             close_what_has_ended();
         }
+        gatekeeper_.tell(ras_event_stop{});
+        rig_.user.tell(ras_event_stop{});
+        rig_.pass(100 * ticks_per_second);
     }
     size_t calls_not_released() const {
         return std::ranges::count_if(rig_.calls,
@@ -48,6 +60,8 @@ public:
     }
 
 private:
+    enum class admitted : bool { no, yes };
+    static constexpr context_t phone_handle = 5;
     static constexpr const char* allow = "Allow: UPDATE,INFO,REFER,PRACK\r\nSupported: 100rel\r\n";
 
     template <class T>
@@ -56,18 +70,43 @@ private:
     }
     bool one_in(unsigned n) { return chance_() % n == 0; }
 
+    void add_phone() {
+        rig_.add_registrar(gatekeeper_, "");
+        rig_.peer.other = "<sip:100@10.0.0.9>";
+        rig_.request("REGISTER");
+        answer_registrar(admitted::yes);
+        answer_registrar(admitted::yes);
+    }
+    void register_at_peer() {
+        rig_.pass(1);
+        const std::string contact = rig_.last("REGISTER").header("Contact");
+        rig_.respond("REGISTER", 200, {"Contact: " + contact + "\r\nAllow-Events: reg\r\n"});
+    }
+
     sip_extra extra() {
         const std::string replaces = rig_.peer.call_id + ";to-tag=1;from-tag=p";
-        sip_extra made{pick<std::string>(
-            {"", "", allow, "Require: 100rel\r\nRSeq: 5\r\n",
-             "Session-Expires: 1;refresher=uac\r\n", "Min-SE: 200\r\nRetry-After: 5\r\n",
-             "Refer-To: <sip:300@10.0.0.1>\r\n", "Refer-To: <sip:300@10.0.0.1?Replaces=c1>\r\n",
-             "Replaces: c1\r\n", "Replaces: c2\r\n", "Replaces: " + replaces + "\r\n",
-             "Record-Route: <sip:proxy.example>\r\n",
-             "WWW-Authenticate: Digest realm=\"r\",nonce=\"n\"\r\n", "Event: kpml\r\n",
-             "Event: presence\r\nExpires: 60\r\n", "Event: dialog\r\n", "Event: refer\r\n",
-             "Event: message-summary\r\n",
-             "Event: presence\r\nSubscription-State: terminated\r\n"})};
+        sip_extra made{
+            pick<std::string>({"",
+                               "",
+                               allow,
+                               "Require: 100rel\r\nRSeq: 5\r\n",
+                               "Session-Expires: 1;refresher=uac\r\n",
+                               "Min-SE: 200\r\nRetry-After: 5\r\n",
+                               "Refer-To: <sip:300@10.0.0.1>\r\n",
+                               "Refer-To: <sip:300@10.0.0.1?Replaces=c1>\r\n",
+                               "Replaces: c1\r\n",
+                               "Replaces: c2\r\n",
+                               "Replaces: " + replaces + "\r\n",
+                               "Record-Route: <sip:proxy.example>\r\n",
+                               "WWW-Authenticate: Digest realm=\"r\",nonce=\"n\"\r\n",
+                               "Event: kpml\r\n",
+                               "Event: presence\r\nExpires: 60\r\n",
+                               "Event: dialog\r\n",
+                               "Event: refer\r\n",
+                               "Event: message-summary\r\n",
+                               "Event: reg\r\n",
+                               "Expires: 0\r\n",
+                               "Event: presence\r\nSubscription-State: terminated\r\n"})};
         const unsigned version = chance_() % 4;
         const auto [type, body] = pick<std::pair<std::string, std::string>>(
             {{},
@@ -96,10 +135,15 @@ private:
 
     void peer_asks() {
         if (one_in(8))
-            rig_.peer = {.call_id = pick({"c1", "c2", "c3"}), .cseq = rig_.peer.cseq};
+            rig_.peer = {.call_id = pick({"c1", "c2", "c3"}),
+                         .other = pick({"<sip:200@10.0.0.1>", "<sip:100@10.0.0.9>"}),
+                         .contact = pick({"<sip:100@10.0.0.9>", "<sip:100@10.0.0.9>",
+                                          "<sip:100@phone.example>", "*"}),
+                         .cseq = rig_.peer.cseq};
         rig_.receive(spoilt(rig_.peer.request(
             pick({"INVITE", "INVITE", "INVITE", "ACK", "ACK", "ACK", "CANCEL", "BYE", "PRACK",
-                  "UPDATE", "REFER", "INFO", "NOTIFY", "SUBSCRIBE", "MESSAGE", "PUBLISH"}),
+                  "UPDATE", "REFER", "INFO", "NOTIFY", "SUBSCRIBE", "MESSAGE", "PUBLISH",
+                  "REGISTER", "REGISTER", "OPTIONS"}),
             extra())));
     }
     void peer_answers() {
@@ -146,11 +190,14 @@ private:
     }
 
     void app_begins() {
+        if (!interface_)
+            return;
         if (one_in(2) && !rig_.listener.heard().empty())
             one_in(5) ? rig_.listener.tell(sig_event_accept{}) : void(rig_.accept());
         else if (one_in(3))
             rig_.dial({.cdpn = party_number::from_text(pick({"100", ""})),
                        .facilities = one_in(3) ? facilities() : packet_list(),
+                       .reference = phone_handle,
                        .media = media()});
     }
     void app_tells() {
@@ -177,6 +224,30 @@ private:
                                           : event(sig_event_rel{})};
         call.tell(choice[chance_() % std::size(choice)].clone());
     }
+    void app_administers() {
+        if (!one_in(4))
+            return answer_registrar(one_in(4) ? admitted::no : admitted::yes);
+        const event choice[] = {ras_event_start{}, ras_event_stop{}, ras_event_unregister{},
+                                ras_event_registration_verify{.unregister = one_in(2)}};
+        if (one_in(10))
+            rig_.admin.tell(serial_event_close{.closing = interface_});
+        else
+            pick({&gatekeeper_, &rig_.user})->tell(choice[chance_() % std::size(choice)].clone());
+    }
+    void answer_registrar(admitted phone) {
+        const bool yes = phone == admitted::yes && interface_;
+        const ip_addr elsewhere =
+            ip_addr::v4(10, 0, 0, 7); // a plain refusal blocks the peer for later tests
+        for (const event& e : std::exchange(gatekeeper_.events, {})) {
+            if (const auto* asked = e.as<ras_event_discovery>())
+                gatekeeper_.tell(yes ? event(ras_event_discovery_confirm{asked->context})
+                                     : ras_event_discovery_reject{asked->context, elsewhere});
+            if (const auto* asked = e.as<ras_event_registration>())
+                gatekeeper_.tell(yes ? event(ras_event_registration_confirm{
+                                           asked->context, phone_handle, interface_})
+                                     : ras_event_registration_reject{asked->context});
+        }
+    }
     void time_passes() { rig_.pass(pick({1, 25, 110, 250, 1700})); }
 
     // As the call layer does: the channel when it is deactivated, the call when it is released.
@@ -192,6 +263,8 @@ private:
 
     std::minstd_rand chance_;
     sip_rig rig_;
+    event_recorder<> gatekeeper_;
+    serial_ptr<signaling> interface_;
 };
 
 } // namespace

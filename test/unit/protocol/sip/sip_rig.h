@@ -237,7 +237,8 @@ public:
             return net.datagram(peer.addr, message, {.port = port});
         if (!net.newest || !net.newest->remote_port)
             net.connect(peer.addr, port);
-        net.newest->receive(message);
+        if (net.newest) // else nobody has the port
+            net.newest->receive(message);
     }
     void request(const std::string& method, const sip_extra& extra = {}) { // in the peer's dialog
         receive(peer.request(method, extra));
