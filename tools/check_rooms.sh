@@ -2,23 +2,35 @@
 # Names each include in common/ that points the wrong way (CONTRIBUTING.md, "Rooms").
 cd "$(dirname "$0")/.." || exit 1
 
-# A room, and how the paths of the headers that it may include begin. Every room knows itself, lib
-# and os; of the rows that fit a file, all count.
+# A room, and how the paths of the headers that it may include begin; a path that ends in * stands for
+# the files directly in that folder. Every room knows itself, lib and os; of the rows that fit a file,
+# all count. Each folder in protocol/inet is a room of its own, and the files beside them are another.
 rooms='
-media              voip/ protocol/inet/ protocol/tls/certificate_manager.h
+media              voip/ protocol/inet/* protocol/tls/certificate_manager.h
 pbx                voip/
-protocol           voip/ media/ protocol/inet/ protocol/tls/certificate_manager.h
+protocol           voip/ media/ protocol/inet/* protocol/tls/certificate_manager.h
 protocol/dummysig  protocol/soap/
 protocol/sip       protocol/ntlm/
 '
 
 grep -rn '^#include "' common | rooms=$rooms awk -F '[:"]' '
-function begins(text, start) { return index(text, start) == 1 }
+function begins(text, start) {
+    if (sub(/\*$/, "", start))
+        return index(text, start) == 1 && !index(substr(text, length(start) + 1), "/")
+    return index(text, start) == 1
+}
 
-function may_include(file, header,    part, own, r, n, i, word) {
-    split(file, part, "/")
-    own = "common/" part[2] "/" (part[2] == "protocol" ? part[3] "/" : "")
-    if (begins(header, own) || begins(header, "common/lib/") || begins(header, "common/os/"))
+function own_room(file,    part, depth) {
+    depth = split(file, part, "/")
+    if (part[2] != "protocol")
+        return "common/" part[2] "/"
+    if (part[3] != "inet")
+        return "common/protocol/" part[3] "/"
+    return "common/protocol/inet/" (depth > 4 ? part[4] "/" : "*")
+}
+
+function may_include(file, header,    r, n, i, word) {
+    if (begins(header, own_room(file)) || begins(header, "common/lib/") || begins(header, "common/os/"))
         return 1
     for (r in rows) {
         n = split(rows[r], word, " ")

@@ -1,7 +1,8 @@
 #!/bin/sh
 # Installs what the build and the tests need and this machine lacks.
 set -e
-packages="g++ make cmake ninja-build ccache pkg-config libssl-dev libmbedtls-dev libgtest-dev libbenchmark-dev xsltproc"
+packages="g++ make cmake ninja-build ccache pkg-config libssl-dev libmbedtls-dev libgtest-dev
+libbenchmark-dev xsltproc"
 missing=""
 for package in $packages; do
     dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q "install ok installed" ||

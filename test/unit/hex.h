@@ -3,12 +3,18 @@
 
 #include "common/lib/bytes.h"
 #include "common/lib/format.h"
+#include "common/lib/packet.h"
 #include "common/lib/str.h"
 
 namespace tarv_os {
 
 inline std::string hex(byte_view bytes) {
     return lib_string("%.*H", bytes.size(), bytes);
+}
+
+template <std::same_as<packet> Packet> // so that braces still make a byte_view
+std::string hex(const Packet& bytes) {
+    return hex(bytes.str());
 }
 
 inline std::string bytes(std::string digits) { // blanks are for the reader

@@ -17,7 +17,7 @@ struct number : btree_node {
 
 // Looks at the shape of the tree, and at its rules: counts are right, and of two subtrees the
 // heavier one weighs at most three times the other.
-struct numbers : btree<number, &number::value> {
+struct number_tree : btree<number, &number::value> {
     std::string shape() const { return shape_of(root()); }
     int middle() const { return static_cast<const number*>(root())->value; }
     int depth() const { return depth_of(root()); }
@@ -43,7 +43,7 @@ private:
 
 struct numbers_test : testing::Test {
     std::map<int, number> all; // outlived by the tree
-    numbers tree;
+    number_tree tree;
 
     void put(int value) { tree.put(all.try_emplace(value, value).first->second); }
     void get(int value) { all.erase(value); }
@@ -129,7 +129,7 @@ TEST_F(numbers_test, tells_a_neighbour_of_the_new_one) {
 TEST_F(numbers_test, misuse_ends_the_run) {
     put(1);
     number twin(1), stranger(2);
-    numbers other;
+    number_tree other;
     other.put(stranger);
     EXPECT_EXIT(tree.put(twin), testing::ExitedWithCode(1), "");
     EXPECT_EXIT(tree.put(stranger), testing::ExitedWithCode(1), "");

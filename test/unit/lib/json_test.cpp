@@ -4,7 +4,6 @@
 
 using namespace tarv_os;
 
-using type = json_io::item_type;
 
 static std::vector<char> buffer(std::string_view text) {
     std::vector<char> area(text.begin(), text.end());

@@ -4,7 +4,7 @@
 
 using namespace tarv_os;
 
-using type = xml_io::node_type;
+using node_type = xml_io::node_type;
 
 // Every node with the sign of its kind: "<a =x 1 -hi" is an element a with the attribute x and a
 // text.
@@ -114,8 +114,8 @@ TEST(xml, finds_its_way) {
     EXPECT_STREQ(doc.get_attrib(doc.get_next_tag(0, nullptr, b), "n"), "2");
     EXPECT_STREQ(doc.get_attrib(doc.get_tag(0, "b", doc.text(0)), "n"), "2");
     EXPECT_EQ(doc.text(doc.get_tag(0, "c")), nullptr); // there is none
-    EXPECT_STREQ(doc.text(doc.get_first(type::content, 0)), "end");
-    EXPECT_EQ(doc.get_next(0, doc.get_first(type::content, 0)), xml_io::none);
+    EXPECT_STREQ(doc.text(doc.get_first(node_type::content, 0)), "end");
+    EXPECT_EQ(doc.get_next(0, doc.get_first(node_type::content, 0)), xml_io::none);
 
     const char* attribute;
     const auto c = doc.find_path(xml_io::none, "s:a/b/c@k", attribute);
@@ -226,11 +226,11 @@ TEST(xml, elements_stand_for_others) {
     xml_io doc(text.data());
     ASSERT_TRUE(doc.decode(true));
     for (const char* name : {"early", "late"})
-        EXPECT_STREQ(doc.text(doc.get_first(type::content, doc.get_tag(0, name))), "42");
+        EXPECT_STREQ(doc.text(doc.get_first(node_type::content, doc.get_tag(0, name))), "42");
     for (const char* name : {"s", "same"}) {
         const auto s = doc.get_tag(0, name);
         EXPECT_STREQ(doc.get_attrib(s, "k"), "v");
-        EXPECT_STREQ(doc.text(doc.get_first(type::content, doc.get_tag(s, "f"))), "1");
+        EXPECT_STREQ(doc.text(doc.get_first(node_type::content, doc.get_tag(s, "f"))), "1");
     }
     EXPECT_EQ(doc.get_tag(doc.get_tag(0, "lost")), xml_io::none);
 }

@@ -7,11 +7,11 @@ using namespace tarv_os;
 
 namespace {
 
-struct told {
+struct test_told {
     static constexpr event_type type{0x21fd, "TOLD"};
     uint32_t what = 0;
 };
-const script_form told_form("test_told", [](told& e, script_fields& f) { f("what", e.what); });
+const script_form told_form("test_told", [](test_told& e, script_fields& f) { f("what", e.what); });
 
 // Says to its user what it is told by others, and back to its user what that tells it plus one.
 // Closes at 0.
@@ -19,13 +19,13 @@ class parrot final : public tested_module {
 public:
     using tested_module::tested_module;
     void serial_event(serial* sender, event& e) override {
-        const uint32_t what = e.as<told>()->what;
+        const uint32_t what = e.as<test_told>()->what;
         if (what == 0)
             send(close_receiver(), serial_event_close{.closing = this});
         else if (user())
-            send_bound(told{what + (sender == user())});
+            send_bound(test_told{what + (sender == user())});
         else
-            send(*sender, told{what});
+            send(*sender, test_told{what});
     }
 };
 module_of<parrot> parrot_kind("test_parrot");

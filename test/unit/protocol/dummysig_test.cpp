@@ -4,7 +4,7 @@
 #include "test/unit/event_check.h"
 #include "test/unit/kernel_answers.h"
 #include "test/unit/protocol/soap_client.h"
-#include "test/unit/running_time.h"
+#include "test/unit/rig/running_time.h"
 
 #include <deque>
 

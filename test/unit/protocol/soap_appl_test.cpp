@@ -2,7 +2,7 @@
 
 #include "test/unit/kernel_answers.h"
 #include "test/unit/protocol/soap_client.h"
-#include "test/unit/running_time.h"
+#include "test/unit/rig/running_time.h"
 
 using namespace tarv_os;
 

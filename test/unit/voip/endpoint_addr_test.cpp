@@ -6,14 +6,14 @@
 
 using namespace tarv_os;
 
-static party_number number(const char* octets) {
+static party_number number_of_octets(const char* octets) {
     return party_number(byte_view(bytes(octets)));
 }
 
 static endpoint_addr read(std::string attributes) {
     xml_io xml("<a " + attributes + "/>");
     EXPECT_TRUE(xml.decode());
-    endpoint_addr made{.number = number("80 39"), .h323 = std::u16string_view(u"old")};
+    endpoint_addr made{.number = number_of_octets("80 39"), .h323 = std::u16string_view(u"old")};
     made.read_xml(xml, 0);
     return made;
 }
@@ -37,21 +37,21 @@ TEST(endpoint_addr, takes_the_digits_out_of_a_text) {
          "80 313233343536373839303132333435363738393031323334353637383930"},
     };
     for (const auto& [text, octets] : cases) {
-        endpoint_addr addr{.number = number("80 39")};
+        endpoint_addr addr{.number = number_of_octets("80 39")};
         addr.set_e164(text);
-        EXPECT_EQ(addr.number, number(octets)) << (text ? text : "null");
+        EXPECT_EQ(addr.number, number_of_octets(octets)) << (text ? text : "null");
     }
 }
 
 TEST(endpoint_addr, keeps_a_number_without_digits_only_when_restricted) {
     endpoint_addr addr{.type = "user"};
-    addr.set_number(number("00a0"));
-    EXPECT_EQ(addr.number, number("00a0"));
+    addr.set_number(number_of_octets("00a0"));
+    EXPECT_EQ(addr.number, number_of_octets("00a0"));
     EXPECT_FALSE(addr.is_set());
-    addr.set_number(number("80"));
+    addr.set_number(number_of_octets("80"));
     EXPECT_FALSE(addr.number);
 
-    addr.copy({.number = number("80"), .cn = "Anna", .type = "gateway"});
+    addr.copy({.number = number_of_octets("80"), .cn = "Anna", .type = "gateway"});
     EXPECT_FALSE(addr.number);
     EXPECT_EQ(addr.cn, "Anna");
     EXPECT_STREQ(addr.type, "user");
@@ -59,8 +59,8 @@ TEST(endpoint_addr, keeps_a_number_without_digits_only_when_restricted) {
 
 TEST(endpoint_addr, is_found_by_number_and_alias) {
     const endpoint_addr addr{
-        .number = number("80 313233"), .h323 = std::u16string_view(u"anna"), .cn = "Anna"};
-    const endpoint_addr nobody{.number = number("80")};
+        .number = number_of_octets("80 313233"), .h323 = std::u16string_view(u"anna"), .cn = "Anna"};
+    const endpoint_addr nobody{.number = number_of_octets("80")};
     const struct {
         const char* digits;
         const char16_t* alias;
@@ -81,17 +81,17 @@ TEST(endpoint_addr, is_found_by_number_and_alias) {
     }
     EXPECT_TRUE(addr.matches("Anna", "", u""));
     EXPECT_FALSE(nobody.matches("", "", u""));
-    EXPECT_TRUE(addr.equal({.number = number("00a0 313233"), .h323 = addr.h323, .cn = "Anna"}));
+    EXPECT_TRUE(addr.equal({.number = number_of_octets("00a0 313233"), .h323 = addr.h323, .cn = "Anna"}));
     EXPECT_FALSE(addr.equal({.number = addr.number, .h323 = addr.h323}));
 }
 
 TEST(endpoint_addr, in_xml) {
     EXPECT_EQ(written(read("e164='+12' h323='J&amp;J'")), "<a e164=\"12\" h323=\"J&amp;J\"/>");
     EXPECT_EQ(written(read("")), "<a/>");
-    EXPECT_EQ(read("ext='false'").number, number("89"));
-    EXPECT_EQ(read("ext='true'").number, number("80"));
-    EXPECT_EQ(read("e164='12' ext='false'").number, number("89 3132"));
-    EXPECT_EQ(read("e164='+12' ext='true'").number, number("90 3132"));
+    EXPECT_EQ(read("ext='false'").number, number_of_octets("89"));
+    EXPECT_EQ(read("ext='true'").number, number_of_octets("80"));
+    EXPECT_EQ(read("e164='12' ext='false'").number, number_of_octets("89 3132"));
+    EXPECT_EQ(read("e164='+12' ext='true'").number, number_of_octets("90 3132"));
 }
 
 TEST(endpoint_addr, in_soap) {
@@ -101,7 +101,7 @@ TEST(endpoint_addr, in_soap) {
     } cases[] = {
         {{.h323 = std::u16string_view(u"J&J")},
          "<a><cn/><dn>J&amp;J</dn><e164/><h323>J&amp;J</h323></a>"},
-        {{.number = number("90 3132"), .cn = "Anna", .type = "user"},
+        {{.number = number_of_octets("90 3132"), .cn = "Anna", .type = "user"},
          "<a><cn>Anna</cn><dn>Anna</dn><type>user</type><e164>12</e164><h323/></a>"},
         {{.cn = "Anna", .dn = "Ann"}, "<a><cn>Anna</cn><dn>Ann</dn><e164/><h323/></a>"},
         {{}, "<a><cn/><dn/><e164/><h323/></a>"},

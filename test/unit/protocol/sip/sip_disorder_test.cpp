@@ -3,18 +3,16 @@
 #include "common/voip/ph_event.h"
 #include "common/voip/ras_event.h"
 #include "test/unit/protocol/sip/sip_rig.h"
-
-#include <gtest/gtest.h>
-#include <random>
+#include "test/unit/rig/disorder.h"
 
 using namespace tarv_os;
 
 namespace {
 
-class disorder {
+class disorder : chance {
 public:
     explicit disorder(unsigned seed)
-        : chance_(seed),
+        : chance(seed),
           rig_(pick({"", "/trace /log", "/session-expires 90 /hold-notify-as-inactive"}),
                pick({sip_protocol::udp, sip_protocol::udp, sip_protocol::tcp})) {
         using enum sip_option;
@@ -42,7 +40,7 @@ public:
         close_what_has_ended();
     }
 
-    void hang_up() {
+    void wind_up() {
         rig_.listener.tell(sig_event_listen_cancel{});
         for (app_call& call : rig_.calls)
             call.tell(sig_event_rel{});
@@ -53,22 +51,14 @@ public:
         gatekeeper_.tell(ras_event_stop{});
         rig_.user.tell(ras_event_stop{});
         rig_.pass(100 * ticks_per_second);
-    }
-    size_t calls_not_released() const {
-        return std::ranges::count_if(rig_.calls,
-                                     [](const app_call& call) { return call.partner.get(); });
+        for (const app_call& call : rig_.calls)
+            EXPECT_FALSE(call.partner.get()) << "a call was never released";
     }
 
 private:
     enum class admitted : bool { no, yes };
     static constexpr context_t phone_handle = 5;
     static constexpr const char* allow = "Allow: UPDATE,INFO,REFER,PRACK\r\nSupported: 100rel\r\n";
-
-    template <class T>
-    T pick(std::initializer_list<T> among) {
-        return among.begin()[chance_() % among.size()];
-    }
-    bool one_in(unsigned n) { return chance_() % n == 0; }
 
     void add_phone() {
         rig_.add_registrar(gatekeeper_, "");
@@ -107,7 +97,7 @@ private:
                                "Event: reg\r\n",
                                "Expires: 0\r\n",
                                "Event: presence\r\nSubscription-State: terminated\r\n"})};
-        const unsigned version = chance_() % 4;
+        const unsigned version = below(4);
         const auto [type, body] = pick<std::pair<std::string, std::string>>(
             {{},
              {},
@@ -129,8 +119,8 @@ private:
         if (rig_.provider().get_protocol() != voip_protocol::sip)
             return message;
         if (one_in(10))
-            message[chance_() % message.size()] = pick({'\0', '\n', '<', '"', ';', '9'});
-        return one_in(30) ? message.substr(0, chance_() % message.size()) : message;
+            one_of(message) = pick({'\0', '\n', '<', '"', ';', '9'});
+        return one_in(30) ? message.substr(0, below(message.size())) : message;
     }
 
     void peer_asks() {
@@ -151,7 +141,7 @@ private:
         if (sent.empty())
             return;
         const sip_sent message =
-            sent[sent.size() - 1 - chance_() % std::min<size_t>(sent.size(), 3)];
+            sent[sent.size() - 1 - below(std::min<size_t>(sent.size(), 3))];
         if (one_in(2))
             rig_.peer.join(message);
         const unsigned code =
@@ -186,7 +176,7 @@ private:
                                 fty_event_im_setup{},
                                 fty_event_im_message{},
                                 fty_event_tarvelonics_message{}};
-        return {{event_to_packet(choice[chance_() % std::size(choice)].clone())}};
+        return {{event_to_packet(one_of(choice).clone())}};
     }
 
     void app_begins() {
@@ -203,12 +193,12 @@ private:
     void app_tells() {
         if (rig_.calls.empty())
             return;
-        app_call& call = *std::next(rig_.calls.begin(), chance_() % rig_.calls.size());
+        app_call& call = one_of(rig_.calls);
         if (one_in(10)) {
             const event choice[] = {channel_event_pause{}, channel_event_unpause{},
                                     channel_event_unpause_start{}, channel_event_unpause_done{},
                                     ph_event_dtmf{'1'}};
-            return call.channel.tell(choice[chance_() % std::size(choice)].clone());
+            return call.channel.tell(one_of(choice).clone());
         }
         const event choice[] = {sig_event_alert{.media = media(), .in_band_info = one_in(2)},
                                 sig_event_progress{.media = media(), .in_band_info = true},
@@ -222,7 +212,7 @@ private:
                                 sig_event_facility{.facilities = facilities()},
                                 one_in(2) ? event(sig_event_disc{.in_band_info = one_in(2)})
                                           : event(sig_event_rel{})};
-        call.tell(choice[chance_() % std::size(choice)].clone());
+        call.tell(one_of(choice).clone());
     }
     void app_administers() {
         if (!one_in(4))
@@ -232,7 +222,7 @@ private:
         if (one_in(10))
             rig_.admin.tell(serial_event_close{.closing = interface_});
         else
-            pick({&gatekeeper_, &rig_.user})->tell(choice[chance_() % std::size(choice)].clone());
+            pick({&gatekeeper_, &rig_.user})->tell(one_of(choice).clone());
     }
     void answer_registrar(admitted phone) {
         const bool yes = phone == admitted::yes && interface_;
@@ -261,7 +251,6 @@ private:
         }
     }
 
-    std::minstd_rand chance_;
     sip_rig rig_;
     event_recorder<> gatekeeper_;
     serial_ptr<signaling> interface_;
@@ -270,14 +259,7 @@ private:
 } // namespace
 
 TEST(sip_disorder, every_call_ends_and_nothing_stays) {
-    for (unsigned seed = 1; seed <= 300; ++seed) {
-        disorder both_sides(seed);
-        for (int step = 0; step < 60; ++step)
-            both_sides.step();
-        both_sides.hang_up();
-        ASSERT_EQ(both_sides.calls_not_released(), 0u) << "seed " << seed;
-        for (const char* kind : {"sip_call", "sip_channel", "sip_client", "sip_subscription",
-                                 "sip_dns_query_context", "SIPMessage"})
-            ASSERT_TRUE(mem_client_count_is(kind, 0)) << kind << ", seed " << seed;
-    }
+    play_disorder<disorder>(300, 60,
+                            {"sip_call", "sip_channel", "sip_client", "sip_subscription",
+                             "sip_dns_query_context", "SIPMessage"});
 }

@@ -162,7 +162,7 @@ std::string fingerprint_of(const std::string& certificate) {
 }
 
 // Unprotected records
-std::string record(tls_content type, const std::string& body, uint8_t epoch = 0) {
+std::string datagram_record(tls_content type, const std::string& body, uint8_t epoch = 0) {
     return static_cast<char>(type) + bytes("feff00") + static_cast<char>(epoch) +
            bytes("000000000000") + static_cast<char>(body.size() >> 8) +
            static_cast<char>(body.size()) + body;
@@ -170,7 +170,7 @@ std::string record(tls_content type, const std::string& body, uint8_t epoch = 0)
 std::string message(tls_message type, uint8_t sequence, const packet& body) {
     const std::string length{0, static_cast<char>(body.length() >> 8),
                              static_cast<char>(body.length())};
-    return record(tls_content::handshake, static_cast<char>(type) + length + '\0' +
+    return datagram_record(tls_content::handshake, static_cast<char>(type) + length + '\0' +
                                               static_cast<char>(sequence) + bytes("000000") +
                                               length + body.str());
 }
@@ -276,8 +276,8 @@ TEST_F(dtls_engine, server_resumes_only_what_was_offered) {
     server.suite = tls_suite::rsa_aes128;
     server.mode = tls_mode::resumed; // without an id
     client.recv(packet(message(tls_message::server_hello, 0, server.write_server_hello()) +
-                       record(tls_content::change_cipher_spec, "\1") +
-                       record(tls_content::handshake, "anything", 1)));
+                       datagram_record(tls_content::change_cipher_spec, "\1") +
+                       datagram_record(tls_content::handshake, "anything", 1)));
     EXPECT_EQ(client.heard, "closed:3 ");
 }
 
@@ -492,11 +492,11 @@ TEST_F(dtls_engine, badly_encrypted_secrets_end_alike) {
 TEST_F(dtls_engine, application_data_only_of_a_known_peer) {
     phone client("client"), server("server");
     connect(client, server);
-    const packet data(record(tls_content::application_data, "hello"));
+    const packet data(datagram_record(tls_content::application_data, "hello"));
     EXPECT_TRUE(client.recv(data));
     talk(client, server);
     client.recv(data);
-    client.engine.recv(packet(record(tls_content::application_data, "hello", 1)), addr, port);
+    client.engine.recv(packet(datagram_record(tls_content::application_data, "hello", 1)), addr, port);
     EXPECT_EQ(client.received, "");
     EXPECT_EQ(client.heard, "saved connected ");
 }

@@ -17,10 +17,6 @@ packet message() {
     return packet(all);
 }
 
-std::string hex(const packet& p) {
-    return tarv_os::hex(p.str());
-}
-
 packet from_hex(const char* digits) {
     return packet(bytes(digits));
 }

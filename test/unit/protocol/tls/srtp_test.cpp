@@ -27,10 +27,6 @@ packet rtp(uint16_t sequence_number, const char* payload = "some voice") {
     return packet(all + payload);
 }
 
-std::string hex(const packet& p) {
-    return tarv_os::hex(p.str());
-}
-
 // A sender and a receiver, whose packets may get lost between them.
 struct stream {
     std::unique_ptr<srtp_session> sender = session();

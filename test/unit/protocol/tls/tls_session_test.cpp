@@ -10,7 +10,7 @@ using namespace tarv_os;
 
 namespace {
 
-packet record(tls_content type, const char* text) {
+packet plain_record(tls_content type, const char* text) {
     std::string all{static_cast<char>(type), 3, 1, 0, static_cast<char>(strlen(text))};
     return packet(all + text);
 }
@@ -64,11 +64,11 @@ TEST_F(tls_sessions, records_of_tls_1_0_are_chained) {
         const auto writing = client_writing(suite, tls_version::tls_1_0);
         const auto reading = server_reading(suite, tls_version::tls_1_0);
         for (const char* expected : records) {
-            packet p = record(tls_content::application_data, "hello");
+            packet p = plain_record(tls_content::application_data, "hello");
             writing->protect_record(p);
             EXPECT_EQ(hex(p.str()), expected);
             EXPECT_TRUE(reading->unprotect_record(p));
-            EXPECT_TRUE(p.equal(record(tls_content::application_data, "hello")));
+            EXPECT_TRUE(p.equal(plain_record(tls_content::application_data, "hello")));
         }
     }
 }
@@ -79,11 +79,11 @@ TEST_F(tls_sessions, an_engine_for_triple_des_makes_the_same_records) {
         const auto reading = server_reading(tls_suite::rsa_3des, tls_version::tls_1_0);
         std::string records;
         for (const char* text : {"first", "second"}) {
-            packet p = record(tls_content::application_data, text);
+            packet p = plain_record(tls_content::application_data, text);
             writing->protect_record(p);
             records += p.str();
             EXPECT_TRUE(reading->unprotect_record(p));
-            EXPECT_TRUE(p.equal(record(tls_content::application_data, text)));
+            EXPECT_TRUE(p.equal(plain_record(tls_content::application_data, text)));
         }
         return hex(records);
     };
@@ -146,7 +146,7 @@ TEST_F(tls_sessions, changed_and_cut_records_are_refused) {
 TEST_F(tls_sessions, errors_tell_what_is_wrong) {
     // Two blocks: "hello", the MAC and 7 bytes of padding. A bit of the first one that changes
     // turns the same bit in the second one's text.
-    packet p = record(tls_content::application_data, "hello");
+    packet p = plain_record(tls_content::application_data, "hello");
     client_writing(tls_suite::rsa_aes128, tls_version::tls_1_0)->protect_record(p);
     const std::string good = p.str();
     const auto error_with_changed = [&](size_t at, char bits) {
@@ -166,7 +166,7 @@ TEST_F(tls_sessions, padding_fills_up_the_last_block_and_is_never_empty) {
                                                           {{tls_suite::rsa_aes256, 11}, 32},
                                                           {{tls_suite::rsa_aes256, 0}, 32}};
     for (const auto& [what, length] : lengths) {
-        packet p = record(tls_content::handshake, std::string(what.second, 'x').c_str());
+        packet p = plain_record(tls_content::handshake, std::string(what.second, 'x').c_str());
         const packet plain = p;
         client_writing(what.first, tls_version::tls_1_0)->protect_record(p);
         EXPECT_EQ(p.length(), 5 + length);

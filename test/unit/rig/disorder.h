@@ -1,0 +1,46 @@
+// Drives a test in which all sides do anything at any time.
+//
+//     class pbx_disorder : public chance { ... void step(); void wind_up(); };
+//     TEST(pbx_disorder, nothing_stays) { play_disorder<pbx_disorder>(300, 60, {"pbx_connector"}); }
+#pragma once
+
+#include "common/os/memory.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+namespace tarv_os {
+
+// The same choices for the same seed.
+class chance {
+public:
+    explicit chance(unsigned seed) : numbers_(seed) {}
+
+    size_t below(size_t limit) { return numbers_() % limit; }
+    bool one_in(size_t n) { return below(n) == 0; }
+    template <class T>
+    T pick(std::initializer_list<T> among) {
+        return among.begin()[below(among.size())];
+    }
+    auto& one_of(auto& among) { return *std::next(std::begin(among), below(std::size(among))); }
+
+private:
+    std::minstd_rand numbers_;
+};
+
+// Makes a Players(seed) for each seed, lets it take its steps and wind up, and then wants no object
+// of those memory classes. The first seed that fails is the last.
+template <class Players>
+void play_disorder(unsigned seeds, int steps, std::initializer_list<const char*> must_be_gone) {
+    for (unsigned seed = 1; seed <= seeds && !testing::Test::HasFailure(); ++seed) {
+        SCOPED_TRACE(testing::Message() << "seed " << seed);
+        Players players(seed);
+        for (int step = 0; step < steps; ++step)
+            players.step();
+        players.wind_up();
+        for (const char* kind : must_be_gone)
+            EXPECT_TRUE(mem_client_count_is(kind, 0)) << kind;
+    }
+}
+
+} // namespace tarv_os

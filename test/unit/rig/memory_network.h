@@ -1,0 +1,140 @@
+// A network in memory that joins the sockets of several hosts, for tests and measurements in which
+// modules talk with each other.
+//
+//     memory_network net;
+//     net.add_host("NET_A", ip_addr::v4(192, 0, 2, 1)); // the socket provider for start lines
+//     net.add_host("NET_B", ip_addr::v4(192, 0, 2, 2));
+//     net.fate = [](const memory_datagram& d) { return d.to.port == 5004 ? lost : arrives; };
+//
+// The sockets behave as those of the IP stack do. What is sent is on its way at once, and arrives
+// when the queue runs; no timer is used and nothing is asked of the kernel.
+#pragma once
+
+#include "common/os/module.h"
+#include "common/os/serial_ptr.h"
+#include "common/protocol/inet/socket.h"
+
+#include <deque>
+#include <functional>
+#include <map>
+
+namespace tarv_os {
+
+class memory_network;
+class memory_socket;
+
+struct memory_endpoint {
+    ip_addr addr;
+    uint16_t port = 0;
+    friend auto operator<=>(const memory_endpoint&, const memory_endpoint&) = default;
+};
+
+// A datagram, or what one SOCKET_SEND has put on a connection.
+struct memory_datagram {
+    memory_endpoint from, to;
+    packet data;
+};
+
+enum class datagram_fate { arrives, lost, doubled, overtaken /* by the next that arrives */ };
+
+// A socket provider with one address. Two may have the same address, as TCP and TLS of a device do.
+class memory_host final : public socket_provider, public module_entity {
+public:
+    explicit memory_host(arguments args);
+    ~memory_host() override;
+
+    const ip_addr& addr() const { return addr_; }
+    size_t socket_count() const { return sockets_.size(); }
+
+    bool tls = false;      // as it says of itself; nothing is encrypted
+    text certificate_name; // what the peers of its connections learn
+    ip_addr mask;          // of its local and private network; a /24 or /120
+
+    serial* get_serial() override { return this; }
+    bool is_tls() const override { return tls; }
+    socket* create_socket(socket_type type, uint32_t options, serial& user, context_t context,
+                          const char* name, bool trace) override;
+
+private:
+    friend class memory_network;
+    void serial_event(serial* sender, event& e) override;
+
+    memory_network* network_ = nullptr;
+    ip_addr addr_;
+    std::map<const serial*, std::unique_ptr<memory_socket>> sockets_;
+};
+
+// Owns its hosts, and must outlive the modules that use them.
+class memory_network {
+public:
+    memory_network();
+    ~memory_network();
+
+    memory_host& add_host(const char* instance_name, const ip_addr& addr);
+
+    // Decides on each datagram, and may change it. Without it all arrive.
+    std::function<datagram_fate(memory_datagram&)> fate;
+    // Sees what is sent on connections.
+    std::function<void(const memory_datagram&)> watch_streams;
+    // No receiver that takes partial data gets more bytes at once.
+    int largest_piece = INT32_MAX;
+
+    // A datagram from anybody, past `fate`.
+    void deliver(const memory_datagram& datagram);
+
+    // While a host is unplugged nothing comes from it or reaches it. Its connections are lost.
+    void unplug(const ip_addr& host);
+    void plug_in(const ip_addr& host);
+
+private:
+    friend class memory_socket;
+    struct port_key {
+        bool stream;
+        memory_endpoint at;
+        friend auto operator<=>(const port_key&, const port_key&) = default;
+    };
+
+    void carry(memory_datagram datagram);
+    bool joins(const ip_addr& one, const ip_addr& other) const;
+    uint16_t free_port(socket_type type, const ip_addr& host);
+    memory_socket* listener_at(const memory_endpoint& at) const;
+
+    std::multimap<port_key, memory_socket*> bound_; // sockets enter and leave by themselves
+    std::vector<memory_datagram> overtaken_;
+    std::vector<ip_addr> unplugged_;
+    std::map<std::pair<ip_addr, socket_type>, uint16_t> last_port_;
+    std::vector<std::unique_ptr<memory_host>> hosts_;
+};
+
+// The test's own end of a connection, or its own datagram port. What it does has been handled by
+// all when the call returns.
+class memory_peer final : public serial {
+public:
+    explicit memory_peer(memory_host& host) : serial("PEER"), host_(host) {}
+    ~memory_peer() override;
+
+    void bind_datagrams(uint16_t port);
+    void send_to(const memory_endpoint& to, std::string_view data);
+    std::vector<memory_datagram> take_datagrams(); // since the last call
+
+    bool connect(const memory_endpoint& to); // false when it is refused
+    void listen(uint16_t port);              // takes a connection whenever it has none
+    void write(std::string_view bytes);
+    std::string read(); // what has come since the last call
+    void close();       // its own direction
+    void reset();
+    bool connected() const { return connected_; } // until the other side closes or resets
+
+private:
+    void serial_event(serial* sender, event& e) override;
+    void open(serial_ptr<socket>& which, socket_type type);
+    void tell(event e);
+
+    memory_host& host_;
+    serial_ptr<socket> socket_, listener_;
+    bool connected_ = false;
+    std::string received_;
+    std::vector<memory_datagram> datagrams_;
+};
+
+} // namespace tarv_os

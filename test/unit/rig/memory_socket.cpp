@@ -1,0 +1,226 @@
+#include "test/unit/rig/memory_socket.h"
+
+namespace tarv_os {
+
+memory_socket::~memory_socket() {
+    refuse_callers();
+    if (!closed_here_) // else the other end may still read what it got
+        break_connection();
+    leave_port();
+}
+
+void memory_socket::serial_event(serial*, event& e) {
+    using s = memory_socket;
+    if (!down_)
+        dispatch<&s::on_send, &s::on_sendto, &s::on_sendfromto, &s::on_recv, &s::on_bind,
+                 &s::on_bind_if, &s::on_connect, &s::on_listen, &s::on_listen_cancel, &s::on_accept,
+                 &s::on_shutdown>(*this, e);
+}
+
+// ---- Ports
+
+void memory_socket::take_port(const ip_addr& addr, uint16_t port) {
+    leave_port();
+    local_addr = addr;
+    local_port = port ? port : network_.free_port(type_, host_.addr());
+    const ip_addr reached_as = ip_addr_is_multicast(addr) ? addr : host_.addr();
+    port_ = network_.bound_.insert({{is_stream(), {reached_as, local_port}}, this});
+}
+
+void memory_socket::leave_port() {
+    if (port_)
+        network_.bound_.erase(*std::exchange(port_, std::nullopt));
+}
+
+void memory_socket::on_bind(socket_event_bind& e) {
+    const bool by_route = std::ranges::all_of(e.addr.bytes, [](uint8_t b) { return b == 0xff; });
+    take_port(by_route ? host_.addr() : e.addr, e.port);
+    send_bound(socket_event_bind_result{local_addr, local_port});
+}
+
+void memory_socket::on_bind_if(socket_event_bind_if&) {
+    send_bound(socket_event_bind_if_result{.addr = host_.addr()});
+}
+
+void memory_socket::on_connect(socket_event_connect& e) {
+    if (!port_)
+        take_port(host_.addr(), 0);
+    remote_addr = e.addr;
+    remote_port = e.port;
+    if (!is_stream())
+        return send_bound(socket_event_connect_complete{});
+
+    local_addr = host_.addr();
+    if (!network_.joins(host_.addr(), e.addr))
+        return end(socket_event_shutdown::lost);
+    memory_socket* listener = network_.listener_at({e.addr, e.port});
+    if (!listener)
+        return end();
+    listener->callers_.push_back(this);
+    if (listener->callers_.size() == 1)
+        listener->offer_next_caller();
+}
+
+// ---- Datagrams
+
+void memory_socket::on_sendto(socket_event_sendto& e) {
+    if (!port_)
+        take_port({}, 0);
+    network_.carry({here(), {e.addr, e.port}, std::move(e.data)});
+}
+
+void memory_socket::on_sendfromto(socket_event_sendfromto& e) {
+    network_.carry({{host_.addr(), e.src_port}, {e.dst_addr, e.dst_port}, std::move(e.data)});
+}
+
+bool memory_socket::takes(const memory_datagram& datagram) const {
+    return !down_ && (!remote_port || datagram.from == memory_endpoint{remote_addr, remote_port});
+}
+
+void memory_socket::receive(const memory_datagram& datagram) {
+    // Bytes of its own, as from a wire: the receiver may write in place.
+    datagrams_.push_back({datagram.from, datagram.to, packet(datagram.data.str())});
+    deliver_datagrams();
+}
+
+void memory_socket::deliver_datagrams() {
+    while (!datagrams_.empty() && (credits_ > 0 || options & socket_option::auto_recv)) {
+        auto [from, to, data] = std::move(datagrams_.front());
+        datagrams_.pop_front();
+        credits_ = std::max(credits_ - 1, 0);
+        if (remote_port)
+            send_bound(socket_event_recv_result{std::move(data)});
+        else
+            send_bound(socket_event_recvfrom_result{.src_addr = from.addr,
+                                                    .dst_addr = to.addr,
+                                                    .src_port = from.port,
+                                                    .dst_port = to.port,
+                                                    .data = std::move(data)});
+    }
+}
+
+// ---- Listening
+
+void memory_socket::offer_next_caller() {
+    while (!callers_.empty() && (!callers_.front() || callers_.front()->down_))
+        callers_.pop_front();
+    if (callers_.empty())
+        return;
+    const memory_endpoint caller = callers_.front()->here();
+    send_bound(socket_event_listen_result{host_.addr(), local_port, caller.addr, caller.port, true});
+}
+
+void memory_socket::on_accept(socket_event_accept& e) {
+    if (callers_.empty())
+        return;
+    memory_socket* const caller = callers_.front();
+    memory_socket* const taker = alive_as<memory_socket>(e.socket);
+    callers_.pop_front();
+    if (caller && !caller->down_ && taker) {
+        taker->local_addr = host_.addr();
+        taker->local_port = local_port;
+        taker->remote_addr = caller->local_addr;
+        taker->remote_port = caller->local_port;
+        taker->other_end_ = caller;
+        caller->other_end_ = taker;
+        const text &server = host_.certificate_name, &client = caller->host_.certificate_name;
+        caller->send_bound(socket_event_connect_complete{
+            .remote_cert_name = server, .trusted = !server.empty(), .secure = !server.empty()});
+        taker->send_bound(socket_event_accept_complete{
+            .secure = !client.empty(), .remote_cert_name = client, .trusted = !client.empty()});
+    } else {
+        for (memory_socket* alone : {caller, taker})
+            if (alone)
+                alone->end();
+    }
+    offer_next_caller();
+}
+
+void memory_socket::refuse_callers() {
+    listening_ = false;
+    for (memory_socket* caller : std::exchange(callers_, {}))
+        if (caller)
+            caller->end();
+}
+
+void memory_socket::on_listen_cancel(socket_event_listen_cancel&) {
+    refuse_callers();
+    send_bound(socket_event_listen_cancel_complete{});
+}
+
+// ---- Connections
+
+void memory_socket::on_send(socket_event_send& e) {
+    memory_datagram sent{here(), {remote_addr, remote_port}, std::move(e.data)};
+    if (!is_stream())
+        return network_.carry(std::move(sent));
+    if (closed_here_)
+        return;
+    if (!other_end_)
+        return end();
+    if (network_.watch_streams)
+        network_.watch_streams(sent);
+    other_end_->arrived_.put_tail(sent.data.str());
+    send_bound(socket_event_send_result{});
+    other_end_->deliver_bytes();
+}
+
+void memory_socket::on_recv(socket_event_recv& e) {
+    if (!is_stream()) {
+        ++credits_;
+        return deliver_datagrams();
+    }
+    asked_ = e;
+    deliver_bytes();
+}
+
+void memory_socket::deliver_bytes() {
+    if (!asked_ || down_)
+        return;
+    const bool partial = asked_->options & socket_event_recv::partial;
+    const int there = arrived_.length();
+    if (!closed_there_ && there < (partial ? 1 : asked_->count))
+        return;
+    const int count = std::min({there, asked_->count, partial ? network_.largest_piece : there});
+    const bool last = closed_there_ && count == there;
+    packet data = count ? arrived_.copy_head(count) : packet::empty_packet();
+    arrived_.drop_head(count);
+    asked_.reset();
+    send_bound(socket_event_recv_result{std::move(data), last ? socket_event_recv_result::closed
+                                                              : socket_event_recv_result::ok});
+}
+
+// A connection is gone when both ends have closed.
+void memory_socket::on_shutdown(socket_event_shutdown& e) {
+    refuse_callers();
+    if (e.abort || !other_end_) {
+        break_connection();
+        return end();
+    }
+    closed_here_ = other_end_->closed_there_ = true;
+    other_end_->deliver_bytes();
+    if (!closed_there_)
+        return;
+    break_connection();
+    end();
+}
+
+void memory_socket::break_connection() {
+    if (memory_socket* other = other_end_.take())
+        other->end();
+}
+
+void memory_socket::lose_connection_with(const ip_addr& host) {
+    if (other_end_ && (host == host_.addr()) != (host == remote_addr))
+        end(socket_event_shutdown::lost);
+}
+
+void memory_socket::end(uint32_t error) {
+    if (std::exchange(down_, true))
+        return;
+    other_end_ = {};
+    leave_port();
+    send_bound(socket_event_shutdown{.error = error});
+}
+
+} // namespace tarv_os

@@ -1,0 +1,13 @@
+# Read by ctest: makes one test of each suite in unit_tests. A process for each of their tests would
+# spend most of its time starting, above all under the sanitizers.
+set(program "@CMAKE_BINARY_DIR@/unit_tests")
+execute_process(COMMAND ${program} --gtest_list_tests OUTPUT_VARIABLE listing RESULT_VARIABLE status)
+string(REGEX MATCHALL "\n[A-Za-z0-9_/]+\\." suites "\n${listing}")
+if(NOT status EQUAL 0 OR NOT suites)
+  message(FATAL_ERROR "${program} doesn't list its tests")
+endif()
+foreach(suite ${suites})
+  string(REGEX REPLACE "[\n.]" "" suite "${suite}")
+  add_test(${suite} ${program} --gtest_filter=${suite}.* --gtest_brief=1)
+  set_tests_properties(${suite} PROPERTIES ENVIRONMENT "TZ=UTC;TEST_TMPDIR=@CMAKE_BINARY_DIR@/")
+endforeach()
