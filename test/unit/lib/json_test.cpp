@@ -4,7 +4,6 @@
 
 using namespace tarv_os;
 
-
 static std::vector<char> buffer(std::string_view text) {
     std::vector<char> area(text.begin(), text.end());
     area.push_back(0);

@@ -1,4 +1,5 @@
-// docs/scripts.md tells people how to write scripts. What it says must be so, and complete.
+// docs/scripts.md and the pages in docs/scripts tell people how to write scripts. What they say
+// must be so, and complete.
 #include "common/os/modular.h"
 #include "test/unit/event_check.h"
 #include "test/unit/script_run.h"
@@ -11,20 +12,42 @@ using namespace tarv_os;
 
 namespace {
 
-std::string read_document(const char* name) {
-    const auto program = std::filesystem::read_symlink("/proc/self/exe"); // in build/PRESET
-    const std::string document = content_of_file(program.parent_path() / "../.." / name);
+std::filesystem::path project_root() {
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../.."; // build/PRESET
+}
+
+std::string read_document(const std::filesystem::path& name) {
+    const std::string document = content_of_file(project_root() / name);
     EXPECT_FALSE(document.empty()) << name;
     return document;
 }
 
-// From the heading to the next one of the same level.
+std::set<std::string> page_names() {
+    std::set<std::string> names;
+    for (const auto& page : std::filesystem::directory_iterator(project_root() / "docs/scripts"))
+        names.insert("scripts/" + page.path().filename().string());
+    return names;
+}
+
+std::string all_pages() {
+    std::string pages;
+    for (const std::string& name : page_names())
+        pages += read_document("docs/" + name);
+    return pages;
+}
+
+// What stands below that heading on any of the pages.
 std::string chapter(const std::string& heading) {
-    const std::string document = read_document("docs/scripts.md");
-    const size_t begin = document.find("\n" + heading + "\n");
-    EXPECT_NE(begin, document.npos) << heading;
-    const size_t end = document.find("\n" + heading.substr(0, heading.find(' ') + 1), begin + 1);
-    return document.substr(begin, end - begin);
+    std::istringstream lines(all_pages());
+    std::string text;
+    bool inside = false;
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with("# ") || line.starts_with("## "))
+            inside = line == heading;
+        else if (inside)
+            text += line + '\n';
+    }
+    return text;
 }
 
 // What stands between backticks.
@@ -61,6 +84,12 @@ name_set missing_in(const name_set& some, const name_set& all) {
 
 } // namespace
 
+TEST(reference, leads_to_all_pages) {
+    const std::string guide = read_document("docs/scripts.md");
+    for (const std::string& name : page_names())
+        EXPECT_NE(guide.find("(" + name + ")"), guide.npos) << name;
+}
+
 // ---- Objects
 
 // The class of a double is named like its kind; others belong to tests.
@@ -83,7 +112,7 @@ TEST(reference, describes_all_objects) {
         all.emplace(name);
     add_doubles<module>(all);
     add_doubles<modular_handler>(all);
-    EXPECT_EQ(missing_in(documented, all), name_set()) << "They need rows in docs/scripts.md.";
+    EXPECT_EQ(missing_in(documented, all), name_set()) << "They need rows in docs/scripts.";
     EXPECT_EQ(missing_in(all, documented), name_set()) << "There are no such objects.";
 }
 
@@ -161,7 +190,7 @@ TEST(reference, describes_all_events) {
         for (const std::string& name : field_names)
             if (const meaning how = meaning_of(form->name(), name); how != meaning::none)
                 fields[name] = how;
-        EXPECT_TRUE(documented.contains(event)) << event << " needs a row in docs/scripts.md.";
+        EXPECT_TRUE(documented.contains(event)) << event << " needs a row in docs/scripts.";
         EXPECT_EQ(text_of(documented[event]), text_of(fields)) << event;
         documented.erase(event);
     }
@@ -183,7 +212,7 @@ TEST(reference, lists_all_constants) {
     for (const auto* one = test_constant_int::first(); one; one = one->next())
         all.insert(one->value() < 256 ? lib_string("%s %u", one->name(), one->value())
                                       : lib_string("%s 0x%x", one->name(), one->value()));
-    EXPECT_EQ(missing_in(documented, all), name_set()) << "docs/scripts.md lacks them.";
+    EXPECT_EQ(missing_in(documented, all), name_set()) << "docs/scripts lacks them.";
     EXPECT_EQ(missing_in(all, documented), name_set()) << "There are no such constants.";
 }
 
@@ -191,7 +220,8 @@ TEST(reference, lists_all_constants) {
 
 // All examples below one heading are steps of one script.
 TEST(reference, examples_run) {
-    std::istringstream lines(read_document("docs/scripts.md") + read_document("README.md") + "#");
+    std::istringstream lines(read_document("docs/scripts.md") + all_pages() +
+                             read_document("README.md") + "#");
     std::string heading, steps;
     int scripts = 0;
     bool inside = false;

@@ -1,7 +1,8 @@
 // Drives a test in which all sides do anything at any time.
 //
 //     class pbx_disorder : public chance { ... void step(); void wind_up(); };
-//     TEST(pbx_disorder, nothing_stays) { play_disorder<pbx_disorder>(300, 60, {"pbx_connector"}); }
+//     TEST(pbx_disorder, nothing_stays) { play_disorder<pbx_disorder>(300, 60, {"pbx_connector"});
+//     }
 #pragma once
 
 #include "common/os/memory.h"

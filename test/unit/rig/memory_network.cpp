@@ -91,7 +91,9 @@ void memory_network::unplug(const ip_addr& host) {
             socket->lose_connection_with(host);
 }
 
-void memory_network::plug_in(const ip_addr& host) { std::erase(unplugged_, host); }
+void memory_network::plug_in(const ip_addr& host) {
+    std::erase(unplugged_, host);
+}
 
 bool memory_network::joins(const ip_addr& one, const ip_addr& other) const {
     return one == other || std::ranges::none_of(unplugged_, [&](const ip_addr& host) {

@@ -51,15 +51,21 @@ void memory_peer::listen(uint16_t port) {
     serial_queue_run();
 }
 
-void memory_peer::write(std::string_view bytes) { tell(socket_event_send{packet(bytes)}); }
+void memory_peer::write(std::string_view bytes) {
+    tell(socket_event_send{packet(bytes)});
+}
 
 std::string memory_peer::read() {
     serial_queue_run();
     return std::exchange(received_, {});
 }
 
-void memory_peer::close() { tell(socket_event_shutdown{}); }
-void memory_peer::reset() { tell(socket_event_shutdown{.abort = true}); }
+void memory_peer::close() {
+    tell(socket_event_shutdown{});
+}
+void memory_peer::reset() {
+    tell(socket_event_shutdown{.abort = true});
+}
 
 void memory_peer::serial_event(serial* sender, event& e) {
     if (e.is<socket_event_listen_result>()) {

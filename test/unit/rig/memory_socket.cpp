@@ -107,7 +107,8 @@ void memory_socket::offer_next_caller() {
     if (callers_.empty())
         return;
     const memory_endpoint caller = callers_.front()->here();
-    send_bound(socket_event_listen_result{host_.addr(), local_port, caller.addr, caller.port, true});
+    send_bound(
+        socket_event_listen_result{host_.addr(), local_port, caller.addr, caller.port, true});
 }
 
 void memory_socket::on_accept(socket_event_accept& e) {

@@ -58,8 +58,9 @@ TEST(endpoint_addr, keeps_a_number_without_digits_only_when_restricted) {
 }
 
 TEST(endpoint_addr, is_found_by_number_and_alias) {
-    const endpoint_addr addr{
-        .number = number_of_octets("80 313233"), .h323 = std::u16string_view(u"anna"), .cn = "Anna"};
+    const endpoint_addr addr{.number = number_of_octets("80 313233"),
+                             .h323 = std::u16string_view(u"anna"),
+                             .cn = "Anna"};
     const endpoint_addr nobody{.number = number_of_octets("80")};
     const struct {
         const char* digits;
@@ -81,7 +82,8 @@ TEST(endpoint_addr, is_found_by_number_and_alias) {
     }
     EXPECT_TRUE(addr.matches("Anna", "", u""));
     EXPECT_FALSE(nobody.matches("", "", u""));
-    EXPECT_TRUE(addr.equal({.number = number_of_octets("00a0 313233"), .h323 = addr.h323, .cn = "Anna"}));
+    EXPECT_TRUE(
+        addr.equal({.number = number_of_octets("00a0 313233"), .h323 = addr.h323, .cn = "Anna"}));
     EXPECT_FALSE(addr.equal({.number = addr.number, .h323 = addr.h323}));
 }
 

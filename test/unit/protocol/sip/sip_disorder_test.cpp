@@ -140,8 +140,7 @@ private:
         const auto& sent = rig_.messages;
         if (sent.empty())
             return;
-        const sip_sent message =
-            sent[sent.size() - 1 - below(std::min<size_t>(sent.size(), 3))];
+        const sip_sent message = sent[sent.size() - 1 - below(std::min<size_t>(sent.size(), 3))];
         if (one_in(2))
             rig_.peer.join(message);
         const unsigned code =

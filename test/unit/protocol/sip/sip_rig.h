@@ -15,9 +15,9 @@
 #include "common/protocol/sip/provider/sip_settings.h"
 #include "common/voip/ras_event.h"
 #include "test/os/timer.h"
+#include "test/unit/protocol/sip/sip_peer.h"
 #include "test/unit/rig/call_layer.h"
 #include "test/unit/rig/fake_network.h"
-#include "test/unit/protocol/sip/sip_peer.h"
 #include "test/unit/rig/running_time.h"
 
 #include <cstring>

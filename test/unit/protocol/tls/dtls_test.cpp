@@ -171,8 +171,8 @@ std::string message(tls_message type, uint8_t sequence, const packet& body) {
     const std::string length{0, static_cast<char>(body.length() >> 8),
                              static_cast<char>(body.length())};
     return datagram_record(tls_content::handshake, static_cast<char>(type) + length + '\0' +
-                                              static_cast<char>(sequence) + bytes("000000") +
-                                              length + body.str());
+                                                       static_cast<char>(sequence) +
+                                                       bytes("000000") + length + body.str());
 }
 
 void expect_same_keys(const phone& own, libssl_peer& peer, bool is_server) {
@@ -496,7 +496,8 @@ TEST_F(dtls_engine, application_data_only_of_a_known_peer) {
     EXPECT_TRUE(client.recv(data));
     talk(client, server);
     client.recv(data);
-    client.engine.recv(packet(datagram_record(tls_content::application_data, "hello", 1)), addr, port);
+    client.engine.recv(packet(datagram_record(tls_content::application_data, "hello", 1)), addr,
+                       port);
     EXPECT_EQ(client.received, "");
     EXPECT_EQ(client.heard, "saved connected ");
 }

@@ -5,8 +5,8 @@
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 #include "common/protocol/sip/transport/sip_transport.h"
 #include "test/unit/kernel_answers.h"
-#include "test/unit/rig/fake_network.h"
 #include "test/unit/protocol/sip/sip_peer.h"
+#include "test/unit/rig/fake_network.h"
 #include "test/unit/rig/running_time.h"
 
 namespace tarv_os {
