@@ -1,0 +1,111 @@
+// What the media channel of an H.323 call and that call say to each other.
+#pragma once
+
+#include "common/lib/crypto/cipher.h"
+#include "common/os/kernel.h"
+#include "common/voip/sig_event.h"
+
+namespace tarv_os {
+
+class socket_provider;
+
+// The bits of extended fast connect (H.460.6).
+namespace efc {
+enum : uint8_t {
+    selection = 0,
+    proposal = 1,
+    close = 2,
+    request = 4,
+    feature = 14, // what one who has it announces
+};
+}
+
+// What a Q.931 message says about media, in either direction. Zero and empty are absent.
+struct h323_media_message {
+    packet_list fast_start;
+    bool fast_connect_refused = false;
+    uint8_t efc_command = efc::selection; // in the generic data
+    uint8_t efc_features = 0;             // in the lists of features
+    bool replaces_features = false;       // replacementFeatureSet
+    ip_addr h245_addr;
+    uint16_t h245_port = 0;
+
+    // Only in what is sent.
+    bool symmetric_operation = false;
+
+    // Only in what is received.
+    enum class carrier : uint8_t { other, connect, facility };
+    carrier in = carrier::other;
+    bool tunneling = false;
+    packet_list h245; // h245Control
+};
+
+// What protects the media keys of a call on their way.
+struct h323_key_protection {
+    std::optional<des_block> h235_key; // of an instance with H.235 media security
+    octets secret;                     // the call's shared one, for keys that travel without H.235
+};
+
+// What the peer has said about media so far. The call owns it, as it may come before the channel.
+struct h323_peer_media {
+    void note(const h323_media_message& received); // the channel does that once there is one
+
+    call_media offer; // of its SETUP, until the channel takes it
+    bool efc = false;
+    bool tunneling = false;
+    ip_addr h245_addr;
+    uint16_t h245_port = 0;
+    packet_list early_h245; // messages that came before the session was up
+};
+
+// The offer of a received SETUP, for the call logic. It has SRTP if its descriptor has a key.
+call_media faststart_to_channels(const h323_media_message& setup,
+                                 const h323_key_protection& protection, bool trace);
+
+struct h323_media_settings {
+    // Options of the call.
+    bool tunneling = false;
+    bool fast_start = false; // and the peer's version has it
+    bool no_efc = false;
+    bool plain_peer = false; // its H.245 address is ignored, and it is told of no refusal
+    bool keep_master_slave = false;
+
+    // Of its signalling instance.
+    uint8_t terminal_type = 60;
+    bool user_input_as_dtmf = false; // also in transit
+    bool round_trip_delay = false;
+    bool ice_disabled = false;
+    bool dtls_disabled = false;
+};
+
+// The call as its channel sees it. It outlives the channel.
+class channel_call {
+public:
+    virtual h323_media_settings media_settings() = 0;
+    virtual h323_peer_media* peer_media() = 0;   // null while there is no call on the wire
+    virtual socket_provider* h245_sockets() = 0; // the same
+    virtual octets shared_secret() = 0;
+    virtual int take_srtp_budget() = 0; // 0 from the second time on
+    virtual guid conference_id() = 0;
+    virtual text stun_server() = 0;
+    virtual bool check_local_addr(const ip_addr& addr) = 0;
+
+    // To the call logic.
+    virtual void deliver(event e) = 0;
+    virtual void media_alarm(uint32_t code, const char* message) = 0; // these two release the call
+    virtual void media_config_failed() = 0;
+
+    // To the call's state machine.
+    virtual void channel_initialized(bool failed) = 0;
+    virtual void mark_channel_initialized() = 0; // it awaits that from now on
+    virtual void h245_ended() = 0;
+
+    // To the peer. Both may come while the call builds another message.
+    virtual void h245_tunnel_send(packet_list messages) = 0;
+    virtual void efc_send(h323_media_message message) = 0; // in a FACILITY of its own
+
+protected:
+    ~channel_call() = default;
+};
+
+} // namespace tarv_os
