@@ -26,6 +26,11 @@ bool ip_addr_is_multicast(const ip_addr& address) {
            (ip_addr_is_v4_mapped(address) && (address.bytes[12] & 0xf0) == 0xe0);
 }
 
+bool ip_addr_is_loopback(const ip_addr& address) {
+    static constexpr ip_addr v6_loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
+    return address == v6_loopback || (ip_addr_is_v4_mapped(address) && address.bytes[12] == 127);
+}
+
 bool ip_addr_match_mask(const ip_addr& a, const ip_addr& b, const ip_addr& mask) {
     for (size_t i = 0; i < mask.bytes.size(); ++i)
         if ((a.bytes[i] ^ b.bytes[i]) & mask.bytes[i])

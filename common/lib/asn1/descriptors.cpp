@@ -149,6 +149,17 @@ int asn1_bitstring::get_position(const asn1_context& context) const {
     return slot ? slot->position : -1;
 }
 
+void asn1_choice::put_choice(asn1_context& context, const asn1& alternative) const {
+    put_int(context, alternative.position());
+    const asn1* known = alternative.known();
+    if (known && (known->type() == asn1_type::sequence || known->type() == asn1_type::null))
+        known->put_int(context, 0);
+}
+
+bool asn1_choice::is_chosen(const asn1_context& context, const asn1& alternative) const {
+    return is_present(context) && get_int(context) == alternative.position();
+}
+
 // ---- Elements of a SEQUENCE OF: the slot holds their number in bits 0-15, above them the mask of
 // the lists that they hold.
 

@@ -15,9 +15,8 @@
 //
 // The elements of a SEQUENCE OF are addressed one after the other:
 //
-//     message.aliases.put(context, 2);
-//     message.aliases.for_each(context, [&](int i) {
-//         message.aliases.alias.put(context, names[i]);
+//     message.aliases.put_all(context, names, [&](auto& alias, auto& name) {
+//         alias.choose(context, alias.name).put(context, name);
 //     });
 //
 // Descriptors hold no values. They are built once and live as long as the program.
@@ -295,6 +294,17 @@ public:
         if (more)
             extend();
     }
+
+    // Chooses one of its own alternatives and returns it to be filled. A SEQUENCE or NULL is put.
+    template <class Alternative>
+    const Alternative& choose(asn1_context& context, const Alternative& alternative) const {
+        put_choice(context, alternative);
+        return alternative;
+    }
+    bool is_chosen(const asn1_context& context, const asn1& alternative) const;
+
+private:
+    void put_choice(asn1_context& context, const asn1& alternative) const;
 };
 
 // The number of elements less `lower` travels like the length of a string. The element is the first
@@ -324,6 +334,42 @@ protected:
 private:
     uint8_t count_form_;
     uint8_t lower_;
+};
+
+// How the number of a list's elements travels.
+struct asn1_count {
+    uint8_t form = 0;
+    uint8_t lower = 0;
+};
+
+// A SEQUENCE OF one type. Behind the list's name stand the arguments of its element:
+//     asn1_list<asn1_octet_string> keys{this, "keys", asn1_count{9, 1}, "key", 1, 128, 7};
+template <class Item>
+struct asn1_list : asn1_sequence_of {
+    template <class... Arguments>
+    asn1_list(asn1_place place, const char* name, asn1_count count, const char* item_name,
+              Arguments... arguments)
+        : asn1_sequence_of(place, name, count.form, count.lower),
+          item(this, item_name, arguments...) {}
+    template <class... Arguments>
+    asn1_list(asn1_place place, const char* name, const char* item_name = "seq",
+              Arguments... arguments)
+        : asn1_list(place, name, asn1_count{}, item_name, arguments...) {}
+
+    // An element for each value, filled by put_item(item, value).
+    template <class Values, class Put>
+    void put_all(asn1_context& context, const Values& values, Put put_item) const {
+        put(context, static_cast<int>(std::size(values)));
+        auto value = std::begin(values);
+        for_each(context, [&](int) { put_item(item, *value++); });
+    }
+    // Calls get_item(item) for each element.
+    template <class Get>
+    void get_all(asn1_context& context, Get get_item) const {
+        for_each(context, [&](int) { get_item(item); });
+    }
+
+    Item item;
 };
 
 class asn1_set_of : public asn1_sequence_of { // only in BER

@@ -200,6 +200,19 @@ void asn1_context_per::write(const asn1& type, packet_asn1_out& out) {
     out.flush();
 }
 
+int asn1_context_per::decode(const asn1& type, const packet& message) {
+    packet_asn1_in in(message);
+    read(type, in);
+    return in.remaining();
+}
+
+packet asn1_context_per::encode(const asn1& type) {
+    packet message;
+    packet_asn1_out out(message);
+    write(type, out);
+    return message.empty() ? packet() : std::move(message);
+}
+
 void asn1_context_per::read_element(const asn1& type, packet_asn1_in& in) {
     const auto number = [&](uint32_t value) { take_number(type, static_cast<int32_t>(value), in); };
     switch (type.type()) {

@@ -16,6 +16,14 @@ public:
     void read(const asn1& type, packet_asn1_in& in);    // malformed: `in` has failed
     void write(const asn1& type, packet_asn1_out& out); // nothing after an overflow
 
+    // With room for a message of about so many octets, to be read or written.
+    static asn1_context_per for_message(int octets, bool trace = false) {
+        return {2 * octets + 128, 8 * octets + 1024, trace};
+    }
+    // How many octets are left behind the message; negative when it is malformed.
+    int decode(const asn1& type, const packet& message);
+    packet encode(const asn1& type); // none when it can't be written
+
 private:
     void read_element(const asn1& type, packet_asn1_in& in);
     void read_enumerated(const asn1_enumerated& type, packet_asn1_in& in);
