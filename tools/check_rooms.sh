@@ -7,7 +7,7 @@ cd "$(dirname "$0")/.." || exit 1
 # all count. Each folder in protocol/inet is a room of its own, and the files beside them are another.
 rooms='
 media              voip/ protocol/inet/* protocol/tls/certificate_manager.h
-pbx                voip/
+pbx                voip/ protocol/ldap/ldap_api.h protocol/ldap/ldap_event.h protocol/soap/ protocol/kerberos/ protocol/inet/*
 protocol           voip/ media/ protocol/inet/* protocol/tls/certificate_manager.h
 protocol/dummysig  protocol/soap/
 protocol/sip       protocol/ntlm/

@@ -1,0 +1,77 @@
+// The PBX's own entry in the directory, "_ADMIN_", as a plain value.
+#pragma once
+
+#include "common/pbx/record/user_parts.h"
+#include "common/protocol/ldap/ldap_event.h"
+
+namespace tarv_os {
+
+// <filter>: which numbers may be called.
+struct filter_record {
+    static constexpr size_t max_name = 15;
+
+    struct destination {
+        std::string pattern; // digits and '?', then a '.' for each further digit
+        std::string next;    // "ok", "nok", or the filter that judges the digits behind the pattern
+        bool_condition condition;
+        bool operator==(const destination&) const = default;
+    };
+    std::string name;
+    std::vector<destination> destinations;
+
+    static filter_record read_xml(xml_in element);
+    void write_xml(xml_out parent) const;
+    bool operator==(const filter_record&) const = default;
+};
+
+// The networks that phones may register from.
+struct access_list {
+    static constexpr size_t max_networks = 32;
+
+    struct network {
+        ip_addr addr;
+        ip_addr mask;
+        bool operator==(const network&) const = default;
+    };
+    std::vector<network> networks;
+
+    bool empty() const { return networks.empty(); }
+    bool contains(const ip_addr& addr) const;
+    static access_list read_xml(xml_in element);
+    void write_xml(xml_out element) const; // the children of <access> or <access-pwd>
+    bool operator==(const access_list&) const = default;
+};
+
+struct access_lists {
+    access_list open;          // "access"
+    access_list with_password; // "access-pwd"
+
+    bool admits(const ip_addr& addr, bool authenticated) const; // everybody while both are empty
+    bool operator==(const access_lists&) const = default;
+};
+
+using secret_block = std::array<uint8_t, 16>;
+
+// The secrets of the PBX in the form that may be stored.
+struct stored_secrets {
+    std::optional<secret_block> pwd;  // the password under the key
+    std::optional<secret_block> key;  // the key under the password
+    std::optional<secret_block> kpwd; // that of the Kerberos administrator under the key
+
+    static stored_secrets read_xml(xml_in element); // attributes of <user>
+    bool operator==(const stored_secrets&) const = default;
+};
+
+struct admin_record {
+    std::string h323;
+    stored_secrets secrets;
+    std::vector<filter_record> filters;
+    access_lists access;
+
+    static admin_record read(const ldap_entry& entry);
+    void read_child(xml_in element); // <filter>, <access> or <access-pwd>; no other counts
+    ldap_mods write(ldap_mod_op op) const;
+    bool operator==(const admin_record&) const = default;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,61 @@
+// A change of a user or another object, as its requester describes it.
+#pragma once
+
+#include "common/pbx/record/user_record.h"
+
+namespace tarv_os {
+
+// What isn't set stays as it is; an empty text or list clears.
+struct pbx_object_update {
+    template <class Part>
+    using list = std::optional<std::vector<Part>>;
+
+    // The object: by the guid, else by `object`; with neither it is a new one.
+    std::optional<tarv_os::guid> object;
+    // 32 hexadecimal digits; "*": the object of that cn; "?": the same, or else a new one.
+    std::optional<std::string> guid;
+
+    std::optional<std::string> cn;
+    std::optional<std::string> dn;
+    std::optional<std::string> h323;
+    std::optional<std::string> e164;
+    std::optional<std::string> hw_id;
+    std::optional<std::string> email; // separated by ';'
+    std::optional<bool> h323_email;
+    std::optional<std::string> loc;
+    std::optional<std::string> node;
+    std::optional<std::string> fake;
+    std::optional<std::string> text;
+    std::optional<std::string> url;
+    std::optional<std::string> pwd; // in clear
+    std::optional<std::string> type;
+    user_settings settings; // stored only where they differ from what the templates give
+    std::optional<std::string> gi;
+    std::optional<bool> local;
+    std::optional<admin_level> admin;
+    std::optional<std::string> admin_node;
+    std::optional<std::string> admin_pbx;
+    std::optional<bool> critical;
+    std::optional<bool> hide;
+    std::optional<bool> no_dev;
+    std::optional<std::string> config;
+    std::optional<std::string> pseudo; // XML, as are `others` and `phone`
+
+    list<membership_record> groups;
+    list<diversion_record> diversions;
+    list<fork_record> forks;
+    list<std::string> others;
+    list<device_record> devices;
+    list<profile_record> profiles;
+    list<allow_record> allows;
+    list<presence_record> presence;
+    list<wakeup_record> wakeups;
+    std::optional<std::string> phone;
+    list<std::string> rep;
+    list<std::string> phys;
+
+    // All but the password. `inherited` is what the record's templates give it.
+    void apply_to(user_record& record, const user_settings& inherited) const;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,47 @@
+// How modules reach a directory: the one in the box, or an LDAP server on the network.
+//
+//     ldap_event.h   what is sent to a connection and what comes back
+//     directory/     the module `ldapdir` with the entries of the box, filters, local connections
+//     net/           LDAPv3 on the wire: the client, the server and the replicator
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/os/event.h"
+
+namespace tarv_os {
+
+// What a user wants of a new connection.
+struct ldap_conn_config {
+    serial* user = nullptr;
+    context_t context = 0;
+    ip_addr addr;      // of the server; zero or ::1: the directory in the box
+    uint16_t port = 0; // 0: that of LDAP, with or without TLS
+    const char* name = "";
+    bool trace = false;
+    bool tls = false;
+};
+
+// Takes the requests of its user and answers each, in their order.
+class ldap_conn : public serial {
+public:
+    using serial::serial;
+};
+
+// Owns its connections. Their user ends one by SERIAL_CLOSE to this serial, bound or not.
+class ldapapi : public serial {
+public:
+    static constexpr interface_id id = interface_id::ldapapi;
+    using serial::serial;
+
+    virtual ldap_conn* create_conn(const ldap_conn_config& config) = 0; // bound to the user
+
+    // The service of that module instance for a replicator's connection, or null.
+    static ldapapi* find_for_replication(const char* instance_name);
+
+    void* get_interface(interface_id wanted) override { return wanted == id ? this : nullptr; }
+};
+
+constexpr uint16_t ldap_port = 389;
+constexpr uint16_t ldap_tls_port = 636;
+
+} // namespace tarv_os

@@ -1,0 +1,295 @@
+// The requests to a directory connection and their results. A result has the context of its
+// request. Traces show no password and no value.
+#pragma once
+
+#include "common/os/event.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace tarv_os {
+
+// ---- Values
+
+// The result codes of RFC 4511, appendix A, that the box gives itself. A server may give others.
+namespace ldap_result {
+enum : uint32_t {
+    success = 0,
+    protocol_error = 2,
+    size_limit_exceeded = 4,
+    auth_method_not_supported = 7,
+    unavailable_critical_extension = 12,
+    no_such_attribute = 16,
+    attribute_or_value_exists = 20,
+    no_such_object = 32,
+    invalid_dn_syntax = 34,
+    invalid_credentials = 49,
+    unavailable = 52,
+    unwilling_to_perform = 53,
+    entry_already_exists = 68,
+    other = 80,
+};
+}
+const char* ldap_result_name(uint32_t result); // "noSuchObject"; "unknown" for what has no name
+
+struct ldap_attribute {
+    std::string name;
+    std::string value; // any bytes
+    friend bool operator==(const ldap_attribute&, const ldap_attribute&) = default;
+};
+
+// Names of attributes are alike in both cases.
+struct ldap_entry {
+    std::string dn;
+    std::vector<ldap_attribute> attributes; // one with several values repeats its name
+
+    std::string_view value(std::string_view name) const; // the first; empty without one
+    std::vector<std::string> values(std::string_view name) const;
+    bool
+    is_deleted() const; // a notification of an entry that is gone: it has only `guid` and `usn`
+    friend bool operator==(const ldap_entry&, const ldap_entry&) = default;
+};
+
+enum class ldap_mod_op : uint32_t { add, remove, replace };
+
+struct ldap_mod {
+    ldap_mod_op op = ldap_mod_op::add;
+    std::string name;
+    std::string value; // empty: none
+    friend bool operator==(const ldap_mod&, const ldap_mod&) = default;
+};
+using ldap_mods = std::vector<ldap_mod>;
+
+// RFC 2696. A search asks for the page behind the cookie; the last page brings an empty one.
+struct ldap_paged_control {
+    uint32_t size = 0;
+    std::string cookie;
+};
+
+// RFC 2891, for one attribute.
+struct ldap_sort_control {
+    std::string attribute;
+};
+
+// ---- Names and filters
+
+std::string ldap_dn_of(std::string_view cn); // cn="name", with '"' and '\' escaped
+
+// A text as the value in a filter: '(', ')', '*' and '\' lose their meaning.
+std::string ldap_filter_escape(std::string_view value);
+std::string ldap_filter_escape_keep_wildcards(std::string_view value); // all but '*'
+
+// ---- Binding
+
+// In the box "cn=NAME" needs no password and selects the naming context of that name.
+struct ldap_event_bind {
+    static constexpr event_type type{0x2000, "LDAP_BIND"};
+    text dn;
+    text password;
+    context_t context = 0;
+    void trace(trace_text& out) const;
+};
+
+struct ldap_event_bind_complete {
+    static constexpr event_type type{0x2001, "LDAP_BIND_COMPLETE"};
+    uint32_t result = 0;
+    context_t context = 0;
+    void trace(trace_text& out) const;
+};
+
+struct ldap_event_unbind {
+    static constexpr event_type type{0x2002, "LDAP_UNBIND"};
+};
+
+// The last event of a connection: requests that are still open get no result.
+struct ldap_event_disconnected {
+    static constexpr event_type type{0x2003, "LDAP_DISCONNECTED"};
+    uint32_t reason = 0; // a result code; 0 after LDAP_UNBIND
+    void trace(trace_text& out) const;
+};
+
+// ---- Searching
+
+// What the directory in the box does for searches of people.
+namespace ldap_search_flag {
+enum : uint32_t {
+    visible_only = 1, // leaves out hidden and reserved entries
+    // A user of an inner node gets "otherTelephoneNumber", his number as dialled from the root.
+    number_from_root = 2,
+};
+}
+
+struct ldap_event_search {
+    static constexpr event_type type{0x2004, "LDAP_SEARCH"};
+    text base;          // in the box: none or the context for all its entries, else one entry
+    uint32_t scope = 0; // 0 the base, 1 its children, 2 its subtree; only servers heed it
+    text filter;        // RFC 4515
+    std::vector<std::string> attributes; // none: all
+    bool attrsonly = false;
+    context_t context = 0;
+    std::optional<ldap_paged_control> paged;
+    std::optional<ldap_sort_control> sort;
+    uint32_t size_limit = 0;
+    uint32_t flags = 0;
+    // Reports nothing at first, then each entry that changes, whole, in a result of its own.
+    bool notify_search = false;
+
+    static ldap_event_search notification(context_t context); // of all entries
+    void trace(trace_text& out) const;
+};
+
+// All entries of a search or of a page. They count with size_limit_exceeded too.
+struct ldap_event_search_result {
+    static constexpr event_type type{0x2005, "LDAP_SEARCH_RESULT"};
+    std::vector<ldap_entry> entries;
+    std::optional<ldap_paged_control> paged;
+    uint32_t result = 0;
+    context_t context = 0;
+    void trace(trace_text& out) const;
+};
+
+// ---- Writing, only in the box
+
+// Adds or deletes single values of an entry: all of them or none.
+struct ldap_event_modify {
+    static constexpr event_type type{0x2008, "LDAP_MODIFY"};
+    text dn;
+    ldap_mods mods;
+    context_t context = 0;
+    void trace(trace_text& out) const;
+};
+
+struct ldap_event_add {
+    static constexpr event_type type{0x200c, "LDAP_ADD"};
+    text dn;
+    ldap_mods mods;
+    context_t context = 0;
+    void trace(trace_text& out) const;
+};
+
+struct ldap_event_delete {
+    static constexpr event_type type{0x200e, "LDAP_DELETE"};
+    text dn;
+    context_t context = 0;
+    void trace(trace_text& out) const;
+};
+
+// Creates the entry or replaces the attributes that are named, whatever their operation; one
+// without a value is removed. With the `guid` of an entry of another name it renames that entry.
+struct ldap_event_tarv_add_replace {
+    static constexpr event_type type{0x2010, "LDAP_TARV_ADD_REPLACE"};
+    text dn;
+    ldap_mods mods;
+    context_t context = 0;
+    void trace(trace_text& out) const;
+};
+
+struct ldap_event_modify_result {
+    static constexpr event_type type{0x2009, "LDAP_MODIFY_RESULT"};
+    uint32_t result = 0;
+    context_t context = 0;
+    void trace(trace_text& out) const;
+};
+
+struct ldap_event_add_result {
+    static constexpr event_type type{0x200d, "LDAP_ADD_RESULT"};
+    uint32_t result = 0;
+    context_t context = 0;
+    void trace(trace_text& out) const;
+};
+
+struct ldap_event_delete_result {
+    static constexpr event_type type{0x200f, "LDAP_DELETE_RESULT"};
+    uint32_t result = 0;
+    context_t context = 0;
+    void trace(trace_text& out) const;
+};
+
+struct ldap_event_tarv_add_replace_result {
+    static constexpr event_type type{0x2011, "LDAP_TARV_ADD_REPLACE_RESULT"};
+    uint32_t result = 0;
+    context_t context = 0;
+    void trace(trace_text& out) const;
+};
+
+// ---- To the directory itself; no answers
+
+// To the module or to one of its connections.
+struct ldap_event_ctl {
+    static constexpr event_type type{0x2012, "LDAP_CTL"};
+    static constexpr uint32_t delete_context = 1; // the naming context that the argument names
+    uint32_t code = 0;
+    text argument;
+};
+
+// To the module: peers on the network that bind as "cn=USER,cn=NAME" with the password may search
+// the naming context, under either of its names. A sender has one mapping; one without a user
+// withdraws it. The names may begin with "cn=".
+struct ldap_event_server_map_dn {
+    static constexpr event_type type{0x2013, "LDAP_SERVER_MAP_DN"};
+    text outer_name;
+    text inner_name;
+    text user;
+    text password;
+};
+
+// ---- Replication
+
+enum class ldap_replicator_state : uint32_t {
+    disabled = 1,
+    stopped,
+    stopping,
+    down, // it tries again
+    starting,
+    up,        // it is copying
+    completed, // it follows the changes
+};
+const char* ldap_replicator_state_name(ldap_replicator_state state); // null for another number
+
+// Makes a new connection in the box a replicator, which keeps a naming context a copy of a
+// server's; or gives the replicator other settings.
+struct ldap_event_replicator_config {
+    static constexpr event_type type{0x2018, "LDAP_EVENT_REPLICATOR_CONFIG"};
+    text server; // "address:port"; with TLS when the port is 636
+    text alt_server;
+    text user;
+    text password;
+    text remote_dn; // "cn=NAME"
+    text local_dn;  // none: the same
+    text location;  // only entries whose `loc` is this or absent
+    friend bool operator==(const ldap_event_replicator_config&,
+                           const ldap_event_replicator_config&) = default;
+};
+
+struct ldap_event_replication_update {
+    static constexpr event_type type{0x2014, "LDAP_REPLICATION_UPDATE"};
+    ldap_replicator_state state = ldap_replicator_state::disabled;
+    void trace(trace_text& out) const;
+};
+
+// Answered by the same event. Then the user closes the connection.
+struct ldap_event_replicator_close {
+    static constexpr event_type type{0x2017, "LDAP_EVENT_REPLICATOR_CLOSE"};
+};
+
+// ---- Operations that scripts can name and no connection takes
+
+struct ldap_event_abandon {
+    static constexpr event_type type{0x2006, "LDAP_ABANDON"};
+};
+
+struct ldap_event_abandon_result {
+    static constexpr event_type type{0x2007, "LDAP_ABANDON_RESULT"};
+};
+
+struct ldap_event_modify_rdn {
+    static constexpr event_type type{0x200a, "LDAP_MODIFY_RDN"};
+};
+
+struct ldap_event_modify_rdn_result {
+    static constexpr event_type type{0x200b, "LDAP_MODIFY_RDN_RESULT"};
+};
+
+} // namespace tarv_os
