@@ -162,4 +162,30 @@ void sig_event_security_info::trace(trace_text& out) const {
     out.print("SIG_SECURITY_INFO %s", st_secure ? "st_secure" : "");
 }
 
+// ---- Common members
+
+template <class... Events>
+static auto* member_of_any(event& e, auto member) {
+    std::common_type_t<decltype(member(std::declval<Events&>()))...> found = nullptr;
+    ((found = e.is<Events>() ? member(*e.as<Events>()) : found), ...);
+    return found;
+}
+
+call_media* sig_media_of(event& e) {
+    return member_of_any<sig_event_channels, sig_event_setup, sig_event_setup_ack,
+                         sig_event_progress, sig_event_call_proc, sig_event_alert, sig_event_conn>(
+        e, [](auto& of) { return &of.media; });
+}
+
+packet_list* sig_facilities_of(event& e) {
+    return member_of_any<sig_event_setup, sig_event_progress, sig_event_alert, sig_event_conn,
+                         sig_event_facility, sig_event_disc, sig_event_rel>(
+        e, [](auto& of) { return &of.facilities; });
+}
+
+octets* sig_user_user_of(event& e) {
+    return member_of_any<sig_event_setup, sig_event_alert, sig_event_conn, sig_event_user_info,
+                         sig_event_disc, sig_event_rel>(e, [](auto& of) { return &of.user_user; });
+}
+
 } // namespace tarv_os

@@ -330,4 +330,9 @@ struct sig_event_security_info {
     void trace(trace_text& out) const;
 };
 
+// What several of these events carry; null for an event that has no such member.
+call_media* sig_media_of(event& e);
+packet_list* sig_facilities_of(event& e);
+octets* sig_user_user_of(event& e);
+
 } // namespace tarv_os

@@ -2,9 +2,11 @@
 
 #include "common/lib/format.h"
 #include "common/os/debug.h"
+#include "common/os/retire.h"
 #include "test/os/event_queue.h"
 
 #include <cstdlib>
+#include <deque>
 
 #if defined(__SANITIZE_ADDRESS__)
 constexpr bool storage_is_quarantined = true; // the sanitizer keeps freed storage apart itself
@@ -84,11 +86,15 @@ public:
     }
 
     void run() {
+        delete_retired();
         while (detail::event_record* record = oldest_) {
             oldest_ = record->next;
             if (!oldest_)
                 newest_ = nullptr;
+            ++handlers_running_;
             deliver(event(record));
+            --handlers_running_;
+            delete_retired();
             ++handled_;
             while (old_storage_ && old_storage_->last_event <= handled_)
                 std::free(std::exchange(old_storage_, old_storage_->next));
@@ -103,12 +109,25 @@ public:
         newest_storage_ = old;
     }
 
+    void delete_later(std::unique_ptr<retirable> object) {
+        if (!retired_)
+            retired_ = new std::deque<std::unique_ptr<retirable>>;
+        retired_->push_back(std::move(object));
+    }
+
 private:
     // Written into the storage itself.
     struct old_storage {
         uint64_t last_event; // the number of the youngest event that may name it
         old_storage* next = nullptr;
     };
+
+    void delete_retired() {
+        while (!handlers_running_ && retired_ && !retired_->empty()) {
+            const std::unique_ptr<retirable> oldest = std::move(retired_->front());
+            retired_->pop_front();
+        }
+    }
 
     static void deliver(event e) {
         const detail::event_record& record = *e.record_;
@@ -119,6 +138,8 @@ private:
 
     detail::event_record* oldest_ = nullptr;
     detail::event_record* newest_ = nullptr;
+    std::deque<std::unique_ptr<retirable>>* retired_ = nullptr; // made when needed, and kept
+    unsigned handlers_running_ = 0;
     uint64_t queued_ = 0;
     uint64_t handled_ = 0;
 
@@ -134,6 +155,13 @@ void free_after_waiting_events(void* storage) noexcept {
 
 void serial_queue_run() {
     event_queue::instance.run();
+}
+
+void retire(std::unique_ptr<retirable> object) {
+    if (!object)
+        return;
+    object->retired_ = true;
+    event_queue::instance.delete_later(std::move(object));
 }
 
 // ---- Events

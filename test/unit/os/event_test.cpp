@@ -1,6 +1,7 @@
 #include "common/os/event.h"
 
 #include "common/lib/packet.h"
+#include "common/os/retire.h"
 
 #include <gtest/gtest.h>
 
@@ -118,4 +119,22 @@ TEST(event, packet_holds_one_and_copies_it) {
     p.held_event()->as<told>()->what = "changed";
     EXPECT_EQ(copy.held_event()->as<told>()->what, "inside");
     EXPECT_FALSE(copy.held_event()->is<question>());
+}
+
+TEST(event, retired_object_outlives_its_handler_but_not_the_next_event) {
+    struct mortal : retirable {
+        listener& witness;
+        explicit mortal(listener& witness) : witness(witness) {}
+        ~mortal() override { witness.heard.push_back("deleted"); }
+    };
+    listener a("a"), b("b");
+    a.then = [&](serial*, event&) {
+        retire(std::make_unique<mortal>(b));
+        a.send(b, told{"within"});
+        serial_queue_run();
+        a.send(b, told{"next"});
+    };
+    a.send(a, told{});
+    serial_queue_run();
+    EXPECT_EQ(b.heard, (std::vector<std::string>{"within", "deleted", "next"}));
 }

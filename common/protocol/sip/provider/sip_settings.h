@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/protocol/sip/transport/sip_stack.h"
+#include "common/voip/voip_options.h"
 
 namespace tarv_os {
 
@@ -65,17 +66,17 @@ struct sip_settings : sip_transport_settings {
 };
 
 enum class sip_voip_type : uint32_t {
-    gateway,      // without registration
-    registrar,    // its peers register here
-    reg_endpoint, // registers at a server, as an endpoint
-    reg_gateway,  // or as a gateway
-    enum_gateway,
+    gateway = voip_type::gateway,
+    registrar = voip_type::registrar,
+    reg_endpoint = voip_type::reg_endpoint,
+    reg_gateway = voip_type::reg_gateway,
+    enum_gateway = voip_type::enum_gateway,
 };
 
 // The bits of an interface's voip options that SIP reads.
 enum class sip_option : uint64_t {
-    ice_off = 0x100,
-    dtls_off = 0x200,
+    ice_off = voip_option::ice_off,
+    dtls_off = voip_option::dtls_off,
     no_video = 0x1ull << 32,
     local_domain_as_filter = 0x2ull << 32,
     secure_call_type = 0x4ull << 32,

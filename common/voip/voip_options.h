@@ -1,0 +1,52 @@
+// The numbers by which the call logic tells a stack what kind of signaling or call it wants.
+#pragma once
+
+#include <cstdint>
+
+namespace tarv_os {
+
+// signaling_config::voip_type
+namespace voip_type {
+enum : uint32_t {
+    gateway,      // without registration
+    registrar,    // its peers register here
+    reg_endpoint, // registers at a server, as an endpoint
+    reg_gateway,  // or as a gateway
+    enum_gateway, // calls the address that each setup names
+};
+}
+
+// signaling_config::options, as far as all stacks share them.
+namespace voip_option {
+enum : uint64_t {
+    send_facilities = 0x1,
+    send_hlc = 0x2,
+    dtmf_no_transit = 0x4,
+    send_subaddress = 0x8,
+    redirect_without_gk_id = 0x10,
+    ras_over_h225 = 0x40,
+    h225_tls = 0x80,
+    ice_off = 0x100,
+    dtls_off = 0x200,
+};
+}
+
+// The options of signaling::create_call.
+namespace call_option {
+enum : uint32_t {
+    h245_tunneling = 0x2,
+    faststart = 0x4,
+    call_independent = 0x8, // a listener for what is signalled outside calls
+    annex_m1 = 0x20,
+    h245_after_conn = 0x80,
+    no_rtp_dtmf = 0x100,
+    no_efc = 0x400, // no extended fast connect
+};
+}
+
+// The kinds of call::create_channel.
+namespace channel_kind {
+enum : int { audio = 1, audio_fax = 19 };
+}
+
+} // namespace tarv_os
