@@ -63,8 +63,13 @@ uint32_t to_unsigned(view text, int base, size_t* end) {
 }
 
 std::optional<uint32_t> to_decimal(view text) {
+    constexpr size_t always_fit = 9; // digits
     size_t end = 0;
-    const uint32_t number = to_unsigned(text, 10, &end);
+    uint32_t number = 0;
+    for (; end < text.size() && end <= always_fit && is_digit(text[end]); ++end)
+        number = number * 10 + (text[end] - '0');
+    if (end == 0 || end > always_fit)
+        number = to_unsigned(text, 10, &end);
     return end ? std::optional(number) : std::nullopt;
 }
 
@@ -79,8 +84,11 @@ std::optional<std::string_view> after_prefix(view text, std::string_view prefix)
 }
 
 std::string_view trim(view text, std::string_view characters) {
-    text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
-    return text.substr(0, text.find_last_not_of(characters) + 1);
+    while (!text.empty() && is_one_of(text.front(), characters))
+        text.remove_prefix(1);
+    while (!text.empty() && is_one_of(text.back(), characters))
+        text.remove_suffix(1);
+    return text;
 }
 
 std::string to_lower(view text) {

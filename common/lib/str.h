@@ -72,6 +72,13 @@ constexpr int hex_value(char c) { // -1 for what is no digit
     c = upper_char(c);
     return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
 }
+// For sets of a few characters: the library's searches make a call for each one of the text.
+constexpr bool is_one_of(char c, std::string_view set) {
+    for (const char member : set)
+        if (c == member)
+            return true;
+    return false;
+}
 std::string to_lower(view text);
 std::string to_upper(view text, size_t n = no_limit); // changes the first n bytes
 
@@ -180,7 +187,7 @@ std::string escape_quotes(view text, size_t limit = no_limit); // '\' before quo
 // Pairs of digits up to another character or the end of the room, whose rest is cleared. The result
 // counts the bytes.
 size_t hex_to_bytes(view text, std::span<uint8_t> to, size_t* end = nullptr);
-std::optional<mac_addr> parse_mac(view text, size_t* end = nullptr); // 00-90-33-01-02-03
+std::optional<mac_addr> parse_mac(view text, size_t* end = nullptr); // 02-00-00-01-02-03
 
 // ---- Addresses
 

@@ -134,10 +134,12 @@ static bool in_bare_value(char c) {
 }
 
 // Behind the closing quotation mark, which becomes a zero byte; null when there is none.
-static char* end_string(char* at) {
+static char* end_string(char* at, bool& has_escapes) {
     for (; *at != '"'; ++at) {
-        if (*at == '\\')
+        if (*at == '\\') {
+            has_escapes = true;
             ++at;
+        }
         if (!*at)
             return nullptr;
     }
@@ -168,12 +170,14 @@ json_io::index json_io::read_item(char*& at, index parent, const char* name) {
     if (*at == '{' || *at == '[') {
         read.type = *at++ == '{' ? item_type::object : item_type::array;
     } else if (*at == '"') {
-        at = end_string(begin + 1);
+        bool has_escapes = false;
+        at = end_string(begin + 1, has_escapes);
         if (!at)
             return none;
         read.quoted = true;
         read.value = begin + 1;
-        read.length = static_cast<uint32_t>(json_unescape(begin + 1, begin + 1));
+        read.length = static_cast<uint32_t>(has_escapes ? json_unescape(begin + 1, begin + 1)
+                                                        : at - begin - 2);
     } else {
         while (in_bare_value(*at))
             ++at;

@@ -139,11 +139,15 @@ bool xml_io::decoder::attribute() {
     if (quote != '"' && quote != '\'')
         return false;
     char* const value = ++at;
-    at = strchrnul(at, quote);
+    while (*at && *at != quote && *at != '&')
+        ++at;
+    const bool has_entities = *at == '&';
+    if (has_entities)
+        at = strchrnul(at, quote);
     if (!*at)
         return false;
     *at++ = 0;
-    const size_t length = xml_decode_entities(value, value);
+    const size_t length = has_entities ? xml_decode_entities(value, value) : at - 1 - value;
     doc.append(node_type::attribute, doc.current_, name, name_end - name);
     if (doc.append(node_type::value, doc.current_, value, length) == none)
         return false;

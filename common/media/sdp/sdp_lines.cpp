@@ -4,13 +4,16 @@ namespace tarv_os::sdp {
 
 namespace {
 
+constexpr std::string_view blanks = " \t";
+
 std::string_view without_blanks(std::string_view text) {
-    return str::trim(text, " \t");
+    return str::trim(text, blanks);
 }
 
 // A CR without LF ends the whole text.
 std::string_view take_line(std::string_view& text) {
-    const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
+    std::string_view line = text.substr(0, text.find('\n'));
+    line = line.substr(0, line.find('\r'));
     text.remove_prefix(line.size());
     text.remove_prefix(text.starts_with("\r\n") ? 2 : text.starts_with('\n') ? 1 : text.size());
     return line;
@@ -50,6 +53,9 @@ std::optional<lines> split_lines(std::string_view description) {
 }
 
 std::optional<std::string_view> behind(std::string_view name, std::string_view attribute) {
+    if (!name.empty() && !attribute.empty() &&
+        str::lower_char(name[0]) != str::lower_char(attribute[0]))
+        return {}; // as most are: each attribute is tried with many names
     const std::optional<std::string_view> rest = str::after_prefix(attribute, name);
     return rest ? without_blanks(*rest) : rest;
 }
@@ -59,8 +65,9 @@ std::string_view tokenizer::next(char delimiter) {
     while (end < rest_.size() && rest_[end] != delimiter)
         end = rest_[end] == '(' ? std::min(rest_.find(')', end), rest_.size()) : end + 1;
     const std::string_view token = rest_.substr(0, end);
-    const char skipped[] = {delimiter, ' ', '\t', '\0'};
-    rest_.remove_prefix(std::min(rest_.find_first_not_of(skipped, end), rest_.size()));
+    while (end < rest_.size() && (rest_[end] == delimiter || str::is_one_of(rest_[end], blanks)))
+        ++end;
+    rest_.remove_prefix(end);
     return without_blanks(token);
 }
 

@@ -9,7 +9,7 @@ using namespace tarv_os;
 TEST(format, directives) {
     const uint8_t dump[] = {0x41, 0x00, 0x80, 0x7a};
     const uint8_t number[] = {5, 0x21, 0xa0, '1', '2', '3'};
-    const std::array<uint8_t, 6> mac{0x00, 0x90, 0x33, 0x01, 0x02, 0xff};
+    const std::array<uint8_t, 6> mac{0x02, 0x00, 0x00, 0x01, 0x02, 0xff};
     const std::tm date{
         .tm_sec = 5, .tm_min = 4, .tm_hour = 3, .tm_mday = 2, .tm_mon = 0, .tm_year = 126};
     ip_addr longest;
@@ -32,7 +32,7 @@ TEST(format, directives) {
                     static_cast<const ip_addr*>(nullptr)),
          "10.0.0.1|1::      |NULL"},
         {lib_string("%#a", longest), "[abab:abab:abab:abab:abab:abab:abab:abab]"},
-        {lib_string("%A %m", mac, mac), "0.144.51.1 00-90-33-01-02-ff"},
+        {lib_string("%A %m", mac, mac), "2.0.0.1 02-00-00-01-02-ff"},
         {lib_string("%d %D", date, date), "02.01.2026-03:04:05 20260102-030405"},
         {lib_string("%.*H", 3, dump), "410080"},
         {lib_string("%.*#H", 4, dump),

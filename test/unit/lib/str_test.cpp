@@ -207,11 +207,11 @@ TEST(str, hexadecimal_texts) {
     EXPECT_EQ(bytes, (std::array<uint8_t, 4>{0x01, 0xab}));
     EXPECT_EQ(str::hex_to_bytes("0102030405", bytes), 4u);
 
-    EXPECT_EQ(str::parse_mac("00-90-33-01-02-fF:", &end),
-              (mac_addr{0x00, 0x90, 0x33, 0x01, 0x02, 0xff}));
+    EXPECT_EQ(str::parse_mac("02-00-00-01-02-fF:", &end),
+              (mac_addr{0x02, 0x00, 0x00, 0x01, 0x02, 0xff}));
     EXPECT_EQ(end, 17u);
     for (const char* bad :
-         {"", "00-90-33-01-02", "00-90-33-01-02-", "00-90-33-01-02-ff-", "009033"})
+         {"", "02-00-00-01-02", "02-00-00-01-02-", "02-00-00-01-02-ff-", "020000"})
         EXPECT_FALSE(str::parse_mac(bad)) << bad;
 }
 

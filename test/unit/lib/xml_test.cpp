@@ -20,8 +20,8 @@ static std::string nodes(const xml_io& doc) {
 }
 
 // A text in a buffer that the sanitizer watches.
-struct buffer : std::vector<char> {
-    explicit buffer(std::string_view text, size_t size = 0)
+struct watched_text : std::vector<char> {
+    explicit watched_text(std::string_view text, size_t size = 0)
         : std::vector<char>(text.begin(), text.end()) {
         resize(std::max(size, text.size() + 1));
     }
@@ -80,8 +80,9 @@ TEST(xml, attributes_of_every_type) {
 }
 
 TEST(xml, reads_attributes_by_type) {
-    buffer text("<e t='true' f='false' d='010' h='0x1F' n='-5' big='99999999999' ip='10.0.0.1'"
-                " ip6='2001:db8::1' bad='1:2'/>");
+    watched_text text(
+        "<e t='true' f='false' d='010' h='0x1F' n='-5' big='99999999999' ip='10.0.0.1'"
+        " ip6='2001:db8::1' bad='1:2'/>");
     xml_io doc(text.data());
     ASSERT_TRUE(doc.decode());
     bool present = false;
@@ -105,7 +106,7 @@ TEST(xml, reads_attributes_by_type) {
 }
 
 TEST(xml, finds_its_way) {
-    buffer text("<s:a xmlns:s='u'><b n='1'><c k='v'/></b><s:b n='2'/><b n='3'/>end</s:a>");
+    watched_text text("<s:a xmlns:s='u'><b n='1'><c k='v'/></b><s:b n='2'/><b n='3'/>end</s:a>");
     xml_io doc(text.data());
     ASSERT_TRUE(doc.decode());
     const auto b = doc.get_tag(0, "b");
@@ -160,7 +161,7 @@ TEST(xml, reads_on_after_any_cut) {
         for (size_t step = text.size(); step > 0; --step) {
             const size_t start =
                 std::min(text.find('<') + 1, text.size()); // the least to begin with
-            buffer area(text.substr(0, std::max(step, start)), text.size() + 1);
+            watched_text area(text.substr(0, std::max(step, start)), text.size() + 1);
             xml_io doc(area.data());
             auto result = doc.read();
             for (size_t end = std::max(step, start); end < text.size(); end += step) {
@@ -177,7 +178,7 @@ TEST(xml, reads_on_after_any_cut) {
 }
 
 TEST(xml, keeps_whitespace_on_demand) {
-    buffer text("<a> x <b/> </a>"), again = text;
+    watched_text text("<a> x <b/> </a>"), again = text;
     xml_io read(text.data(), true), decoded(again.data(), true);
     EXPECT_EQ(read.read(), xml_io::result::complete);
     EXPECT_EQ(nodes(read), "<a - x  <b - ");
@@ -211,7 +212,7 @@ TEST(xml, decodes_complete_texts) {
         {" ", false, ""},
     };
     for (const auto& c : cases) {
-        buffer text(c.text);
+        watched_text text(c.text);
         xml_io doc(text.data());
         EXPECT_EQ(doc.decode(), c.sound) << c.text;
         EXPECT_EQ(nodes(doc), c.nodes) << c.text;
@@ -220,7 +221,7 @@ TEST(xml, decodes_complete_texts) {
 
 // SOAP sends a value that occurs twice once, behind the element that uses it or in front of it.
 TEST(xml, elements_stand_for_others) {
-    buffer text(
+    watched_text text(
         "<m><early href='#n'/><n id='n' t='int'>42</n><late x='1' y='2' z='3' href='#n'></late>"
         "<s href='#s'/><same href='#s'/><r id='s' k='v'><f>1</f></r><lost href='#x'/></m>");
     xml_io doc(text.data());
@@ -244,7 +245,7 @@ TEST(xml, endless_streams) {
     stream += "</in></s>";
 
     constexpr size_t size = 70;
-    auto area = std::make_unique<buffer>("", size);
+    auto area = std::make_unique<watched_text>("", size);
     auto doc = std::make_unique<xml_io>(area->data());
     std::string seen;
     for (size_t taken = 0; taken < stream.size();) {
@@ -262,12 +263,12 @@ TEST(xml, endless_streams) {
         if (in == xml_io::none || done)
             continue;
 
-        auto next_area = std::make_unique<buffer>("", size);
+        auto next_area = std::make_unique<watched_text>("", size);
         xml_io next(next_area->data());
         doc->copy_subtree(in, e, next);
         packet table, text;
         next.save_packets(table, text);
-        area = std::make_unique<buffer>("", size);
+        area = std::make_unique<watched_text>("", size);
         doc = std::make_unique<xml_io>(area->data());
         doc->load_packets(table, text);
     }
@@ -302,7 +303,8 @@ TEST(xml, documents_as_large_as_the_table) {
             text += "</a>";
         return text;
     };
-    buffer deep(nested(3072)), deeper(nested(3073)), streamed(nested(1024)), crowded(nested(1025));
+    watched_text deep(nested(3072)), deeper(nested(3073)), streamed(nested(1024)),
+        crowded(nested(1025));
     xml_io doc(deep.data());
     ASSERT_TRUE(doc.decode());
     EXPECT_EQ(doc.add_tag(0, "b"), 0);
@@ -347,10 +349,10 @@ TEST(xml, entities) {
         {"&nbsp;&#;&#x;&#1a;&#X41;|&amp", "&&&&&|&amp", "&&&&&|&amp", "&&&&&|&amp"},
     };
     for (const auto& c : cases) {
-        buffer in_place(c.text);
+        watched_text in_place(c.text);
         EXPECT_EQ(xml_decode_entities(in_place.data(), in_place.data()), strlen(c.decoded));
         EXPECT_STREQ(in_place.data(), c.decoded);
-        buffer single(c.text), latin1(c.text);
+        watched_text single(c.text), latin1(c.text);
         xml_decode_entities_ex(single.data(), single.data(), entity_bytes::single);
         EXPECT_STREQ(single.data(), c.single);
         xml_decode_entities_ex(latin1.data(), latin1.data(), entity_bytes::latin1);

@@ -49,7 +49,7 @@ static size_t find_separator(std::string_view text, std::string_view separators)
         const size_t end = end_of_enclosed(text, at);
         if (end == text.npos)
             break;
-        if (end == at && separators.find(text[at]) != text.npos)
+        if (end == at && str::is_one_of(text[at], separators))
             return at;
         at = end;
     }
@@ -62,7 +62,7 @@ std::optional<std::string_view> sip_next_token(std::string_view& cursor,
         return std::nullopt;
     const std::string_view token = cursor.substr(0, find_separator(cursor, separators));
     const auto skipped = [&](char c) {
-        return c == ' ' || c == '\t' || separators.find(c) != separators.npos;
+        return c == ' ' || c == '\t' || str::is_one_of(c, separators);
     };
     cursor.remove_prefix(token.size());
     while (!cursor.empty() && skipped(cursor.front()))
@@ -165,7 +165,7 @@ std::u16string sip_unescape_to_ucs2(str::view text, size_t limit) {
 // A quote that is never closed is a character like any other.
 static size_t find_unquoted(std::string_view text, std::string_view wanted) {
     for (size_t at = 0; at < text.size(); ++at) {
-        if (wanted.find(text[at]) != wanted.npos)
+        if (str::is_one_of(text[at], wanted))
             return at;
         if (text[at] != '"')
             continue;
