@@ -33,6 +33,9 @@ int64_t local_to_date(const std::tm& local);
 uint32_t get_random();
 guid create_guid();
 uint32_t box_unique_id();
+// A number that no earlier request of the device had. The simulated kernel is not asked for it by
+// a step, and always says 1: scripts compare the bytes of messages.
+uint32_t request_number();
 int increment(int& counter); // the value before
 
 void mode(const char* module, const char* name); // announces a mode of a module

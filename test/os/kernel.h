@@ -20,6 +20,8 @@ struct script_kernel final : test_object {
 
     int64_t date = 0; // seconds since 1970, UTC
     uint32_t next_guid = 0;
+    bool counts_requests = false; // as a device does; else each has the number 1
+    uint32_t requests = 0;
     int mips = 0;      // in use
     int max_mips = -1; // no limit
 

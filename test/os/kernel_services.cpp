@@ -128,6 +128,10 @@ uint32_t kernel::box_unique_id() {
     return required_number("box_unique_id");
 }
 
+uint32_t kernel::request_number() {
+    return the_kernel().counts_requests ? ++the_kernel().requests : 1;
+}
+
 mac_addr kernel::get_mac_addr() {
     mac_addr free{};
     str::hex_to_bytes(the_kernel().optional_call("get_mac_addr").attribute("ret"), free);

@@ -106,6 +106,7 @@ public:
     ip_addr own_addr = ip_addr::v4(10, 0, 0, 1);
     ip_addr mask = str::to_ip("ffff:ffff:ffff:ffff:ffff:ffff:ffff:ff00").address;
     bool tls = false;               // as the provider says of itself; nothing is encrypted
+    bool routes_to_nobody = true;   // else the unspecified address has no local one
     bool servers_answer = true;     // else a new connection waits for answer() or reset()
     sip_certificate_names server;   // what they show
     serial_ptr<fake_socket> newest; // the socket that was made last
@@ -163,7 +164,8 @@ private:
         if (auto* close = e.as<serial_event_close>()) {
             sockets_.erase(close->closing);
         } else if (auto* route = e.as<socket_event_get_local_addr>()) {
-            route->addr = own_addr;
+            route->addr =
+                routes_to_nobody || !ip_addr_is_any(route->remote_addr) ? own_addr : ip_addr{};
             route->mask = mask;
         } else if (auto* local = e.as<socket_event_addr_check_local>()) {
             local->result = ip_addr_match_mask(local->addr, own_addr, mask);

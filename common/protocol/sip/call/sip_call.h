@@ -196,6 +196,7 @@ public:
 
     void process_routing(const SIPMessage& message, const sip_transaction& came_by);
     void dns_result(const dns_event_query_result& answer, const sip_dns_query_context& query);
+    ip_addr local_addr(); // of its endpoint, or of the interface while that has none
     ip_addr get_local_media_addr();
 
     // ---- Requests and responses: call/sip_call_send.cpp. The call is bound; each request goes to

@@ -111,6 +111,11 @@ void sip_call::dns_result(const dns_event_query_result& answer,
                            query.name);
 }
 
+ip_addr sip_call::local_addr() {
+    const bool known = client_ && !ip_addr_is_any(client_->local().addr);
+    return known ? client_->local().addr : sig_app.get_local_addr();
+}
+
 ip_addr sip_call::get_local_media_addr() {
     const ip_addr& fixed = provider.settings.fixed_media_addr;
     const ip_addr& peer = client_ ? client_->remote().addr : sig_app.server.addr;

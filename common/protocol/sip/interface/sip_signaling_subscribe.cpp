@@ -65,9 +65,7 @@ bool sip_signaling::subscribe_for_message_summary(const fty_event_mwi_interrogat
     const std::string resource = mailbox_uri(request, control_call, server_domain());
     const std::string contact = local_uri();
 
-    size_t mailboxes = 0;
     for (sip_subscription& known : subscriptions) {
-        mailboxes += known.package == sip_event_package::message_summary;
         const bool same_parties = known.mailbox.message_centre == request.message_centre &&
                                   known.mailbox.served_user == request.served_user;
         if (known.package != sip_event_package::message_summary ||
@@ -82,9 +80,6 @@ bool sip_signaling::subscribe_for_message_summary(const fty_event_mwi_interrogat
             recv_message_summary(known, known.mailbox.summary);
         return true;
     }
-    // They outlive their calls, and a relay asks for whichever mailbox a peer has named.
-    if (mailboxes >= sip_subscription::max_of_registered)
-        return false;
 
     sip_subscription& made =
         add_subscription(*this, {.package = sip_event_package::message_summary,

@@ -335,8 +335,7 @@ sdp::options sip_call_media::sdp_options() const {
 }
 
 text sip_call_media::encode_session_description() {
-    const ip_addr origin =
-        call_.client() ? call_.client()->local().addr : call_.sig_app.get_local_addr();
+    const ip_addr origin = call_.local_addr();
     call_.note("sip_call::encode_session_description(0x%X) %s(%u)", call_.call_number,
                channels_app.answers() ? "ANSWER" : "OFFER", channels_app.record.coders.size());
     if (channels_app.empty())

@@ -157,8 +157,7 @@ void sip_subscription::describe(const void* object, packet& into) {
 // ---- Inbound
 
 bool sip_subscription::has_room(const sip_client& subscriber) {
-    return subscriber.registered() ? subscriber.subscriptions.count() < max_of_registered
-                                   : subscriptions_of_passing_peers < max_of_passing_peers;
+    return subscriber.registered() || subscriptions_of_passing_peers < max_of_passing_peers;
 }
 
 void sip_subscription::accept() {

@@ -45,9 +45,9 @@ public:
 
     // ---- Inbound
 
-    // Each may last a week, so there are limits: one for each registered endpoint, and one for all
-    // passing peers together, of whom a single sender can make as many as it likes.
-    static constexpr size_t max_of_registered = 2000, max_of_passing_peers = 10000;
+    // Each may last a week, and a single sender can make as many passing peers as it likes. So
+    // there is a limit for all of these together.
+    static constexpr size_t max_of_passing_peers = 10000;
     static bool has_room(const sip_client& subscriber);
 
     void accept(); // the SUBSCRIBE that made it, unless that has been answered

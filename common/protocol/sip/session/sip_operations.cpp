@@ -152,7 +152,8 @@ void sip_client::keypad(sip_call& call, const octets& digits) {
     constexpr std::string_view keys = "0123456789ABCD*#";
     sip_channel* channel = call.channel();
     const bool by_rtp = channel && channel->state() == sip_channel::state_id::active &&
-                        call.call_user()->sends_rtp_dtmf && call.call_user()->dtmf.rtp;
+                        call.app_is_local() && call.call_user()->sends_rtp_dtmf &&
+                        call.call_user()->dtmf.rtp;
     for (const char digit : byte_view(digits).characters()) {
         if (keys.find(digit) == keys.npos)
             continue;

@@ -345,6 +345,13 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
     } else if (lost == open.cancel || lost == open.bye) {
         (lost == open.bye ? open.bye : open.cancel) = nullptr;
         unbind_call(*call);
+    } else if (lost == open.invite_in && call->was_connected()) {
+        // No ACK for the 2xx (RFC 3261, section 13.3.1.4). The BYE is repeated without the call.
+        const cause_ie cause = cause_ie::of(cause_timer_expiry);
+        open.invite_in = nullptr;
+        released(*call, {cause});
+        open.bye = nullptr;
+        return unbind_call(*call, {.cause = cause});
     } else if (lost == open.refresh_update) {
         sip_session_lost(*call);
     } else if (lost == open.message) {

@@ -1,4 +1,5 @@
 // The builders of all requests but INVITE and ACK.
+#include "common/os/kernel.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/transaction/sip_building.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
@@ -19,10 +20,11 @@ constexpr sip_set<sip_method> long_requests = {
 std::string sip_client_transaction::new_via(sip_method method) const {
     const sip_protocol protocol = transport()->protocol();
     const std::string host = user().get_local_addr_text();
+    const std::string branch = lib_string("z9hG4bK-%08x", kernel::request_number());
     return SIP_Via({.transport = sip_transport_name(protocol),
                     .host = host,
                     .port = user().get_local_port(),
-                    .branch = "z9hG4bK-00000001",
+                    .branch = branch,
                     .alias = protocol == sip_protocol::tls && methods_with_alias.has(method)})
         .encode();
 }

@@ -423,4 +423,27 @@ TEST(sip_replaces, of_a_registered_phone_for_an_unknown_dialog_is_a_pickup) {
 
 } // namespace
 
+TEST(sip_incoming, a_call_whose_answer_is_never_acknowledged_ends) {
+    sip_gateway_rig rig;
+    rig.request("INVITE", {.body = sdp_of_peer()});
+    app_call& app = rig.accept();
+    app.tell(sig_event_conn{.media = app_media(channels_command::select)});
+    rig.pass(33 * ticks_per_second);
+    EXPECT_TRUE(rig.last("BYE").header("Reason").starts_with("Q.850;cause=102"));
+    EXPECT_TRUE(app.heard_to_the_end().ends_with("SIG_REL"));
+    EXPECT_EQ(app.last<sig_event_rel>().cause.value(), cause_timer_expiry);
+}
+
+TEST(sip_incoming, the_answer_has_an_origin_while_the_contact_is_only_a_name) {
+    sip_gateway_rig rig;
+    rig.net.routes_to_nobody = false;
+    std::string invite = rig.peer.request("INVITE", {.body = sdp_of_peer()});
+    const size_t contact = invite.find("Contact: ");
+    invite.replace(contact, invite.find('\r', contact) - contact, "Contact: <sip:a@far.example>");
+    rig.receive(invite);
+    rig.accept().tell(sig_event_conn{.media = app_media(channels_command::select)});
+    EXPECT_TRUE(str::contains(rig.last("200").body(), " IN IP4 10.0.0.1\r\ns="))
+        << rig.last("200").data;
+}
+
 } // namespace tarv_os

@@ -3,6 +3,7 @@
 #include "test/unit/protocol/sip/sip_rig.h"
 
 #include <gtest/gtest.h>
+#include <set>
 
 namespace tarv_os {
 namespace {
@@ -349,12 +350,28 @@ TEST(sip_outgoing, digits_wait_for_a_subscription_to_key_presses_and_for_each_ot
     EXPECT_EQ(reported, "12");
 }
 
+TEST(sip_outgoing, each_request_has_its_own_branch_but_cancel_and_the_ack_of_a_refusal) {
+    outgoing_rig rig;
+    the_kernel().counts_requests = true;
+    const auto via = [&](const char* method) { return rig.last(method).header("Via"); };
+    app_call& connected = rig.connect_outgoing();
+    connected.tell(sig_event_rel{});
+    std::set<std::string> vias{via("INVITE"), via("ACK"), via("BYE")};
+
+    app_call& given_up = rig.dial();
+    rig.respond("INVITE", 180);
+    given_up.tell(sig_event_rel{});
+    rig.respond("INVITE", 487);
+    EXPECT_EQ(via("CANCEL"), via("INVITE"));
+    EXPECT_EQ(via("ACK"), via("INVITE"));
+    vias.insert(via("INVITE"));
+    EXPECT_EQ(vias.size(), 4u);
+    the_kernel().counts_requests = false;
+}
+
 TEST(sip_outgoing, keys_go_by_info_one_after_the_other) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
-    rig.request("INFO",
-                {"Content-Type: application/dtmf-relay\r\n", "Signal=5\r\nDuration=100\r\n"});
-    rig.sent();
     app.tell(sig_event_info{.keypad = octets(byte_view("1x#"))});
     for (const char key : {'1', '#'}) {
         EXPECT_EQ(rig.sent(), "INFO");

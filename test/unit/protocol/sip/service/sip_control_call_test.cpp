@@ -326,17 +326,6 @@ TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) 
     EXPECT_NE(last("SUBSCRIBE").header("Call-ID"), peer.call_id);
 }
 
-TEST_F(sip_registered_service, the_number_of_mailboxes_is_limited) {
-    for (size_t n = 0; n < sip_subscription::max_of_registered; ++n) {
-        ask(fty_event_mwi_interrogate{.message_centre =
-                                          sig_party::from_text(lib_string("1%u", n))});
-        respond("SUBSCRIBE", 200);
-        pass(1);
-        forget();
-    }
-    EXPECT_EQ(ask(mailbox()).last<sig_event_rel>().cause.value(), cause_facility_rejected);
-}
-
 TEST_F(sip_registered_service, the_registration_ends_after_the_subscriptions) {
     subscribed(mailbox());
     user.tell(ras_event_unregister{});
