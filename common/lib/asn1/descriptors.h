@@ -19,7 +19,8 @@
 //         alias.choose(context, alias.name).put(context, name);
 //     });
 //
-// Descriptors hold no values. They are built once and live as long as the program.
+// Descriptors hold no values. They are built once and live as long as the program. No type may hold
+// itself, however indirectly: read and write such a one by hand, with a bounded depth.
 #pragma once
 
 #include "common/lib/asn1/context.h"

@@ -23,38 +23,83 @@ std::vector<uint8_t> rc4(byte_view message, byte_view key) {
 
 namespace {
 
-using set_key_function = int (*)(const unsigned char*, int, AES_KEY*);
+constexpr size_t aes_size = std::tuple_size_v<aes_block>;
 
-AES_KEY aes_key(byte_view key, set_key_function set_key) {
-    AES_KEY made;
-    if (set_key(key.data(), static_cast<int>(8 * key.size()), &made) != 0)
+enum class aes_mode { ecb, cbc };
+
+// Looking a cipher up costs more than setting a key, so each is fetched once.
+const EVP_CIPHER* aes_cipher(size_t key_length, aes_mode mode) {
+    static const auto fetch = [](const char* name) { return EVP_CIPHER_fetch(nullptr, name, ""); };
+    static const EVP_CIPHER* const ciphers[][2] = {{fetch("AES-128-ECB"), fetch("AES-128-CBC")},
+                                                   {fetch("AES-192-ECB"), fetch("AES-192-CBC")},
+                                                   {fetch("AES-256-ECB"), fetch("AES-256-CBC")}};
+    if (key_length != 16 && key_length != 24 && key_length != 32)
         assertion_failed("AES key length");
+    return ciphers[key_length / 8 - 2][mode == aes_mode::cbc];
+}
+
+evp_cipher prepared(byte_view key, aes_mode mode, direction way) {
+    evp_cipher made(EVP_CIPHER_CTX_new());
+    if (!made || !EVP_CipherInit_ex2(made.get(), aes_cipher(key.size(), mode), key.data(), nullptr,
+                                     way == direction::encrypt, nullptr))
+        assertion_failed("AES");
     return made;
 }
 
-constexpr size_t aes_size = std::tuple_size_v<aes_block>;
+void crypt_blocks(const evp_cipher& cipher, std::span<uint8_t> blocks) {
+    if (!blocks.empty() && EVP_Cipher(cipher.get(), blocks.data(), blocks.data(),
+                                      static_cast<unsigned>(blocks.size())) <= 0)
+        assertion_failed("AES");
+}
 
 } // namespace
 
-aes_ctr_key::aes_ctr_key(byte_view key) : schedule_(aes_key(key, AES_set_encrypt_key)) {}
+void evp_cipher_deleter::operator()(EVP_CIPHER_CTX* context) const {
+    EVP_CIPHER_CTX_free(context);
+}
+
+// Giving libcrypto's counter mode a new counter costs more than a packet of speech does. So the
+// counter blocks are made here, and encrypted many at a time.
+aes_ctr_key::aes_ctr_key(byte_view key)
+    : cipher_(prepared(key, aes_mode::ecb, direction::encrypt)) {}
 
 void aes_ctr_key::crypt(std::span<uint8_t> message, aes_block counter) const {
-    aes_block stream;
-    const auto next_block = [&] {
-        AES_encrypt(counter.data(), stream.data(), &schedule_);
-        for (size_t digit = aes_size; digit-- > aes_size - 4 && ++counter[digit] == 0;)
-            ;
-    };
-    for (; message.size() >= aes_size; message = message.subspan(aes_size)) {
-        next_block();
-        for (size_t i = 0; i < aes_size; ++i) // a whole block in few steps
-            message[i] ^= stream[i];
+    constexpr size_t fixed = aes_size - 4;
+    uint32_t count = 0;
+    byte_reader(std::span(counter).subspan(fixed)).u32(count);
+    std::array<uint8_t, 32 * aes_size> stream;
+    while (!message.empty()) {
+        const size_t length = std::min(message.size(), stream.size());
+        const size_t whole = rounded_up(length, aes_size);
+        for (size_t at = 0; at < whole; at += aes_size) {
+            std::copy(counter.begin(), counter.end(), &stream[at]);
+            for (size_t i = 0; i < 4; ++i)
+                stream[at + fixed + i] = static_cast<uint8_t>(count >> (24 - 8 * i));
+            ++count;
+        }
+        crypt_blocks(cipher_, std::span(stream).first(whole));
+        size_t at = 0;
+        for (uint8_t* const bytes = message.data(); at + aes_size <= length; at += aes_size)
+            for (size_t i = 0; i < aes_size; ++i) // a whole block in few steps
+                bytes[at + i] ^= stream[at + i];
+        for (; at < length; ++at)
+            message[at] ^= stream[at];
+        message = message.subspan(length);
     }
-    if (message.empty())
+}
+
+aes_cbc_key::aes_cbc_key(byte_view key, direction way)
+    : cipher_(prepared(key, aes_mode::cbc, way)) {}
+
+void aes_cbc_key::crypt(std::span<uint8_t> whole_blocks, aes_block& iv) const {
+    if (whole_blocks.empty())
         return;
-    next_block();
-    for (size_t i = 0; i < message.size(); ++i)
-        message[i] ^= stream[i];
+    EVP_CipherInit_ex2(cipher_.get(), nullptr, nullptr, iv.data(), -1, nullptr);
+    const std::span last = whole_blocks.last(aes_size);
+    std::ranges::copy(last, iv.begin());
+    crypt_blocks(cipher_, whole_blocks);
+    if (EVP_CIPHER_CTX_is_encrypting(cipher_.get()))
+        std::ranges::copy(last, iv.begin());
 }
 
 std::vector<uint8_t> aes_ctr_crypt(byte_view message, byte_view key, const aes_block& counter) {
@@ -64,12 +109,11 @@ std::vector<uint8_t> aes_ctr_crypt(byte_view message, byte_view key, const aes_b
 }
 
 std::vector<uint8_t> aes_cts_encrypt(byte_view message, byte_view key, const aes_block& iv) {
-    const AES_KEY schedule = aes_key(key, AES_set_encrypt_key);
     const size_t length = std::max(message.size(), aes_size);
     std::vector<uint8_t> out(message.begin(), message.end());
     out.resize(rounded_up(length, aes_size));
     aes_block chained = iv;
-    AES_cbc_encrypt(out.data(), out.data(), out.size(), &schedule, chained.data(), AES_ENCRYPT);
+    aes_cbc_key(key, direction::encrypt).crypt(out, chained);
     if (out.size() > aes_size)
         std::swap_ranges(out.end() - aes_size, out.end(), out.end() - 2 * aes_size);
     out.resize(length);
@@ -77,20 +121,21 @@ std::vector<uint8_t> aes_cts_encrypt(byte_view message, byte_view key, const aes
 }
 
 std::vector<uint8_t> aes_cts_decrypt(byte_view message, byte_view key, const aes_block& iv) {
-    const AES_KEY schedule = aes_key(key, AES_set_decrypt_key);
+    const aes_cbc_key cipher(key, direction::decrypt);
     const size_t length = std::max(message.size(), aes_size);
     std::vector<uint8_t> out(message.begin(), message.end());
     out.resize(rounded_up(length, aes_size));
     if (out.size() > aes_size) {
         const size_t last = length - (out.size() - aes_size);
         // The block before the last was made with the end of its predecessor, which was cut off.
-        aes_block opened;
-        AES_decrypt(&out[out.size() - 2 * aes_size], opened.data(), &schedule);
+        aes_block opened, unchained{};
+        std::copy_n(out.end() - 2 * aes_size, aes_size, opened.begin());
+        cipher.crypt(opened, unchained);
         std::copy(opened.begin() + last, opened.end(), out.end() - aes_size + last);
         std::swap_ranges(out.end() - aes_size, out.end(), out.end() - 2 * aes_size);
     }
     aes_block chained = iv;
-    AES_cbc_encrypt(out.data(), out.data(), out.size(), &schedule, chained.data(), AES_DECRYPT);
+    cipher.crypt(out, chained);
     out.resize(length);
     return out;
 }

@@ -5,6 +5,7 @@
 #include "common/lib/crypto/openssl.h"
 
 #include <array>
+#include <memory>
 #include <vector>
 
 namespace tarv_os {
@@ -19,6 +20,14 @@ std::vector<uint8_t> rc4(byte_view message, byte_view key); // both ways
 // Counter mode, both ways. The last four bytes of the counter count the blocks.
 std::vector<uint8_t> aes_ctr_crypt(byte_view message, byte_view key, const aes_block& counter);
 
+enum class direction : uint8_t { decrypt, encrypt };
+
+// A key in libcrypto's EVP interface, the only one that uses the processor's AES instructions.
+struct evp_cipher_deleter {
+    void operator()(EVP_CIPHER_CTX* context) const;
+};
+using evp_cipher = std::unique_ptr<EVP_CIPHER_CTX, evp_cipher_deleter>;
+
 // A key for counter mode, prepared once for any number of messages.
 class aes_ctr_key {
 public:
@@ -26,7 +35,19 @@ public:
     void crypt(std::span<uint8_t> message, aes_block counter) const; // in place
 
 private:
-    AES_KEY schedule_;
+    evp_cipher cipher_;
+};
+
+// A key for one direction of CBC, prepared once for any number of messages.
+class aes_cbc_key {
+public:
+    aes_cbc_key(byte_view key, direction way);
+    // In place. The vector becomes the last block of the ciphertext, with which the next one
+    // begins.
+    void crypt(std::span<uint8_t> whole_blocks, aes_block& iv) const;
+
+private:
+    evp_cipher cipher_;
 };
 
 // CBC with ciphertext stealing (RFC 3962): as long as the message, but at least one block.
@@ -37,7 +58,6 @@ std::vector<uint8_t> aes_cts_decrypt(byte_view message, byte_view key, const aes
 des_block des_mac(byte_view message, const des_block& key, const des_block& iv = {});
 
 // Single DES, block by block with ciphertext stealing; up to 8 bytes stay as they are.
-enum class direction : uint8_t { decrypt, encrypt };
 std::vector<uint8_t> des_ecb_cts_crypt(byte_view message, const des_block& key, direction way);
 
 des_block des_key_from_password(std::string_view password);

@@ -5,8 +5,8 @@
 
 #define OPENSSL_SUPPRESS_DEPRECATED
 
-#include <openssl/aes.h>
 #include <openssl/crypto.h>
 #include <openssl/des.h>
+#include <openssl/evp.h>
 #include <openssl/rc4.h>
 #include <openssl/sha.h>

@@ -36,6 +36,8 @@ public:
                                        byte_view parameters) override {
         uint32_t iterations = 4096;
         byte_reader(parameters).u32(iterations);
+        if (iterations > max_iterations)
+            return {};
         for (const known_key& known : known_)
             if (known.iterations == iterations && known.password == password && known.salt == salt)
                 return known.key;
@@ -80,6 +82,7 @@ public:
     }
 
 private:
+    static constexpr uint32_t max_iterations = 1 << 20; // the peer names them: RFC 3962, section 4
     static constexpr size_t key_size = 32;
     static constexpr size_t confounder_size = 16;
     static constexpr size_t checksum_size = 12;

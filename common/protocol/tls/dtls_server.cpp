@@ -103,6 +103,8 @@ void dtls::read_client_flight() {
         return refuse("Decrypt ClientKeyExchange FAILED (no key)");
     context_->substitute_pre_master_secret(secret, key);
     state_ = state::server_decrypting;
+    if (!tls_context::may_hold_secret(secret, key))
+        return rsa_decrypt_result({});
     user_.rsa_decrypt(user_context_, std::move(secret), std::move(key));
 }
 

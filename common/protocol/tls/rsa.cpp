@@ -257,6 +257,12 @@ packet rsa_sign(const packet& message, const rsa_private_key& key) {
     return raise_message(message, key.numbers_.get(), signed_block);
 }
 
+int rsa_raised_length(int message_length, const rsa_public_key& key) {
+    const int size = key ? key.modulus_length() : 0;
+    const int room = size - static_cast<int>(around_data);
+    return room > 0 ? (message_length + room - 1) / room * size : 0;
+}
+
 packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key) {
     if (!key || key.numbers_->length() <= around_data)
         return {};
@@ -282,13 +288,11 @@ packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key) 
 bool rsa_verify(const packet& message, const packet& signature, const rsa_public_key& key) {
     if (!key)
         return false;
-    const int size = key.modulus_length();
-    const int room = size - static_cast<int>(around_data);
     // More blocks than the message fills would only keep this side busy, for half a minute if the
     // peer has chosen his key for it.
-    if (room <= 0 || signature.empty() ||
-        signature.length() != (message.length() + room - 1) / room * size)
+    if (signature.empty() || signature.length() != rsa_raised_length(message.length(), key))
         return false;
+    const int size = key.modulus_length();
     std::vector<uint8_t> block(size);
     std::string signed_message;
     packet_cursor at;

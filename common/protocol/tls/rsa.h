@@ -48,6 +48,10 @@ private:
 // Longer messages take several blocks. None when there is nothing to return, no key, or one of less
 // than 12 bytes.
 
+// What a message of that length takes when it is encrypted or signed with the key; 0 if it can't
+// be.
+int rsa_raised_length(int message_length, const rsa_public_key& key);
+
 packet rsa_encrypt_packet(const packet& message, const rsa_public_key& key);
 
 // Random bytes stand for a block that was not made by the above, so that nobody learns from the

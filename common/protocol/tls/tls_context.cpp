@@ -77,6 +77,10 @@ void tls_context::substitute_pre_master_secret(const packet& ciphertext,
     tls_prf(own_secret, "pre-master secret", ciphertext.str(), pre_master_secret);
 }
 
+bool tls_context::may_hold_secret(const packet& ciphertext, const rsa_private_key& key) {
+    return ciphertext.length() <= rsa_raised_length(sizeof(tls_secret), key.public_key());
+}
+
 void tls_context::take_pre_master_secret(const packet& decrypted) {
     tls_secret sent{};
     decrypted.look_head(sent.data(), static_cast<int>(sent.size()));

@@ -108,6 +108,8 @@ struct tls_context {
     // than the client's Finished, and nobody opens a captured secret by trial (RFC 4346, 7.4.7.1).
     void substitute_pre_master_secret(const packet& ciphertext, const rsa_private_key& key);
     void take_pre_master_secret(const packet& decrypted);
+    // Decrypting more than a secret fills would let a stranger keep this side busy.
+    static bool may_hold_secret(const packet& ciphertext, const rsa_private_key& key);
     bool derive_keys(); // false for a version that has other keys
     void compute_verify_data(const char* label);
     void export_keying_material(const char* label, std::span<uint8_t> out) const; // RFC 5705

@@ -233,7 +233,8 @@ bool tls_context::read_client_key_exchange(packet body, const rsa_private_key& k
     if (!key || !tls_read_value(body) || body.length() > packet::max_buffer)
         return false;
     substitute_pre_master_secret(body, key);
-    take_pre_master_secret(rsa_decrypt_packet(body, key));
+    if (may_hold_secret(body, key))
+        take_pre_master_secret(rsa_decrypt_packet(body, key));
     return true;
 }
 

@@ -268,7 +268,7 @@ void tls_record_layer::recv_client_key_exchange(packet body) {
 
 void tls_record_layer::recv_certificate_verify(packet body) {
     if (!is_server() || !context_.client_certificate_requested || context_.mode != tls_mode::full ||
-        awaited_ != awaited::change_cipher_spec)
+        awaited_ != awaited::change_cipher_spec || context_.certificate_verified)
         return send_alert(tls_alert::unexpected_message);
     context_.certificate_verified = context_.read_certificate_verify(std::move(body));
     if (!context_.certificate_verified)

@@ -1,5 +1,6 @@
 #include "common/protocol/tls/tls_session.h"
 
+#include "common/lib/crypto/cipher.h"
 #include "common/lib/crypto/cipher_suite.h"
 #include "common/lib/crypto/hmac.h"
 #include "common/lib/crypto/random.h"
@@ -144,25 +145,20 @@ public:
     MEM_CLASS(tls_session_aes_software, "tls_session_aes_software")
 
     tls_session_aes_software(uint16_t suite, uint16_t version, const tls_session_keys& keys)
-        : tls_session_cbc(suite, version, keys) {
-        const auto key = fitted<32>(keys.key);
-        const int bits = static_cast<int>(8 * cipher_key_length(suite, key_part::key));
-        AES_set_encrypt_key(key.data(), bits, &encrypt_key_);
-        AES_set_decrypt_key(key.data(), bits, &decrypt_key_);
-    }
+        : tls_session_cbc(suite, version, keys),
+          encrypting_(prepared(suite, keys, direction::encrypt)),
+          decrypting_(prepared(suite, keys, direction::decrypt)) {}
 
 private:
-    void encrypt(std::span<uint8_t> blocks, block& iv) override {
-        AES_cbc_encrypt(blocks.data(), blocks.data(), blocks.size(), &encrypt_key_, iv.data(),
-                        AES_ENCRYPT);
+    static aes_cbc_key prepared(uint16_t suite, const tls_session_keys& keys, direction way) {
+        const auto key = fitted<32>(keys.key);
+        return {std::span(key).first(cipher_key_length(suite, key_part::key)), way};
     }
-    void decrypt(std::span<uint8_t> blocks, block& iv) override {
-        AES_cbc_encrypt(blocks.data(), blocks.data(), blocks.size(), &decrypt_key_, iv.data(),
-                        AES_DECRYPT);
-    }
+    void encrypt(std::span<uint8_t> blocks, block& iv) override { encrypting_.crypt(blocks, iv); }
+    void decrypt(std::span<uint8_t> blocks, block& iv) override { decrypting_.crypt(blocks, iv); }
 
-    AES_KEY encrypt_key_;
-    AES_KEY decrypt_key_;
+    const aes_cbc_key encrypting_;
+    const aes_cbc_key decrypting_;
 };
 
 class tls_session_3des_software final : public tls_session_cbc {

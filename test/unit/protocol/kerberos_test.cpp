@@ -55,3 +55,8 @@ TEST(kerberos, names_have_their_characters) {
     EXPECT_TRUE(kerberos_name_ascii("a b\x7f"));
     EXPECT_FALSE(kerberos_name_ascii("\xc3\xa4"));
 }
+
+TEST(kerberos, a_peer_cannot_ask_for_any_number_of_rounds) {
+    const std::string one_too_many = bytes("00100001");
+    EXPECT_TRUE(ciphers[0]->string_to_key("password", "salt", one_too_many).empty());
+}

@@ -268,6 +268,33 @@ TEST_F(tls_sockets, badly_encrypted_secrets_end_alike) {
     }
 }
 
+TEST_F(tls_sockets, a_secret_is_not_looked_for_in_more_blocks_than_it_fills) {
+    tls_user own;
+    own.begin(tls_role::server);
+    manual_client client(own);
+    client.greet();
+    client.context.create_pre_master_secret();
+    const std::string secret(byte_view(client.context.pre_master_secret).characters());
+    packet halves = rsa_encrypt_packet(packet(secret.substr(0, 24)), test_rsa_key().public_key());
+    halves.join(rsa_encrypt_packet(packet(secret.substr(24)), test_rsa_key().public_key()));
+    client.put(tls_message::client_key_exchange, tls_write_value(halves));
+    client.context.derive_keys();
+    client.finish();
+    EXPECT_EQ(client.heard, "2 11 14 alert:20 ");
+}
+
+TEST_F(tls_sockets, clients_prove_who_they_are_only_once) {
+    tls_user own(socket_option::tls_mutual);
+    own.begin(tls_role::server);
+    manual_client client(own);
+    client.greet();
+    client.certify({{packet(test_certificate())}});
+    client.exchange_keys();
+    client.verify();
+    client.verify();
+    EXPECT_EQ(client.heard, "2 11 13 14 alert:10 ");
+}
+
 TEST_F(tls_sockets, servers_show_a_certificate_once) {
     const struct {
         int certificates;
