@@ -102,7 +102,7 @@ void ber_both_ways(benchmark::State& state) {
         packet_asn1_in in(message);
         reading.read(the_key, in);
         if (in.failed() || the_key.modulus.get(reading).size() != modulus.size())
-            state.SkipWithError("malformed");
+            limit_is_broken(state, "malformed");
     }
 }
 BENCHMARK(ber_both_ways);

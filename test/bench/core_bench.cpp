@@ -93,10 +93,10 @@ static void packet_queued_among_many(benchmark::State& state) {
 }
 RATIO_BENCHMARK(packet_queued_among_many);
 
-static void packet_sorted_among_many(benchmark::State& state) {
+static void packet_sorted_to_the_end_among_many(benchmark::State& state) {
     queue_among_many(state, &queue::put_sorted);
 }
-RATIO_BENCHMARK(packet_sorted_among_many);
+RATIO_BENCHMARK(packet_sorted_to_the_end_among_many);
 
 // ---- Timers and test objects
 

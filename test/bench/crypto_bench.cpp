@@ -1,6 +1,6 @@
 // Protecting a TLS record of 1,400 bytes and an SRTP packet of 160, each beside the bare calls of
 // libcrypto for the same cipher and MAC.
-#include "common/lib/crypto/openssl.h"
+#include "common/lib/crypto/cipher.h"
 #include "common/os/module.h"
 #include "common/protocol/tls/srtp_session.h"
 #include "common/protocol/tls/tls_session.h"
@@ -11,18 +11,22 @@ using namespace tarv_os;
 namespace {
 
 struct bare_cipher {
-    AES_KEY key;
+    evp_cipher key{EVP_CIPHER_CTX_new()};
     SHA_CTX inner, outer; // with the padded keys taken in
     std::array<uint8_t, 16> iv{};
     std::array<uint8_t, 20> mac;
 
-    bare_cipher() {
+    explicit bare_cipher(const EVP_CIPHER* mode) {
         const std::array<uint8_t, 64> pad{};
-        AES_set_encrypt_key(pad.data(), 128, &key);
+        EVP_EncryptInit_ex2(key.get(), mode, pad.data(), iv.data(), nullptr);
         for (SHA_CTX* state : {&inner, &outer}) {
             SHA1_Init(state);
             SHA1_Update(state, pad.data(), pad.size());
         }
+    }
+    void encrypt(uint8_t* data, int size) {
+        EVP_EncryptInit_ex2(key.get(), nullptr, nullptr, iv.data(), nullptr);
+        EVP_EncryptUpdate(key.get(), data, &size, data, size);
     }
     void authenticate(const uint8_t* data, size_t size) {
         SHA_CTX state = inner;
@@ -46,12 +50,11 @@ static void tls_record_against_bare_calls(benchmark::State& state) {
         session->protect_record(record);
         benchmark::DoNotOptimize(record);
     };
-    bare_cipher cipher;
+    bare_cipher cipher(EVP_aes_128_cbc());
     std::array<uint8_t, 1424> bytes{};
     const auto bare = [&] {
         cipher.authenticate(bytes.data(), 13 + 1400);
-        AES_cbc_encrypt(bytes.data(), bytes.data(), bytes.size(), &cipher.key, cipher.iv.data(),
-                        AES_ENCRYPT);
+        cipher.encrypt(bytes.data(), bytes.size());
         benchmark::DoNotOptimize(bytes);
     };
     compare_costs(state, 1.3, protect, bare);
@@ -67,16 +70,10 @@ static void srtp_packet_against_bare_calls(benchmark::State& state) {
         session->protect_rtp(p);
         benchmark::DoNotOptimize(p);
     };
-    bare_cipher cipher;
+    bare_cipher cipher(EVP_aes_128_ctr());
     std::array<uint8_t, 12 + 160 + 4> bytes{};
     const auto bare = [&] {
-        std::array<uint8_t, 16> counter{}, stream;
-        for (size_t at = 12; at < bytes.size() - 4; at += 16) {
-            AES_encrypt(counter.data(), stream.data(), &cipher.key);
-            for (size_t i = 0; i < 16; ++i)
-                bytes[at + i] ^= stream[i];
-            ++counter[15];
-        }
+        cipher.encrypt(bytes.data() + 12, 160);
         cipher.authenticate(bytes.data(), bytes.size());
         benchmark::DoNotOptimize(bytes);
     };

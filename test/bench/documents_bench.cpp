@@ -1,6 +1,7 @@
 // Documents with 100 calls, as status messages list them, against others with ten.
 #include "common/lib/document/json.h"
 #include "common/lib/document/xml.h"
+#include "common/os/debug.h"
 #include "test/bench/ratio.h"
 
 using namespace tarv_os;
@@ -57,13 +58,15 @@ static void read_documents(benchmark::State& state, packet (*make)(int), Read re
     compare_lengths(state, [=](int calls) {
         return [read, text = make(calls).str(), buffer = std::string()]() mutable {
             buffer = text;
-            benchmark::DoNotOptimize(read(buffer.data()));
+            if (!read(buffer.data()))
+                fail("the document was not read");
         };
     });
 }
 
 static void xml_read(benchmark::State& state) {
-    read_documents(state, calls_xml, [](char* text) { return xml_io(text).read(); });
+    read_documents(state, calls_xml,
+                   [](char* text) { return xml_io(text).read() == xml_io::result::complete; });
 }
 RATIO_BENCHMARK(xml_read);
 
@@ -86,7 +89,8 @@ static void xml_read_bytewise(benchmark::State& state) {
             xml_io doc(buffer.data());
             for (size_t i = 0; i < text.size(); ++i) {
                 buffer[i] = text[i];
-                benchmark::DoNotOptimize(doc.read());
+                if ((doc.read() == xml_io::result::complete) != (i + 1 == text.size()))
+                    fail("the document was not read");
             }
         };
     });

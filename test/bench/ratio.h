@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <malloc.h>
 
 namespace tarv_os {
 
@@ -17,6 +18,12 @@ inline int broken_limits = 0;
 inline void limit_is_broken(benchmark::State& state, const std::string& how) {
     ++broken_limits;
     state.SkipWithError(how.c_str());
+}
+
+// What the heap has given out. Large blocks are mapped, and counted apart.
+inline double heap_in_use() {
+    const struct mallinfo2 heap = mallinfo2();
+    return static_cast<double>(heap.uordblks + heap.hblkhd);
 }
 
 // The time of one call at the quickest of many turns, when nothing else disturbed it.

@@ -3,8 +3,6 @@
 #include "test/bench/ratio.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
-#include <malloc.h>
-
 using namespace tarv_os;
 
 namespace {
@@ -39,13 +37,15 @@ private:
 
 // Against the first calls, after that has happened 10,000 times.
 void compare_with_first_calls(benchmark::State& state, void (trunk::*history)()) {
-    trunk line;
-    const auto call = [&] { line.whole_call(); };
     stopwatch first, later;
-    first.turns(200, call);
-    for (int n = 0; n < 10000; ++n)
-        (line.*history)();
-    later.turns(200, call);
+    for (int round = 0; round < 4; ++round) {
+        trunk line;
+        const auto call = [&] { line.whole_call(); };
+        first.turns(200, call);
+        for (int n = 0; n < 10000; ++n)
+            (line.*history)();
+        later.turns(200, call);
+    }
     show_ratio(state, later, first, 1.5);
     state.counters["calls_a_second"] = 1 / later.quickest();
 }
@@ -67,11 +67,11 @@ static void sip_calls_leave_no_memory_behind(benchmark::State& state) {
     trunk line;
     for (int n = 0; n < 100; ++n) // whatever is made only once
         line.whole_call();
-    const size_t before = mallinfo2().uordblks;
+    const double before = heap_in_use();
     for (auto _ : state)
         for (int n = 0; n < calls; ++n)
             line.whole_call();
-    const double left = static_cast<double>(mallinfo2().uordblks) - before;
+    const double left = heap_in_use() - before;
     state.counters["bytes_left"] = left;
     if (left >= calls)
         limit_is_broken(state, lib_string("%u bytes are left", static_cast<unsigned>(left)));

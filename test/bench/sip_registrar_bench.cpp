@@ -5,7 +5,7 @@
 using namespace tarv_os;
 
 // It registers with Digest, refreshes and leaves.
-static void sip_register_among_many(benchmark::State& state) {
+static void time_visits(stopwatch& among_few, stopwatch& among_many) {
     constexpr context_t own_handle = 1000000;
     sip_registrar_rig rig;
     const auto forget = [&] {
@@ -30,11 +30,16 @@ static void sip_register_among_many(benchmark::State& state) {
         forget();
     };
 
-    stopwatch among_few, among_many;
     populate(10);
-    among_few.turns(2000, visit);
+    among_few.turns(500, visit);
     populate(10000);
-    among_many.turns(2000, visit);
+    among_many.turns(500, visit);
+}
+
+static void sip_register_among_many(benchmark::State& state) {
+    stopwatch among_few, among_many;
+    for (int round = 0; round < 4; ++round)
+        time_visits(among_few, among_many);
     show_ratio(state, among_many, among_few, 2);
 }
 RATIO_BENCHMARK(sip_register_among_many);
