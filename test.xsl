@@ -13,7 +13,7 @@
         <xsl:if test="not($error)">Passed</xsl:if>
       </title>
       <style>
-        body { margin: 0; font: 13px/1.45 monospace; color: #111; }
+        body { margin: 0; font: 13px/1.45 monospace; color: #111; background: #fff; }
         body > * { padding: 2px 12px; border-bottom: 1px solid #fff; }
         h1, .error { margin: 0; font: bold 17px/1.8 sans-serif; color: #fff; background: #c00; }
         h1 { position: sticky; top: 0; }
@@ -43,8 +43,8 @@
 
 <xsl:template match="steps/*">
   <div class="step">
-    <xsl:if test="key('object', @obj)">
-      <xsl:attribute name="style">background: #<xsl:value-of select="key('object', @obj)/@color"/></xsl:attribute>
+    <xsl:if test="key('object', @obj)"> <!-- mostly transparent: a light tint -->
+      <xsl:attribute name="style">background: #<xsl:value-of select="key('object', @obj)/@color"/>38</xsl:attribute>
     </xsl:if>
     <b>
       <xsl:value-of select="concat(name(), ' ', @obj, @file)"/>

@@ -112,6 +112,9 @@ packet test_read_packet(const script_element& element, packet otherwise) {
             made = std::move(message);
     } else if (!type.empty()) {
         remark(lib_string("no type of packet: %s", type));
+    } else if (!made && !test_read_data(element).empty()) {
+        remark(lib_string("what <%s> holds counts only with a type, such as type=\"text\"",
+                          element.name()));
     }
     uint32_t code = 0;
     test_read_attr_flags(code, element, "code");
@@ -120,9 +123,14 @@ packet test_read_packet(const script_element& element, packet otherwise) {
     return made;
 }
 
-// As text, when it is one. The reader drops blanks and line ends at the edges of a text, so these
+bool test_is_text(std::string_view bytes) {
+    return std::ranges::all_of(
+        bytes, [](char c) { return (c >= ' ' && c < 0x7f) || c == '\r' || c == '\n'; });
+}
+
+// The reader drops blanks and line ends at the edges of a text, so these
 // are elements.
-static std::string text_source(std::string_view text) {
+std::string test_text_source(std::string_view text) {
     std::string source;
     for (size_t at = 0; at < text.size(); ++at) {
         const char c = text[at];
@@ -147,12 +155,11 @@ std::string test_hex_source(const packet& from) {
 
 std::string test_packet_source(const char* name, const packet& from) {
     const std::string bytes = from.str();
-    const bool is_text = std::ranges::all_of(
-        bytes, [](char c) { return (c >= ' ' && c < 0x7f) || c == '\r' || c == '\n'; });
+    const bool is_text = test_is_text(bytes);
     const std::string code =
         from.sort_key() ? lib_string(" code=\"%i\"", from.sort_key()) : std::string();
     return lib_string("<%s type=\"%s\"%s>%s</%s>", name, is_text ? "text" : "hex", code,
-                      is_text ? text_source(bytes) : test_hex_source(from), name);
+                      is_text ? test_text_source(bytes) : test_hex_source(from), name);
 }
 
 bool test_packet_equal(const packet& a, const packet& b) {

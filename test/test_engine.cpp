@@ -51,6 +51,20 @@ void test_engine::open(const char* file_name) {
     files_.emplace_back(file_name_);
 }
 
+// The first element that looks like "<sip:anna@pbx.example>", or null.
+static const char* address_in(const script_element& parent) {
+    for (script_element at = parent.first_child(); at; at = at.next_sibling())
+        if (const char* found = strpbrk(at.name(), ":@") ? at.name() : address_in(at))
+            return found;
+    return nullptr;
+}
+
+static std::string why_unclosed(const script_element& step) {
+    if (const char* address = address_in(step))
+        return lib_string("<%s> is read as an element; in a text write &lt; for <", address);
+    return "an end tag is missing before the step in this step";
+}
+
 script_element test_engine::advance() {
     if (std::exchange(put_back_, false))
         return step_;
@@ -67,12 +81,12 @@ script_element test_engine::advance() {
         }
         step_ = files_.back().next_step();
         if (step_) {
-            report_.step(step_);
             // Any end tag closes an element: where one is missing, the next steps lie in this one.
             if (step_.child("exe") || step_.child("chk")) {
-                remark("an end tag is missing before the step in this step");
+                remark(why_unclosed(step_));
                 fail("XML read error");
             }
+            report_.step(step_);
             return step_;
         }
         files_.pop_back();

@@ -94,8 +94,39 @@ static std::string class_name(const std::type_info& type) {
     return name;
 }
 
+// Scripts drop the indentation, so the message can still be copied.
+static std::string line_by_line(std::string source) {
+    constexpr std::string_view line_end = "<crlf/>";
+    for (size_t at = 0; (at = source.find(line_end, at)) != source.npos;) {
+        at += line_end.size();
+        if (source.compare(at, 2, "</") != 0 && source.compare(at, line_end.size(), line_end) != 0)
+            source.insert(at, "\n        ");
+    }
+    return source;
+}
+
+// Of texts the line in which they part, of other packets the bytes from there.
+static void remark_first_difference(const std::string& expected, const std::string& came) {
+    const size_t at = std::ranges::mismatch(expected, came).in1 - expected.begin();
+    const bool texts = test_is_text(expected) && test_is_text(came);
+    const std::string_view same = std::string_view(came).substr(0, at);
+    const size_t line_start = same.rfind('\n') + 1;
+    remark(texts ? lib_string("first in line %u, column %u:", std::ranges::count(same, '\n') + 1,
+                              at - line_start + 1)
+                 : lib_string("first behind %u bytes:", at));
+    const auto shown = [&](std::string_view all) {
+        constexpr size_t some_bytes = 16;
+        if (!texts)
+            return test_hex_source(packet(all.substr(at, some_bytes)));
+        all.remove_prefix(line_start);
+        return test_text_source(all.substr(0, std::min(all.find('\n'), all.size()) + 1));
+    };
+    remark("    expected: " + shown(expected));
+    remark("    but came: " + shown(came));
+}
+
 static void remark_event(const char* object, const event& e) {
-    const std::string element = source_of(e);
+    const std::string element = line_by_line(source_of(e));
     remark(element.empty()
                ? lib_string("came: an event for %s that scripts can't name", object)
                : lib_string("came: <chk obj=\"%s\"><ev>%s</ev></chk>", object, element));
@@ -136,6 +167,8 @@ void test_object::event_sent(serial& receiver, serial& sender, event& e) {
         debug::printf("difference: %s", difference);
         remark_event(name(), e);
         remark(lib_string("difference: %s", difference));
+        if (e.data() && expected.data() && !e.data()->equal(*expected.data()))
+            remark_first_difference(expected.data()->str(), e.data()->str());
         fail("event compare failed");
     }
     matched_event(receiver, sender, e, element);

@@ -49,6 +49,8 @@ packet test_read_packet(const script_element& element, packet otherwise = {});
 // The element of that name that describes the packet.
 std::string test_packet_source(const char* name, const packet& from);
 std::string test_hex_source(const packet& from); // its digits
+bool test_is_text(std::string_view bytes);       // printable ASCII and line ends
+std::string test_text_source(std::string_view text);
 
 // An element's content with its inline encoders. The type "hex" reads text as hexadecimal digits.
 std::string test_read_data(const script_element& element);

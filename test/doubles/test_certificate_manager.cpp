@@ -20,6 +20,9 @@ public:
         return id == certificate_manager::id ? static_cast<certificate_manager*>(this) : nullptr;
     }
     void serial_event(serial*, event&) override {} // certificates never change
+    void matched_event(serial&, serial&, event&, const script_element&) override {
+        debug::printf("certificate_manager::recv_event");
+    }
     void exe(const script_element&) override {
         debug::printf("certificate_manager::exe");
         serial_queue_run();

@@ -97,9 +97,12 @@ public:
         : test_double(name), call_user_(call_user) {}
 
     void exe(const script_element& step) override {
-        if (step.child("serial_close"))
+        const std::string_view command = step.first_child().name();
+        if (command == "serial_close")
             close();
-        test_double::exe(step);
+        if (command == "ev")
+            test_double::exe(step);
+        serial_queue_run();
     }
 
 private:
@@ -119,11 +122,15 @@ public:
     using test_double::test_double;
 
     void exe(const script_element& step) override {
-        if (const script_element asked = step.child("create_channel"))
+        const script_element asked = step.first_child();
+        const std::string_view command = asked.name();
+        if (command == "create_channel")
             create_channel(asked);
-        else if (const script_element closing = step.child("serial_close"))
-            close(modman::find_interface<signaling>(closing.attribute("signal")));
-        test_double::exe(step);
+        else if (command == "serial_close")
+            close(modman::find_interface<signaling>(asked.attribute("signal")));
+        else if (command == "ev")
+            test_double::exe(step);
+        serial_queue_run();
     }
 
 private:

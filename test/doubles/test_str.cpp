@@ -27,7 +27,7 @@ private:
         const str::ip_text found =
             str::to_ip(text, prefix ? str::ip_prefix::read : str::ip_prefix::ignored);
         const char* rest = command.attribute("p");
-        if (found.address != expected || (rest && !(found && text.substr(found.end) == rest)))
+        if (found.address != expected || (rest && text.substr(found.end) != rest))
             fail("to_ip failed");
     }
 } test_str;

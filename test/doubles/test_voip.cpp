@@ -108,6 +108,8 @@ public:
         const char* instance = command.attribute("voip");
         if (auto* provider = modman::find_interface<voip_provider>(instance))
             tell(*provider, command, step);
+        else
+            remark(lib_string("no VoIP provider %s", str::view(instance)));
         serial_queue_run();
     }
 

@@ -2,6 +2,7 @@
 #include "common/lib/str.h"
 #include "common/os/debug.h"
 #include "common/os/module.h"
+#include "test/test.h"
 
 #include <algorithm>
 #include <cstring>
@@ -12,6 +13,7 @@ namespace {
 
 constinit std::vector<module_entity*> started; // in the order of their start
 constinit std::vector<resource_driver*> drivers;
+constinit bool starting = false; // an instance reads its start line
 
 // The words of a start or command line, which is cut off at 1999 characters and 100 words.
 class cut_line {
@@ -26,7 +28,10 @@ private:
 };
 
 void start_instance(module& kind, arguments args) {
-    if (module_entity* instance = kind.create(args))
+    const bool within_another = std::exchange(starting, true);
+    module_entity* const instance = kind.create(args);
+    starting = within_another;
+    if (instance)
         started.push_back(instance);
 }
 
@@ -115,6 +120,9 @@ module_entity* modman::find(const char* instance_name) {
     for (module_entity* instance : started)
         if (std::strcmp(instance->instance_name(), instance_name) == 0)
             return instance;
+    // Start lines say "-", "." or "X" for a service that the module must do without.
+    if (starting && std::strlen(instance_name) > 1 && instance_name[0] != '/')
+        remark(lib_string("no instance %s", instance_name));
     return nullptr;
 }
 

@@ -191,7 +191,7 @@ public:
     soap_forms_page(soap_forms& forms, const text& id, forms_screen& screen)
         : soap_forms_object(forms, id), screen_(screen) {}
     ~soap_forms_page() override {
-        trace("soap_forms_page::~soap_forms_page() ...");
+        trace("soap_forms_page::~soap_forms_page() page=%x ...", display);
         destroy_all(buttons_);
         destroy_all(keys_);
     }

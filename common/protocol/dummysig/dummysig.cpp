@@ -85,7 +85,7 @@ void sig::offer(dummysig_call& call, const event& setup) {
 
 dummysig::dummysig(const char* instance_name)
     : modular(instance_name, "DUMMYSIG"),
-      soap_appl(*this, "http://www.tarvelonics.com/sig", methods) {}
+      soap_appl(*this, "http://www.tarvelonics.example/sig", methods) {}
 
 dummysig::~dummysig() {
     delete_sessions();
