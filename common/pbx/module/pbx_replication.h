@@ -1,0 +1,39 @@
+// Who may copy this PBX's directory, and the copy that it keeps of its master's.
+#pragma once
+
+#include "common/os/serial_ptr.h"
+#include "common/pbx/pbx_receiver.h"
+#include "common/protocol/ldap/ldap_event.h"
+
+#include <functional>
+
+namespace tarv_os {
+
+class pbx_replication final : pbx_receiver {
+public:
+    pbx_replication(pbx_api& pbx, std::function<void()> closed);
+
+    void offer_directory();   // to other PBXs that know the password; again when that has changed
+    void replication_setup(); // starts, changes or ends the replicator, as the settings want it
+    void start() { running_ = true; }
+    void stop();
+
+    bool closed() const { return !connection_; }
+    const char* state_name() const; // null without a replicator
+
+private:
+    void on_event(serial* sender, event& e) override;
+    void configure();
+    void close();
+
+    pbx_api& pbx_;
+    const std::function<void()> closed_;
+    bool running_ = false;
+    text offered_password_;
+    bool offered_ = false;
+    serial_ptr<serial> connection_;
+    bool closing_ = false;
+    ldap_replicator_state state_ = ldap_replicator_state::disabled;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,75 @@
+// The options in force. A command line that is refused changes none of them.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/voip/element.h"
+
+namespace tarv_os {
+
+enum class pbx_mode : uint8_t { off, master, slave, standby, standby_slave };
+enum class pbx_tone : uint8_t { dialling, ringback, busy, off, stop };
+
+struct pbx_settings {
+    // Only a new start changes these.
+    pbx_mode mode = pbx_mode::off;
+    text system_name;
+    text location; // the name of the local one
+    ip_addr master;
+    ip_addr alt_master;
+    ip_addr standby_for;
+    bool is_dyn_instance = false;
+
+    bool has_domain = false; // names are also known with "@" and the System Name
+    text master_gk_id;
+    uint32_t cfnr = 0; // in ticks, as is the next
+    uint32_t incomplete = 0;
+    uint32_t default_rights = 0; // of those who share a group
+    bool reg_unknown = false;
+    bool reg_unknown_admin = false;
+    bool int_no_clir = false; // users see restricted numbers
+    bool no_external_transfer = false;
+    bool alert_presence = false;
+    ucs2_text moh_h323;
+    uint32_t tones = 0; // the index of the tone plan
+
+    struct replication {
+        bool on = false;
+        bool local_only = false; // only the users of the local location
+        bool tls = false;
+        text id;
+    };
+    replication from_master;
+    replication from_active;
+
+    // For the user interfaces.
+    bool client_enabled = false;
+    text logo;
+    text audioconf_format; // "%r" stands for the room
+    ip_addr ldap_server;   // an external directory
+    uint16_t ldap_port = 0;
+    struct {
+        uint32_t type = 0; // 0 none, 1 "livemeeting", 2 "webex", 3 "static"
+        text url, audience_url, site_id, user;
+    } appshare;
+    struct {
+        uint32_t type = 0;
+        text host, user;
+    } reporting;
+
+    bool is_slave() const { return mode == pbx_mode::slave || mode == pbx_mode::standby_slave; }
+    bool is_standby() const { return mode == pbx_mode::standby || mode == pbx_mode::standby_slave; }
+
+    // A name that has its own domain keeps it.
+    std::string with_domain(std::string_view name) const;
+    ucs2_text with_domain(const ucs2_text& name) const;
+    std::string_view without_system_name(std::string_view name) const; // and its "@"
+
+    octets tone_command(pbx_tone tone) const; // as `user_user` for the source of tones
+};
+
+// The variables that keep the passwords of outside services.
+constexpr const char* appshare_password_variable = "APPSHARE-PWD";
+constexpr const char* appshare_meeting_password_variable = "APPSHARE-MEETING-PWD";
+constexpr const char* reporting_password_variable = "REPORTING-PWD";
+
+} // namespace tarv_os

@@ -1,0 +1,65 @@
+// The other PBXs of an installation: this one's master, the one that it stands by for, and those
+// that serve the users of other locations.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/os/memory.h"
+
+#include <functional>
+#include <memory>
+
+namespace tarv_os {
+
+class own_signaling;
+class pbx_api;
+class pbx_replication;
+class pbx_user;
+
+// Where a PBX is reached by HTTP. Ports and path are what a slave has told; else 0 and empty.
+struct pbx_address {
+    ip_addr addr; // unspecified: nobody knows
+    uint16_t http_port = 0;
+    uint16_t https_port = 0;
+    std::string path;
+};
+
+class peer_systems {
+public:
+    // Tells when something that a stop waits for has ended.
+    peer_systems(pbx_api& pbx, std::function<void()> ended);
+    ~peer_systems();
+
+    // The registered object through which a user of another location is reached: that of his
+    // location, else `_MASTER_`. Null when he is served here, if need be in that PBX's place.
+    pbx_user* resolve_object(const pbx_user& user) const;
+    // Whether calls from that object come from another PBX, whose word on the caller counts.
+    bool is_pbx(const pbx_user& object) const;
+    pbx_address serving_address(const pbx_user& object) const; // of such an object
+    pbx_address location_address(std::string_view location) const;
+
+    // A standby PBX leaves phones and clients to the active one while it is registered there.
+    bool master_registered() const;
+    bool standby_active() const; // it serves in that one's place
+    ip_addr master_address() const;
+
+    pbx_replication& replication() const { return *replication_; }
+    void secrets_changed(); // the directory server, the replicator and the standby follow
+
+    void start();
+    void stop();          // towards the master
+    bool stopped() const; // that has ended, and so has the replicator
+    void stop_standby();
+
+private:
+    void register_as_slave();
+    void register_as_standby();
+    std::string slave_document() const;
+
+    pbx_api& pbx_;
+    const std::function<void()> ended_;
+    const std::unique_ptr<pbx_replication> replication_;
+    std::unique_ptr<own_signaling> slave_;
+    std::unique_ptr<own_signaling> standby_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,96 @@
+// The PBX's connection to its directory: the one reader of entries, and the writes under way.
+#pragma once
+
+#include "common/os/serial_ptr.h"
+#include "common/pbx/pbx_receiver.h"
+#include "common/pbx/record/admin_record.h"
+#include "common/pbx/record/user_record.h"
+
+namespace tarv_os {
+
+class pbx_user;
+
+// One request that changes one entry, which is read again afterwards.
+struct directory_write {
+    event request;  // LDAP_ADD, _MODIFY, _DELETE or _TARV_ADD_REPLACE; its context is given here
+    std::string cn; // of the entry, when it is written
+    // What it then holds, where that is known. The guid of a record names the user who is renamed.
+    std::optional<user_record> user;
+    std::optional<admin_record> admin;
+
+    // Each is called once if it is set, also when the connection ends, and never before write()
+    // returns. The second comes when the PBX's objects have followed.
+    std::function<void(uint32_t result)> answered;
+    std::function<void(bool ok)> applied;
+};
+
+class user_store final : pbx_receiver {
+public:
+    // Tells when the users have been read, and when the connection has ended.
+    user_store(pbx_api& pbx, std::function<void()> state_changed);
+
+    void open();
+    void close();
+    bool connected() const { return connection_ && !closing_; }
+    bool closed() const { return !connection_; }
+    bool users_read() const { return users_read_; }
+
+    bool write(directory_write what); // false, and nobody is called, without a connection
+    void write_applied(const user_record& before, const user_record& record); // pbx_user::rewrite
+    void ldap_ctl(text context); // deletes the naming context of that name
+
+    // What the next change builds on: while writes are under way the record that was written last.
+    const user_record& latest(const pbx_user& user) const;
+    const admin_record& latest_admin() const;
+    const admin_record& admin() const { return admin_; } // in force, with the access lists
+
+private:
+    // While an entry has writes under way, only what the last of them reads again is applied:
+    // anything older would undo a newer change.
+    struct busy_entry {
+        unsigned writes = 0;
+        std::optional<user_record> user;
+        std::optional<admin_record> admin;
+        bool stale = false;   // the PBX's object may differ from the entry even if the writes fail
+        bool deleted = false; // as the last notification said
+    };
+    struct pending_write {
+        std::string key; // of its busy_entry
+        std::string cn;
+        std::function<void(uint32_t)> answered;
+        std::function<void(bool)> applied;
+        bool ok = false;
+    };
+
+    void on_event(serial* sender, event& e) override;
+    void on_bind_complete(ldap_event_bind_complete& e);
+    void on_search_result(ldap_event_search_result& e);
+    void on_add_result(ldap_event_add_result& e);
+    void on_modify_result(ldap_event_modify_result& e);
+    void on_delete_result(ldap_event_delete_result& e);
+    void on_add_replace_result(ldap_event_tarv_add_replace_result& e);
+    void on_disconnected(ldap_event_disconnected& e);
+
+    std::string key_of(const guid& id, const std::string& cn) const;
+    busy_entry* find_busy(const ldap_entry& entry);
+    pending_write* take_result(context_t context, uint32_t result);
+    void read_again(context_t context);
+    void finish(context_t context, const std::vector<ldap_entry>* read);
+    void take_news(const ldap_entry& entry);
+    void apply(const ldap_entry& entry);
+    void send(event e);
+
+    pbx_api& pbx_;
+    const std::function<void()> state_changed_;
+    serial_ptr<serial> connection_;
+    bool closing_ = false;
+    bool users_read_ = false;
+    context_t last_context_;
+    context_t notifications_ = 0;
+    context_t first_search_ = 0;
+    std::map<context_t, pending_write> pending_;
+    std::map<std::string, busy_entry> busy_;
+    admin_record admin_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,58 @@
+// Things that users name: locations, groups, templates, booleans, mobilities. Each is made when it
+// is first named, defined or not, and lives until nobody names it any more.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <ranges>
+#include <string>
+#include <string_view>
+#include <utility>
+
+namespace tarv_os {
+
+// Keeps its object alive; may be null.
+template <class T>
+using named_ref = std::shared_ptr<T>;
+
+// T is made from its name. A reference may outlive the table.
+template <class T>
+class named_table {
+public:
+    named_table() = default;
+    named_table(const named_table&) = delete;
+
+    named_ref<T> get(std::string_view name) { // a new one when there is none
+        const auto at = entries_->try_emplace(std::string(name)).first;
+        if (at->second.object)
+            return at->second.references.lock();
+        named_ref<T> made(new T(at->first), [entries = entries_, at](T* unused) {
+            entries->erase(at);
+            delete unused;
+        });
+        at->second = {made.get(), made};
+        return made;
+    }
+
+    T* find(std::string_view name) const { // null for none
+        const auto found = entries_->find(name);
+        return found == entries_->end() ? nullptr : found->second.object;
+    }
+
+    auto all() const { // in the order of their names
+        return *entries_ |
+               std::views::transform([](const auto& named) -> T& { return *named.second.object; });
+    }
+    bool empty() const { return entries_->empty(); }
+
+private:
+    struct entry {
+        T* object = nullptr;
+        std::weak_ptr<T> references;
+    };
+    using map = std::map<std::string, entry, std::less<>>;
+
+    const std::shared_ptr<map> entries_ = std::make_shared<map>();
+};
+
+} // namespace tarv_os

@@ -1,0 +1,81 @@
+// The PBX as its parts, its special objects and its user interfaces see it, and the map of this
+// folder. The PBX only owns its parts and hands them out; include the header of the one you use.
+//
+//   record/     what the directory stores of a user, as plain values, and the number filters
+//   users/      the living users, their indexes, the number plan, locations and groups
+//   module/     the module "pbx": options, start and stop, the directory, master and standby
+//   registrar/  the VoIP interfaces, and who may register on them
+//   legs/       call legs (pbx_connector_api.h) and their intercepts
+//   routing/    where a call goes: diversions, forks, transfer, park, pickup, wake-up calls
+//   watch/      presence, dialog monitors, instant messages, and the rights that they need
+//   admin/      the administrator's commands, listings, passwords and access lists
+//
+// A user's record changes only by being replaced: a change is written to the directory
+// (user_store), and what the directory then holds is applied (pbx_user::update).
+//
+// Any observer may end any leg, user or observer while it is told. What ends leaves all lists at
+// once, and is deleted when the running handler has returned (os/retire.h).
+#pragma once
+
+namespace tarv_os {
+
+class call_router;
+class filter_table;
+class leg_table;
+class modular;
+class number_plan;
+class pbx_bool;
+class pbx_config_template;
+class pbx_mobility;
+class pbx_receivers;
+class pbx_secrets;
+class peer_systems;
+class registrar;
+class serial;
+class soap_appl;
+class user_store;
+class user_table;
+class voip_interfaces;
+class wakeup_clock;
+struct pbx_links;
+struct pbx_settings;
+template <class T>
+class named_table;
+
+// Valid for as long as the module instance, whether it runs or not.
+class pbx_api {
+public:
+    virtual modular& module() = 0;
+    virtual serial& own_serial() = 0;
+    virtual pbx_receivers& receivers() = 0;
+    virtual soap_appl& soap() = 0;
+
+    virtual const pbx_settings& settings() const = 0;
+    virtual pbx_links& links() = 0; // the modules that it works with
+    virtual pbx_secrets& secrets() = 0;
+    virtual bool is_started() const = 0; // it runs, and the users have been read
+
+    virtual user_table& users() = 0;
+    virtual number_plan& numbers() = 0;
+    virtual filter_table& filters() = 0;
+    virtual named_table<pbx_config_template>& templates() = 0;
+    virtual named_table<pbx_bool>& booleans() = 0;
+    virtual named_table<pbx_mobility>& mobilities() = 0;
+    virtual user_store& store() = 0;
+
+    virtual voip_interfaces& interfaces() = 0;
+    virtual registrar& registrations() = 0;
+    virtual peer_systems& peers() = 0;
+
+    virtual leg_table& legs() = 0;
+    virtual call_router& router() = 0;
+    virtual wakeup_clock& wakeups() = 0;
+
+protected:
+    ~pbx_api() = default;
+};
+
+pbx_api* modular_to_api(modular* module); // null for null, and for a module that is no PBX
+pbx_api* pbx_api_from_soap_appl(soap_appl* appl);
+
+} // namespace tarv_os

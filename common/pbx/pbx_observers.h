@@ -1,0 +1,209 @@
+// What special objects and user interfaces implement to hear of users, calls, presence and chats.
+//
+// An observer leaves its list by its own end. Most are told how things stand before the call that
+// adds them returns, and each may end itself, a leg or another observer in any of its operations.
+#pragma once
+
+#include "common/lib/observer_list.h"
+#include "common/voip/cause.h"
+#include "common/voip/endpoint_addr.h"
+#include "common/voip/fty/fty_presence.h"
+
+#include <vector>
+
+namespace tarv_os {
+
+class pbx_connector_api;
+class pbx_im_session;
+class pbx_registration;
+class pbx_user;
+struct sig_event_setup;
+
+// ---- Users
+
+// For whoever keeps a pointer to a user: pbx_user::add_holder.
+class pbx_user_holder : public observer {
+public:
+    virtual void user_ends(pbx_user& user) = 0; // he is still whole; let go of him
+
+protected:
+    ~pbx_user_holder() = default;
+};
+
+// A user and those whom he watches through his groups: group_peers::add_user_info.
+class pbx_user_info : public observer {
+public:
+    enum class change : uint8_t { state, configuration }; // state: registrations, calls, presence
+
+    virtual void user_added(pbx_user* user) = 0; // null closes the first list
+    virtual void user_changed(pbx_user& user, change what) = 0;
+    virtual void user_removed(pbx_user& user) = 0;
+
+protected:
+    ~pbx_user_info() = default;
+};
+
+// pbx_user::add_config_info
+class pbx_user_config_info : public observer {
+public:
+    virtual void config_changed() = 0;  // his record, or that of one of his templates
+    virtual void unallowed_changed() {} // who watches him without rights
+
+protected:
+    ~pbx_user_config_info() = default;
+};
+
+// user_profiles::add_info. Profiles and contacts are named by their ids.
+class pbx_user_profile_info : public observer {
+public:
+    virtual void profile_added(uint16_t /*profile*/) {}
+    virtual void profile_changed(uint16_t /*profile*/) {}
+    virtual void profile_removed(uint16_t /*profile*/) {}
+    virtual void contact_added(uint16_t /*profile*/, uint16_t /*contact*/) {}
+    virtual void contact_changed(uint16_t /*profile*/, uint16_t /*contact*/) {}
+    virtual void contact_removed(uint16_t /*profile*/, uint16_t /*contact*/) {}
+    virtual void contacts_full(bool /*full*/) {}
+
+protected:
+    ~pbx_user_profile_info() = default;
+};
+
+// user_registrations::add_info
+class pbx_registration_info : public observer {
+public:
+    virtual void reg_added(pbx_registration& registration) = 0;
+    virtual void reg_deleted(pbx_registration& registration) = 0;
+    virtual void reg_changed(pbx_registration&) {} // its product text
+
+protected:
+    ~pbx_registration_info() = default;
+};
+
+// The line of a device without a protocol: registrar::register_sig.
+class pbx_sig_info : public observer {
+public:
+    virtual void recv(pbx_registration& registration, event& e) = 0; // ringing, tones, media
+    virtual void registration_gone() = 0;                            // the PBX has removed it
+
+protected:
+    ~pbx_sig_info() = default;
+};
+
+// ---- Calls
+
+// How a leg begins. An observer may change setup and facilities; both are null for a leg that was
+// there before the observer.
+struct leg_start {
+    sig_event_setup* setup = nullptr;
+    std::vector<event>* facilities = nullptr;
+    bool to_endpoint = false; // the PBX has made it; else it is the endpoint's own call
+};
+
+// The legs of one user: user_calls::add_connector_info.
+class pbx_connector_info : public observer {
+public:
+    virtual void connector_added(pbx_connector_api& leg, const leg_start& start) = 0;
+    virtual void connector_deleted(pbx_connector_api&) {} // its intercepts are gone already
+
+protected:
+    ~pbx_connector_info() = default;
+};
+
+// The legs of a user and of those whom he watches through his groups: group_peers.
+class pbx_group_connector_info : public observer {
+public:
+    virtual void group_connector_added(pbx_connector_api& leg, const leg_start& start) = 0;
+    virtual void group_connector_deleted(pbx_connector_api&) {} // it has ended, or is out of sight
+
+protected:
+    ~pbx_group_connector_info() = default;
+};
+
+// The calls that a user's transfers place: user_calls::add_transfering_info.
+class pbx_transfering_info : public observer {
+public:
+    virtual void transfer_added(pbx_connector_api& leg) = 0;
+    virtual void transfer_removed(pbx_connector_api& leg) = 0;
+
+protected:
+    ~pbx_transfering_info() = default;
+};
+
+// user_calls::monitor_completion
+class pbx_cc_info : public observer {
+public:
+    virtual void user_free(pbx_user& user) = 0; // his last call has ended
+
+protected:
+    ~pbx_cc_info() = default;
+};
+
+class pbx_pickup_req_info {
+public:
+    virtual void pickup_result(bool ok) = 0;
+
+protected:
+    ~pbx_pickup_req_info() = default;
+};
+
+// ---- Monitors (watch/monitors.h). Rights are the bits of an allow entry.
+
+class pbx_presence_info {
+public:
+    virtual void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) = 0;
+    virtual void presence_flags(uint32_t /*rights*/) {}
+    // Cut down to the rights.
+    virtual void presence_update(const std::vector<fty_event_presence_notify>& entries) = 0;
+
+protected:
+    ~pbx_presence_info() = default;
+};
+
+class pbx_dialog_info {
+public:
+    virtual void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) = 0;
+    virtual void set_flags(uint32_t /*rights*/) {}
+    // All legs: it is for the observer to show no more of them than the rights allow.
+    virtual void dialog_added(pbx_connector_api& leg, bool to_endpoint) = 0;
+    virtual void dialog_deleted(pbx_connector_api& leg) = 0;
+
+protected:
+    ~pbx_dialog_info() = default;
+};
+
+// The display that an object offers to a client.
+class pbx_gui_info {
+public:
+    virtual void state(const endpoint_addr& target, bool up) = 0;
+    virtual void content(const packet&) {}
+    virtual void command(std::string_view) {}
+
+protected:
+    ~pbx_gui_info() = default;
+};
+
+// ---- Instant messages (watch/pbx_im_session.h)
+
+enum class im_state : uint8_t { down, alerting, connected };
+
+// One who takes part in a session on the user's side.
+class pbx_im_session_ep : public observer {
+public:
+    virtual void im_state_changed(pbx_im_session& session, im_state state) = 0; // down is the last
+    virtual void im_recv(const fty_event_im_message& message) = 0;
+
+protected:
+    ~pbx_im_session_ep() = default;
+};
+
+// The sessions that others open to a user: user_im::add_info.
+class pbx_im_session_info : public observer {
+public:
+    virtual void im_session_added(pbx_im_session& session) = 0;
+    virtual void im_session_deleted(pbx_im_session&) {}
+
+protected:
+    ~pbx_im_session_info() = default;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,98 @@
+// Special objects: entries of the directory whose `pseudo` element names a type with logic of its
+// own, such as a trunk or a conference.
+#pragma once
+
+#include "common/lib/command_line.h"
+#include "common/lib/document/xml.h"
+#include "common/voip/cause.h"
+#include "common/voip/fty/fty_presence.h"
+
+#include <memory>
+
+namespace tarv_os {
+
+class pbx_api;
+class pbx_connector_api;
+class pbx_gui_info;
+class pbx_user;
+struct sig_event_setup;
+
+// The logic of one special object. Its user owns it, and deletes it before his own end.
+class pbx_pseudo_user {
+public:
+    pbx_pseudo_user() = default;
+    pbx_pseudo_user(const pbx_pseudo_user&) = delete;
+    virtual ~pbx_pseudo_user() = default;
+
+    // A `pseudo` element that differs from the last. False: the object is deleted and made anew.
+    virtual bool update_config(const xml_io&, xml_io::index /*pseudo*/) { return false; }
+    // Add to the `pseudo` element, which has its "type": what is stored, and how things stand.
+    virtual void config_xml(xml_io&, xml_io::index /*pseudo*/) const {}
+    virtual void info_xml(xml_io&, xml_io::index /*pseudo*/) const {}
+    virtual void release() {} // its user is about to be removed
+
+    // Whether it is reached by every number that begins with its own, as a gateway is.
+    virtual bool is_gateway() const { return false; }
+
+    // A call for the object. None leaves it to the core, which treats it as one for a user; false
+    // refuses it with the cause, unless the leg has got a peer.
+    virtual std::optional<bool> setup(pbx_user& /*caller*/, pbx_connector_api& /*leg*/,
+                                      sig_event_setup&, std::vector<event>& /*facilities*/,
+                                      cause_ie& /*cause*/) {
+        return std::nullopt;
+    }
+    virtual void adapt_connected_number(party_number&) const {} // that one of its devices gave
+    // Whether a diverted call may be handed back to the line that brought it; adapts the numbers.
+    virtual bool reroutes(party_number& /*called*/, party_number& /*diverting*/) const {
+        return false;
+    }
+
+    virtual bool refuses_subscriptions() const { return false; } // they don't go to its devices
+    virtual bool may_watch_any_group() const { return false; }
+    virtual void filter_presence(std::vector<fty_event_presence_notify>&) const {}
+    virtual void gui_command(pbx_gui_info& /*from*/, std::string_view /*command*/) {}
+};
+
+// A type of special objects: a static object that registers itself.
+class pbx_pseudo_handler {
+public:
+    // What the administration's editor offers for objects of the type.
+    struct traits {
+        bool endpoint = true;
+        bool sends_number = false;
+        bool no_registrations = false;
+        bool hides_devices = false;
+        const char* settings = nullptr; // those that count, as ".busy-out.cfnr."; null: all
+    };
+
+    pbx_pseudo_handler(const char* type, const char* text, traits common);
+    pbx_pseudo_handler(const pbx_pseudo_handler&) = delete;
+
+    // Null refuses.
+    virtual std::unique_ptr<pbx_pseudo_user> create(pbx_api& pbx, pbx_user& user, const xml_io& xml,
+                                                    xml_io::index pseudo) const = 0;
+    // The `pseudo` element for the editor's options; what is wrong with them goes into `error`.
+    virtual packet type_xml(arguments options, text& error) const;
+    virtual void limits_xml(xml_io&, xml_io::index /*element*/) const {}
+
+    const char* type() const { return type_; }
+    const char* display_text() const { return text_; }
+    const traits& common() const { return common_; }
+
+    static const pbx_pseudo_handler* find(std::string_view type);
+    static const pbx_pseudo_handler* first() { return first_; } // in the order of their types
+    const pbx_pseudo_handler* next() const { return next_; }
+
+protected:
+    ~pbx_pseudo_handler() = default;
+
+private:
+    static inline constinit pbx_pseudo_handler* first_ = nullptr;
+
+    const char* type_;
+    const char* text_;
+    traits common_;
+    pbx_pseudo_handler* next_ = nullptr;
+};
+
+} // namespace tarv_os

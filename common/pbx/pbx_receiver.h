@@ -1,0 +1,46 @@
+// How the events and timeouts of the PBX's one serial find the object that they are for.
+#pragma once
+
+#include "common/os/event.h"
+
+#include <map>
+
+namespace tarv_os {
+
+class pbx_api;
+class pbx_receivers;
+
+// Gives its context to the signalings, connections and timers that it makes for the PBX's
+// serial. What comes for it after its end is dropped.
+class pbx_receiver {
+public:
+    explicit pbx_receiver(pbx_api& pbx);
+    pbx_receiver(const pbx_receiver&) = delete;
+    pbx_receiver& operator=(const pbx_receiver&) = delete;
+
+    context_t context() const { return context_; } // no other receiver of this PBX ever has it
+
+    virtual void on_event(serial* /*sender*/, event&) {}
+    virtual void on_timeout() {}
+
+protected:
+    ~pbx_receiver() { stop_receiving(); }
+    void stop_receiving(); // for one that has ended and waits to be deleted
+
+private:
+    pbx_receivers& all_;
+    const context_t context_;
+};
+
+class pbx_receivers {
+public:
+    context_t add(pbx_receiver& receiver);
+    void remove(context_t context) { by_context_.erase(context); }
+    pbx_receiver* find(context_t context) const;
+
+private:
+    std::map<context_t, pbx_receiver*> by_context_;
+    context_t last_context_ = 0;
+};
+
+} // namespace tarv_os

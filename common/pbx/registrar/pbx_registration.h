@@ -1,0 +1,73 @@
+// A way to one endpoint of a user.
+#pragma once
+
+#include "common/os/retire.h"
+#include "common/voip/call_end.h"
+
+namespace tarv_os {
+
+class pbx_user;
+class voip_interface;
+
+// What an endpoint has told of itself.
+struct registered_endpoint {
+    ip_addr addr;
+    uint16_t port = 0;
+    std::string name; // under which it registered
+    std::string hw;   // the user's device that it is; empty for none
+    std::string product;
+    std::string version;
+    std::string phys;      // the location at which it is
+    std::string parameter; // a slave PBX's document
+    uint32_t flags = 0;
+    bool authenticated = false;
+
+    bool wants_group_indications() const { return !(flags & 1); }
+};
+
+// Belongs to the registrar and may end with any event: keep its reference, not a pointer.
+class pbx_registration final : public retirable {
+public:
+    MEM_CLASS(pbx_registration, "pbx_registration")
+    enum class origin : uint8_t {
+        endpoint, // it has registered at one of the PBX's interfaces
+        line,     // a device without a protocol: registrar::register_sig
+        outgoing, // the PBX has registered there, or has a signaling of its own for it
+    };
+
+    pbx_registration(context_t reference, origin from, pbx_user& user, voip_interface* interface,
+                     shared_signaling sig, registered_endpoint endpoint);
+
+    context_t reference() const { return reference_; }
+    origin from() const { return origin_; }
+    pbx_user& user() const { return *user_; }
+    voip_interface* interface() const { return interface_; } // null for `_CONF_`
+    const registered_endpoint& endpoint() const { return endpoint_; }
+
+    // Calls to it are made on this signaling, and name it so in their setup.
+    const shared_signaling& sig() const { return sig_; }
+    context_t setup_reference() const { return origin_ == origin::endpoint ? reference_ : 0; }
+
+    // An event for its stack: to the interface's gatekeeper, or to a signaling of its own.
+    void send(event e) const;
+    // <ep addr port hw/> and <product text version/>
+    std::string ep_xml() const;
+    std::string product_xml() const;
+
+    // The SOAP connection that its next RAS_NON_STANDARD_INFO answers.
+    void await_answer(serial& session) { awaiting_ = &session; }
+    serial_ref take_awaiting() { return std::exchange(awaiting_, {}); }
+
+    void refresh(pbx_user& user, registered_endpoint endpoint); // for the registrar
+
+private:
+    const context_t reference_;
+    const origin origin_;
+    pbx_user* user_;
+    voip_interface* const interface_;
+    const shared_signaling sig_;
+    registered_endpoint endpoint_;
+    serial_ref awaiting_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,69 @@
+// Who may register, and all registrations.
+#pragma once
+
+#include "common/pbx/registrar/pbx_registration.h"
+#include "common/voip/ras_event.h"
+
+#include <map>
+#include <set>
+
+namespace tarv_os {
+
+class device_signaling;
+class pbx_api;
+class pbx_sig_info;
+struct device_record;
+
+class registrar {
+public:
+    explicit registrar(pbx_api& pbx);
+    ~registrar();
+
+    pbx_registration* find(context_t reference) const; // null for none
+    size_t count() const { return by_reference_.size(); }
+
+    // What the gatekeeper of an interface asks and tells; false for any other event.
+    bool on_ras_event(voip_interface& interface, serial& sender, event& e);
+
+    // A line for a device whose `reg` names an interface without a protocol; null for any other
+    // device. It lasts until release_sig or until the observer hears that it is gone.
+    bool is_websocket(const device_record& device) const;
+    pbx_registration* register_sig(pbx_sig_info& info, pbx_user& user, std::string_view hw,
+                                   std::string phys, const ip_addr& addr);
+    void release_sig(context_t reference);
+
+    // For signalings that the PBX has made itself.
+    pbx_registration& add(pbx_registration::origin from, pbx_user& user, voip_interface* interface,
+                          shared_signaling sig, registered_endpoint endpoint);
+    void remove(pbx_registration& registration); // without a word to its stack
+
+    // After a change of the user: what has registered asks again, and so does whoever is unknown
+    // under the name of one of his devices.
+    void verify(const pbx_user& user);
+    void verify_unknown_regs();
+    void follow_devices(pbx_user& user); // ends and makes registrations, as his devices are now
+    void release(pbx_user& user);        // all of his; their endpoints are told
+
+private:
+    void on_discovery(ras_event_discovery& e, voip_interface& interface, serial& sender);
+    void on_registration(ras_event_registration& e, voip_interface& interface, serial& sender);
+    void on_unregistration(ras_event_unregistration& e, voip_interface& interface, serial& sender);
+    void on_non_standard_info(ras_event_non_standard_info& e, voip_interface& interface, serial&);
+    void on_data(ras_event_tarvelonics_data& e, voip_interface& interface, serial&);
+
+    pbx_registration* find_endpoint(context_t reference, const voip_interface& interface) const;
+    void move(pbx_registration& registration, pbx_user& to, registered_endpoint endpoint);
+    void file(pbx_registration& registration);
+    void unfile(pbx_registration& registration);
+    void release(pbx_registration& registration);
+    void close_signalings(const pbx_user& user,
+                          const std::function<bool(device_signaling&)>& which);
+
+    pbx_api& pbx_;
+    context_t last_reference_ = 0;
+    std::map<context_t, std::unique_ptr<pbx_registration>> by_reference_;
+    std::set<std::pair<std::string, context_t>> unknown_by_name_; // in lower case
+    std::multimap<const pbx_user*, std::unique_ptr<device_signaling>> signalings_;
+};
+
+} // namespace tarv_os

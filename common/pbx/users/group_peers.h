@@ -1,0 +1,56 @@
+// Whose calls a user sees through his groups, and who sees his.
+#pragma once
+
+#include "common/pbx/named_table.h"
+#include "common/pbx/pbx_observers.h"
+#include "common/pbx/users/pbx_group.h"
+
+namespace tarv_os {
+
+// One user watches another exactly when that one is watched by him. Nobody is his own peer, but his
+// observers hear of him as of his peers.
+class group_peers {
+public:
+    static constexpr size_t max_peers = 2048; // in each direction
+
+    explicit group_peers(pbx_user& user);
+
+    uint64_t number() const { return number_; } // orders users by their age
+    std::vector<pbx_user*> watched() const;
+    bool watches(const pbx_user& other) const;
+    bool may_pick_up(const pbx_user& other) const { return &other == &user_ || watches(other); }
+
+    // Of the groups that he isn't out of.
+    std::vector<std::string> group_names() const;
+    bool is_active_in(std::string_view group) const;
+
+    // Hears at once of those whom he watches, of himself, and of null.
+    void add_user_info(pbx_user_info& info);
+    void add_group_connector_info(pbx_group_connector_info& info); // and of the present legs
+
+    // For the user and his calls.
+    void update_group_peers(); // by his present record
+    void end();
+    void tell_changed(pbx_user_info::change what) const;
+    void tell_leg_added(pbx_connector_api& leg, const leg_start& start) const;
+    void tell_leg_deleted(pbx_connector_api& leg) const;
+
+private:
+    using peer_set = std::map<uint64_t, group_peers*>; // by their numbers
+
+    void join(std::vector<named_ref<pbx_group>> groups);
+    void relate(const peer_set& watched, const peer_set& watching);
+    void watch(group_peers& other);
+    void unwatch(group_peers& other);
+    std::vector<const group_peers*> audience() const;
+
+    pbx_user& user_;
+    const uint64_t number_;
+    std::vector<named_ref<pbx_group>> groups_;
+    peer_set watched_;
+    peer_set watching_;
+    observer_list<pbx_user_info> user_observers_;
+    observer_list<pbx_group_connector_info> leg_observers_;
+};
+
+} // namespace tarv_os

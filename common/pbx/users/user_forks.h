@@ -1,0 +1,85 @@
+// The forks of a user as things that last, and the mobility objects that they name.
+#pragma once
+
+#include "common/lib/text_index.h"
+#include "common/pbx/named_table.h"
+#include "common/pbx/record/user_record.h"
+
+#include <list>
+
+namespace tarv_os {
+
+class pbx_mobility;
+class pbx_mobility_api; // what a mobility object offers: routing/pbx_mobility_api.h
+class pbx_user;
+
+// Lives for as long as the user's records have a fork of its hardware id or, without one, of its
+// target. Keep its id, which no other fork ever has, rather than a pointer.
+class pbx_fork {
+public:
+    explicit pbx_fork(pbx_user& user);
+
+    uint64_t id() const { return id_; }
+    pbx_user& user() const { return user_; }
+    const fork_record& record() const { return record_; }
+    pbx_mobility_api* mobility() const; // null when it names none, or no object has that name
+
+    void set_off(bool off); // and writes the user
+    // What the next call from its mobile is to dial.
+    void set_callthru(party_number number) { callthru_ = std::move(number); }
+    party_number take_callthru() { return std::exchange(callthru_, {}); }
+
+    void update(const fork_record& record);
+
+private:
+    pbx_user& user_;
+    const uint64_t id_;
+    fork_record record_;
+    party_number callthru_;
+    named_ref<pbx_mobility> mobility_;
+    text_index<pbx_fork>::entry by_number_;
+    text_index<pbx_fork>::entry by_name_;
+};
+
+// The mobility object of one name, defined or not, and the forks that name it.
+class pbx_mobility {
+public:
+    explicit pbx_mobility(std::string name) : name_(std::move(name)) {}
+
+    const std::string& name() const { return name_; }
+    pbx_mobility_api* object() const { return object_; }
+    void define(pbx_mobility_api* object) { object_ = object; } // null before the object ends
+
+    // That of a mobile which calls; among equals the oldest.
+    pbx_fork* find_fork(const party_number& number, const ucs2_text& name) const;
+    text_index<pbx_fork>& by_number() { return by_number_; }
+    text_index<pbx_fork>& by_name() { return by_name_; }
+
+private:
+    const std::string name_;
+    pbx_mobility_api* object_ = nullptr;
+    text_index<pbx_fork> by_number_;
+    text_index<pbx_fork> by_name_;
+};
+
+class user_forks {
+public:
+    explicit user_forks(pbx_user& user) : user_(user) {}
+
+    std::list<pbx_fork>& all() { return forks_; } // in the order of his record
+    pbx_fork* find(uint64_t id);
+    pbx_fork* find_mobility(std::string_view hw); // one that names a mobility object
+
+    // Each writes the user. The first is false when he has no fork of that hardware id.
+    bool set_mobility(std::string_view hw, const party_record& target, std::optional<bool> off);
+    void set_all_off(bool off);
+    void set_all_call_waiting(bool on);
+
+    void update(const std::vector<fork_record>& records);
+
+private:
+    pbx_user& user_;
+    std::list<pbx_fork> forks_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,53 @@
+// The names, devices and number under which a user is found. What another has already he doesn't
+// get.
+#pragma once
+
+#include "common/pbx/record/user_record.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/voip/endpoint_addr.h"
+
+namespace tarv_os {
+
+class pbx_api;
+
+class user_identity {
+public:
+    user_identity(pbx_api& pbx, pbx_user& user) : pbx_(pbx), user_(user) {}
+
+    // By the user's present record. Location and node stay valid after leave().
+    void enter();
+    void leave();
+
+    const endpoint_addr& address() const { return address_; }
+    const std::string& h323() const { return h323_; }
+    const std::vector<device_record>& devices() const { return devices_; }
+    const device_record* find_device(std::string_view hw) const;
+    const std::vector<std::string>& emails() const { return emails_; } // without the own domain
+    pbx_location& location() const { return *location_; }
+    pbx_location& node() const { return *node_; }
+
+    const std::string& fault() const { return fault_; } // the first that his record has; or empty
+    bool is_whole() const { return whole_; }            // he got all that his record names
+
+private:
+    void enter_h323();
+    void enter_devices();
+    void enter_emails();
+    void enter_number();
+    void set_fault(std::string fault);
+    named_ref<pbx_location> location_named(const std::string& name) const;
+
+    pbx_api& pbx_;
+    pbx_user& user_;
+    endpoint_addr address_;
+    std::string h323_;
+    std::vector<device_record> devices_;
+    std::vector<std::string> emails_;
+    named_ref<pbx_location> location_;
+    named_ref<pbx_location> node_;
+    std::string fault_;
+    bool entered_ = false;
+    bool whole_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,41 @@
+// The logic that hangs on a user: that of a special object, and the group indication.
+#pragma once
+
+#include "common/pbx/pbx_pseudo.h"
+
+namespace tarv_os {
+
+// Shows a user's phones the calls of one of his groups, from its start to its end.
+class pbx_gi {
+public:
+    using maker = std::unique_ptr<pbx_gi> (*)(pbx_user& user, std::string_view group);
+    static inline constinit maker create = nullptr; // entered by the file that implements it
+
+    virtual ~pbx_gi() = default;
+    virtual void start() = 0;
+};
+
+class user_object {
+public:
+    explicit user_object(pbx_user& user) : user_(user) {}
+
+    // Both null for a plain user, and for a type that nobody knows.
+    pbx_pseudo_user* pseudo() const { return pseudo_.get(); }
+    const pbx_pseudo_handler* handler() const { return pseudo_ ? handler_ : nullptr; }
+
+    void update(); // by the user's present record
+    void end();
+
+private:
+    void update_pseudo(const std::string& element);
+    void update_indication(const std::string& group);
+
+    pbx_user& user_;
+    std::string element_; // the one that the object was given last
+    const pbx_pseudo_handler* handler_ = nullptr;
+    std::unique_ptr<pbx_pseudo_user> pseudo_;
+    std::string indicated_group_;
+    std::unique_ptr<pbx_gi> indication_;
+};
+
+} // namespace tarv_os

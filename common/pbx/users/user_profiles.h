@@ -1,0 +1,40 @@
+// A user's lists of contacts, and how they and his phone configuration reach his phones.
+#pragma once
+
+#include "common/pbx/pbx_observers.h"
+#include "common/pbx/record/user_record.h"
+
+namespace tarv_os {
+
+// Changes are in force, and the observers told, when they return. One that names what isn't there
+// does nothing.
+class user_profiles {
+public:
+    static constexpr size_t max_contacts = 1000; // in all profiles
+
+    explicit user_profiles(pbx_user& user) : user_(user) {}
+
+    const profile_record* find(uint16_t profile) const; // until the next change
+    const contact_record* find(uint16_t profile, uint16_t contact) const;
+    bool contacts_full() const;
+
+    uint16_t add_profile(std::string name); // its id
+    void rename_profile(uint16_t profile, std::string name);
+    void remove_profile(uint16_t profile);
+    // A contact needs a name or a number. The id of a new one is given here; 0 when it isn't taken.
+    uint16_t add_contact(uint16_t profile, contact_record contact);
+    void update_contact(uint16_t profile, contact_record contact);
+    void remove_contact(uint16_t profile, uint16_t contact);
+    void contact_command(const packet& xml); // one of these, from a phone
+
+    void add_info(pbx_user_profile_info& info) { observers_.add(info); }
+    void tell_differences(const std::vector<profile_record>& before) const;
+
+private:
+    void change(uint16_t profile, const std::function<void(profile_record&)>& edit);
+
+    pbx_user& user_;
+    observer_list<pbx_user_profile_info> observers_;
+};
+
+} // namespace tarv_os

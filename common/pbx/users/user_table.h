@@ -1,0 +1,83 @@
+// All users and objects of a PBX, and the indexes by which they are found.
+#pragma once
+
+#include "common/os/kernel.h"
+
+#include <map>
+#include <memory>
+#include <ranges>
+#include <string>
+
+namespace tarv_os {
+
+class pbx_api;
+class pbx_user;
+
+// The objects that a running PBX makes for itself.
+enum class built_in : uint8_t { moh, http, conf, standby, master, active, unknown };
+
+class user_table {
+public:
+    enum class index : uint8_t { h323, device, email, domain };
+
+    explicit user_table(pbx_api& pbx);
+    ~user_table();
+
+    // Each gives null for none.
+    pbx_user* find_user_by_cn(std::string_view cn) const;
+    pbx_user* find_user_by_guid(const guid& id) const;
+    pbx_user* find_user_by_h323(std::string_view name) const; // also with "@" and the System Name
+    pbx_user* find_user_by_email(std::string_view address) const; // the same
+    pbx_user* find_user_by_device(std::string_view hw) const;
+    pbx_user* find_domain(std::string_view domain) const; // the slave PBX that registered with it
+    pbx_user* find(built_in which) const;
+
+    // The next in the order of the names, which is first that without regard to case.
+    pbx_user* next_user_by_cn(std::string_view cn) const;     // behind it
+    pbx_user* first_user_from(std::string_view cn) const;     // not before it in any case
+    pbx_user* next_user_by_h323(std::string_view name) const; // not before it
+    auto all() const {                                        // valid until a user changes
+        return by_cn_ |
+               std::views::transform([](auto& named) -> pbx_user& { return *named.second; });
+    }
+    size_t count() const { return by_cn_.size(); }
+
+    // A user who has no record yet; pbx_user::update gives him one.
+    pbx_user& add();
+    pbx_user& add(built_in which);
+    // Tells all who hold him, ends his calls and registrations, and deletes him.
+    void remove(pbx_user& user);
+    void remove_all();
+
+    // For a user who is updated. Entering fails where another has the key.
+    void enter_identity(pbx_user& user);
+    void leave_identity(pbx_user& user);
+    bool enter(index where, std::string_view key, pbx_user& user);
+    void leave(index where, std::string_view key);
+
+private:
+    struct without_case {
+        using is_transparent = void;
+        bool operator()(std::string_view a, std::string_view b) const;
+    };
+    struct any_case {
+        std::string_view cn;
+    };
+    struct cn_order {
+        using is_transparent = void;
+        bool operator()(std::string_view a, std::string_view b) const;
+        bool operator()(std::string_view a, any_case b) const;
+    };
+    using name_index = std::map<std::string, pbx_user*, without_case>;
+
+    pbx_user* find_name(index where, std::string_view name) const;
+
+    pbx_api& pbx_;
+    std::map<std::string, pbx_user*, cn_order> by_cn_;
+    std::map<guid, pbx_user*> by_guid_;
+    std::array<name_index, 4> by_name_;
+    std::array<pbx_user*, 7> built_in_{};
+    std::map<const pbx_user*, std::unique_ptr<pbx_user>> owned_;
+};
+
+} // namespace tarv_os

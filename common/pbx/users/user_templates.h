@@ -1,0 +1,56 @@
+// Configuration templates, and what a user inherits from his.
+#pragma once
+
+#include "common/lib/observer_list.h"
+#include "common/pbx/named_table.h"
+#include "common/pbx/record/user_record.h"
+
+#include <list>
+
+namespace tarv_os {
+
+class pbx_user;
+
+// The template of one name: empty while no object of the type "config" has that cn.
+class pbx_config_template {
+public:
+    struct heir : observer {
+        pbx_user* user = nullptr;
+        named_ref<pbx_config_template> of;
+    };
+
+    explicit pbx_config_template(std::string name) : name_(std::move(name)) {}
+
+    const std::string& name() const { return name_; }
+    const user_record* record() const { return record_; }
+    void define(const user_record* record); // also after each change of it; the heirs follow
+    void add(heir& added) { heirs_.add(added); }
+
+private:
+    const std::string name_;
+    const user_record* record_ = nullptr;
+    observer_list<heir> heirs_;
+};
+
+template_finder finder_of(const named_table<pbx_config_template>& templates);
+
+class user_templates {
+public:
+    explicit user_templates(pbx_user& user) : user_(user) {}
+
+    const user_settings& effective() const { return effective_; }
+    std::vector<const user_record*> records() const; // the one that counts most first
+    std::string inherited_phone_config() const; // the `phone` elements; the later ones count more
+
+    void inherit();  // by the user's present record and the templates as they are
+    void bequeath(); // where he is a template himself, or was one
+    void end();
+
+private:
+    pbx_user& user_;
+    user_settings effective_;
+    std::list<pbx_config_template::heir> inherited_; // also the templates of his templates
+    named_ref<pbx_config_template> own_;
+};
+
+} // namespace tarv_os
