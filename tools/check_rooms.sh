@@ -9,6 +9,10 @@ rooms='
 media              voip/ protocol/inet/* protocol/tls/certificate_manager.h
 pbx                voip/ protocol/ldap/ldap_api.h protocol/ldap/ldap_event.h protocol/soap/ protocol/kerberos/ protocol/inet/*
 protocol           voip/ media/ protocol/inet/* protocol/tls/certificate_manager.h
+pbx                protocol/soap/ protocol/http/httpfile.h protocol/httpclient/httpclient.h
+media              protocol/soap/
+relay              protocol/http/httpfile.h
+dect               protocol/http/httpfile.h
 protocol/dummysig  protocol/soap/
 protocol/sip       protocol/ntlm/
 '

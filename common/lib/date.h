@@ -3,10 +3,22 @@
 
 #include <cstdint>
 #include <ctime>
+#include <string>
 
 namespace tarv_os {
 
 // Seconds since 1970 of a time in UTC; 0 for a date that doesn't exist or lies before 1900.
 int64_t lib_timegm(const std::tm& utc);
+std::tm lib_gmtime(int64_t seconds);
+
+inline constexpr const char* date_weekdays[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
+inline constexpr const char* date_months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                              "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+
+// "Sun, 06 Nov 1994 08:49:37 GMT", as HTTP and SIP write it (RFC 1123).
+std::string date_text(const std::tm& utc);
+inline std::string date_text(int64_t seconds) {
+    return date_text(lib_gmtime(seconds));
+}
 
 } // namespace tarv_os

@@ -109,7 +109,7 @@ bool config_context::mod_form(serial& from, serial& requester, const char* confi
         var->print_extra(lines);
     print_extra(lines);
     if (lines.rem.size() >= max_form_line || lines.add.size() >= max_form_line)
-        assertion_failed("config_mod_form");
+        return false;
 
     for (const std::string& line : {lines.rem, lines.add, "write"s, "activate"s}) {
         from.send(store ? *store : requester, module_event_config{.data = packet(line)});

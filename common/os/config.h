@@ -250,8 +250,8 @@ public:
     // Takes a submitted form, whose words follow "form" in the command. What it changes goes, line
     // by line, to the configuration store, or to the requester when there is none. The requester
     // gets the new xml_info once config_result has counted all answers; until then other forms are
-    // refused. Options are stored under the instance's name, those of a sub-object under its full
-    // name.
+    // refused, as is one whose lines are too long. Options are stored under the instance's name,
+    // those of a sub-object under its full name.
     bool mod_form(serial& from, serial& requester, const char* configuration_name, arguments words,
                   serial* store = nullptr);
     bool config_result(serial& from); // whether this was the last one

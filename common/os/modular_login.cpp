@@ -41,10 +41,8 @@ static bool admits(const module_event_login& e, const modular_account& account) 
     return account.open || (!account.password.empty() && knows(e, account.password));
 }
 
-// Only test scripts log in without any digest: the web server refuses incomplete ones.
 static bool admits(const module_event_login_digest& e, const modular_account& account) {
-    const bool without_digest = !e.response && !e.nonce && !e.realm;
-    return account.open || without_digest ||
+    return account.open || e.digest_checked ||
            (!account.password.empty() && knows(e, account.password));
 }
 

@@ -132,6 +132,7 @@ struct module_event_login {
     bool create_session = false;
     text path;
     bool secure_channel = false;
+    bool public_file = false; // only a server that protects all files asks for this one
     void trace(trace_text& out) const;
 };
 
@@ -156,6 +157,8 @@ struct module_event_login_digest {
     text path;
     ip_addr addr;
     bool secure_channel = false;
+    bool public_file = false;
+    bool digest_checked = false; // set by test scripts, which compute none; never by the firmware
     void trace(trace_text& out) const;
 };
 

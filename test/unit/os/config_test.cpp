@@ -135,7 +135,7 @@ TEST(config, submitted_form_becomes_lines_for_the_store) {
     }
 }
 
-TEST(config, long_text_is_stored_whole_or_ends_the_run) {
+TEST(config, long_text_is_stored_whole_or_refused) {
     options o;
     user module, requester;
     const std::string name(3900, 'n');
@@ -144,8 +144,10 @@ TEST(config, long_text_is_stored_whole_or_ends_the_run) {
     EXPECT_EQ(requester.lines[1], "add SIP0 /name " + name);
     for (int i = 0; i < 4; ++i)
         o.config_result(module);
-    EXPECT_EXIT(o.mod_form(module, requester, "SIP0", words_of(("/name 1" + name + name).c_str())),
-                testing::ExitedWithCode(1), "");
+    EXPECT_FALSE(
+        o.mod_form(module, requester, "SIP0", words_of(("/name 1" + name + name).c_str())));
+    serial_queue_run();
+    EXPECT_EQ(requester.lines.size(), 4u);
 }
 
 TEST(config, form_is_answered_when_the_store_has_all_lines) {

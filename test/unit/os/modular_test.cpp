@@ -185,6 +185,9 @@ TEST_F(modular_module, lets_in_who_knows_the_password) {
 }
 
 TEST_F(modular_module, checks_digests) {
+    const module_event_login_digest without_texts{.user = "j\xc3\xb6rg"};
+    EXPECT_FALSE(user.request<module_event_login_result>(*module, without_texts).ok);
+
     module_event_login_digest e{.response = "0",
                                 .method = "GET",
                                 .uri = "/",

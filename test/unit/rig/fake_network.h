@@ -7,11 +7,11 @@
 // What the test makes happen has been handled when the call returns.
 #pragma once
 
+#include "common/lib/certificate_names.h"
 #include "common/lib/str.h"
 #include "common/os/module.h"
 #include "common/os/serial_ptr.h"
 #include "common/protocol/inet/socket.h"
-#include "common/protocol/sip/transport/sip_certificate.h"
 #include "common/protocol/sip/transport/sip_protocol.h"
 
 #include <map>
@@ -39,7 +39,7 @@ public:
         serial_queue_run();
     }
     // A server that has let the connection wait takes it.
-    void answer(const sip_certificate_names& server = {}) {
+    void answer(const certificate_names& server = {}) {
         connected(server);
         serial_queue_run();
     }
@@ -62,7 +62,7 @@ private:
     }
     void on_shutdown(socket_event_shutdown&) { end(); }
 
-    void connected(const sip_certificate_names& server) {
+    void connected(const certificate_names& server) {
         send_bound(
             socket_event_connect_complete{server.common_name, server.dns_names, server.ip_names});
     }
@@ -108,7 +108,7 @@ public:
     bool tls = false;               // as the provider says of itself; nothing is encrypted
     bool routes_to_nobody = true;   // else the unspecified address has no local one
     bool servers_answer = true;     // else a new connection waits for answer() or reset()
-    sip_certificate_names server;   // what they show
+    certificate_names server;       // what they show
     serial_ptr<fake_socket> newest; // the socket that was made last
 
     // To the own address, unless another one is given. Lost when nobody has the port.
@@ -126,7 +126,7 @@ public:
 
     // The socket that takes the connection; null when it is refused.
     serial_ptr<fake_socket> connect(const sip_socket_addr& from, uint16_t port = sip_default_port(),
-                                    const sip_certificate_names& client = {}) {
+                                    const certificate_names& client = {}) {
         offer_ = {from, client};
         if (fake_socket* listener = port_socket(port))
             listener->send_bound(socket_event_listen_result{own_addr, port, from.addr, from.port});
@@ -178,7 +178,7 @@ private:
 
     struct {
         sip_socket_addr from;
-        sip_certificate_names client;
+        certificate_names client;
         serial_ptr<fake_socket> taker;
     } offer_;
     std::map<const serial*, std::unique_ptr<fake_socket>> sockets_;

@@ -1,5 +1,6 @@
 #include "common/protocol/sip/message/sip_headers_dialog.h"
 
+#include "common/lib/date.h"
 #include "common/protocol/sip/message/sip_header_fields.h"
 
 #include <algorithm>
@@ -119,18 +120,11 @@ std::string SIP_Target_Dialog::encode() const {
 // ---- Date
 
 using date_names = std::span<const char* const>;
-constexpr const char* date_weekdays[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
-constexpr const char* date_months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                       "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
 
 static int date_name_index(date_names names, std::string_view text) {
     const auto found =
         std::ranges::find_if(names, [&](const char* name) { return text.starts_with(name); });
     return static_cast<int>(found - names.begin());
-}
-
-static const char* date_name(date_names names, int index) {
-    return static_cast<size_t>(index) < names.size() ? names[index] : "";
 }
 
 static int date_number(std::string_view text) { // small enough to be calculated with
@@ -152,9 +146,7 @@ SIP_Date::SIP_Date(const SIPMessage& message) : present(message.has_header(row))
 }
 
 std::string SIP_Date::encode() const {
-    return lib_string("%s, %02u %s %u %02u:%02u:%02u GMT", date_name(date_weekdays, time.tm_wday),
-                      time.tm_mday, date_name(date_months, time.tm_mon), time.tm_year + 1900,
-                      time.tm_hour, time.tm_min, time.tm_sec);
+    return date_text(time);
 }
 
 } // namespace tarv_os

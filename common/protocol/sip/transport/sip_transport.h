@@ -14,7 +14,7 @@ class sip_transaction_table;
 class sip_transaction_user;
 class tsip_conn;
 class tsip_conn_table;
-struct sip_certificate_names;
+struct certificate_names;
 enum class sip_method : uint8_t;
 enum class tsip_direction : uint8_t;
 
@@ -100,7 +100,7 @@ public:
     void shutdown_connections();                             // and accepts no more
 
     // Whether the certificate is that of the expected host; any is when none is expected.
-    bool check_certificate(std::string_view expected, const sip_certificate_names& names) const;
+    bool check_certificate(std::string_view expected, const certificate_names& names) const;
 
     // ---- NAT
 
@@ -169,7 +169,7 @@ private:
     void connect(tsip_conn& connection);
     void on_accept_complete(socket_event_accept_complete& e, tsip_conn& connection);
     void on_connect_complete(socket_event_connect_complete& e, tsip_conn& connection);
-    bool certificate_bears(std::string_view host, const sip_certificate_names& names) const;
+    bool certificate_bears(std::string_view host, const certificate_names& names) const;
     void begin_traffic(tsip_conn& connection);
     void ask_for_data(tsip_conn& connection);
     void on_recv_result(socket_event_recv_result& e, tsip_conn& connection);

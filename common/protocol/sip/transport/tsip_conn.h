@@ -1,10 +1,10 @@
 // The TCP and TLS connections of a transport.
 #pragma once
 
+#include "common/lib/certificate_names.h"
 #include "common/lib/containers.h"
 #include "common/os/serial_ptr.h"
 #include "common/protocol/inet/socket.h"
-#include "common/protocol/sip/transport/sip_certificate.h"
 #include "common/protocol/sip/transport/sip_protocol.h"
 #include "common/protocol/sip/transport/sip_stream.h"
 
@@ -41,7 +41,7 @@ public:
     sip_stream received;
     std::vector<queued_message> send_queue; // until it is connected
     std::string host;                       // for which an outgoing one is opened
-    sip_certificate_names peer;             // until it is connected: the host
+    certificate_names peer;                 // until it is connected: the host
     uint32_t last_activity = 0;             // uptime; 0 is never idle
     sip_transport_error error = sip_no_transport_error;
 

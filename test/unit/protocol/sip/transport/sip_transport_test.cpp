@@ -274,7 +274,7 @@ TEST(sip_certificate, must_bear_the_name_its_alias_or_the_domain_behind_it) {
     wire.domains = {{"proxy.net", "example.com"}, {"example.com", "second.step"}};
     const struct {
         const char* expected;
-        sip_certificate_names names;
+        certificate_names names;
         bool accepted;
     } cases[] = {
         {"", {"any"}, true},

@@ -5,14 +5,18 @@
 
 namespace tarv_os {
 
-struct sip_certificate_names {
+struct certificate_names {
     text common_name;
     packet dns_names; // one a packet, chained
     packet ip_names;  // the same
+
+    bool include(std::string_view host) const;
 };
+
+std::vector<std::string> certificate_names_in(const packet& chain);
 
 // A '*' at the start of the certificate's name stands for any characters, dots too. Letters match
 // in both cases.
-bool sip_wildcard_match(std::string_view cert_name, std::string_view host);
+bool certificate_name_matches(std::string_view cert_name, std::string_view host);
 
 } // namespace tarv_os

@@ -1,0 +1,33 @@
+#include "common/protocol/httpclient/httpclient.h"
+
+#include "common/lib/format.h"
+
+namespace tarv_os {
+
+const char* httpclient_method_name(httpclient_method method) {
+    static constexpr const char* names[] = {"UNKNOWN", "GET",  "PUT",  "POST",  "HEAD",
+                                            "DELETE",  "COPY", "MOVE", "MKCOL", "PROPFIND"};
+    const auto index = static_cast<size_t>(method);
+    return names[index < std::size(names) ? index : 0];
+}
+
+void httpclient_event_request::trace(trace_text& out) const {
+    out.print("HTTPCLIENT_REQUEST(%i,%s,%s,%s)", static_cast<int32_t>(method),
+              url.view().substr(0, url.view().find('?')), username.or_null(),
+              password ? "********" : nullptr);
+}
+
+void httpclient_event_status::trace(trace_text& out) const {
+    out.print("HTTPCLIENT_STATUS(%i,%i,%i)", status, header_complete, content_length);
+}
+
+void httpclient_event_recv_result::trace(trace_text& out) const {
+    out.print("HTTPCLIENT_RECV_RESULT%s", data ? "" : "(closed)");
+}
+
+httpclient_provider::~httpclient_provider() {
+    if (the_httpclient_provider == this)
+        the_httpclient_provider = nullptr;
+}
+
+} // namespace tarv_os

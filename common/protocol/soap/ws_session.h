@@ -1,0 +1,93 @@
+// What SOAP and JSON over a websocket have in common: a connection on which either side calls the
+// other.
+#pragma once
+
+#include "common/lib/containers.h"
+#include "common/os/modular.h"
+
+namespace tarv_os {
+
+// One websocket connection; its module owns it.
+class ws_connection : public modular_session {
+public:
+    // Nothing once the connection is closing.
+    void send_message(packet message, bool close = false);
+    bool closing() const { return closing_; }
+
+    packet cmd(packet) override { return packet("?"); }
+    void message(packet message, bool close) override;
+
+protected:
+    ws_connection(serial& module, serial& peer) : module_(module), peer_(&peer) {}
+
+    virtual void receive(packet message) = 0; // must not end the session
+    virtual void unhandled(packet) {}         // what is neither a request nor an answer
+    static std::string new_call_id();
+
+    bool closing_ = false;
+
+private:
+    serial& module_;
+    serial_ref peer_;
+};
+
+// A request of ours that waits for its answer.
+class ws_call {
+public:
+    ws_call() = default;
+    ws_call(const ws_call&) = delete;
+    virtual ~ws_call() = default;
+
+    const std::string& id() const { return id_; } // from its start on
+    virtual void closed() = 0;                    // the session ends before the answer came
+
+private:
+    template <class Call>
+    friend class ws_session;
+    std::string id_;
+};
+
+// Owns its calls: each is deleted when it has heard of its answer or of the session's end.
+template <class Call>
+class ws_session : public ws_connection, public list_element {
+public:
+    ~ws_session() override {
+        closing_ = true;
+        while (!calls_.empty())
+            calls_.extract(calls_.begin());
+    }
+
+    // Gives the call an id, and sends it.
+    template <std::derived_from<Call> Own>
+    Own& start(std::unique_ptr<Own> call) {
+        Own& started = *call;
+        std::string& id = static_cast<ws_call&>(started).id_;
+        do
+            id = new_call_id();
+        while (calls_.contains(id));
+        calls_.emplace(id, std::move(call));
+        send_message(static_cast<Call&>(started).encode());
+        return started;
+    }
+    void cancel(const Call& call) { take_call(call.id()); } // deletes it untold
+    size_t open_calls() const { return calls_.size(); }
+
+    void logout() override {
+        while (!calls_.empty())
+            calls_.extract(calls_.begin()).mapped()->closed();
+        end();
+    }
+
+protected:
+    using ws_connection::ws_connection;
+
+    std::unique_ptr<Call> take_call(std::string_view id) { // none for an unknown one
+        const auto found = calls_.find(id);
+        return found == calls_.end() ? nullptr : std::move(calls_.extract(found).mapped());
+    }
+
+private:
+    std::map<std::string, std::unique_ptr<Call>, std::less<>> calls_;
+};
+
+} // namespace tarv_os

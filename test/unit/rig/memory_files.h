@@ -1,0 +1,49 @@
+// A drive in memory, for tests of modules that read and write files.
+//
+//     const auto drive = memory_files::start("CF0");
+//     drive->files["/hello.txt"] = "Hello";
+#pragma once
+
+#include "common/os/file_events.h"
+#include "common/os/module.h"
+#include "common/os/services.h"
+
+#include <map>
+#include <set>
+
+namespace tarv_os {
+
+// Paths begin with "/", and their case counts. A file that is open can't be deleted.
+class memory_files final : public file_provider, public module_entity {
+public:
+    static constexpr int64_t date = 1000000000; // of everything
+
+    static std::unique_ptr<memory_files> start(const char* instance_name);
+    explicit memory_files(arguments args);
+    ~memory_files() override;
+
+    std::map<std::string, std::string> files;
+    std::set<std::string> folders{""}; // without a final "/"
+    size_t largest_file = SIZE_MAX;    // a write beyond it is out of space
+    std::vector<std::string> asked;    // every path that was named to it
+
+    size_t handle_count() const { return handles_.size(); }
+    void eject(); // what is open closes of itself
+
+    serial* get_serial() override { return this; }
+    serial* create_file(serial& user, context_t context, const char* name, bool trace) override;
+    serial* create_directory(serial& user, context_t context, const char* name,
+                             bool trace) override;
+
+private:
+    class handle;
+    void serial_event(serial* sender, event& e) override;
+    std::string path_of(const text& name);
+    bool has_parent(const std::string& path) const;
+    file_result copy(const std::string& from, const std::string& to, uint32_t flags);
+    file_result remove(const std::string& path);
+
+    std::map<const serial*, std::unique_ptr<handle>> handles_;
+};
+
+} // namespace tarv_os
