@@ -448,7 +448,14 @@ bool packet::find_empty_line(int& start, int& length) const {
     int candidate = -1; // where the line end before the empty line starts
     char last = 0;
     for (std::string_view b = next_buffer(at); !b.empty(); b = next_buffer(at)) {
-        for (const char c : b) {
+        for (size_t i = 0; i < b.size(); ++i) {
+            if (candidate < 0) { // only a line feed can change that
+                const size_t skipped = std::min(b.find('\n', i), b.size() - 1) - i;
+                i += skipped;
+                position += static_cast<int>(skipped);
+                last = skipped ? b[i - 1] : last;
+            }
+            const char c = b[i];
             if (c == '\n' && candidate >= 0) {
                 start = candidate;
                 length = position + 1 - candidate;

@@ -53,8 +53,8 @@ std::optional<lines> split_lines(std::string_view description) {
 }
 
 std::optional<std::string_view> behind(std::string_view name, std::string_view attribute) {
-    if (!name.empty() && !attribute.empty() &&
-        str::lower_char(name[0]) != str::lower_char(attribute[0]))
+    constexpr char case_bit = 0x20;
+    if (!name.empty() && !attribute.empty() && (name[0] ^ attribute[0]) & ~case_bit)
         return {}; // as most are: each attribute is tried with many names
     const std::optional<std::string_view> rest = str::after_prefix(attribute, name);
     return rest ? without_blanks(*rest) : rest;

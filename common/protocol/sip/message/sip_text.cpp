@@ -74,11 +74,21 @@ std::string_view sip_first_token(str::view text, std::string_view separators) {
     return sip_next_token(text, separators).value_or("");
 }
 
+// Stretch by stretch, or a text that has only one of the two would be searched whole for each line.
+static size_t find_line_end(std::string_view text) {
+    constexpr size_t stretch = 128;
+    for (size_t at = 0; at < text.size(); at += stretch) {
+        const std::string_view part = text.substr(at, stretch);
+        if (const size_t end = std::min(part.find('\r'), part.find('\n')); end != part.npos)
+            return at + end;
+    }
+    return text.size();
+}
+
 std::optional<std::string_view> sip_next_line(std::string_view& cursor) {
     if (cursor.empty())
         return std::nullopt;
-    const auto end = std::ranges::find_if(cursor, [](char c) { return c == '\r' || c == '\n'; });
-    const std::string_view line(cursor.begin(), end);
+    const std::string_view line = cursor.substr(0, find_line_end(cursor));
     cursor.remove_prefix(line.size());
     for (const char line_end : {'\r', '\n'})
         if (cursor.starts_with(line_end))
