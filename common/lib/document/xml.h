@@ -32,6 +32,8 @@ public:
     explicit xml_io(std::string text, bool keep_whitespace = false); // to read this text
     // To read what is in the buffer up to a zero byte. More text may come there for read().
     explicit xml_io(char* buffer, bool keep_whitespace = false);
+    struct any_size {}; // no limit to the nodes: for texts that the system has stored itself
+    xml_io(any_size, std::string text);
     xml_io(const xml_io&) = delete;
     xml_io& operator=(const xml_io&) = delete;
 

@@ -11,6 +11,9 @@ xml_body_reader::xml_body_reader(str::view body, size_t limit)
 xml_body_reader::xml_body_reader(const packet& body, int limit)
     : xml_body_reader(body.copy_head(limit).str()) {}
 
+xml_body_reader::xml_body_reader(xml_io::any_size any, str::view body)
+    : document_(any, std::string(body)), complete_(document_.read() == xml_io::result::complete) {}
+
 xml_body_element xml_body_reader::root() const {
     return {&document_, complete_ ? 0 : xml_io::none};
 }
@@ -105,6 +108,33 @@ int32_t xml_body_element::number_attribute(const char* name, int32_t absent) con
     return value ? str::to_int(value, 10) : absent;
 }
 
+std::string xml_body_element::text_attribute(const char* name) const {
+    return std::string(str::view(document_ ? document_->get_attrib(node_, name) : nullptr));
+}
+
+std::vector<std::pair<const char*, const char*>> xml_body_element::attributes() const {
+    constexpr auto attribute = xml_io::node_type::attribute;
+    std::vector<std::pair<const char*, const char*>> all;
+    for (auto i = document_ ? document_->get_first(attribute, node_) : xml_io::none;
+         i != xml_io::none; i = document_->get_next(attribute, node_, i))
+        all.emplace_back(document_->text(i), document_->text(i + 1));
+    return all;
+}
+
+std::string xml_body_element::source() const {
+    if (!document_)
+        return {};
+    std::string start = "<" + std::string(name()), inner;
+    for (const auto& [attribute, value] : attributes())
+        start.append(" ").append(attribute).append("=\"").append(xml_escape(value)).append("\"");
+    for (auto i = document_->get_first(node_); i != xml_io::none; i = document_->get_next(node_, i))
+        if (document_->type(i) == xml_io::node_type::element)
+            inner += xml_body_element(document_, i).source();
+        else if (document_->type(i) == xml_io::node_type::content)
+            inner += document_->is_cdata(i) ? xml_escape(document_->text(i)) : document_->text(i);
+    return inner.empty() ? start + "/>" : start + ">" + inner + "</" + std::string(name()) + ">";
+}
+
 // Comments and CDATA sections cut a text into pieces. Entities come last: they give UTF-8 in every
 // document.
 text xml_body_element::joined_content(character_set bytes) const {
@@ -147,6 +177,23 @@ xml_body_node xml_body_node::attribute(const char* name, document_text value) co
 xml_body_node xml_body_node::number_attribute(const char* name, int64_t value) const {
     document_->add_attrib_int(node_, name, value);
     return *this;
+}
+
+xml_body_node xml_body_node::text_if_any(const char* name, std::string_view value) const {
+    return value.empty() ? *this : attribute(name, value);
+}
+
+xml_body_node xml_body_node::number_if_any(const char* name, int64_t value) const {
+    return value ? number_attribute(name, value) : *this;
+}
+
+xml_body_node xml_body_node::flag(const char* name, bool value) const {
+    return value ? attribute(name, "true") : *this;
+}
+
+void xml_body_node::add_xml(std::string_view elements) const {
+    if (!elements.empty())
+        document_->add_content(node_, elements);
 }
 
 xml_body_node xml_body_node::add(std::string_view name) const {

@@ -20,6 +20,8 @@ using xml_prefixes = std::set<std::string_view>;
 class xml_body_element {
 public:
     xml_body_element() = default;
+    xml_body_element(const xml_io* document, xml_io::index node)
+        : document_(node == xml_io::none ? nullptr : document), node_(node) {}
     explicit operator bool() const { return document_; }
 
     std::string_view name() const;
@@ -39,13 +41,13 @@ public:
     text content_as_utf8() const;                // also that of a document in Latin-1
     uint32_t number() const;                     // the content in decimal; else 0
     bool flag_attribute(const char* name) const; // present and not "false"
-    int32_t number_attribute(const char* name, int32_t absent) const; // decimal
+    int32_t number_attribute(const char* name, int32_t absent) const;    // decimal
+    std::string text_attribute(const char* name) const;                  // empty when absent
+    std::vector<std::pair<const char*, const char*>> attributes() const; // names and values
+
+    std::string source() const; // the element with all that is in it, as XML again
 
 private:
-    friend class xml_body_reader;
-    xml_body_element(const xml_io* document, xml_io::index node)
-        : document_(node == xml_io::none ? nullptr : document), node_(node) {}
-
     static const xml_prefixes& no_prefix();
     xml_body_element next_sibling() const;
     enum class character_set : uint8_t { as_it_is, latin1 };
@@ -60,6 +62,7 @@ class xml_body_reader {
 public:
     explicit xml_body_reader(str::view body, size_t limit = str::no_limit);
     xml_body_reader(const packet& body, int limit);
+    xml_body_reader(xml_io::any_size, str::view body);
 
     // False when the text is broken, ends early or has more nodes than a document holds.
     explicit operator bool() const { return complete_; }
@@ -77,9 +80,20 @@ private:
 // order: one takes nothing more once a later one outside of it was added.
 class xml_body_node {
 public:
+    // For who builds the document himself; xml_io::none is the place of its top element.
+    xml_body_node(xml_io& document, xml_io::index node) : document_(&document), node_(node) {}
+    xml_io& document() const { return *document_; }
+    xml_io::index index() const { return node_; }
+
     // These give the element itself. A text that is none adds no attribute.
     xml_body_node attribute(const char* name, document_text value) const;
     xml_body_node number_attribute(const char* name, int64_t value) const;
+    // Nothing for an empty text, for 0 and for false.
+    xml_body_node text_if_any(const char* name, std::string_view value) const;
+    xml_body_node number_if_any(const char* name, int64_t value) const;
+    xml_body_node flag(const char* name, bool value) const;
+
+    void add_xml(std::string_view elements) const; // as they are; nothing for an empty text
 
     // These give the new child.
     xml_body_node add(std::string_view name) const;
@@ -88,9 +102,6 @@ public:
     void add_number(std::string_view name, int64_t value) const;
 
 private:
-    friend class xml_body_writer;
-    xml_body_node(xml_io& document, xml_io::index node) : document_(&document), node_(node) {}
-
     xml_io* document_;
     xml_io::index node_;
 };

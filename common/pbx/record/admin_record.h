@@ -19,8 +19,8 @@ struct filter_record {
     std::string name;
     std::vector<destination> destinations;
 
-    static filter_record read_xml(xml_in element);
-    void write_xml(xml_out parent) const;
+    static filter_record read_xml(xml_body_element element);
+    void write_xml(xml_body_node parent) const;
     bool operator==(const filter_record&) const = default;
 };
 
@@ -37,12 +37,13 @@ struct access_list {
 
     bool empty() const { return networks.empty(); }
     bool contains(const ip_addr& addr) const;
-    static access_list read_xml(xml_in element);
-    void write_xml(xml_out element) const; // the children of <access> or <access-pwd>
+    static access_list read_xml(xml_body_element element);
+    void write_xml(xml_body_node element) const; // the children of <access> or <access-pwd>
     bool operator==(const access_list&) const = default;
 };
 
-struct access_lists {
+class access_lists {
+public:
     access_list open;          // "access"
     access_list with_password; // "access-pwd"
 
@@ -58,7 +59,7 @@ struct stored_secrets {
     std::optional<secret_block> key;  // the key under the password
     std::optional<secret_block> kpwd; // that of the Kerberos administrator under the key
 
-    static stored_secrets read_xml(xml_in element); // attributes of <user>
+    static stored_secrets read_xml(xml_body_element element); // attributes of <user>
     bool operator==(const stored_secrets&) const = default;
 };
 
@@ -69,7 +70,8 @@ struct admin_record {
     access_lists access;
 
     static admin_record read(const ldap_entry& entry);
-    void read_child(xml_in element); // <filter>, <access> or <access-pwd>; no other counts
+    void
+    read_child(xml_body_element element); // <filter>, <access> or <access-pwd>; no other counts
     ldap_mods write(ldap_mod_op op) const;
     bool operator==(const admin_record&) const = default;
 };

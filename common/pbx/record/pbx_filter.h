@@ -1,21 +1,30 @@
 // Number filters: which numbers a user may call or divert to.
 #pragma once
 
+#include "common/pbx/named_table.h"
 #include "common/pbx/record/admin_record.h"
 
 #include <functional>
-#include <map>
-#include <memory>
 
 namespace tarv_os {
 
-class pbx_filter;
+class pbx_filter {
+public:
+    MEM_CLASS(pbx_filter, "pbx_filter")
+    explicit pbx_filter(std::string name) : record_{std::move(name)} {}
+
+    const filter_record& record() const { return record_; }
+    void set(filter_record record) { record_ = std::move(record); }
+
+private:
+    filter_record record_;
+};
 
 // The filters of a PBX. One exists while it is defined, and empty while somebody holds it.
 class filter_table {
 public:
     using bool_finder = std::function<bool(const std::string& name)>; // a boolean object's value
-    using hold = std::shared_ptr<const pbx_filter>;                   // may outlive the table
+    using hold = named_ref<const pbx_filter>;                         // ends before the table
 
     explicit filter_table(bool_finder value_of) : value_of_(std::move(value_of)) {}
 
@@ -31,14 +40,17 @@ public:
     void add_destinations(filter_record& to, const filter_record& from) const;
 
 private:
-    struct walk;
-    const filter_record* find(std::string_view name) const;
-    std::shared_ptr<pbx_filter> make(const std::string& name);
-    bool is_on(const filter_record::destination& destination) const;
+    using destination = filter_record::destination;
+    enum class verdict : uint8_t { allowed, barred, no_match };
+    using visits = std::vector<std::pair<const pbx_filter*, size_t>>; // with the digits left
+
+    verdict judge(std::string_view name, std::string_view digits, visits& seen) const;
+    void add_destination(std::vector<destination>& to, const destination& added) const;
+    bool is_on(const destination& each) const;
 
     bool_finder value_of_;
-    std::map<std::string, std::weak_ptr<pbx_filter>, std::less<>> filters_;
-    std::vector<std::shared_ptr<pbx_filter>> defined_; // and those that these go on in
+    named_table<pbx_filter> filters_;
+    std::vector<named_ref<pbx_filter>> defined_; // and those that these go on in
 };
 
 } // namespace tarv_os

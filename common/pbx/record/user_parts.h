@@ -13,8 +13,8 @@
 
 namespace tarv_os {
 
-class xml_in;
-class xml_out;
+class xml_body_element;
+class xml_body_node;
 
 // A switch by a boolean object.
 struct bool_condition {
@@ -24,8 +24,8 @@ struct bool_condition {
     bool holds(bool value_of_the_object) const {
         return name.empty() || value_of_the_object != inverted;
     }
-    static bool_condition read_xml(xml_in element); // attributes of another's element
-    void write_xml(xml_out element) const;
+    static bool_condition read_xml(xml_body_element element); // attributes of another's element
+    void write_xml(xml_body_node element) const;
     bool operator==(const bool_condition&) const = default;
 };
 
@@ -37,8 +37,8 @@ struct party_record {
     static party_record of(const sig_party& party);
     sig_party party() const;
     bool empty() const { return e164.empty() && h323.empty(); }
-    static party_record read_xml(xml_in element); // attributes of another's element
-    void write_xml(xml_out element) const;
+    static party_record read_xml(xml_body_element element); // attributes of another's element
+    void write_xml(xml_body_node element) const;
     bool operator==(const party_record&) const = default;
 };
 
@@ -49,8 +49,8 @@ struct membership_record {
     bool active = false; // he sees the calls of the other members
     dynamic dyn = dynamic::none;
 
-    static membership_record read_xml(xml_in element);
-    void write_xml(xml_out parent) const;
+    static membership_record read_xml(xml_body_element element);
+    void write_xml(xml_body_node parent) const;
     bool operator==(const membership_record&) const = default;
 };
 
@@ -72,8 +72,8 @@ struct diversion_record {
 
     bool is_unconditional() const { return condition.name.empty() && callers == source_rule::any; }
     bool applies_to(const sig_party& caller, bool is_external) const; // the condition aside
-    static diversion_record read_xml(xml_in element);
-    void write_xml(xml_out parent) const;
+    static diversion_record read_xml(xml_body_element element);
+    void write_xml(xml_body_node parent) const;
     bool operator==(const diversion_record&) const = default;
 };
 
@@ -90,8 +90,8 @@ struct fork_record {
     uint32_t max = 0;
     bool gsm = false;
 
-    static fork_record read_xml(xml_in element);
-    void write_xml(xml_out parent) const;
+    static fork_record read_xml(xml_body_element element);
+    void write_xml(xml_body_node parent) const;
     bool operator==(const fork_record&) const = default;
 };
 
@@ -116,8 +116,8 @@ struct device_record {
     bool no_filter = false;
     std::optional<registration> reg;
 
-    static device_record read_xml(xml_in element);
-    void write_xml(xml_out parent) const;
+    static device_record read_xml(xml_body_element element);
+    void write_xml(xml_body_node parent) const;
     bool operator==(const device_record&) const = default;
 };
 
@@ -132,8 +132,8 @@ struct contact_record {
     bool presence = false; // what the user wants to see of him
     bool dialog = false;
 
-    static contact_record read_xml(xml_in element);
-    void write_xml(xml_out parent) const;
+    static contact_record read_xml(xml_body_element element);
+    void write_xml(xml_body_node parent) const;
     bool operator==(const contact_record&) const = default;
 };
 
@@ -143,8 +143,8 @@ struct profile_record {
     std::string name;
     std::vector<contact_record> contacts;
 
-    static profile_record read_xml(xml_in element);
-    void write_xml(xml_out parent) const;
+    static profile_record read_xml(xml_body_element element);
+    void write_xml(xml_body_node parent) const;
     bool operator==(const profile_record&) const = default;
 };
 
@@ -159,9 +159,9 @@ struct allow_record {
     bool group = false;
     uint32_t rights = 0;
 
-    static allow_record read_xml(xml_in element);
-    void write_xml(xml_out parent) const;     // as stored: "_online" where that right is missing
-    void write_listing(xml_out parent) const; // "online" where it is there
+    static allow_record read_xml(xml_body_element element);
+    void write_xml(xml_body_node parent) const; // as stored: "_online" where that right is missing
+    void write_listing(xml_body_node parent) const; // "online" where it is there
     bool operator==(const allow_record&) const = default;
 };
 
@@ -172,8 +172,8 @@ struct presence_record {
     presence::activity activity = presence::none;
     std::string note;
 
-    static presence_record read_xml(xml_in element);
-    void write_xml(xml_out parent) const;
+    static presence_record read_xml(xml_body_element element);
+    void write_xml(xml_body_node parent) const;
     bool operator==(const presence_record&) const = default;
 };
 
@@ -188,8 +188,8 @@ struct wakeup_record {
     bool_condition condition;
 
     uint32_t time_key() const; // seconds of the day; what is unset counts as 0
-    static wakeup_record read_xml(xml_in element);
-    void write_xml(xml_out parent) const;
+    static wakeup_record read_xml(xml_body_element element);
+    void write_xml(xml_body_node parent) const;
     bool operator==(const wakeup_record&) const = default;
 };
 

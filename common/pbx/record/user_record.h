@@ -5,7 +5,7 @@
 //     object_update.h   a change of some of his fields
 //     admin_record.h    the PBX's own entry: secrets, filters, access networks
 //     pbx_filter.h      number filters at work
-//     record_xml.h      how all these read and write XML
+//     record_xml.h      their elements as texts
 #pragma once
 
 #include "common/os/kernel.h"
@@ -25,7 +25,6 @@ admin_level admin_level_from_name(std::string_view name);
 using stored_password = std::array<uint8_t, 24>; // enciphered under the PBX's key
 
 constexpr std::string_view admin_cn = "_ADMIN_";
-bool is_reserved_cn(std::string_view cn); // "_ADMIN_", "_MOH_" and the like
 
 // An empty text stands for none.
 struct user_record {
@@ -87,6 +86,8 @@ struct user_record {
 
     static const std::vector<std::string>& attribute_names(); // what a search for him asks for
     static user_record read(const ldap_entry& entry);
+    void read_settings(xml_body_element user);                          // the attributes of <user>
+    void read_child(xml_body_element element, std::string_view source); // any other value of `pbx`
     // For an add-or-replace over the entry that `before` was read from (null: there is none). cn,
     // guid and repsrc are not among them.
     ldap_mods write(const user_record* before) const;

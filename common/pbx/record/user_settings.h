@@ -4,11 +4,12 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 namespace tarv_os {
 
-class xml_in;
-class xml_out;
+class xml_body_element;
+class xml_body_node;
 
 // What isn't set is left to the templates. What nobody sets is empty, off or 0, and no limit.
 struct user_settings {
@@ -29,17 +30,20 @@ struct user_settings {
     std::optional<std::string> uc;
 
     void inherit(const user_settings& from); // what isn't set here
-    void drop_where_equal(const user_settings& inherited);
+    // Takes what the change sets; what the templates give anyway is left to them.
+    void change(const user_settings& wanted, const user_settings& inherited);
 
-    // As attributes of a user's element.
+    // As attributes of a user's element. The directory has the numbers behind other attributes,
+    // and so takes the settings in two goes.
     enum class form : uint8_t {
-        directory, // all that is set
-        stored,    // the same for editors, without numbers that stand for none
+        directory_switches, // all that is set, but the numbers
+        directory_numbers,
+        stored,    // for editors: all that is set, but numbers that stand for none
         effective, // only what is on
     };
     static bool is_attribute(std::string_view name);
-    static user_settings read_xml(xml_in element);
-    void write_xml(xml_out element, form as) const;
+    static user_settings read_xml(xml_body_element element);
+    void write_xml(xml_body_node element, form as) const;
 
     bool operator==(const user_settings&) const = default;
 };

@@ -1,7 +1,9 @@
 // How modules reach a directory: the one in the box, or an LDAP server on the network.
 //
 //     ldap_event.h   what is sent to a connection and what comes back
-//     directory/     the module `ldapdir` with the entries of the box, filters, local connections
+//     ldap_filter.h  search filters
+//     ldapdir.cpp    the module, which makes the connections
+//     directory/     the entries of the box, searches in them, and local connections
 //     net/           LDAPv3 on the wire: the client, the server and the replicator
 #pragma once
 

@@ -109,6 +109,13 @@ std::string ldap_dn_of(std::string_view cn) {
     return dn + '"';
 }
 
+bool is_reserved_cn(std::string_view cn) {
+    static constexpr std::string_view names[] = {"_ADMIN_",  "_KADMIN_",  "_EXTERN_", "_UNKNOWN_",
+                                                 "_MASTER_", "_STANDBY_", "_ACTIVE_", "_MOH_",
+                                                 "_HTTP_",   "_CONF_",    "*"};
+    return std::ranges::find(names, cn) != std::end(names);
+}
+
 static std::string with_hex_escapes(std::string_view value, std::string_view special) {
     std::string escaped;
     for (const char c : value) {

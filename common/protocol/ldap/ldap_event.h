@@ -76,6 +76,7 @@ struct ldap_sort_control {
 // ---- Names and filters
 
 std::string ldap_dn_of(std::string_view cn); // cn="name", with '"' and '\' escaped
+bool is_reserved_cn(std::string_view cn);    // "_ADMIN_", "_MOH_" and the like: no user's name
 
 // A text as the value in a filter: '(', ')', '*' and '\' lose their meaning.
 std::string ldap_filter_escape(std::string_view value);

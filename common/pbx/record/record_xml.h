@@ -1,0 +1,42 @@
+// The elements of records as texts, as they stand in the directory and in listings.
+#pragma once
+
+#include "common/lib/document/xml_body.h"
+
+namespace tarv_os {
+
+// The one element that `write` adds to the node that it gets.
+template <std::invocable<xml_body_node> Write>
+std::string xml_text_of(Write write) {
+    xml_io document;
+    write(xml_body_node(document, xml_io::none));
+    return document.encode().str();
+}
+
+template <class Record>
+requires requires(const Record& record, xml_body_node top) {
+    record.write_xml(top);
+}
+std::string xml_text_of(const Record& record) {
+    return xml_text_of([&](xml_body_node top) { record.write_xml(top); });
+}
+
+// Reads a stored text; a user's contacts alone may be more than a peer's document may hold.
+class stored_xml : public xml_body_reader {
+public:
+    explicit stored_xml(std::string_view text) : xml_body_reader(xml_io::any_size(), text) {}
+};
+
+// Bytes in hexadecimal digits; those that the text lacks are zero.
+template <class Bytes>
+Bytes bytes_of_hex(std::string_view digits) {
+    Bytes bytes;
+    str::hex_to_bytes(digits, bytes);
+    return bytes;
+}
+
+inline std::string hex_of_bytes(std::span<const uint8_t> bytes) {
+    return lib_string("%H", bytes);
+}
+
+} // namespace tarv_os

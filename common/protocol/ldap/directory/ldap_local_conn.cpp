@@ -1,0 +1,82 @@
+#include "common/protocol/ldap/directory/ldap_local_conn.h"
+
+#include "common/protocol/ldap/directory/ldap_dn.h"
+
+namespace tarv_os {
+
+ldap_local_conn::ldap_local_conn(ldapapi& service, ldap_store& store,
+                                 const ldap_conn_config& config)
+    : ldap_conn(config.name, service.level(), config.trace, service.owner()), service_(service),
+      store_(store) {}
+
+ldap_local_conn::~ldap_local_conn() = default;
+
+void ldap_local_conn::serial_event(serial*, event& e) {
+    using self = ldap_local_conn;
+    dispatch<&self::on_search, &self::on_add_replace, &self::on_add, &self::on_modify,
+             &self::on_delete, &self::on_bind, &self::on_unbind, &self::on_ctl>(*this, e);
+}
+
+void ldap_local_conn::on_bind(ldap_event_bind& e) {
+    notifications_.clear();
+    const auto names = ldap_split_dn(e.dn);
+    context_ = names && names->size() == 1 ? &store_.context(names->front()) : nullptr;
+    send_bound(ldap_event_bind_complete{.result = context_ ? ldap_result::success
+                                                           : ldap_result::invalid_credentials,
+                                        .context = e.context});
+}
+
+void ldap_local_conn::on_unbind(ldap_event_unbind&) {
+    notifications_.clear();
+    context_ = nullptr;
+    send_bound(ldap_event_disconnected{});
+}
+
+void ldap_local_conn::on_search(ldap_event_search& e) {
+    const context_t request = e.context;
+    auto filter = ldap_filter::parse(e.filter);
+    if (!context_ || !filter)
+        return send_bound(ldap_event_search_result{
+            .result = context_ ? ldap_result::other : ldap_result::invalid_credentials,
+            .context = request});
+
+    ldap_query query{std::move(e), std::move(*filter)};
+    if (!query.request.notify_search)
+        return send_bound(ldap_search_in(*context_, query));
+    notifications_.emplace_back(*context_, std::move(query), [this, request](ldap_entry changed) {
+        send_bound(ldap_event_search_result{.entries = {std::move(changed)}, .context = request});
+    });
+}
+
+template <class Result, class Request, class Write>
+void ldap_local_conn::write(const Request& e, Write to_entry) {
+    Result answer{.result = ldap_result::invalid_credentials, .context = e.context};
+    if (context_) {
+        const auto cn = context_->cn_of(e.dn);
+        answer.result = cn ? to_entry(*cn) : ldap_result::invalid_dn_syntax;
+    }
+    send_bound(answer);
+}
+
+void ldap_local_conn::on_add(ldap_event_add& e) {
+    write<ldap_event_add_result>(e, [&](auto& cn) { return context_->add(cn, e.mods); });
+}
+
+void ldap_local_conn::on_modify(ldap_event_modify& e) {
+    write<ldap_event_modify_result>(e, [&](auto& cn) { return context_->modify(cn, e.mods); });
+}
+
+void ldap_local_conn::on_add_replace(ldap_event_tarv_add_replace& e) {
+    write<ldap_event_tarv_add_replace_result>(
+        e, [&](auto& cn) { return context_->add_or_replace(cn, e.mods); });
+}
+
+void ldap_local_conn::on_delete(ldap_event_delete& e) {
+    write<ldap_event_delete_result>(e, [&](auto& cn) { return context_->remove(cn); });
+}
+
+void ldap_local_conn::on_ctl(ldap_event_ctl& e) {
+    send(service_, std::move(e));
+}
+
+} // namespace tarv_os

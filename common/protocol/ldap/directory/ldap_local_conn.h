@@ -1,0 +1,36 @@
+// A connection to the directory in the box.
+#pragma once
+
+#include "common/protocol/ldap/directory/ldap_search.h"
+#include "common/protocol/ldap/ldap_api.h"
+
+namespace tarv_os {
+
+class ldap_local_conn final : public ldap_conn {
+public:
+    MEM_CLASS(ldap_local_conn, "ldap_local_conn")
+    // The service and the store outlive it.
+    ldap_local_conn(ldapapi& service, ldap_store& store, const ldap_conn_config& config);
+    ~ldap_local_conn() override;
+
+private:
+    void serial_event(serial* sender, event& e) override;
+    void on_bind(ldap_event_bind& e);
+    void on_unbind(ldap_event_unbind& e);
+    void on_search(ldap_event_search& e);
+    void on_add(ldap_event_add& e);
+    void on_modify(ldap_event_modify& e);
+    void on_add_replace(ldap_event_tarv_add_replace& e);
+    void on_delete(ldap_event_delete& e);
+    void on_ctl(ldap_event_ctl& e);
+
+    template <class Result, class Request, class Write>
+    void write(const Request& e, Write to_entry);
+
+    ldapapi& service_;
+    ldap_store& store_;
+    naming_context* context_ = nullptr; // null while it isn't bound
+    std::list<ldap_notification> notifications_;
+};
+
+} // namespace tarv_os

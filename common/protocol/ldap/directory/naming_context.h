@@ -1,0 +1,85 @@
+// The entries of the box: flat naming contexts, in memory.
+#pragma once
+
+#include "common/protocol/ldap/ldap_event.h"
+
+#include <functional>
+#include <list>
+#include <map>
+#include <memory>
+
+namespace tarv_os {
+
+// The entries of one PBX. Each begins with `cn`, `guid` and `usn`, which the context keeps itself;
+// `usn` counts the changes. A write gives a result code, and changes nothing unless that is 0.
+class naming_context {
+public:
+    // Without regard to case first, so that the entries that a filter calls equal stand together.
+    struct cn_order {
+        using is_transparent = void;
+        struct any_case {
+            std::string_view cn;
+        };
+        bool operator()(std::string_view a, std::string_view b) const;
+        bool operator()(std::string_view a, any_case b) const;
+        bool operator()(any_case a, std::string_view b) const;
+    };
+    using entry_map = std::map<std::string, ldap_entry, cn_order>;
+
+    // Hears of each entry that changes for as long as it lives. It must not write meanwhile.
+    class watcher {
+    public:
+        using function = std::function<void(const ldap_entry&)>;
+        watcher(naming_context& context, function changed);
+        watcher(const watcher&) = delete;
+        ~watcher() { all_.erase(place_); }
+
+    private:
+        std::list<function>& all_;
+        std::list<function>::iterator place_;
+    };
+
+    explicit naming_context(std::string name) : name_(std::move(name)) {}
+    naming_context(const naming_context&) = delete;
+
+    const std::string& name() const { return name_; }
+    const entry_map& entries() const { return entries_; }
+    const std::map<uint64_t, const ldap_entry*>& by_usn() const { return by_usn_; }
+    const ldap_entry* find(std::string_view cn) const;
+    const ldap_entry* find_by_guid(std::string_view guid) const;
+    std::optional<std::string> cn_of(std::string_view dn) const; // none: no name in this context
+
+    uint32_t add(const std::string& cn, const ldap_mods& mods);
+    uint32_t modify(const std::string& cn, const ldap_mods& mods);
+    uint32_t add_or_replace(const std::string& cn, const ldap_mods& mods);
+    uint32_t remove(const std::string& cn);
+    // Another server's entry, in place of those of its cn and of its guid.
+    void copy(const ldap_entry& original);
+    void clear();
+
+private:
+    using attributes = std::vector<ldap_attribute>;
+    void store(const std::string& cn, std::string guid, attributes own);
+    void erase(const ldap_entry& entry);
+    void tell(const ldap_entry& changed) const;
+
+    const std::string name_;
+    entry_map entries_;
+    std::map<std::string, const ldap_entry*, std::less<>> by_guid_;
+    std::map<uint64_t, const ldap_entry*> by_usn_;
+    uint64_t last_usn_ = 0;
+    std::list<watcher::function> watchers_;
+};
+
+// All naming contexts. The instances of `ldapdir` share one store, which ends with the last.
+class ldap_store {
+public:
+    static std::shared_ptr<ldap_store> of_the_box();
+
+    naming_context& context(const std::string& name); // made when it is new; valid as the store is
+
+private:
+    std::map<std::string, naming_context> contexts_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,42 @@
+// Search filters: their text form (RFC 4515), and which entries they select.
+#pragma once
+
+#include "common/protocol/ldap/ldap_event.h"
+
+namespace tarv_os {
+
+struct ldap_filter {
+    static constexpr int max_depth = 32; // of what is read, from a text or from the wire
+
+    // In the order of their tags in RFC 4511, section 4.5.1.
+    enum class kind : uint8_t {
+        all_of,
+        any_of,
+        negation,
+        equal,
+        substrings,
+        at_least,
+        at_most,
+        present,
+        approximate,
+    };
+    kind type = kind::all_of;
+    std::vector<ldap_filter> terms; // of the first three kinds
+    std::string attribute;
+    // The one to compare with. Of substrings what stands around the asterisks: two or more, of
+    // which only the first and the last may be empty.
+    std::vector<std::string> values;
+
+    static std::optional<ldap_filter> parse(std::string_view text);
+
+    bool matches(const ldap_entry& entry) const;
+    const std::string* demanded_cn() const; // that of all entries that match; null when it's open
+
+    bool operator==(const ldap_filter&) const = default;
+};
+
+// The order of an attribute's values: `guid` by its bytes, `usn` as a number, all others as texts
+// without regard to case.
+int ldap_compare_values(std::string_view attribute, std::string_view a, std::string_view b);
+
+} // namespace tarv_os

@@ -1,0 +1,61 @@
+// The module `ldapdir NAME 0 [TCP [TLS]]`: the directory of the box, and the way to others.
+#include "common/os/module.h"
+#include "common/os/vars.h"
+#include "common/protocol/ldap/directory/ldap_dn.h"
+#include "common/protocol/ldap/directory/ldap_local_conn.h"
+
+namespace tarv_os {
+
+namespace {
+
+class ldapdir final : public ldapapi, public module_entity {
+public:
+    explicit ldapdir(arguments args);
+
+    serial* get_serial() override { return this; }
+    void* get_interface(interface_id wanted) override;
+    ldap_conn* create_conn(const ldap_conn_config& config) override;
+
+private:
+    void serial_event(serial* sender, event& e) override;
+    void on_close(serial_event_close& e) { connections_.erase(e.closing); }
+    void on_ctl(ldap_event_ctl& e);
+
+    const std::shared_ptr<ldap_store> store_ = ldap_store::of_the_box();
+    std::map<const serial*, std::unique_ptr<ldap_conn>> connections_;
+};
+
+ldapdir::ldapdir(arguments args) : ldapapi(args[0], 0, false, this), module_entity(args[0]) {
+    if (the_vars && text(args[0]) == "LDAPREP0")
+        the_vars->create(args[0], "STATUS", -1,
+                         ldap_replicator_state_name(ldap_replicator_state::disabled),
+                         vars_type::plain);
+}
+
+void* ldapdir::get_interface(interface_id wanted) {
+    return ldapapi::get_interface(wanted == interface_id::directory_replication ? id : wanted);
+}
+
+ldap_conn* ldapdir::create_conn(const ldap_conn_config& config) {
+    std::unique_ptr<ldap_conn> made = std::make_unique<ldap_local_conn>(*this, *store_, config);
+    made->bind(*config.user, config.context);
+    ldap_conn* connection = made.get();
+    connections_[connection] = std::move(made);
+    return connection;
+}
+
+void ldapdir::serial_event(serial* sender, event& e) {
+    if (!answer(*sender, e))
+        dispatch<&ldapdir::on_close, &ldapdir::on_ctl>(*this, e);
+}
+
+void ldapdir::on_ctl(ldap_event_ctl& e) {
+    if (e.code == ldap_event_ctl::delete_context)
+        store_->context(ldap_context_name(e.argument)).clear();
+}
+
+module_of<ldapdir> ldapdir_kind("ldapdir");
+
+} // namespace
+
+} // namespace tarv_os
