@@ -1,0 +1,35 @@
+// The record of one leg's call, for those who keep accounts.
+#pragma once
+
+#include "common/lib/document/xml_body.h"
+#include "common/voip/party.h"
+
+namespace tarv_os {
+
+class pbx_connector_api;
+class pbx_user;
+
+// <cdr guid cn e164 dir> with an <event msg time e164 h323 conf/> for each thing that happens.
+class call_record {
+public:
+    enum class direction : uint8_t { to, from }; // the user
+
+    call_record(const pbx_user& user, const party_number& number, direction dir);
+
+    void add_event(const pbx_connector_api& leg, const char* message);
+    // Once, for a call that another has handed on: who that was.
+    void note_transfer_origin(const pbx_connector_api& leg);
+    void send(const pbx_connector_api& leg); // to the modules that take call records
+
+private:
+    void add_event(const pbx_connector_api& leg, const char* message, const sig_party& party);
+
+    xml_body_writer document_{xml_declaration::none, "cdr"};
+    bool origin_noted_ = false;
+};
+
+// Each does nothing for a leg that keeps no record. A message is "setup-to", "conn-from" or alike.
+void pbx_cdr_add_event(pbx_connector_api& leg, const char* message);
+void note_transfer_origin(pbx_connector_api& leg);
+
+} // namespace tarv_os

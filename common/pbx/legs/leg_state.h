@@ -1,0 +1,86 @@
+// How far a leg's call has come, as the messages that have passed it say.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+namespace tarv_os {
+
+class event;
+
+// Named as the endpoint sees them: it receives the r_ messages and transmits the x_ ones. So a
+// phone that rings has seen r_setup and x_alert.
+enum class call_message : uint8_t {
+    r_setup,
+    r_setup_ack,
+    r_call_proc,
+    r_alert,
+    r_conn,
+    r_disc,
+    r_rel,
+    r_info,
+    x_setup = 16,
+    x_setup_ack,
+    x_call_proc,
+    x_alert,
+    x_conn,
+    x_disc,
+    x_rel,
+    x_info,
+};
+const char* call_message_name(call_message message); // "r-setup"
+
+// What a signalling event is on its way to the endpoint, or from it; none for most.
+std::optional<call_message> message_to_endpoint(const event& e);
+std::optional<call_message> message_from_endpoint(const event& e);
+
+enum class call_state : uint8_t {
+    idle,
+    calling,
+    incomplete,
+    complete,
+    alerting,
+    connected,
+    disconnect_sent, // to the endpoint
+    disconnect_received,
+    parked,
+};
+
+// What the state word has beside the call_state in its low bits.
+namespace call_flag {
+enum : uint16_t {
+    to_endpoint = 0x80, // the PBX has called it
+    holding = 0x100,    // it has put its peer on hold
+    hears_music = 0x200,
+    waiting = 0x400, // at a party who is busy
+};
+}
+
+class leg_state {
+public:
+    call_state code() const { return code_; }
+    const char* name() const; // as listings show it: "Alerting"
+    uint16_t word() const;    // the code, and whether it leads to the endpoint
+    uint16_t call_flags() const { return word() | flags_; }
+
+    bool to_endpoint() const { return has_seen(call_message::r_setup); }
+    bool has_seen(call_message message) const { return seen_ >> static_cast<int>(message) & 1; }
+    bool is(call_state code) const { return code_ == code; }
+    bool is_parked() const { return is(call_state::parked); }
+    bool is_ringing() const { return to_endpoint() && is(call_state::alerting); }
+    bool was_connected() const;
+    bool has(uint16_t flag) const { return call_flags() & flag; }
+
+    call_message message_of_state() const; // the one that would have led here
+
+    void note(call_message message);
+    void set_parked() { code_ = call_state::parked; }
+    void set_flag(uint16_t flag, bool on) { flags_ = on ? flags_ | flag : flags_ & ~flag; }
+
+private:
+    uint32_t seen_ = 0;
+    uint16_t flags_ = 0;
+    call_state code_ = call_state::idle;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,39 @@
+// The leg of a call on a protocol stack.
+#pragma once
+
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/pbx_receiver.h"
+#include "common/voip/call_end.h"
+
+namespace tarv_os {
+
+// Ends with the SIG_REL of its stack, which also answers the one that the PBX sends.
+class pbx_connector final : public pbx_connector_api, private pbx_receiver {
+public:
+    MEM_CLASS(pbx_connector, "pbx_connector")
+
+    // With a call, a facility entity and, for a setup with media, a channel. Null when the stack
+    // makes no call.
+    static pbx_connector* create(pbx_api& pbx, shared_signaling on, const sig_event_setup& setup,
+                                 const char* name);
+    explicit pbx_connector(pbx_api& pbx);
+
+    // Takes the call that a listener was offered. Gives the setup's facilities to the leg.
+    void accept(serial& listener, const sig_event_setup& setup);
+
+    void send(event e) override;
+    bool is_media_end() const override { return stack_.channel(); }
+    void channel_xmit(event e) override { stack_.send_to_channel(std::move(e)); }
+    const sig_event_media_info* media_info() const override { return media_info_.get(); }
+
+private:
+    void on_event(serial* sender, event& e) override;
+    void on_channel_event(event& e);
+    void on_end() override;
+
+    call_end stack_;
+    std::unique_ptr<sig_event_media_info> media_info_;
+    bool release_sent_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,15 @@
+// What an event from a leg's endpoint does to the other side of its call.
+#pragma once
+
+#include "common/voip/sig_event.h"
+
+namespace tarv_os {
+
+class pbx_connector_api;
+
+void pass_received(pbx_connector_api& leg, event& e); // it has passed intercepts and state
+// To the legs that are tied to this one, or to one of them.
+void pass_release(pbx_connector_api& leg, const sig_event_rel& release,
+                  const pbx_connector_api* only = nullptr);
+
+} // namespace tarv_os

@@ -1,0 +1,24 @@
+// A user's rules of diversion.
+#pragma once
+
+#include "common/pbx/record/user_parts.h"
+
+namespace tarv_os {
+
+class pbx_connector_api;
+class pbx_user;
+
+using diversion_kind = diversion_record::kind;
+
+// His rule of that kind which has no conditions.
+std::optional<sig_party> get_forward(const pbx_user& user, diversion_kind kind);
+void set_forward(pbx_user& user, diversion_kind kind, const sig_party& target);
+void clear_forward(pbx_user& user, diversion_kind kind);
+
+// The target of his first rule of that kind that holds now, for the party of that leg.
+std::optional<sig_party> find_diversion(const pbx_user& user, diversion_kind kind,
+                                        const pbx_connector_api& caller);
+// Follows that rule for a call that rings at him. False leaves it ringing.
+bool divert(pbx_user& user, pbx_connector_api& caller, diversion_kind kind);
+
+} // namespace tarv_os

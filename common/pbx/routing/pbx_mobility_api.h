@@ -1,0 +1,35 @@
+// What the PBX asks of a mobility object, which makes a mobile phone one of a user's devices.
+#pragma once
+
+#include "common/lib/command_line.h"
+#include "common/pbx/routing/call_router.h"
+
+namespace tarv_os {
+
+class pbx_fork;
+
+class pbx_mobility_api {
+public:
+    struct ringing {
+        uint32_t delay = 0;         // seconds, until the mobile is called
+        bool user_is_busy = false;  // then only a fork with call waiting takes it
+        uint32_t no_reply_time = 0; // ticks; 0 when nothing is to happen then
+    };
+
+    // A call for the fork's user. The setup names the fork's target; the leg that stands for the
+    // mobile is to serve the calling one.
+    virtual route_result fork_call(pbx_connector_api& calling, pbx_fork& fork,
+                                   const sig_event_setup& setup, const ringing& how) = 0;
+    // A call of the fork's user, which is placed when the mobile answers. Gives his leg, or null.
+    virtual pbx_connector_api* device_call(pbx_fork& fork, sig_event_setup setup) = 0;
+    virtual void device_cmd(pbx_fork& fork, arguments args) = 0;
+
+protected:
+    ~pbx_mobility_api() = default;
+};
+
+// For the user's fork of that hardware id. Null or false when he has none with a mobility object.
+pbx_connector_api* device_call(pbx_user& user, std::string_view hw, sig_event_setup setup);
+bool device_cmd(pbx_user& user, std::string_view hw, arguments args);
+
+} // namespace tarv_os

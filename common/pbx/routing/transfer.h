@@ -1,0 +1,27 @@
+// A party hands a call on (H.450.2).
+#pragma once
+
+#include "common/voip/fty/fty_transfer.h"
+
+namespace tarv_os {
+
+class pbx_connector_api;
+class pbx_user;
+
+// Joins the peers of the two legs, and releases the two. The other leg's call may still be ringing.
+// False leaves all as it was.
+bool transfer(pbx_connector_api& leg, pbx_connector_api& other);
+
+// Calls the target for a leg, if that user may. The leg then leaves its peer or what it rang at;
+// false leaves all as it was.
+bool redirect(pbx_connector_api& leg, pbx_user& by, const sig_party& target,
+              std::vector<event> facilities = {});
+
+// ---- What an endpoint asks
+
+void transfer_identify(pbx_connector_api& leg);
+void transfer_initiate(pbx_connector_api& leg, const fty_event_ct_initiate& request);
+// The leg that was given that identity, which is used up; null for none.
+pbx_connector_api* take_identified_leg(const pbx_connector_api& asking, uint32_t identity);
+
+} // namespace tarv_os

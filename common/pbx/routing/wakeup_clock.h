@@ -1,0 +1,38 @@
+// Calls that users have ordered for a time of day.
+#pragma once
+
+#include "common/pbx/pbx_timer.h"
+#include "common/pbx/record/user_parts.h"
+
+#include <map>
+
+namespace tarv_os {
+
+class pbx_automatic_call;
+class pbx_user;
+
+// Looks every ten seconds, while there are any.
+class wakeup_clock {
+public:
+    explicit wakeup_clock(pbx_api& pbx);
+
+    void update(pbx_user& user); // by his present record; calls that are under way go on
+    void remove(const pbx_user& user);
+
+    // Calls him now for his order of that time, "7:30" or "07:30:00". False when he has none.
+    bool run_wakeup(pbx_user& user, std::string_view time);
+
+private:
+    using schedule = std::multimap<uint32_t, pbx_user*>; // by the second of the day, then by age
+
+    void look();
+    void run(pbx_user& user, uint32_t time_key);
+
+    pbx_api& pbx_;
+    pbx_timer timer_;
+    schedule schedule_;
+    std::multimap<const pbx_user*, schedule::iterator> by_user_;
+    std::optional<uint32_t> last_look_; // the second of the day
+};
+
+} // namespace tarv_os
