@@ -8,6 +8,7 @@ cd "$(dirname "$0")/.." || exit 1
 rooms='
 media              voip/ protocol/inet/* protocol/tls/certificate_manager.h
 pbx                voip/ protocol/ldap/ldap_api.h protocol/ldap/ldap_event.h protocol/soap/ protocol/kerberos/ protocol/inet/*
+media/rtp          protocol/tls/dtls.h protocol/tls/srtp_session.h protocol/tls/rsa_event.h
 protocol           voip/ media/ protocol/inet/* protocol/tls/certificate_manager.h
 pbx                protocol/soap/ protocol/http/httpfile.h protocol/httpclient/httpclient.h
 media              protocol/soap/

@@ -11,7 +11,7 @@
 
 namespace tarv_os {
 
-constinit rtp_channel_factory rtp_channels = nullptr;
+constinit rtp_channel_factory rtp_channels = make_rtp_channel;
 
 namespace {
 
@@ -24,6 +24,7 @@ public:
         const auto option = std::ranges::find(args, '/', [](const char* word) { return *word; });
         const arguments names(args.begin(), option);
         const auto name = [&](size_t n) { return n < names.size() ? names[n] : nullptr; };
+        services_.module = this;
         services_.ipv4 = modman::find_interface<socket_provider>(name(2));
         services_.ipv6 = modman::find_interface<socket_provider>(name(3));
         services_.files = modman::find_interface<file_provider>(name(4));
@@ -54,8 +55,8 @@ public:
     serial* get_serial() override { return this; }
     void serial_event(serial* sender, event& e) override {
         if (!answer(*sender, e))
-            dispatch<&media::on_cmd, &media::on_config_result, &media::on_get_stun,
-                     &media::on_dyn_config>(*this, e, *sender);
+            dispatch<&media::on_close, &media::on_cmd, &media::on_config_result,
+                     &media::on_get_stun, &media::on_dyn_config>(*this, e, *sender);
     }
 
     const media_services& services() const { return services_; }
@@ -63,6 +64,10 @@ public:
     static constinit media* newest; // the instance that all channels use
 
 private:
+    void on_close(serial_event_close& e, serial&) {
+        if (alive_as<media_channel>(e.closing))
+            delete_closed(e);
+    }
     void on_cmd(module_event_cmd& e, serial& requester) {
         constexpr size_t max_words = 1024;
         std::string line = e.data.str();
@@ -101,8 +106,7 @@ module_of<media> media_kind("media");
 } // namespace
 
 media_channel* create_rtp_channel(medialib& user, const rtp_channel_config& config) {
-    return rtp_channels && media::newest ? rtp_channels(user, config, media::newest->services())
-                                         : nullptr;
+    return media::newest ? rtp_channels(user, config, media::newest->services()) : nullptr;
 }
 
 } // namespace tarv_os

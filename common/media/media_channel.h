@@ -43,6 +43,9 @@ protected:
     ~media_channel() = default;
 };
 
+// The reasons of CHANNEL_MEDIA_CONFIG_FAILED.
+enum class media_failure : uint8_t { none, no_budget, no_path, no_t38, no_keys };
+
 // What an RTP channel is made with.
 struct rtp_channel_config {
     serial* user = nullptr; // hears of failures, statistics and digits
@@ -60,6 +63,7 @@ struct rtp_channel_config {
 
 // What all RTP channels use.
 struct media_services {
+    serial* module = nullptr; // knows the STUN server, and deletes the channels that have closed
     socket_provider* ipv4 = nullptr;
     socket_provider* ipv6 = nullptr;
     file_provider* files = nullptr;
@@ -74,7 +78,8 @@ struct media_services {
 // Makes RTP channels. A medialib becomes the user of its new channel when it puts it to use.
 using rtp_channel_factory = media_channel* (*)(medialib&, const rtp_channel_config&,
                                                const media_services&);
-extern constinit rtp_channel_factory rtp_channels; // null: there are none
+media_channel* make_rtp_channel(medialib&, const rtp_channel_config&, const media_services&);
+extern constinit rtp_channel_factory rtp_channels; // that one; tests may put another in its place
 
 // A new RTP channel with the services of the media module; null without them.
 media_channel* create_rtp_channel(medialib& user, const rtp_channel_config& config);
@@ -94,8 +99,16 @@ enum : uint8_t {
     t38tcp,
     v3fax,
     t38udp = 64,
+    data_channel = 0x80,
 };
+constexpr bool is_audio(uint8_t type) {
+    return type & 0x10;
 }
+constexpr uint8_t static_payload_type(uint8_t audio_type) { // 0 also where there is none
+    constexpr uint8_t types[] = {8, 0, 18, 4, 0, 0, 9, 0};
+    return types[audio_type & 7];
+}
+} // namespace media_type
 uint8_t channel_coder_to_media_coder(uint16_t coder); // the type for a coder, or unknown
 
 } // namespace tarv_os

@@ -16,6 +16,15 @@ medialib::~medialib() {
                              .c_str());
     if (current_)
         current_->reports_to = nullptr;
+    if (waiting_)
+        waiting_->close();
+    if (owned_ && !close_pending_ && serial_is_alive(&owner_)) // the borrower then closes it
+        owner_.send(peer_, channel_event_media_unbind{});
+}
+
+std::string medialib::media_owner_name() const {
+    return lib_string("%s.%u(%s)", owner_.name(), owner_.level(),
+                      owner_.owner() ? owner_.owner()->instance_name() : "");
 }
 
 void medialib::media_initialize(const rtp_channel_config& config) {
@@ -66,6 +75,13 @@ void medialib::media_initialized() {
         return;
     offered_ = true;
     owner_.send_bound(channel_event_media_initialized{.object = &owner_});
+}
+
+void medialib::offer_local(media_channel& made) {
+    owned_ = current_ = &made;
+    made.reports_to = this;
+    if (!std::exchange(offered_, true))
+        owner_.send_bound(channel_event_media_initialized{.object = &owner_});
 }
 
 void medialib::bind_request(serial& from) {

@@ -28,6 +28,10 @@ public:
     medialib(const medialib&) = delete;
     virtual ~medialib(); // media_close() must have come to its end
 
+    serial& media_owner() const { return owner_; }
+    std::string media_owner_name() const; // with its level and module, for dumps
+    serial* media_peer() const { return peer_.get(); }
+
     // ---- What its owner does
 
     // Makes a channel, unless there is one that nobody has closed.
@@ -82,6 +86,13 @@ public:
 
 protected:
     void accept(serial& from); // the other answer to a bind request
+
+    media_channel* current_channel() const { return current_; }
+    bool owns_channel() const { return owned_; }
+    bool has_loan() const { return current_ != owned_; } // it has borrowed or lent a channel
+    void set_peer(serial* peer) { peer_ = peer; }        // gets the media while it has no channel
+    // Takes a channel without transport. It is offered even to a peer, who offers his own in turn.
+    void offer_local(media_channel& made);
 
 private:
     void add(media_channel& made);

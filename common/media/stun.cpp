@@ -354,6 +354,10 @@ bool stun_is_message(const packet& datagram) {
     return attribute.type != attr_fingerprint || attribute.length == 4;
 }
 
+bool stun_is_request(const packet& message) {
+    return head_of(message).type == binding_request;
+}
+
 const char* stun_message_kind_name(const packet& message) {
     switch (head_of(message).type) {
     case binding_request:

@@ -60,6 +60,7 @@ packet stun_error_response(const stun_transaction& transaction, uint16_t error);
 // ---- Reading
 
 bool stun_is_message(const packet& datagram);
+bool stun_is_request(const packet& message);
 const char* stun_message_kind_name(const packet& message); // for traces
 
 struct stun_request {

@@ -86,7 +86,8 @@ struct media_address {
 
 struct channels {
     static constexpr size_t max_coders = 32;
-    static constexpr uint32_t no_ice = 2; // flags
+    static constexpr uint32_t t38_pass_through = 1; // flags
+    static constexpr uint32_t no_ice = 2;
     static constexpr uint32_t no_dtls = 4;
 
     channels_type type = channels_type::none;

@@ -40,7 +40,7 @@ TEST(media_module, finds_the_services_of_its_channels) {
             return nullptr;
         };
         medialib(user).media_initialize({});
-        rtp_channels = nullptr;
+        rtp_channels = make_rtp_channel;
     };
     initialize();
     EXPECT_EQ(services_used.ipv4, nullptr);

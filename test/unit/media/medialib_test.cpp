@@ -53,7 +53,7 @@ protected:
         };
     }
     ~medialib_channel() {
-        rtp_channels = nullptr;
+        rtp_channels = make_rtp_channel;
         fake_channel::all.clear();
         fake_channel::next_kind = fake_channel::kind::rtp;
     }
@@ -153,7 +153,7 @@ TEST_F(medialib_channel, gives_its_processing_budget_back_when_none_is_made) {
     side owner("owner");
     const int used = the_kernel().mips;
     ASSERT_TRUE(kernel::alloc_mips(3));
-    rtp_channels = nullptr;
+    rtp_channels = make_rtp_channel; // which finds no socket provider
     owner.media_initialize({.mips = 3});
     EXPECT_EQ(the_kernel().mips, used);
 }

@@ -70,5 +70,5 @@ TEST(dummyvoip, line_talks_to_local_media) {
 )");
     EXPECT_EQ(run.error, "") << run.report;
     expect_shown(run, "media_config 16 10.0.0.2:6004;");
-    rtp_channels = nullptr;
+    rtp_channels = make_rtp_channel;
 }

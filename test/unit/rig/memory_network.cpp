@@ -29,7 +29,8 @@ void memory_host::serial_event(serial*, event& e) {
     if (auto* close = e.as<serial_event_close>()) {
         sockets_.erase(close->closing);
     } else if (auto* route = e.as<socket_event_get_local_addr>()) {
-        route->if_unknown = route->if_name[0] == '*' && route->remote_addr != addr_;
+        route->if_unknown =
+            route->if_num > 1 || (route->if_name[0] == '*' && route->remote_addr != addr_);
         route->addr = route->if_unknown ? ip_addr{} : addr_;
         route->mask = mask;
     } else if (auto* local = e.as<socket_event_addr_check_local>()) {

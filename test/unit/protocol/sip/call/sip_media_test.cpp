@@ -309,7 +309,7 @@ protected:
             app.close();
         for (const auto& channel : fake_channel::all)
             EXPECT_TRUE(channel->closed);
-        rtp_channels = nullptr;
+        rtp_channels = make_rtp_channel;
         fake_channel::all.clear();
     }
 

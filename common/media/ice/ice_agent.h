@@ -1,0 +1,87 @@
+// Finds the path on which two media channels reach each other: ICE (RFC 5245) over UDP, for one
+// stream of RTP with RTCP, or of fax.
+#pragma once
+
+#include "common/media/ice/ice_check_list.h"
+#include "common/media/ice/ice_gathering.h"
+#include "common/os/part_timer.h"
+
+namespace tarv_os {
+
+// How the checks of one connection are made.
+struct ice_terms {
+    bool controlling = false;
+    bool fax = false;
+    stun_flavour flavour = stun_flavour::standard;
+};
+
+class ice_agent {
+public:
+    ice_agent(serial& owner, ice_user& user, bool trace);
+
+    ice_settings settings;
+
+    // Gathers the own candidates; ice_initialized() follows, also when ICE is disabled.
+    void initialize(bool t38, byte_view own_fingerprint);
+    void update(const candidate_section& audio, const candidate_section& t38); // as they were sent
+
+    void connect(candidate_section peer, ice_terms terms); // ice_connected() follows
+    void abort_connect();
+    void stop_timer() { timer_.stop(); }
+
+    bool receive(const media_arrival& arrival, const packet& datagram); // false: it isn't for ICE
+
+private:
+    enum class state : uint8_t { idle, gathering, initialized, checking, connected };
+
+    // ---- Its life (ice_agent.cpp)
+    const candidate_section& own() const { return terms_.fax ? t38_ : audio_; }
+    std::string own_sections() const; // for the trace
+    void timeout();
+    void end_gathering();
+    void switch_role();
+    void complete();
+
+    // ---- Its own checks (ice_agent_checks.cpp)
+    void pace();
+    bool send_next(ice_check& check); // false: it has nothing to send
+    void renew_request(ice_component& c, ice_state state);
+    void send_request(ice_check& check, const ice_component& c);
+    void on_response(const media_arrival& arrival, const packet& message);
+    void on_error(uint16_t error);
+    void checked_as_controlling(ice_check& check, ice_component& c);
+    void checked_as_controlled(ice_check& check, ice_component& c);
+    void note(const ice_check& check, const ice_component& c, const char* format) const;
+
+    // ---- Those of the peer (ice_agent_answers.cpp)
+    void on_request(const media_arrival& arrival, const packet& message);
+    void on_check(const media_arrival& arrival, const stun_request& request);
+    bool gives_way(const stun_check& peer); // in a conflict of roles, or there is none
+    void nominated_by_peer(ice_check& check, ice_component& c);
+    void learn(const media_arrival& arrival, const stun_check& peer);
+    void confirm(const media_arrival& arrival, const stun_transaction& transaction);
+    void answer(const media_arrival& arrival, packet message);
+    void send(socket& via, const media_port& from, const media_port& to, packet message);
+
+    ice_user& user_;
+    const ice_trace trace_;
+    part_timer timer_;
+    state state_ = state::idle;
+    std::unique_ptr<ice_gathering> gathering_; // in that state
+    candidate_section audio_, t38_, peer_;
+
+    ice_terms terms_;
+    uint64_t tie_breaker_ = 0;
+    bool role_switched_ = false; // only once for a connection
+    ice_path path_;              // when connected
+
+    struct checking {
+        ice_check_list list;
+        const ice_check* next = nullptr; // null: a new pass over the list begins
+        uint32_t sent_in_pass = 0;
+        bool nominating = false;
+        bool waited = false; // for the peer to nominate
+    } checks_;
+};
+
+} // namespace tarv_os

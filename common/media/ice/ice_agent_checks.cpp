@@ -1,0 +1,143 @@
+// The connectivity checks that an agent sends, and their answers (RFC 5245, section 7.1).
+#include "common/media/ice/ice_agent.h"
+#include "common/os/debug.h"
+
+namespace tarv_os {
+
+// The format takes the name of the component.
+void ice_agent::note(const ice_check& check, const ice_component& c, const char* format) const {
+    if (trace_.on)
+        trace_("%s %s", lib_vstring(format, pack_values(check.name_of(c))), check.description());
+}
+
+// One request a tick, and a pass over the list takes six ticks at least.
+void ice_agent::pace() {
+    constexpr uint32_t shortest_pass = 6;
+    constexpr uint32_t nomination_ticks = 2 * ticks_per_second;
+    const ice_check_list& list = checks_.list;
+    for (size_t i = list.position_of(std::exchange(checks_.next, nullptr)); i < list.size(); ++i) {
+        if (!send_next(list[i]))
+            continue;
+        ++checks_.sent_in_pass;
+        if (i + 1 == list.size())
+            break;
+        checks_.next = &list[i + 1];
+        return timer_.start(1);
+    }
+    if (const uint32_t sent = std::exchange(checks_.sent_in_pass, 0))
+        return timer_.start(shortest_pass - std::min(sent, shortest_pass - 1));
+    if (terms_.controlling || std::exchange(checks_.waited, true)) {
+        trace_("Abort");
+        return complete();
+    }
+    trace_("No more checks, wait 2s");
+    timer_.start(nomination_ticks);
+}
+
+bool ice_agent::send_next(ice_check& check) {
+    constexpr uint8_t max_retries = 100;
+    if (check.rtp.state == ice_state::waiting) {
+        renew_request(check.rtp, ice_state::in_progress);
+        note(check, check.rtp, "%s check");
+        send_request(check, check.rtp);
+        return true;
+    }
+    ice_component& c = check.rtp.awaits_answer() ? check.rtp : check.rtcp;
+    if (!c.awaits_answer())
+        return false;
+    const bool nomination = c.state == ice_state::succeeded;
+    if (c.retries == max_retries) {
+        if (nomination)
+            checks_.nominating = false;
+        check.rtp.state = check.rtcp.state = ice_state::failed;
+        note(check, c, "%s check failed");
+        return false;
+    }
+    ++c.retries;
+    note(check, c, nomination ? "Retry %s nomination" : "Retry %s check");
+    send_request(check, c);
+    return true;
+}
+
+// In the state "succeeded" the request nominates.
+void ice_agent::renew_request(ice_component& c, ice_state state) {
+    c.state = state;
+    c.transaction = stun_transaction_init();
+    c.request =
+        stun_check_request(c.transaction, {own().usr.view(), peer_.usr.view(), peer_.pwd.view()},
+                           {.priority = c.local_priority,
+                            .controlling = terms_.controlling,
+                            .tie_breaker = tie_breaker_,
+                            .use_candidate = state == ice_state::succeeded},
+                           terms_.flavour);
+}
+
+void ice_agent::send_request(ice_check& check, const ice_component& c) {
+    const media_flow flow = terms_.fax          ? media_flow::t38
+                            : &c == &check.rtcp ? media_flow::rtcp
+                                                : media_flow::rtp;
+    if (socket* via = user_.socket_of(family_of(check.local_addr), flow))
+        send(*via, {check.local_addr, c.local_port}, {check.remote_addr, c.remote_port}, c.request);
+}
+
+void ice_agent::on_response(const media_arrival& arrival, const packet& message) {
+    const auto refuse = [&](const char* why) {
+        trace_("%s %s binding response (%a:%u <- %a:%u)", why,
+               arrival.flow == media_flow::rtcp ? "RTCP" : "RTP", arrival.to.addr, arrival.to.port,
+               arrival.from.addr, arrival.from.port);
+    };
+    ice_check* check = checks_.list.find(arrival.flow, arrival.to.addr, arrival.from);
+    if (!check)
+        return refuse("Unexpected");
+    ice_component& c = check->component(arrival.flow);
+    if (!c.request) // or anybody could answer the transaction of all zeros
+        return refuse("Failed parsing");
+    if (const std::optional<uint16_t> error = stun_parse_error(message, c.transaction))
+        return on_error(*error);
+    if (!stun_parse_success(message, c.transaction, peer_.pwd.view(), terms_.flavour))
+        return refuse("Failed parsing");
+    if (terms_.controlling)
+        checked_as_controlling(*check, c);
+    else
+        checked_as_controlled(*check, c);
+}
+
+// The first pair whose RTP gets through is nominated, RTP first and then RTCP.
+void ice_agent::checked_as_controlling(ice_check& check, ice_component& c) {
+    if (!c.awaits_answer())
+        return;
+    watch("ICE_CHECK");
+    if (c.state == ice_state::in_progress) {
+        if (std::exchange(checks_.nominating, true))
+            return;
+        renew_request(c, ice_state::succeeded);
+        note(check, c, "%s checked");
+        return send_request(check, c);
+    }
+    c.state = ice_state::nominated;
+    note(check, c, "%s nominated");
+    if (&c == &check.rtp && check.rtcp.local_port) {
+        renew_request(check.rtcp, ice_state::succeeded);
+        return send_request(check, check.rtcp);
+    }
+    check.rtcp.state = ice_state::nominated;
+    complete();
+}
+
+void ice_agent::checked_as_controlled(ice_check& check, ice_component& c) {
+    if (c.state != ice_state::in_progress)
+        return;
+    watch("ICE_CHECK");
+    c.state = ice_state::valid;
+    note(check, c, "%s valid");
+    if (!check.rtcp.local_port) {
+        check.rtcp.state = ice_state::valid;
+    } else if (check.rtcp.state == ice_state::frozen) {
+        renew_request(check.rtcp, ice_state::in_progress);
+        send_request(check, check.rtcp);
+    }
+    if (check.chosen_by_peer())
+        complete();
+}
+
+} // namespace tarv_os

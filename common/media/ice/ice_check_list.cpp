@@ -1,0 +1,111 @@
+#include "common/media/ice/ice_check_list.h"
+
+namespace tarv_os {
+
+constexpr size_t max_learnt = 4;
+constexpr size_t max_checks =
+    candidate_section::max_candidates * candidate_section::max_candidates + max_learnt;
+
+uint64_t ice_pair_priority(uint32_t own, uint32_t peer, bool controlling) {
+    const auto [low, high] = std::minmax(own, peer);
+    return (uint64_t{low} << 32) + 2 * uint64_t{high} + (controlling ? own > peer : peer > own);
+}
+
+std::string ice_check::description() const {
+    const auto describe = [this](const ice_component& c) {
+        constexpr const char* states[] = {"frozen", "waiting",   "in-progress", "succeeded",
+                                          "failed", "nominated", "valid"};
+        return lib_string("%s(%a:%u -> %a:%u %s%s)", name_of(c), local_addr, c.local_port,
+                          remote_addr, c.remote_port, states[static_cast<size_t>(c.state)],
+                          c.nominated ? " nominated" : "");
+    };
+    return describe(rtp) + ", " + describe(rtcp);
+}
+
+ice_check_list::ice_check_list(const candidate_section& own, const candidate_section& peer,
+                               bool controlling) {
+    for (const candidate& local : own.candidates)
+        for (const candidate& remote : peer.candidates)
+            if (family_of(local.addr) == family_of(remote.addr))
+                add(local, remote, controlling);
+}
+
+// Checks leave from a candidate's base, so several candidates may make the same pair.
+void ice_check_list::add(const candidate& own, const candidate& peer, bool controlling) {
+    const media_ports base =
+        ip_addr_is_any(own.related_addr)
+            ? media_ports{own.addr, own.rtp_port, own.rtcp_port}
+            : media_ports{own.related_addr, own.related_rtp_port, own.related_rtcp_port};
+    std::unique_ptr<ice_check> made(new ice_check{
+        .local_addr = base.addr,
+        .remote_addr = peer.addr,
+        .rtp = {base.rtp, peer.rtp_port, own.rtp_priority,
+                ice_pair_priority(own.rtp_priority, peer.rtp_priority, controlling),
+                ice_state::waiting},
+        .rtcp = {base.rtcp, peer.rtcp_port, own.rtcp_priority,
+                 ice_pair_priority(own.rtcp_priority, peer.rtcp_priority, controlling)}});
+
+    if (const ice_check* same = find(media_flow::rtp, base.addr, {peer.addr, peer.rtp_port})) {
+        if (same->rtp.pair_priority >= made->rtp.pair_priority)
+            return;
+        checks_.erase(checks_.begin() + position_of(same));
+    }
+    insert(std::move(made));
+}
+
+void ice_check_list::insert(std::unique_ptr<ice_check> check) {
+    const auto rank = [](const std::unique_ptr<ice_check>& c) {
+        return std::tuple(c->rtp.pair_priority, c->rtp.local_priority, c->rtcp.pair_priority,
+                          c->rtcp.local_priority);
+    };
+    check->number = inserted_++;
+    const auto at = std::ranges::upper_bound(checks_, rank(check), std::greater(), rank);
+    checks_.insert(at, std::move(check));
+}
+
+size_t ice_check_list::position_of(const ice_check* check) const {
+    const auto at = std::ranges::find(checks_, check, &std::unique_ptr<ice_check>::get);
+    return at == checks_.end() ? 0 : at - checks_.begin();
+}
+
+ice_check* ice_check_list::find(media_flow flow, const ip_addr& local,
+                                const media_port& remote) const {
+    ice_check* found = nullptr;
+    for (const auto& check : checks_) {
+        const ice_component& c = check->component(flow);
+        if (c.remote_port == remote.port && (flow != media_flow::rtcp || c.local_port) &&
+            check->local_addr == local && check->remote_addr == remote.addr &&
+            (!found || check->number < found->number))
+            found = check.get();
+    }
+    return found;
+}
+
+// A peer that nominates several pairs ends up with the last.
+const ice_check* ice_check_list::selected(bool controlling) const {
+    const ice_check* found = nullptr;
+    for (const auto& check : checks_) {
+        if (controlling && check->both(ice_state::nominated))
+            return check.get();
+        if (!controlling && check->chosen_by_peer() && check->rtp.pair_priority)
+            found = check.get();
+    }
+    return found;
+}
+
+ice_check* ice_check_list::learn(const ip_addr& local, const ip_addr& remote) {
+    for (const auto& check : learnt_)
+        if (check->local_addr == local && check->remote_addr == remote)
+            return check.get();
+    if (learnt_.size() == max_learnt || checks_.size() + learnt_.size() >= max_checks)
+        return nullptr;
+    return learnt_.emplace_back(new ice_check{local, remote}).get();
+}
+
+void ice_check_list::adopt(ice_check& learnt) {
+    const auto at = std::ranges::find(learnt_, &learnt, &std::unique_ptr<ice_check>::get);
+    insert(std::move(*at));
+    learnt_.erase(at);
+}
+
+} // namespace tarv_os

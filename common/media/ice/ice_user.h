@@ -1,0 +1,56 @@
+// What the parts of an ICE agent have of their channel.
+#pragma once
+
+#include "common/lib/format.h"
+#include "common/media/media_flow.h"
+#include "common/media/medialib.h"
+#include "common/protocol/inet/socket.h"
+
+namespace tarv_os {
+
+// The pair of candidates that carries the media; all zero when there is none.
+struct ice_path {
+    media_ports local;
+    media_ports remote;
+};
+
+class ice_user {
+public:
+    // The address of interface n, from 1 on; none behind the last.
+    virtual std::optional<ip_addr> local_address(ip_family family, socket_addr_type scope,
+                                                 int n) = 0;
+    virtual socket* socket_of(ip_family family, media_flow flow) = 0; // null without one
+    virtual void ice_send(socket& via, event datagram) = 0;
+
+    // In these two the user may use the agent.
+    virtual void ice_initialized(media_transport own) = 0;
+    virtual void ice_connected(const ice_path& path, byte_view peer_fingerprint,
+                               bool controlling) = 0;
+
+protected:
+    ~ice_user() = default;
+};
+
+struct ice_settings {
+    bool disabled = false;
+    ip_addr addr;                      // the channel's own, if it has one
+    ip_family primary = ip_family::v4; // its candidates are preferred
+    std::array<media_port, 2> servers; // of STUN; none without a port
+};
+
+// Writes the lines "ICE.n: ...".
+struct ice_trace {
+    uint16_t id = 0;
+    bool on = false;
+
+    template <class... Values>
+    void operator()(format_for<Values...> format, const Values&... values) const {
+        if (on)
+            vprint(format.text, pack_values(values...));
+    }
+    void vprint(const char* format, format_values values) const;
+    void datagram(const media_port& own, const char* arrow, const media_port& other,
+                  const packet& message) const;
+};
+
+} // namespace tarv_os

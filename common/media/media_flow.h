@@ -1,0 +1,40 @@
+// The datagram flows of a media channel.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+
+namespace tarv_os {
+
+class socket;
+
+enum class media_flow : uint8_t { rtp, rtcp, t38 }; // each has a socket in each family
+enum class ip_family : uint8_t { v4, v6 };
+
+inline ip_family family_of(const ip_addr& addr) {
+    return ip_addr_is_v4_mapped(addr) ? ip_family::v4 : ip_family::v6;
+}
+
+struct media_port {
+    ip_addr addr;
+    uint16_t port = 0;
+    friend bool operator==(const media_port&, const media_port&) = default;
+};
+
+// How a datagram has come.
+struct media_arrival {
+    socket& via;
+    media_flow flow;
+    media_port from;
+    media_port to;
+};
+
+// Where one side takes media. Fax has its port in place of RTP's, and no RTCP.
+struct media_ports {
+    ip_addr addr;
+    uint16_t rtp = 0;
+    uint16_t rtcp = 0;
+
+    media_port of(media_flow flow) const { return {addr, flow == media_flow::rtcp ? rtcp : rtp}; }
+};
+
+} // namespace tarv_os

@@ -1,0 +1,45 @@
+// Records the sound of a call.
+#pragma once
+
+#include "common/media/media_channel.h"
+
+namespace tarv_os {
+
+// Writes the plain RTP packets of a channel into a pcap file, between the messages of a made-up SIP
+// call, so that a protocol analyser plays them. Owns the file.
+class rtp_capture {
+public:
+    enum class direction : uint8_t { to_remote, to_local };
+
+    // Does nothing without a file provider and a directory.
+    rtp_capture(serial& channel, file_provider* files, const rtp_channel_config& config);
+
+    void start(const ip_addr& remote); // for each negotiation
+    void enable(bool on) { enabled_ = on; }
+    void record_received(const packet& rtp) { record_rtp(direction::to_remote, rtp); }
+    void record_sent(const packet& rtp) { record_rtp(direction::to_local, rtp); }
+    void end();
+
+    bool file_event(const serial* sender, const event& e); // false: it is not the file's
+    bool has_file() const { return file_; }
+
+private:
+    enum class state : uint8_t { busy, idle, closing };
+
+    void record_rtp(direction way, const packet& rtp);
+    void record_sip(direction way, const std::string& message);
+    void record(direction way, uint16_t local_port, uint16_t remote_port, packet payload);
+    void flush();
+
+    serial& channel_;
+    file_provider* const files_;
+    std::string name_; // until the file is made
+    serial* file_ = nullptr;
+    state state_ = state::busy;
+    packet pending_;
+    ip_addr local_, remote_;
+    bool enabled_ = true;
+    bool stopped_ = false; // the file closes when what is pending is written
+};
+
+} // namespace tarv_os

@@ -1,0 +1,124 @@
+// The way of each datagram through a channel.
+#include "common/media/rtp/rtp_channel.h"
+
+namespace tarv_os {
+
+void rtp_channel::sendrecv() {
+    direction_ = {};
+    if (connected_since) // nothing was to come while it was held
+        connected_since = kernel::get_timestamp();
+}
+
+void rtp_channel::alarm_once(media_alarm code, const char* text) {
+    if (!std::exchange(alarmed_, true))
+        alarm(code, text);
+}
+
+// ---- Out
+
+void rtp_channel::ph_send(packet data, uint32_t timestamp, uint32_t payload_type) {
+    if (carries_audio())
+        send_audio(std::move(data), timestamp, payload_type);
+    else if (carries_data())
+        sctp_.sctp_send_application_data(std::move(data));
+}
+
+void rtp_channel::send_audio(packet data, uint32_t timestamp, uint32_t payload_type) {
+    const bool noise = payload_type == rtp_comfort_noise;
+    const socket* via = sockets_.of(media_flow::rtp);
+    if (dtmf_.replaces_audio(timestamp) || !carries_audio() || !started_ || !direction_.sends ||
+        !via || ip_addr_is_multicast(via->local_addr) ||
+        (!noise && (payload_type & 0x7f) != payload_types_.coder))
+        return;
+    sender_.wrap_audio(
+        data, noise ? rtp_comfort_noise : payload_types_.sent | (payload_type & rtp_marker),
+        timestamp);
+    capture_.record_sent(data);
+    send_protected(media_flow::rtp, std::move(data));
+}
+
+void rtp_channel::rtp_dtmf(char digit) {
+    if (dtmf_.add(digit) && started_)
+        dtmf_.send_waiting();
+}
+
+void rtp_channel::ph_fax_send(uint16_t control, packet data) {
+    if (sockets_.of(media_flow::t38))
+        t38_.send({fax_control(control), std::move(data)});
+}
+
+// Timers of the negotiation before may run on while the new keys aren't there yet.
+void rtp_channel::send_protected(media_flow flow, packet plain) {
+    srtp_session& session = security_.sending();
+    if (started_ &&
+        (flow == media_flow::rtcp ? session.protect_rtcp(plain) : session.protect_rtp(plain)))
+        send_to_peer(flow, std::move(plain));
+}
+
+void rtp_channel::dtls_send(media_flow flow, packet datagram) {
+    send_to_peer(flow, std::move(datagram));
+}
+
+void rtp_channel::t38_send(packet datagram) {
+    send_to_peer(media_flow::t38, std::move(datagram));
+}
+
+void rtp_channel::send_to_peer(media_flow flow, packet datagram) {
+    sockets_.send_to(flow, peer_.ports().of(flow), std::move(datagram));
+}
+
+// ---- In
+
+void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
+    // A socket that is connected has checked the source itself.
+    auto* const checked = e.as<socket_event_recv_result>();
+    packet datagram =
+        std::move(checked ? checked->data : e.as<socket_event_recvfrom_result>()->data);
+
+    // Some peers go on with fax where they sent sound. Theirs begins with an indicator, which is
+    // shorter than the last packets of that sound.
+    const bool fax =
+        arrival.flow == media_flow::t38 || (arrival.flow == media_flow::rtp && carries_fax());
+    if (fax && arrival.flow == media_flow::rtp &&
+        !(fax_on_rtp_port_ |= datagram.length() <= rtp_header::size))
+        return;
+    if (fax && checked)
+        return t38_.receive(std::move(datagram));
+    if (ice_.receive(arrival, datagram) || security_.receive(arrival, datagram))
+        return;
+
+    if (fax) {
+        if (peer_.admits_fax(arrival.from))
+            t38_.receive(std::move(datagram));
+    } else if (arrival.flow == media_flow::rtp) {
+        on_rtp(arrival, std::move(datagram));
+    } else if (reports_to && (checked || arrival.from.addr == peer_.ports().addr)) {
+        rtcp_.receive(std::move(datagram), security_.receiving());
+    }
+}
+
+void rtp_channel::on_rtp(const media_arrival& arrival, packet datagram) {
+    if (!reports_to || !started_ || !direction_.receives || !carries_audio() ||
+        !receiver_.unprotect(datagram, security_.receiving()))
+        return;
+    capture_.record_received(datagram);
+    receiver_.receive(std::move(datagram), arrival.from, security_.protects());
+}
+
+void rtp_channel::play(packet data, uint32_t timestamp, uint32_t payload_type) {
+    if (reports_to)
+        reports_to->ph_recv(std::move(data), timestamp, payload_type);
+}
+
+void rtp_channel::dtls_deliver(packet data) {
+    if (carries_data())
+        sctp_.receive(data);
+}
+
+void rtp_channel::t38_deliver(fax_message message) {
+    receiver_.count_fax();
+    if (reports_to)
+        reports_to->ph_fax_recv(message.control.word, std::move(message.data));
+}
+
+} // namespace tarv_os

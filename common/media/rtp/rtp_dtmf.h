@@ -1,0 +1,48 @@
+// Digits as telephone events in RTP (RFC 4733).
+#pragma once
+
+#include "common/media/rtp/rtp_stream_user.h"
+#include "common/os/part_timer.h"
+
+namespace tarv_os {
+
+class rtp_sender;
+
+struct telephone_event {
+    uint8_t code = 0;
+    bool end = false;
+    uint16_t duration = 0;
+
+    bool read(const packet& payload);
+    packet write() const;
+    char digit() const; // 0: it is no key
+};
+
+// Sends digits one after the other, each as six packets in seven ticks.
+class rtp_dtmf_sender {
+public:
+    rtp_dtmf_sender(serial& channel, rtp_stream_user& user, rtp_sender& sender);
+
+    uint8_t payload_type = 0;
+
+    bool add(char digit); // false: it is none, or too many wait
+    void send_waiting();  // unless one is on its way
+    void finish();        // the one on its way at once; the others are dropped
+    void stop_timer() { timer_.stop(); }
+
+    bool replaces_audio(uint32_t timestamp);
+
+private:
+    void timeout();
+    void send_packet();
+
+    rtp_stream_user& user_;
+    rtp_sender& sender_;
+    part_timer timer_;
+    std::vector<uint8_t> codes_; // the first one is being sent, or will be
+    size_t packets_sent_ = 0;    // of that one
+    uint32_t timestamp_ = 0;
+    bool silences_ = false; // the audio from that time on
+};
+
+} // namespace tarv_os

@@ -1,0 +1,36 @@
+// The packets of RTP (RFC 3550, section 5.1).
+#pragma once
+
+#include "common/lib/packet.h"
+
+namespace tarv_os {
+
+constexpr uint8_t rtp_marker = 0x80; // beside a payload type
+constexpr uint8_t rtp_comfort_noise = 13;
+
+struct rtp_header {
+    static constexpr int size = 12;
+
+    uint8_t marked_type = 0;
+    uint16_t sequence = 0;
+    uint32_t timestamp = 0;
+    uint32_t ssrc = 0;
+
+    uint8_t type() const { return marked_type & ~rtp_marker; }
+
+    // Leaves the payload. False: the packet is shorter than it says.
+    bool take_from(packet& whole);
+    void put_before(packet& payload) const;
+};
+
+// The payload types of a call.
+struct rtp_payload_types {
+    uint8_t coder = 0; // its static one, which stands for it inside the device
+    uint8_t sent = 0;
+    uint8_t received = 0;
+    uint8_t digits_sent = 0;
+    uint8_t digits_received = 0; // beside the one that is sent
+    uint8_t ignored = 0;         // 0: none
+};
+
+} // namespace tarv_os

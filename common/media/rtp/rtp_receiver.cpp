@@ -1,0 +1,134 @@
+#include "common/media/rtp/rtp_receiver.h"
+
+#include "common/lib/format.h"
+#include "common/media/rtp/rtp_dtmf.h"
+#include "common/os/kernel.h"
+#include "common/protocol/tls/srtp_session.h"
+#include "common/voip/ph_event.h"
+
+namespace tarv_os {
+
+constexpr uint32_t alarming_run = 10; // of bad packets
+constexpr int replay_window = 64;
+
+rtp_receiver::rtp_receiver(serial& channel, rtp_stream_user& user, rtp_peer& peer)
+    : user_(user), peer_(peer), loss_timer_(channel, [this] { judge_loss(); }) {}
+
+void rtp_receiver::expect(const rtp_payload_types& types) {
+    types_ = types;
+    wrong_types_ = forged_ = 0;
+}
+
+bool rtp_receiver::unprotect(packet& datagram, srtp_session& session) {
+    const bool good = session.unprotect_rtp(datagram);
+    if (good && forged_ < alarming_run)
+        forged_ = 0;
+    else if (!good && ++forged_ == alarming_run)
+        user_.alarm_once(media_alarm::srtp, "SRTP authentication failed");
+    return good;
+}
+
+void rtp_receiver::receive(packet datagram, const media_port& from, bool was_protected) {
+    rtp_header header;
+    if (!header.take_from(datagram) ||
+        (was_protected && header.ssrc == peer_.ssrc && is_replayed(header.sequence)) ||
+        !peer_.admits_rtp(from, header.ssrc))
+        return;
+    if (std::exchange(peer_.ssrc, header.ssrc) != header.ssrc)
+        source = {};
+    count(header.sequence);
+
+    const uint8_t type = header.type();
+    if (type == types_.digits_sent || type == types_.digits_received)
+        return on_digit(datagram, header.timestamp);
+    if (type == rtp_comfort_noise || (type && type == types_.ignored))
+        return;
+    if (type != types_.received) {
+        if (++wrong_types_ == alarming_run)
+            user_.alarm_once(media_alarm::wrong_payload_type, "Wrong Payload Type received");
+        return;
+    }
+    if (wrong_types_ < alarming_run)
+        wrong_types_ = 0;
+    measure_jitter(header.timestamp);
+    user_.play(std::move(datagram), header.timestamp,
+               types_.coder | (header.marked_type & rtp_marker));
+}
+
+bool rtp_receiver::is_replayed(uint16_t sequence) const {
+    const int age = static_cast<int16_t>(source.highest_sequence - sequence);
+    return source.heard && age >= 0 && (age >= replay_window || source.seen >> age & 1);
+}
+
+void rtp_receiver::count(uint16_t sequence) {
+    if (!std::exchange(source.heard, true))
+        source.highest_sequence = uint32_t{sequence} - 1;
+    ++packets_;
+    const bool repeated = std::exchange(history_[sequence % history_.size()], sequence) == sequence;
+    const int step = static_cast<int16_t>(sequence - source.highest_sequence);
+    if (step > 0) {
+        source.highest_sequence += step;
+        source.seen = (step < replay_window ? source.seen << step : 0) | 1;
+        lost_ += step - 1;
+        return note_loss(step - 1);
+    }
+    if (-step < replay_window)
+        source.seen |= uint64_t{1} << -step;
+    if (!repeated) { // only late
+        lost_ -= lost_ > 0;
+        recently_lost_ -= recently_lost_ > 0;
+    }
+}
+
+void rtp_receiver::measure_jitter(uint32_t timestamp) {
+    constexpr int64_t too_late = 1600; // to be played
+    const uint32_t now = kernel::get_timestamp();
+    const uint32_t arrival = std::exchange(source.last_arrival, now);
+    const uint32_t sent = std::exchange(source.last_timestamp, timestamp);
+    if (!arrival)
+        return;
+    const int64_t deviation =
+        std::abs(int64_t{static_cast<int32_t>((now - arrival) - (timestamp - sent))});
+    if (deviation > too_late)
+        note_loss(1);
+    source.jitter += static_cast<int32_t>((deviation - source.jitter) >> 4);
+}
+
+// All packets of an event have its time stamp, and each is sent several times.
+void rtp_receiver::on_digit(const packet& payload, uint32_t timestamp) {
+    telephone_event read;
+    if (!read.read(payload))
+        return;
+    const bool known = timestamp == digit_timestamp_;
+    if (read.end ? !known || digit_ended_ : known)
+        return;
+    digit_timestamp_ = timestamp;
+    digit_ended_ = read.end;
+    if (read.digit() && read.end)
+        user_.tell_user(ph_event_dtmf_near{read.digit()});
+    else if (read.digit())
+        user_.tell_user(ph_event_dtmf_near_start{read.digit()});
+}
+
+// ---- Loss that people hear
+
+void rtp_receiver::note_loss(uint32_t count) {
+    if (!count || user_.has_alarmed())
+        return;
+    if (!recently_lost_)
+        loss_timer_.start(10 * ticks_per_second);
+    recently_lost_ = static_cast<uint8_t>(recently_lost_ + count);
+}
+
+void rtp_receiver::judge_loss() {
+    const uint32_t lost = recently_lost_;
+    if (packets_ >= 30 * lost) {
+        recently_lost_ = 0;
+        return;
+    }
+    const uint32_t percent = lost * 100 / std::max(lost, packets_);
+    user_.alarm_once(media_alarm::loss,
+                     lib_string("Excessive loss of Data (%u%%/10s)", percent).c_str());
+}
+
+} // namespace tarv_os

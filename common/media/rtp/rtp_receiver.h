@@ -1,0 +1,66 @@
+// What a channel makes of the RTP packets that it gets.
+#pragma once
+
+#include "common/media/rtp/rtp_packet.h"
+#include "common/media/rtp/rtp_peer.h"
+#include "common/media/rtp/rtp_stream_user.h"
+#include "common/os/part_timer.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+class srtp_session;
+
+// What is known of the peer's current source (RFC 3550, section 6.4.1).
+struct rtp_source {
+    bool heard = false;
+    uint32_t highest_sequence = 0; // with its cycles in the high half
+    uint64_t seen = 0;             // a bit for it and each number before it
+    uint32_t last_timestamp = 0;
+    uint32_t last_arrival = 0;
+    int32_t jitter = 0;
+    uint32_t last_report = 0; // the middle of the NTP time in its last sender report
+    std::optional<uint32_t> report_arrival;
+};
+
+class rtp_receiver {
+public:
+    rtp_receiver(serial& channel, rtp_stream_user& user, rtp_peer& peer);
+
+    void expect(const rtp_payload_types& types);
+    void stop_timer() { loss_timer_.stop(); }
+
+    bool unprotect(packet& datagram, srtp_session& session);
+    // Of protected packets none is taken twice: anybody may have copied it.
+    void receive(packet datagram, const media_port& from, bool was_protected);
+    void count_fax() { ++packets_; }
+
+    uint32_t packets() const { return packets_; }
+    uint32_t lost() const { return lost_; }
+
+    rtp_source source;
+
+private:
+    bool is_replayed(uint16_t sequence) const;
+    void count(uint16_t sequence);
+    void measure_jitter(uint32_t timestamp);
+    void on_digit(const packet& payload, uint32_t timestamp);
+    void note_loss(uint32_t count);
+    void judge_loss();
+
+    rtp_stream_user& user_;
+    rtp_peer& peer_;
+    rtp_payload_types types_;
+    uint32_t packets_ = 0; // of all sources
+    uint32_t lost_ = 0;
+    std::array<uint16_t, 4> history_{0xffff, 0xffff, 0xffff, 0xffff}; // by number modulo 4
+    uint32_t wrong_types_ = 0;                                        // in a row
+    uint32_t forged_ = 0;                                             // in a row
+    part_timer loss_timer_;
+    uint8_t recently_lost_ = 0; // while that runs
+    uint32_t digit_timestamp_ = 0xffffffff;
+    bool digit_ended_ = false;
+};
+
+} // namespace tarv_os

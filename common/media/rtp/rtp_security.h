@@ -1,0 +1,102 @@
+// The keys of an RTP channel: from signalling (SDES) or from DTLS handshakes (RFC 5764).
+#pragma once
+
+#include "common/media/media_channel.h"
+#include "common/media/media_flow.h"
+#include "common/os/part_timer.h"
+#include "common/protocol/tls/dtls.h"
+#include "common/protocol/tls/srtp_session.h"
+
+namespace tarv_os {
+
+class rtp_security_user {
+public:
+    virtual void fingerprint_known(byte_view own) = 0; // empty: there is no DTLS
+    virtual void dtls_send(media_flow flow, packet datagram) = 0;
+    virtual void dtls_deliver(packet data) = 0;
+    virtual void keys_agreed() = 0;
+    virtual void config_failed(media_failure why) = 0;
+
+protected:
+    ~rtp_security_user() = default;
+};
+
+// Owns the SRTP sessions, the processing budget for them, and a DTLS engine each for RTP and RTCP.
+class rtp_security final : dtls_user {
+public:
+    rtp_security(serial& channel, rtp_security_user& user, const rtp_channel_config& config,
+                 const media_services& services);
+    ~rtp_security();
+
+    // Without both keys the media are plain. False: a suite is unknown, and they must not flow.
+    bool set_keys(const srtp_key& own, const srtp_key& peer);
+    bool protects() const { return keys_[0].own.suite && keys_[0].peer.suite; }
+    srtp_session& sending() { return *sending_; }
+    srtp_session& receiving() { return *receiving_; }
+    std::string description() const; // without the secrets
+
+    // ---- DTLS
+
+    void initialize(); // fingerprint_known() follows at once
+    bool has_dtls() const { return !dtls_disabled; }
+    void connect(bool controlling, byte_view peer_fingerprint); // keys_agreed(), or a failure
+    void abort_connect();
+    bool receive(const media_arrival& arrival, const packet& datagram); // false: it isn't DTLS
+    void send_application_data(packet data);
+
+    bool rsa_event(event& e); // false: it is another event
+    void close();
+    bool awaits_rsa() const { return open_requests_; }
+
+private:
+    struct engine {
+        engine(serial& channel, dtls_user& user, context_t id, const char* name, bool trace);
+        std::unique_ptr<dtls> protocol;
+        part_timer timer;
+        context_t request = 0; // at the RSA service
+    };
+    struct key_pair {
+        srtp_key own, peer;
+    };
+
+    engine& engine_of(context_t id);
+    void make_sessions();
+    void release_budget();
+    template <class Request>
+    void ask_rsa(context_t id, Request request);
+    dtls* answered(context_t request); // null: nobody waits for it any more
+
+    void initialized(context_t id, byte_view fingerprint) override;
+    void connected(context_t id) override;
+    void connection_closed(context_t, dtls_error) override {}
+    void send(context_t id, packet datagram) override;
+    void recv_application_data(context_t, packet data) override;
+    void timer_start(context_t id, uint32_t ticks) override { engine_of(id).timer.start(ticks); }
+    void timer_stop(context_t id) override { engine_of(id).timer.stop(); }
+    void use_srtp_result(context_t id, const srtp_key* own, const srtp_key* peer) override;
+    void rsa_encrypt(context_t id, packet message, rsa_public_key key) override;
+    void rsa_decrypt(context_t id, packet ciphertext, rsa_private_key key) override;
+    void rsa_sign(context_t id, packet hash, rsa_private_key key) override;
+    void rsa_verify(context_t id, packet hash, packet signature, rsa_public_key key) override;
+    tls_saved_session get_session() override { return saved_; }
+    void save_session(const tls_saved_session& session) override { saved_ = session; }
+    std::optional<tls_secret> resume_session(byte_view id) override;
+    void forget_session();
+
+    serial& channel_;
+    rtp_security_user& user_;
+    certificate_manager* const certificates_;
+    const serial_ref rsa_;
+
+    std::array<key_pair, 2> keys_; // of RTP and RTCP
+    std::unique_ptr<srtp_session> sending_, receiving_;
+    int budget_;
+
+    engine rtp_, rtcp_;
+    tls_saved_session saved_; // the second handshake resumes the first
+    octets saved_for_;        // the fingerprint of the peer with whom it was made
+    uint32_t open_requests_ = 0;
+    bool closed_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,46 @@
+// The source of a channel's RTP packets.
+#pragma once
+
+#include "common/media/rtp/rtp_packet.h"
+#include "common/media/rtp/rtp_receiver.h"
+
+namespace tarv_os {
+
+class rtp_sender {
+public:
+    rtp_sender(serial& channel, rtp_stream_user& user, const rtp_receiver& receiver);
+
+    void new_source();
+
+    // These put the header before a payload.
+    void wrap_audio(packet& payload, uint8_t marked_type, uint32_t timestamp);
+    void wrap_event(packet& payload, uint8_t marked_type, uint32_t timestamp);
+
+    // The time stamp that audio would have now. Its clock is the caller's and may drift.
+    uint32_t audio_now() const;
+    void forget_audio_clock() { clock_known_ = false; }
+
+    // Sends comfort noise until media flow, which opens the way through NATs for the peer's.
+    void keep_alive();
+    void stop_timer() { keep_alive_timer_.stop(); }
+
+    uint32_t ssrc() const { return ssrc_; }
+    uint16_t sequence() const { return sequence_; }
+    uint32_t packets() const { return packets_; }
+    uint32_t octets() const { return octets_; }
+
+private:
+    void on_keep_alive();
+
+    rtp_stream_user& user_;
+    const rtp_receiver& receiver_;
+    part_timer keep_alive_timer_;
+    uint32_t ssrc_ = 0;
+    uint16_t sequence_ = 0; // of the last packet
+    uint32_t packets_ = 0;  // of audio
+    uint32_t octets_ = 0;
+    uint32_t clock_offset_ = 0; // of the kernel's against that of audio
+    bool clock_known_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,20 @@
+// Plain RTP ports for those who have no signalling protocol that would make them.
+#pragma once
+
+#include "common/os/event.h"
+
+namespace tarv_os {
+
+// The serial of an instance of the module "rtpch"; a dynamic_cast finds it.
+//
+// A channel answers CHANNEL_RTPCH_START with CHANNEL_RTPCH_STARTED and offers its media by
+// CHANNEL_MEDIA_INITIALIZED. When CHANNEL_RTPCH_STOP has been answered with CHANNEL_RTPCH_STOPPED,
+// the user ends it by SERIAL_CLOSE to this serial.
+class rtpch_if : public serial {
+public:
+    using serial::serial;
+
+    virtual serial* create_rtp(serial& user, context_t context, const char* name, bool trace) = 0;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,67 @@
+// The transport of fax messages in UDPTL datagrams (T.38).
+#pragma once
+
+#include "common/media/t38/udptl.h"
+#include "common/os/part_timer.h"
+
+#include <map>
+
+namespace tarv_os {
+
+class t38_user {
+public:
+    virtual void t38_deliver(fax_message message) = 0; // in the order in which they were sent
+    virtual void t38_send(packet datagram) = 0;
+    virtual void t38_lost() = 0; // one datagram or several in a row
+
+protected:
+    ~t38_user() = default;
+};
+
+// Repeats a short message until the next one takes it along, and puts what arrives back into order.
+class t38 {
+public:
+    t38(serial& owner, t38_user& user, bool trace, bool pass_through);
+
+    // Messages and datagrams wait until it is switched on for the first time.
+    void activate(bool on);
+    void stop_timers();
+    void set_pass_through(bool on) { pass_through_ = on; } // the user has the datagrams uncoded
+    bool traced() const { return trace_; }
+
+    void send(fax_message message);
+    void receive(packet datagram);
+
+private:
+    // One that came before its turn.
+    struct held_datagram {
+        MEM_CLASS(held_datagram, "t38_oos_packet")
+        fax_messages messages;
+    };
+
+    void send_piece(fax_message piece);
+    void repeat();
+    void take(udptl_datagram datagram);
+    void deliver(fax_messages messages); // of the datagram that was expected
+    void deliver_held();
+    void give_up_gap();
+
+    t38_user& user_;
+    const bool trace_;
+    bool pass_through_;
+    bool active_ = false;
+    fax_messages send_backlog_;
+    std::vector<packet> receive_backlog_;
+
+    uint16_t next_number_ = 0;
+    std::optional<fax_message> repeated_; // the last one sent, if it was short
+    part_timer repeat_timer_;
+
+    // Numbers are counted on where those on the wire wrap.
+    int64_t expected_ = 0;
+    std::map<int64_t, std::unique_ptr<held_datagram>> held_;
+    bool after_loss_ = false; // the frame that ends next lacks a part
+    part_timer reorder_timer_;
+};
+
+} // namespace tarv_os
