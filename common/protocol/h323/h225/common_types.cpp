@@ -91,4 +91,83 @@ h221_identity NonStandardParameter::get_maker(const asn1_context& context) const
     return nonStandardIdentifier.h221NonStandard.get(context);
 }
 
+void VendorIdentifier::put(asn1_context& context, const vendor_description& description) const {
+    const auto put_text = [&](const asn1_octet_string& field, std::string_view text) {
+        if (!text.empty())
+            field.put(context, text.substr(0, field.upper));
+    };
+    asn1_sequence::put(context);
+    vendor.put(context, description.maker);
+    put_text(productId, description.product);
+    put_text(versionId, description.version);
+}
+
+vendor_description VendorIdentifier::get(const asn1_context& context) const {
+    return {vendor.get(context), std::string(productId.get(context).characters()),
+            std::string(versionId.get(context).characters())};
+}
+
+static void put_prefixes(asn1_context& context, const GatewayInfo& gateway,
+                         std::vector<std::string> prefixes) {
+    std::erase_if(prefixes, [](auto& digits) { return !NumberDigits::can_hold(digits); });
+    if (prefixes.empty())
+        return;
+    gateway.protocol.put(context, 1);
+    gateway.protocol.get_all(context, [&](const SupportedProtocols& protocol) {
+        protocol.choose(context, protocol.voice)
+            .supportedPrefixes.put_all(context, prefixes, [&](auto& supported, auto& digits) {
+                supported.put(context);
+                supported.prefix.choose(context, supported.prefix.e164).put(context, digits);
+            });
+    });
+}
+
+void EndpointType::put(asn1_context& context, const endpoint_description& description) const {
+    asn1_sequence::put(context);
+    vendor.put(context, description.vendor);
+    if (description.gateway) {
+        gateway.put(context);
+        put_prefixes(context, gateway, description.prefixes);
+    } else {
+        terminal.put(context);
+    }
+    mc.put(context, false);
+    undefinedNode.put(context, false);
+}
+
+endpoint_description EndpointType::get(asn1_context& context) const {
+    endpoint_description description{gateway.is_present(context), vendor.get(context)};
+    gateway.protocol.for_each(context, [&](int i) {
+        if (i > 0)
+            return;
+        gateway.protocol.item.voice.supportedPrefixes.get_all(context, [&](auto& supported) {
+            if (const auto digits = supported.prefix.get_digits(context); !digits.empty())
+                description.prefixes.emplace_back(digits);
+        });
+    });
+    return description;
+}
+
+void CallIdentifier::put(asn1_context& context, const std::array<uint8_t, 16>& id) const {
+    asn1_sequence::put(context);
+    guid.put(context, id);
+}
+
+void ProtocolIdentifier::put_version(asn1_context& context, uint8_t version) const {
+    put(context, oid_make(0, 0, 8, 2250, 0, version));
+}
+
+uint8_t ProtocolIdentifier::get_version(const asn1_context& context) const {
+    const oid identifier = get(context);
+    return identifier.length ? identifier.view().back() : 0;
+}
+
+std::optional<std::array<uint8_t, 16>> get_guid(const asn1_octet_array& guid,
+                                                const asn1_context& context) {
+    std::array<uint8_t, 16> octets;
+    if (!byte_reader(guid.get(context)).copy(octets))
+        return {};
+    return octets;
+}
+
 } // namespace tarv_os::h225

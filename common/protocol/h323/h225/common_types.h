@@ -4,8 +4,10 @@
 #pragma once
 
 #include "common/lib/asn1/descriptors.h"
-#include "common/protocol/h323/h323_vendor.h"
+#include "common/protocol/h323/h225/endpoint_description.h"
 #include "common/protocol/h323/transport_address.h"
+
+#include <optional>
 
 namespace tarv_os::h225 {
 
@@ -128,6 +130,9 @@ struct VendorIdentifier : asn1_sequence {
     asn1_octet_string productId{optional(), "productId", 1, 256, 9};
     asn1_octet_string versionId{optional(), "versionId", 1, 256, 9};
     asn1_extension_marker more{this};
+
+    void put(asn1_context& context, const vendor_description& description) const;
+    vendor_description get(const asn1_context& context) const;
 };
 
 // The layout of GatekeeperInfo, McuInfo, TerminalInfo and the capabilities of most protocols.
@@ -182,6 +187,9 @@ struct EndpointType : asn1_sequence {
     asn1_boolean mc{this, "mc"};
     asn1_boolean undefinedNode{this, "undefinedNode"};
     asn1_extension_marker more{this};
+
+    void put(asn1_context& context, const endpoint_description& description) const;
+    endpoint_description get(asn1_context& context) const;
 };
 
 // ---- Calls
@@ -210,6 +218,24 @@ struct CallIdentifier : asn1_sequence {
     using asn1_sequence::asn1_sequence;
     asn1_octet_array guid{this, "guid", 16};
     asn1_extension_marker more{this};
+
+    void put(asn1_context& context, const std::array<uint8_t, 16>& id) const;
 };
+
+struct CallType : asn1_choice {
+    enum { pointToPoint };
+    explicit CallType(asn1_place place) : asn1_choice(place, "callType", 4, extensible) {}
+};
+
+struct ProtocolIdentifier : asn1_object_identifier {
+    explicit ProtocolIdentifier(asn1_place place)
+        : asn1_object_identifier(place, "protocolIdentifier") {}
+
+    void put_version(asn1_context& context, uint8_t version) const;
+    uint8_t get_version(const asn1_context& context) const; // 0 when absent
+};
+
+std::optional<std::array<uint8_t, 16>> get_guid(const asn1_octet_array& guid,
+                                                const asn1_context& context);
 
 } // namespace tarv_os::h225

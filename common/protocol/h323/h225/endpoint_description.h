@@ -1,0 +1,31 @@
+// What an endpoint says of itself in RAS and in its calls.
+#pragma once
+
+#include "common/protocol/h323/h323_vendor.h"
+
+#include <string>
+#include <vector>
+
+namespace tarv_os {
+
+struct vendor_description {
+    // This device. Without a text for the product it is made of the device's names and of what the
+    // last update has left in the variables.
+    static vendor_description own(const char* product);
+
+    h221_identity maker;
+    std::string product;
+    std::string version;
+
+    friend bool operator==(const vendor_description&, const vendor_description&) = default;
+};
+
+struct endpoint_description {
+    bool gateway = false; // else a terminal
+    vendor_description vendor;
+    std::vector<std::string> prefixes; // of the numbers that a gateway serves
+
+    friend bool operator==(const endpoint_description&, const endpoint_description&) = default;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,23 @@
+#include "common/protocol/h323/h225/h235_token.h"
+
+#include "common/lib/crypto/hmac.h"
+
+namespace tarv_os {
+
+void h235_sign(std::span<uint8_t> message, size_t hash_position, byte_view key) {
+    const auto digest = hmac_sha1(message, key);
+    std::copy_n(digest.begin(), sizeof(h235_hash), &message[hash_position]);
+}
+
+bool h235_tokens::prove(const packet& message, byte_view key) const {
+    if (!count)
+        return key.empty();
+    std::string copy = message.str(); // a packet shares its bytes, perhaps with its sender
+    return std::ranges::any_of(hash_positions, [&](int position) {
+        const std::string hash = copy.substr(position, sizeof(h235_hash));
+        std::fill_n(&copy[position], hash.size(), '\0');
+        return same_secret(byte_view(hmac_sha1(copy, key)).first(sizeof(h235_hash)), hash);
+    });
+}
+
+} // namespace tarv_os

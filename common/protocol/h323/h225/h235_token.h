@@ -1,0 +1,31 @@
+// Proof of a password by a hash over the whole message (H.235.1, HMAC-SHA1-96).
+#pragma once
+
+#include "common/lib/packet.h"
+#include "common/voip/element.h"
+
+namespace tarv_os {
+
+using h235_hash = std::array<uint8_t, 12>;
+
+// What a sender signs with. Without a key its messages have no token.
+struct h235_credentials {
+    octets key;
+    ucs2_text sender;   // sendersID
+    ucs2_text receiver; // generalID
+};
+
+// Writes the hash into its place in the message, which still holds zeros.
+void h235_sign(std::span<uint8_t> message, size_t hash_position, byte_view key);
+
+// The tokens of a message that was received.
+struct h235_tokens {
+    // Whether one of them was made with this key. A message without tokens proves the empty key.
+    bool prove(const packet& message, byte_view key) const;
+
+    int count = 0;                   // of all kinds
+    std::vector<int> hash_positions; // in the message
+    ucs2_text sender;                // as the first hashed one says
+};
+
+} // namespace tarv_os

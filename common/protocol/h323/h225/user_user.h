@@ -1,0 +1,84 @@
+// The user-user element of a call's messages, as plain values.
+#pragma once
+
+#include "common/protocol/h323/channel/channel_call.h"
+#include "common/protocol/h323/h225/endpoint_description.h"
+#include "common/protocol/h323/h225/h235_token.h"
+#include "common/protocol/h323/transport_address.h"
+
+namespace tarv_os {
+
+// In the order of their alternatives.
+enum class h225_body : uint8_t {
+    setup,
+    call_proceeding,
+    connect,
+    alerting,
+    information,
+    release_complete,
+    facility,
+    progress,
+    empty,
+    status,
+    status_inquiry,
+    setup_acknowledge,
+    notify,
+    unknown,
+};
+
+namespace h225_reason {
+enum : uint8_t { destination_rejection = 3, in_conference = 10, not_registered = 14 }; // release
+enum : uint8_t { undefined = 3, transported_information = 10 };                        // facility
+} // namespace h225_reason
+
+// The aliases of one side of a call.
+struct h225_party {
+    std::string digits;
+    ucs2_text name;
+    text url; // or a received e-mail address
+};
+
+// How generic data are laid out: older firmware differs from the standard.
+enum class generic_layout : bool { older, published };
+
+// A body takes the values for which it has a field. What is empty or none is absent.
+struct user_user {
+    h225_body body = h225_body::empty;
+    uint8_t version = 0; // of H.225.0
+    std::optional<call_identifier> call_id;
+    std::optional<call_identifier> conference_id;
+    endpoint_description endpoint; // of the sender
+    h225_party source;
+    h225_party destination;              // in an answer: who rings, or who has answered
+    std::optional<uint8_t> presentation; // these two as in octet 3a of a number
+    std::optional<uint8_t> screening;
+    std::optional<uint8_t> reason;
+
+    std::optional<transport_address> source_address;
+    std::optional<transport_address> destination_address;
+    bool call_independent = false; // the goal of the conference
+    bool can_overlap_send = false;
+    std::optional<uint8_t> hop_count; // 1 to 31
+
+    bool voice = false; // it says whether H.245 is tunnelled
+    h323_media_message media;
+
+    packet_list h450;
+    packet_list qsig;
+    packet own_data;  // non-standard data of the own make
+    packet ras;       // H.460.17
+    octets user_data; // the protocol discriminator, then the data
+};
+
+struct encoded_user_user {
+    packet octets;          // none when the element can't be written
+    int hash_position = -1; // of its token, whose hash covers the whole Q.931 message
+};
+encoded_user_user user_user_encode(const user_user& element, generic_layout layout,
+                                   const h235_credentials& credentials = {}, bool trace = false);
+
+// None when it is malformed. That, and octets behind its end, are told in the debug output.
+std::optional<user_user> user_user_decode(const packet& octets, generic_layout layout,
+                                          bool trace = false);
+
+} // namespace tarv_os
