@@ -14,45 +14,13 @@
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/sip/provider/sip_settings.h"
 #include "common/voip/ras_event.h"
-#include "test/os/timer.h"
 #include "test/unit/protocol/sip/sip_peer.h"
-#include "test/unit/rig/call_layer.h"
 #include "test/unit/rig/fake_network.h"
-#include "test/unit/rig/running_time.h"
+#include "test/unit/rig/stack_rig.h"
 
-#include <cstring>
 #include <list>
 
 namespace tarv_os {
-
-// Answers what SIP asks of the kernel. Uptime follows the timers, from one second on.
-class sip_kernel final : public no_script {
-public:
-    uint32_t random = 1000;
-    uint32_t unique_id = 77;
-    std::string debug; // what the module has written, a line a block
-
-    script_element next_step_of(const char* object) override {
-        if (strcmp(object, "kernel") && strcmp(object, "test_watch"))
-            return {};
-        const std::array values{random, unique_id, uptime()};
-        if (values != std::exchange(values_, values))
-            step_ = element_of(lib_string(
-                "<chk><get_random ret='%u'/><box_unique_id ret='%u'/><get_uptime ret='%u'/>"
-                "<get_timestamp ret='0'/><srtp_mips ret='0'/><sip_call_deleted/>"
-                "<_media_initialize/></chk>",
-                values[0], values[1], values[2]));
-        return step_;
-    }
-    void debug_text(std::string_view text) override { (debug += text) += '\n'; }
-
-private:
-    uint32_t uptime() const { return 1 + (the_kernel().ticks() - started_) / ticks_per_second; }
-
-    const uint32_t started_ = the_kernel().ticks();
-    std::array<uint32_t, 3> values_{};
-    script_element step_;
-};
 
 // The resolver of the module.
 class name_server : public event_recorder<dns_provider> {
@@ -90,13 +58,6 @@ private:
     }
 };
 
-// A recorder that a start line can name.
-template <class Recorder>
-struct recording_module final : Recorder, module_entity {
-    explicit recording_module(arguments args) : Recorder(args[0]), module_entity(args[0]) {}
-    serial* get_serial() override { return this; }
-};
-inline module_of<recording_module<event_recorder<>>> recording_log_kind("test_recording_log");
 inline module_of<recording_module<name_server>> recording_dns_kind("test_recording_dns");
 
 // A signaling_config has its voip_type and options as numbers. Without a type it is a gateway.
@@ -111,22 +72,14 @@ constexpr uint64_t option_bits(Options... options) {
 }
 
 class sip_rig {
-protected:
-    template <class Instance>
-    static std::unique_ptr<Instance> start(const std::string& kind, const char* name,
-                                           const std::string& rest = {}) {
-        modman::start_cmdline((kind + " " + name + " " + rest).c_str());
-        return std::unique_ptr<Instance>(dynamic_cast<Instance*>(modman::find(name)));
-    }
-
 public:
     // The module "SIP0" at 10.0.0.1, with those options of its start line.
     explicit sip_rig(const std::string& options = {}, sip_protocol protocol = sip_protocol::udp) {
         net.tls = protocol == sip_protocol::tls;
-        module_ =
-            start<module_entity>("sip", "SIP0",
-                                 lib_string("0 NET - LOG DNS 1000000 %s %s",
-                                            protocol == sip_protocol::tcp ? "TCP" : "", options));
+        module_ = start_module<module_entity>("sip", "SIP0",
+                                              lib_string("0 NET - LOG DNS 1000000 %s %s",
+                                                         protocol == sip_protocol::tcp ? "TCP" : "",
+                                                         options));
         log.partner = dns.partner = admin.partner = &provider();
         serial_queue_run();
     }
@@ -135,15 +88,16 @@ public:
         serial_queue_run();
     }
 
-    sip_kernel kernel;
+    stack_kernel kernel;
     running_time time;
 
 private:
-    const std::unique_ptr<fake_network> net_ = start<fake_network>("test_fake_network", "NET");
+    const std::unique_ptr<fake_network> net_ =
+        start_module<fake_network>("test_fake_network", "NET");
     const std::unique_ptr<recording_module<event_recorder<>>> log_ =
-        start<recording_module<event_recorder<>>>("test_recording_log", "LOG");
+        start_module<recording_module<event_recorder<>>>("test_recording_log", "LOG");
     const std::unique_ptr<recording_module<name_server>> dns_ =
-        start<recording_module<name_server>>("test_recording_dns", "DNS");
+        start_module<recording_module<name_server>>("test_recording_dns", "DNS");
 
 public:
     fake_network& net = *net_;
@@ -158,11 +112,7 @@ public:
     voip_provider& provider() const {
         return *get_interface<voip_provider>(*module_->get_serial());
     }
-    void pass(uint32_t ticks) { // as in a device: the events of one timer run before the next
-        const uint64_t until = the_kernel().timers.now() + ticks;
-        for (serial_queue_run(); auto* due = the_kernel().timers.advance(until); serial_queue_run())
-            static_cast<script_timer*>(due)->expire();
-    }
+    void pass(uint32_t ticks) { run_for(ticks); }
 
     // ---- The call layer
 

@@ -11,7 +11,7 @@ class phone_at_registrar : public sip_registrar_rig {
 public:
     explicit phone_at_registrar(const std::string& options) : sip_registrar_rig(options) {
         phone_net_->own_addr = peer.addr.addr;
-        phone_ = start<module_entity>("sip", "SIP1", "0 NET1 - LOG DNS " + options);
+        phone_ = start_module<module_entity>("sip", "SIP1", "0 NET1 - LOG DNS " + options);
         voip_provider& stack = *get_interface<voip_provider>(*phone_->get_serial());
         line = stack.create_voip_signaling({.addr = net.own_addr,
                                             .voip_type = as_endpoint,
@@ -50,7 +50,7 @@ private:
     }
 
     const std::unique_ptr<fake_network> phone_net_ =
-        start<fake_network>("test_fake_network", "NET1");
+        start_module<fake_network>("test_fake_network", "NET1");
     std::unique_ptr<module_entity> phone_;
 };
 

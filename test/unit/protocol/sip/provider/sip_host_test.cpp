@@ -32,7 +32,7 @@ protected:
     sip_hosts() { cache = {}; }
     ~sip_hosts() override { cache = {}; }
 
-    sip_kernel kernel;
+    stack_kernel kernel;
     running_time time;
     sip_host_cache& cache = sip_host_cache::instance();
 };

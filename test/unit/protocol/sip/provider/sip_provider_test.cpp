@@ -104,7 +104,7 @@ TEST(sip_provider, speaks_the_protocol_of_its_provider_and_line) {
 }
 
 TEST(sip_provider, runs_without_providers) {
-    sip_kernel kernel;
+    stack_kernel kernel;
     running_time time;
     const auto alone = std::make_unique<sip>(words_of("ALONE"));
     EXPECT_EQ(kernel.debug, "SIP: IP4 provider not found!\nSIP: IP6 provider not found!\n"

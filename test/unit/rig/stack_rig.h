@@ -1,0 +1,63 @@
+// What the rigs around whole protocol stacks have in common.
+#pragma once
+
+#include "test/os/timer.h"
+#include "test/unit/rig/call_layer.h"
+#include "test/unit/rig/running_time.h"
+
+#include <cstring>
+
+namespace tarv_os {
+
+// Answers what a stack asks of the kernel. Uptime follows the timers, from one second on.
+class stack_kernel final : public no_script {
+public:
+    uint32_t random = 1000;
+    uint32_t unique_id = 77;
+    std::string debug; // what the module has written, a line a block
+
+    script_element next_step_of(const char* object) override {
+        if (strcmp(object, "kernel") && strcmp(object, "test_watch"))
+            return {};
+        const std::array values{random, unique_id, uptime()};
+        if (values != std::exchange(values_, values))
+            step_ = element_of(lib_string(
+                "<chk><get_random ret='%u'/><box_unique_id ret='%u'/><get_uptime ret='%u'/>"
+                "<get_timestamp ret='0'/><srtp_mips ret='0'/><sip_call_deleted/>"
+                "<_media_initialize/></chk>",
+                values[0], values[1], values[2]));
+        return step_;
+    }
+    void debug_text(std::string_view text) override { (debug += text) += '\n'; }
+
+private:
+    uint32_t uptime() const { return 1 + (the_kernel().ticks() - started_) / ticks_per_second; }
+
+    const uint32_t started_ = the_kernel().ticks();
+    std::array<uint32_t, 3> values_{};
+    script_element step_;
+};
+
+// As in a device: the events of one timer run before the next expires. Needs a running_time.
+inline void run_for(uint32_t ticks) {
+    const uint64_t until = the_kernel().timers.now() + ticks;
+    for (serial_queue_run(); auto* due = the_kernel().timers.advance(until); serial_queue_run())
+        static_cast<script_timer*>(due)->expire();
+}
+
+template <class Instance>
+std::unique_ptr<Instance> start_module(const std::string& kind, const std::string& name,
+                                       const std::string& rest = {}) {
+    modman::start_cmdline((kind + " " + name + " " + rest).c_str());
+    return std::unique_ptr<Instance>(dynamic_cast<Instance*>(modman::find(name.c_str())));
+}
+
+// A recorder that a start line can name.
+template <class Recorder>
+struct recording_module final : Recorder, module_entity {
+    explicit recording_module(arguments args) : Recorder(args[0]), module_entity(args[0]) {}
+    serial* get_serial() override { return this; }
+};
+inline module_of<recording_module<event_recorder<>>> recording_log_kind("test_recording_log");
+
+} // namespace tarv_os
