@@ -1,0 +1,13 @@
+// The ICE data and the DTLS fingerprint of one kind of media, as devices of the own make tell each
+// other.
+#pragma once
+
+#include "common/voip/channels.h"
+
+namespace tarv_os {
+
+// Nothing for a section with neither candidates nor a fingerprint.
+octets ice_encode(const candidate_section& section);
+std::optional<candidate_section> ice_decode(byte_view encoded);
+
+} // namespace tarv_os
