@@ -1,10 +1,26 @@
 #include "common/media/medialib.h"
 
+#include "common/lib/document/xml.h"
 #include "common/os/debug.h"
 #include "common/os/module.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
+
+packet media_error_details(uint16_t coder, const ip_addr& remote_addr, uint16_t remote_port,
+                           const ip_addr& local_addr, uint16_t local_port) {
+    xml_io details;
+    const auto media = details.add_tag(xml_io::none, "media");
+    details.add_attrib(media, "coder", coder_text(coder));
+    const auto add_end = [&](const char* end, const ip_addr& addr, uint16_t port) {
+        const auto element = details.add_tag(media, end);
+        details.add_attrib_ip(element, "addr", addr);
+        details.add_attrib_unsigned(element, "port", port);
+    };
+    add_end("remote", remote_addr, remote_port);
+    add_end("local", local_addr, local_port);
+    return details.encode();
+}
 
 medialib::~medialib() {
     if (owned_ && current_ == owned_)

@@ -16,6 +16,10 @@ struct media_transport {
     candidate_section t38;
 };
 
+// Which media an error is about, as the XML details of its log entry.
+packet media_error_details(uint16_t coder, const ip_addr& remote_addr, uint16_t remote_port,
+                           const ip_addr& local_addr, uint16_t local_port);
+
 // Drives a media channel. That is its own one, or the one that it has borrowed from its peer; while
 // its own one is lent, the peer gets each operation as an event.
 //

@@ -1,4 +1,3 @@
-// Never traced, for the password's sake.
 #include "common/protocol/h323/h245/ice_description.h"
 
 #include "common/lib/asn1/per.h"
@@ -66,11 +65,11 @@ candidate get_candidate(const asn1_context& context, const Candidate& type) {
 } // namespace
 } // namespace h245
 
-octets ice_encode(const candidate_section& section) {
+octets ice_encode(const candidate_section& section, bool trace) {
     if (section.candidates.empty() && section.fingerprint.empty())
         return {};
     const auto& type = h245::tarvelonicsICE;
-    auto context = asn1_context_per::for_message(0);
+    auto context = asn1_context_per::for_message(0, trace);
     const auto put_unless_empty = [&](const asn1_string& field, byte_view value) {
         if (!value.empty())
             field.put(context, value);
@@ -87,10 +86,10 @@ octets ice_encode(const candidate_section& section) {
     return octets(context.encode(type).str());
 }
 
-std::optional<candidate_section> ice_decode(byte_view encoded) {
+std::optional<candidate_section> ice_decode(byte_view encoded, bool trace) {
     const auto& type = h245::tarvelonicsICE;
     const packet description(encoded);
-    auto context = asn1_context_per::for_message(description.length());
+    auto context = asn1_context_per::for_message(description.length(), trace);
     if (context.decode(type, description) < 0)
         return {};
     candidate_section section{.lite = type.lite.get(context),

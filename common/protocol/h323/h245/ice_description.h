@@ -7,7 +7,7 @@
 namespace tarv_os {
 
 // Nothing for a section with neither candidates nor a fingerprint.
-octets ice_encode(const candidate_section& section);
-std::optional<candidate_section> ice_decode(byte_view encoded);
+octets ice_encode(const candidate_section& section, bool trace = false);
+std::optional<candidate_section> ice_decode(byte_view encoded, bool trace = false);
 
 } // namespace tarv_os

@@ -74,9 +74,8 @@ srtp_key received_key(uint8_t suite, byte_view material) {
     return key;
 }
 
-// These two are never traced: they see the key in the clear.
-packet srtp_keys_encode(const srtp_key& key) {
-    auto context = asn1_context_per::for_message(0);
+packet srtp_keys_encode(const srtp_key& key, bool trace) {
+    auto context = asn1_context_per::for_message(0, trace);
     const byte_view material = material_of(key);
     const size_t key_length = cipher_key_length(key.suite, key_part::key);
     srtpKeys.put(context, 1);
@@ -86,8 +85,8 @@ packet srtp_keys_encode(const srtp_key& key) {
     return context.encode(srtpKeys);
 }
 
-srtp_key srtp_keys_decode(const packet& encoded, uint8_t suite) {
-    auto context = asn1_context_per::for_message(encoded.length());
+srtp_key srtp_keys_decode(const packet& encoded, uint8_t suite, bool trace) {
+    auto context = asn1_context_per::for_message(encoded.length(), trace);
     if (context.decode(srtpKeys, encoded) < 0)
         return {};
     std::vector<uint8_t> material;
@@ -111,7 +110,7 @@ octets key_encode(const srtp_key& key, const des_block& protection, bool trace) 
     const auto& sync = h245::h235Key.choose(context, h245::h235Key.secureSharedSecret);
     sync.algorithmOID.put(context, oid_make(1, 3, 6, 1, 4, 1, maker_enterprise_number));
     sync.paramS.put(context);
-    sync.genericKeyMaterial.put(context, des_ecb_cts_crypt(h245::srtp_keys_encode(key).str(),
+    sync.genericKeyMaterial.put(context, des_ecb_cts_crypt(h245::srtp_keys_encode(key, trace).str(),
                                                            protection, direction::encrypt));
     return octets(context.encode(h245::h235Key).str());
 }
@@ -123,7 +122,7 @@ srtp_key key_decode(byte_view h235_key, uint8_t suite, const des_block& protecti
         return {};
     const byte_view enciphered = h245::h235Key.secureSharedSecret.genericKeyMaterial.get(context);
     return h245::srtp_keys_decode(
-        packet(des_ecb_cts_crypt(enciphered, protection, direction::decrypt)), suite);
+        packet(des_ecb_cts_crypt(enciphered, protection, direction::decrypt)), suite, trace);
 }
 
 h245_sdes_key sdes_key_encode(const srtp_key& key, byte_view secret) {

@@ -1,5 +1,4 @@
 // How the channel drives the media engine.
-#include "common/lib/document/xml.h"
 #include "common/os/log_events.h"
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
@@ -298,18 +297,11 @@ void sip_channel::close_media() {
 // ---- Reports of the engine
 
 void sip_channel::media_error(uint32_t code, const char* message, const char* source) {
-    xml_io details;
-    const auto media = details.add_tag(xml_io::none, "media");
-    details.add_attrib(media, "coder", coder_text(active_audio.coder));
-    const auto add_end = [&](const char* end, const ip_addr& addr, uint16_t port) {
-        const auto element = details.add_tag(media, end);
-        details.add_attrib_ip(element, "addr", addr);
-        details.add_attrib_unsigned(element, "port", port);
-    };
-    add_end("remote", active_audio.addr, active_audio.port);
-    add_end("local", engine_.own.addr, engine_.own.rtp_port);
-    send_bound(log_event_error{
-        .code = code, .message = message, .source = source, .details = details.encode()});
+    const packet details = media_error_details(active_audio.coder, active_audio.addr,
+                                               active_audio.port, engine_.own.addr,
+                                               engine_.own.rtp_port);
+    send_bound(
+        log_event_error{.code = code, .message = message, .source = source, .details = details});
 }
 
 void sip_channel::ph_fax_recv_result() {

@@ -1,0 +1,62 @@
+// What the two ends of an H.245 session tell each other that they can receive.
+#pragma once
+
+#include "common/protocol/h323/channel/h245_transport.h"
+#include "common/protocol/h323/channel/media_selection.h"
+
+namespace tarv_os {
+
+// Keeps the peer's last set, which outlives a pause, and counts the own ones.
+class capability_exchange {
+public:
+    explicit capability_exchange(h245_transport& transport) : transport_(transport) {}
+
+    // ---- The own sets
+
+    void send_tcs(const channels& own, bool h235_media);
+    void send_empty_tcs() { transport_.send(count({})); }
+    void send_empty_tcs_first() { transport_.send_first(count({})); }
+    void passed_on(uint8_t sequence); // the other leg's set was sent
+    void acknowledged(int sets = 1) { tcs_ack_ = std::max(tcs_ack_ - sets, 0); }
+    int unacknowledged() const { return tcs_ack_; }
+
+    bool own_sent() const { return own_sent_; }
+    bool forget_own() { return std::exchange(own_sent_, false); }
+
+    // ---- The peer's
+
+    void store(h245_capability_set set, packet encoded);
+    const packet& stored() const { return encoded_; } // none before the first
+    void read(bool fax_allowed); // the stored set, unless that was done
+    void drop_peer_coders() { peer_ = channels{}; }
+    const channels* peer() const { return peer_ ? &*peer_ : nullptr; } // in its order of preference
+
+    uint16_t peer_fax() const { return peer_fax_; } // its T.38 coder, or 0
+    bool peer_has_v3_fax() const { return v3_fax_; }
+    bool peer_takes_dtmf() const { return peer_takes_dtmf_; }
+
+    // The master's preference counts. With a coder only that one's family is looked for.
+    struct match {
+        const coder_entry* own = nullptr;
+        const coder_entry* peer = nullptr;
+    };
+    match common_coder(const channels& own, bool master, uint16_t coder) const;
+
+private:
+    h245_capability_set count(h245_capability_set set);
+    void read_fax(const h245_capability& entry);
+
+    h245_transport& transport_;
+    uint8_t sequence_ = 0;
+    int tcs_ack_ = 0;
+    bool own_sent_ = false;
+
+    h245_capability_set set_;
+    packet encoded_;
+    std::optional<channels> peer_;
+    uint16_t peer_fax_ = 0;
+    bool v3_fax_ = false;
+    bool peer_takes_dtmf_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,99 @@
+// Proposals and answers of fast start: lists of encoded OpenLogicalChannel structures, the
+// elements. A forward one describes what the proposing side sends, a reverse one what it receives.
+//
+// Between devices of the own make further elements carry the SDES key, ICE data, and items of the
+// call logic that are no elements: those are packets with a sort key.
+#pragma once
+
+#include "common/protocol/h323/channel/logical_channels.h"
+#include "common/protocol/h323/channel/media_selection.h"
+
+namespace tarv_os {
+
+struct fast_start_rules {
+    h323_key_protection protection;
+    uint8_t keying = srtp_keying::none;
+    bool relay = false;
+    bool no_dtls = false;
+    bool no_dtmf = false;
+    bool trace = false;
+
+    bool h235_media() const { return protection.h235_key.has_value(); }
+};
+
+// ---- fast_start_read.cpp. The list loses its key elements and gets its wrapped items back.
+
+channels read_offer(packet_list& elements, const fast_start_rules& rules);
+channels read_answer(packet_list& elements, channel_numbers& opened, const fast_start_rules& rules);
+
+// ---- fast_start_offer.cpp
+
+// Collects encoded elements; one that has no encoding is left out.
+class element_list {
+public:
+    explicit element_list(const fast_start_rules& rules) : rules_(rules) {}
+
+    // What an element says beside its coder.
+    struct stream {
+        bool reverse = false;
+        uint16_t packet_time = 0;
+        transport_address rtp;                    // RTCP is on the port behind it
+        std::optional<transport_address> channel; // mediaChannel
+        bool with_key = false;
+    };
+    bool add_media(const channels& own, const coder_entry& entry, const stream& how);
+    void add_sdes_key(const srtp_key& key);
+    void add_ice(const channels& own, uint64_t coders); // the sections that these coders need
+    void add_ice(uint8_t number, const candidate_section& section);
+    void add_wrapped(const packet& item);
+    void add_first_item(const packet_list& of_user);
+    void add_encoded(packet element) { elements_.add(std::move(element)); }
+
+    bool empty() const { return elements_.empty(); }
+    packet_list take() { return std::move(elements_); }
+
+private:
+    bool add(const h245_open_channel& element);
+
+    const fast_start_rules& rules_;
+    packet_list elements_;
+};
+
+// The sections of a descriptor by their numbers in ICE elements.
+inline constexpr candidate_section channels::*ice_sections[] = {&channels::audio, &channels::video,
+                                                                &channels::collab, &channels::t38};
+
+// Empty when the descriptor has no place to receive media at.
+packet_list make_proposal(const channels& own, const packet_list& of_user,
+                          const fast_start_rules& rules);
+
+// The elements of the other leg as they go to this one's peer. Those of an answer open channels.
+packet_list pass_proposal(const packet_list& elements, const srtp_key& key,
+                          const fast_start_rules& rules);
+packet_list pass_answer(const packet_list& elements, const srtp_key& key, channel_numbers& opened,
+                        const fast_start_rules& rules);
+
+// ---- fast_start_answer.cpp
+
+// Leaves either SDES keys or DTLS fingerprints in the two descriptors, or neither.
+void adopt_sdes_keys(channels& peer, channels& own, const fast_start_rules& rules);
+
+struct answer_policy {
+    bool peers_preference = false;
+    bool peers_packet_times = false;
+    bool peers_dtmf_type = false; // is also the own one
+};
+
+struct fast_start_answer {
+    packet_list elements;
+    media_selection selection;
+    channel_numbers opened;
+};
+
+// None without a common coder for audio or fax.
+std::optional<fast_start_answer> select_answer(const channels& peer, const channels& own,
+                                               answer_policy policy, const packet_list& of_user,
+                                               const fast_start_rules& rules);
+media_selection adopt_answer(const channels& answer, const channels& own);
+
+} // namespace tarv_os

@@ -1,0 +1,244 @@
+#include "common/protocol/h323/channel/h245_transport.h"
+
+#include "common/protocol/h323/tpkt.h"
+#include "common/protocol/inet/socket.h"
+
+namespace tarv_os {
+
+// ---- Tags
+
+h245_tag h245_tag::of(const h245_message& message) {
+    if (const auto* m = std::get_if<h245_capability_set>(&message))
+        return {capability_set, m->sequence};
+    if (const auto* m = std::get_if<h245_open_channel>(&message))
+        return {open, m->number};
+    if (const auto* m = std::get_if<h245_open_ack>(&message))
+        return {open_ack, m->number};
+    if (const auto* m = std::get_if<h245_open_reject>(&message))
+        return {open_reject, m->number};
+    if (const auto* m = std::get_if<h245_close>(&message))
+        return {close, m->number};
+    if (const auto* m = std::get_if<h245_close_ack>(&message))
+        return {close_ack, m->number};
+    return {};
+}
+
+h245_tag h245_tag::on(const packet& encoded) {
+    const auto key = static_cast<uint32_t>(encoded.sort_key());
+    return {static_cast<kind_id>(key), static_cast<uint16_t>(key >> 16)};
+}
+
+// ---- Sockets
+
+static constexpr uint32_t h245_connection_options =
+    socket_option::keepalive | socket_option::priority1;
+
+h245_transport::~h245_transport() {
+    give_back(listener_);
+    give_back(connection_);
+}
+
+const socket* h245_transport::listener() const {
+    return static_cast<const socket*>(listener_.get());
+}
+
+const socket* h245_transport::connection() const {
+    return static_cast<const socket*>(connection_.get());
+}
+
+socket* h245_transport::create_socket(uint32_t options, const char* name) {
+    if (!provider_)
+        provider_ = call_.h245_sockets();
+    return provider_ ? provider_->create_socket(socket_type::stream, options, owner_, 0, name, pcap_)
+                     : nullptr;
+}
+
+void h245_transport::give_back(serial_ref& socket) {
+    if (serial* closing = std::exchange(socket, {}).get(); closing && provider_)
+        owner_.send(*provider_, serial_event_close{closing});
+}
+
+// Also when H.245 will be tunnelled, and for any address: behind a gatekeeper it may come from
+// elsewhere than the call.
+void h245_transport::listen() {
+    if (listener_.get() || listen_cancelled_)
+        return;
+    listener_ = create_socket(0, "H245_LISTEN");
+    owner_.send(listener_, socket_event_bind{});
+    owner_.send(listener_, socket_event_listen{});
+}
+
+uint16_t h245_transport::listen_port() const {
+    return listener() && !listen_cancelled_ ? listener()->local_port : 0;
+}
+
+void h245_transport::cancel_listening() {
+    if (listener_.get() && !std::exchange(listen_cancelled_, true))
+        owner_.send(listener_, socket_event_listen_cancel{});
+}
+
+bool h245_transport::connect(const transport_address& peer) {
+    if (connection_.get() || tunneled_ || closing_)
+        return false;
+    connection_ = create_socket(h245_connection_options, "H245_CHANNEL");
+    owner_.send(connection_, socket_event_connect{.addr = peer.ip, .port = peer.port});
+    cancel_listening();
+    return true;
+}
+
+void h245_transport::accept() {
+    if (listen_cancelled_)
+        return;
+    if (connection_.get())
+        return owner_.send(listener_, socket_event_accept{});
+    connection_ = create_socket(h245_connection_options, "H245_CHANNEL");
+    cancel_listening();
+    owner_.send(listener_, socket_event_accept{.socket = connection_.get()});
+}
+
+h245_transport::news h245_transport::socket_event(serial* sender, event& e) {
+    if (sender && sender == listener_.get()) {
+        if (e.is<socket_event_listen_result>())
+            accept();
+        if (!e.is<socket_event_listen_cancel_complete>())
+            return {};
+        give_back(listener_);
+        return {news::socket_gone};
+    }
+    if (!sender || sender != connection_.get())
+        return {};
+    if (e.is<socket_event_shutdown>()) {
+        if (!tunneled_) {
+            up_ = false;
+            closing_ = true;
+        }
+        connected_ = false;
+        give_back(connection_);
+        return {news::socket_gone};
+    }
+    if (closing_)
+        return {};
+    if (e.is<socket_event_accept_complete, socket_event_connect_complete>())
+        return on_connected();
+    auto* received = e.as<socket_event_recv_result>();
+    if (!received || tunneled_)
+        return {};
+    if (received->result != received->closed)
+        return on_data(std::move(received->data));
+    shut_down();
+    if (end_sent_)
+        call_.h245_ended();
+    return {};
+}
+
+h245_transport::news h245_transport::on_connected() {
+    connected_ = true;
+    ask_for_header();
+    return {news::connected};
+}
+
+void h245_transport::ask_for_header() {
+    expects_header_ = true;
+    owner_.send(connection_, socket_event_recv{.count = tpkt_header_size});
+}
+
+h245_transport::news h245_transport::on_data(packet data) {
+    if (!std::exchange(expects_header_, false)) {
+        ask_for_header();
+        return {news::received, std::move(data)};
+    }
+    if (const int length = tpkt_body_length(data); length > 0)
+        owner_.send(connection_, socket_event_recv{.count = length});
+    else
+        shut_down();
+    return {};
+}
+
+// ---- Messages
+
+packet h245_transport::encode(const h245_message& message) const {
+    packet encoded = h245_encode(message, trace_);
+    if (encoded)
+        h245_tag::of(message).put_on(encoded);
+    return encoded;
+}
+
+std::optional<h245_message> h245_transport::decode(const packet& encoded) const {
+    return h245_decode(encoded, trace_);
+}
+
+bool h245_transport::send(const h245_message& message) {
+    packet encoded = encode(message);
+    if (!encoded)
+        return false;
+    send(std::move(encoded));
+    return true;
+}
+
+void h245_transport::send(packet encoded) {
+    if (up_)
+        transmit(std::vector{std::move(encoded)});
+    else if (!closing_)
+        waiting_.push_back(std::move(encoded));
+}
+
+void h245_transport::send_first(const h245_message& message) {
+    first_.add(encode(message));
+}
+
+void h245_transport::transmit(packet_list messages) {
+    if (messages.empty())
+        return;
+    if (tunneled_)
+        return call_.h245_tunnel_send(std::move(messages));
+    for (const packet& message : messages)
+        owner_.send(connection_, socket_event_send{tpkt_frame(message.bytes_only())});
+}
+
+int h245_transport::go_up() {
+    const auto is_set = [](const packet& p) {
+        return h245_tag::on(p).kind == h245_tag::capability_set;
+    };
+    const int sets = static_cast<int>(std::ranges::count_if(waiting_, is_set));
+    packet_list messages = std::exchange(first_, {});
+    int to_come = sets;
+    for (packet& message : std::exchange(waiting_, {})) {
+        to_come -= is_set(message);
+        if (!to_come)
+            messages.add(std::move(message));
+    }
+    up_ = true;
+    transmit(std::move(messages));
+    return std::max(sets - 1, 0);
+}
+
+// ---- The end
+
+bool h245_transport::send_end_session() {
+    return up_ && !std::exchange(end_sent_, true) && send(h245_end_session{});
+}
+
+// One that comes before the session is up is answered all the same.
+void h245_transport::recv_end_session() {
+    if (!closing_) {
+        tunneled_ |= !connected_;
+        up_ = true;
+        send_end_session();
+        shut_down();
+    }
+    call_.h245_ended();
+}
+
+void h245_transport::shut_down() {
+    up_ = false;
+    if (!std::exchange(closing_, true))
+        owner_.send(connection_, socket_event_shutdown{});
+}
+
+void h245_transport::close() {
+    cancel_listening();
+    if (up_ || connection_.get())
+        shut_down();
+}
+
+} // namespace tarv_os

@@ -1,0 +1,283 @@
+// The life of the channel and the events that it gets.
+#include "common/protocol/h323/channel/h323_channel.h"
+
+#include "common/os/log_events.h"
+#include "common/protocol/inet/socket.h"
+#include "common/voip/ph_event.h"
+
+namespace tarv_os {
+
+h323_channel::h323_channel(channel_call& call, const h323_channel_config& config)
+    : serial(config.name, config.level, config.h245_trace, config.owner),
+      medialib(static_cast<serial&>(*this)), call_(call), ip_provider_(config.ip_provider),
+      h235_key_(config.h235_key), h245_trace_(config.h245_trace), t38_trace_(config.t38_trace),
+      ice_trace_(config.ice_trace), dtls_trace_(config.dtls_trace),
+      transport_(*this, call, config.pcap, config.h245_trace) {}
+
+// The call logic may close it while its media run.
+h323_channel::~h323_channel() {
+    close_requested_ = false;
+    unpause_ = {};
+    media_bind_cancel();
+    media_close();
+}
+
+void h323_channel::describe(const void* object, packet& into) {
+    const auto& c = *static_cast<const h323_channel*>(object);
+    into.put_tail(lib_string("%s mode=%x,state=%x,x_chs=%x,r_chs=%x,tcs_ack=%i,remote_efc=%x,"
+                             "h245=%x,h245_listen=%x,h245_close_req=%x,up=%x",
+                             c.name(), static_cast<unsigned>(c.mode_),
+                             static_cast<unsigned>(c.state_), c.channels_.xmit_count(),
+                             c.channels_.recv_count(), c.capabilities_.unacknowledged(),
+                             c.remote_efc_, c.transport_.connection(), c.transport_.listener(),
+                             c.close_requested_, c.user()));
+}
+
+void h323_channel::set_state(state next) {
+    state_ = next;
+    if (negotiates() && next == state::opening)
+        begin_opening();
+    else if (negotiates() && next == state::opened)
+        open_channel();
+    pause_progress();
+}
+
+// ---- Starting
+
+void h323_channel::h245_start(const packet& descriptor, const ip_addr& local_addr, side own) {
+    if (close_requested_)
+        return call_.channel_initialized(true);
+    transport_.listen();
+    if (state_ != state::start) {
+        if (state_ != state::starting)
+            call_.channel_initialized(false);
+        return;
+    }
+    state_ = state::starting;
+    sends_setup_ = own == side::sends_setup;
+    local_.set_signaling_addr(local_addr);
+
+    // It may have been joined with another channel before.
+    if (!descriptor && !is_paused() &&
+        (!own_.coders.empty() || (mode_ == mode::transit && own_.type != channels_type::none)))
+        pending_ = {.channels = own_.encode(),
+                    .command = channels_command::proposal,
+                    .faststart = std::exchange(own_items_, {})};
+    if (mode_ == mode::start)
+        pause_progress();
+    else if (descriptor || pending_)
+        select_mode(descriptor ? descriptor : pending_->channels);
+    else if (mode_ == mode::pause)
+        ready();
+}
+
+bool h323_channel::h245_user_channels(const call_media& user) {
+    if (state_ != state::starting || mode_ == mode::start || !user.channels || close_requested_)
+        return false;
+    pending_ = user;
+    select_mode(user.channels);
+    return true;
+}
+
+void h323_channel::h245_init() {
+    if (state_ == state::starting)
+        ready();
+}
+
+void h323_channel::select_mode(const packet& descriptor) {
+    const channels_type type = channels_packet_peek(descriptor).type;
+    if (type != channels_type::none && (mode_ == mode::none || mode_ == mode::pause)) {
+        relay_ = type == channels_type::relay;
+        if (relay_ || type == channels_type::local)
+            mode_ = mode::local;
+        else if (type == channels_type::h323 || type == channels_type::h323efc)
+            mode_ = mode::transit;
+        else
+            mode_ = mode::remote;
+    }
+    relay_starts_ = sends_setup_ && relay_;
+    if (mode_ == mode::local)
+        create_media(channels::decode(descriptor));
+    else if (mode_ != mode::none)
+        ready();
+}
+
+void h323_channel::create_media(const channels& descriptor) {
+    media_initialize({.user = this,
+                      .flags = descriptor.flags |
+                               (call_.media_settings().ice_disabled ? channels::no_ice : 0) |
+                               (dtls_off() ? channels::no_dtls : 0),
+                      .t38_trace = t38_trace_,
+                      .ice_trace = ice_trace_,
+                      .dtls_trace = dtls_trace_,
+                      .key = descriptor.key,
+                      .mips = call_.take_srtp_budget(),
+                      .addr = local_.signaling_addr(),
+                      .capture_directory = local_.settings().record,
+                      .capture_id = call_.conference_id(),
+                      .t38 = local_.settings().fax});
+}
+
+void h323_channel::ready(bool failed) {
+    state_ = state::init;
+    call_.channel_initialized(failed);
+}
+
+void h323_channel::initialized(const media_transport& own) {
+    if (mode_ != mode::local || close_requested_)
+        return;
+    local_.take_transport(own);
+    const bool failed = own.failure || !own.rtp_port;
+    if (state_ == state::starting) {
+        ready(failed);
+        media_initialized();
+    } else if (state_ == state::restart_initializing) {
+        call_.channel_initialized(failed);
+        media_initialized();
+        finish_local_restart();
+    }
+}
+
+ip_addr h323_channel::query_local_addr(const ip_addr& destination) {
+    if (serial* ip = ip_provider_.get())
+        local_.fix_addr(ask(*ip, socket_event_get_local_addr{.remote_addr = destination}).addr);
+    return local_.transport().addr;
+}
+
+// ---- Ending
+
+void h323_channel::h245_end_session() {
+    if (state_ == state::opened_efc || !transport_.send_end_session())
+        call_.h245_ended();
+}
+
+void h323_channel::h245_close() {
+    close_requested_ = true;
+    unpause_ = {};
+    transport_.close();
+    deactivate_if_closed();
+}
+
+void h323_channel::cancel_close() {
+    close_requested_ = false;
+}
+
+void h323_channel::deactivate_if_closed() {
+    if (!close_requested_ || !user() || transport_.has_sockets() || !media_close())
+        return;
+    send_bound(ph_event_deactivate{});
+    unbind();
+}
+
+void h323_channel::media_closed() {
+    pause_progress();
+    deactivate_if_closed();
+}
+
+// ---- Events
+
+void h323_channel::serial_event(serial* sender, event& e) {
+    if (!user() || (sender && lending_event(*sender, e)) || media_event(e))
+        return;
+    if (!close_requested_ &&
+        dispatch<&h323_channel::on_init, &h323_channel::on_dtmf, &h323_channel::transit_filter,
+                 &h323_channel::on_pause, &h323_channel::unpause, &h323_channel::unpause_ack,
+                 &h323_channel::unpause_start, &h323_channel::unpause_done>(*this, e))
+        return;
+    if (sender && e.is<channel_event_media_initialized>())
+        return send(serial_ref(sender), channel_event_media_reject{});
+
+    h245_transport::news news = transport_.socket_event(sender, e);
+    switch (news.what) {
+    case news.nothing:
+        return;
+    case news.connected:
+        return h245_up();
+    case news.received:
+        return h245_arrived(std::vector{std::move(news.message)});
+    case news.socket_gone:
+        return deactivate_if_closed();
+    }
+}
+
+// Those between the RTP channel and the user.
+bool h323_channel::media_event(event& e) {
+    if (auto* sound = e.as<ph_event_send>()) {
+        ph_send(std::move(sound->data), sound->timestamp, sound->payload_type);
+        send_bound(ph_event_send_result{});
+    } else if (auto* fax = e.as<ph_event_fax_send>()) {
+        ph_fax_send(fax->control, std::move(fax->data));
+    } else if (const auto* dialled = e.as<ph_event_rtp_dtmf>()) {
+        rtp_dtmf(dialled->digit);
+    } else if (const auto* begun = e.as<ph_event_dtmf_near_start>()) {
+        send_bound(ph_event_dtmf_start{.digit = begun->digit});
+    } else if (const auto* heard = e.as<ph_event_dtmf_near>()) {
+        send_bound(ph_event_dtmf{.digit = dtmf_digit(heard->digit)});
+    } else if (const auto* recording = e.as<channel_event_recording>()) {
+        media_recording(recording->on);
+    } else if (e.is<channel_event_media_sendrecv>()) {
+        media_sendrecv();
+    } else if (e.is<channel_event_media_recvonly>()) {
+        media_recvonly();
+    } else if (e.is<channel_event_media_sendonly>()) {
+        media_sendonly();
+    } else if (e.is<channel_event_media_inactive>()) {
+        media_inactive();
+    } else if (e.is<channel_event_media_config_failed>()) {
+        call_.media_config_failed();
+    } else if (const auto* report = e.as<channel_event_media_statistics>()) {
+        statistics_.add(*report);
+        call_.deliver(statistics_.info());
+    } else if (const auto* error = e.as<log_event_error>()) {
+        media_error(error->code, error->message.or_null(), error->source.or_null());
+    } else {
+        return false;
+    }
+    return true;
+}
+
+void h323_channel::on_init(channel_event_init& e) {
+    coder_config& wanted = e.config;
+    if (!wanted.coder)
+        return;
+    if (wanted.coder == coder::t38tcp)
+        wanted.coder = coder::t38udp;
+    local_.note_dtmf_setting(wanted);
+    if (mode_ != mode::local || state_ <= state::starting)
+        local_.store_settings(wanted);
+    else if (state_ == state::opened || state_ == state::opened_efc)
+        switch_coder(wanted);
+}
+
+void h323_channel::on_dtmf(ph_event_dtmf& e) {
+    if (mode_ == mode::local && selected_.peer_dtmf_type)
+        rtp_dtmf(e.digit);
+    else if (transport_.is_up())
+        transport_.send(h245_user_input{std::string(1, e.digit), capabilities_.peer_takes_dtmf()});
+}
+
+void h323_channel::send_channels(call_media media, bool ice_controlling) {
+    call_.deliver(sig_event_channels{std::move(media), ice_controlling});
+}
+
+// ---- What the RTP channel tells and asks
+
+void h323_channel::ph_recv(packet data, uint32_t timestamp, uint32_t payload_type) {
+    send_bound(ph_event_recv_result{std::move(data), timestamp, payload_type});
+}
+
+void h323_channel::media_error(uint32_t code, const char* message, const char* source) {
+    const media_stream& audio = selected_.audio;
+    send_bound(log_event_error{
+        .code = code,
+        .message = message,
+        .source = source,
+        .details = media_error_details(audio.coder, audio.remote.ip, audio.remote.port,
+                                       local_.signaling_addr(), local_.transport().rtp_port)});
+}
+
+text h323_channel::get_stun_server() {
+    return call_.stun_server();
+}
+
+} // namespace tarv_os

@@ -1,0 +1,33 @@
+// Which end of an H.245 session has its way when they disagree.
+#pragma once
+
+#include "common/protocol/h323/channel/h245_transport.h"
+
+namespace tarv_os {
+
+class master_slave {
+public:
+    explicit master_slave(h245_transport& transport) : transport_(transport) {}
+
+    void begin(uint8_t terminal_type, bool keep_earlier);
+    void forget() { status_ = status::none; }
+    void send_msd();
+
+    // Only a session that is being opened decides anew; any other repeats what it knows.
+    void recv_msd(const h245_determination& request, bool opening);
+    void recv_msd_ack(const h245_determination_ack& ack);
+
+    bool determined() const { return status_ == status::determined; }
+    bool is_master() const { return master_; }
+
+private:
+    enum class status : uint8_t { none, determined, requested };
+
+    h245_transport& transport_;
+    status status_ = status::none;
+    bool master_ = false;
+    uint8_t terminal_type_ = 0;
+    uint32_t number_ = 0;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,55 @@
+// The media that the two sides of a call have agreed on.
+#pragma once
+
+#include "common/protocol/h323/h245/h245_message.h"
+#include "common/voip/channels.h"
+
+namespace tarv_os {
+
+// The coders that H.323 can name; descriptors lose the others.
+constexpr uint64_t h323_coders = coder_bits(coder::g711a, coder::t38udp) | coder_bit(coder::dtmf) |
+                                 coder_bit(coder::g722) | coder_bit(coder::switch_pcm) |
+                                 coder_bit(coder::xparent) | coder_bit(coder::h264) |
+                                 collaboration_coders;
+
+struct media_stream {
+    uint16_t coder = 0;
+    uint16_t xmit = 0; // packet times
+    uint16_t recv = 0;
+    transport_address remote;
+    bool silence = false;
+    uint8_t xmit_type = 0; // payload types; 0 unless they are dynamic
+    uint8_t recv_type = 0;
+};
+
+struct media_selection {
+    media_stream audio; // or fax
+    media_stream video;
+    media_stream collab;
+    transport_address multicast;
+    uint32_t peer_id = 0;
+    uint8_t own_dtmf_type = 0; // 0: no digits in RTP
+    uint8_t peer_dtmf_type = 0;
+    srtp_key own_key;
+    srtp_key peer_key;
+    bool applied = false; // if that was without audio, nobody looks for a coder any more
+
+    media_stream& stream_for(uint16_t coder);
+    bool has_keys() const { return own_key.suite && peer_key.suite; }
+    // For the call logic, with the ICE data of the peer's descriptor.
+    channels descriptor(channels_type type, const channels* peer) const;
+};
+
+// Whether the entries of two descriptors can carry one stream.
+bool entries_match(const channels& own, const coder_entry& own_entry, const channels& peer,
+                   const coder_entry& peer_entry);
+
+constexpr uint8_t dynamic_payload_type(uint16_t type) { // 0 for any other
+    return is_dynamic_payload_type(type) ? static_cast<uint8_t>(type) : 0;
+}
+
+// An entry of the own descriptor as a data type.
+h245_media media_of(const channels& own, const coder_entry& entry, uint16_t packet_time,
+                    bool h235_media);
+
+} // namespace tarv_os
