@@ -27,7 +27,7 @@ public:
 
     void store(h245_capability_set set, packet encoded);
     const packet& stored() const { return encoded_; } // none before the first
-    void read(bool fax_allowed); // the stored set, unless that was done
+    void read(bool fax_allowed);                      // the stored set, unless that was done
     void drop_peer_coders() { peer_ = channels{}; }
     const channels* peer() const { return peer_ ? &*peer_ : nullptr; } // in its order of preference
 

@@ -49,10 +49,10 @@ h323_media_message h323_channel::setup_faststart(call_media given) {
 }
 
 call_media h323_channel::message_received(h323_media_message message) {
-    const channels_command command = message.efc_command & efc::proposal ? channels_command::proposal
-                                     : message.efc_command & efc::request
-                                         ? channels_command::request
-                                         : channels_command::select;
+    const channels_command command =
+        message.efc_command & efc::proposal  ? channels_command::proposal
+        : message.efc_command & efc::request ? channels_command::request
+                                             : channels_command::select;
     h323_peer_media* peer = call_.peer_media();
     if (!peer || close_requested_)
         return {.command = command};
@@ -60,10 +60,10 @@ call_media h323_channel::message_received(h323_media_message message) {
     peer->note(message);
 
     call_media result;
-    const bool ends_fast_start =
-        !message.fast_start.empty() || message.fast_connect_refused || message.h245_port ||
-        !tunneled.empty() || message.in == message.carrier::connect ||
-        (efc_announced_ && (peer->efc || message.efc_command));
+    const bool ends_fast_start = !message.fast_start.empty() || message.fast_connect_refused ||
+                                 message.h245_port || !tunneled.empty() ||
+                                 message.in == message.carrier::connect ||
+                                 (efc_announced_ && (peer->efc || message.efc_command));
     if (!setup_unanswered_) {
         const bool feature_changed = follow_efc_feature(message);
         if (state_ == state::opened_efc || feature_changed)

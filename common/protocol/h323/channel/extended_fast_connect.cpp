@@ -94,7 +94,8 @@ void h323_channel::efc_take_proposal(packet_list elements) {
 void h323_channel::efc_transit(h323_media_message& message) {
     if (message.efc_command & efc::proposal)
         return efc_take_proposal(std::move(message.fast_start));
-    call_media media{.command = channels_command::select, .faststart = std::move(message.fast_start)};
+    call_media media{.command = channels_command::select,
+                     .faststart = std::move(message.fast_start)};
     channel_numbers opened;
     media.channels = read_answer(media.faststart, opened, rules()).encode_as(descriptor_type());
     if (message.efc_command & efc::close) {
@@ -126,7 +127,8 @@ h323_media_message h323_channel::transit_message(const call_media& user) {
         if (user.command == channels_command::close)
             efc_close();
         if (in_efc)
-            message.efc_command = user.command == channels_command::close ? efc::close : efc::request;
+            message.efc_command =
+                user.command == channels_command::close ? efc::close : efc::request;
     } else if (user.command != channels_command::proposal) {
         channel_numbers opened;
         message.fast_start = pass_answer(user.faststart, own_.key, opened, rules());

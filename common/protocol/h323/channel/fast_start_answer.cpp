@@ -4,9 +4,10 @@ namespace tarv_os {
 
 void adopt_sdes_keys(channels& peer, channels& own, const fast_start_rules& rules) {
     const bool peer_has_dtls = !peer.audio.fingerprint.empty();
-    const bool sdes = own.key.suite && peer.key.suite &&
-                      (rules.keying == srtp_keying::sdes_dtls || rules.keying == srtp_keying::sdes ||
-                       (rules.keying == srtp_keying::dtls_sdes && !peer_has_dtls));
+    const bool sdes =
+        own.key.suite && peer.key.suite &&
+        (rules.keying == srtp_keying::sdes_dtls || rules.keying == srtp_keying::sdes ||
+         (rules.keying == srtp_keying::dtls_sdes && !peer_has_dtls));
     if (!sdes)
         own.key = peer.key = {};
     if (sdes || rules.no_dtls || !peer_has_dtls || own.audio.fingerprint.empty())

@@ -94,8 +94,9 @@ void element_reader::read_own_transmit(coder_entry& entry, const h245_open_chann
     const h245_rtp_parameters rtp = element.rtp.value_or(h245_rtp_parameters{});
     entry.xmit = media.packet_time;
     entry.pt = dynamic_payload_type(rtp.payload_type ? rtp.payload_type : media.payload_type);
-    entry.flags = (media.silence || rtp.silence.value_or(false) ? coder_entry::silence_compression : 0) |
-                  (media.h235_suite ? coder_entry::srtp : 0);
+    entry.flags =
+        (media.silence || rtp.silence.value_or(false) ? coder_entry::silence_compression : 0) |
+        (media.h235_suite ? coder_entry::srtp : 0);
     if (rtp.media) {
         entry.addr = rtp.media->ip;
         entry.port = rtp.media->port;
@@ -111,9 +112,9 @@ void element_reader::read_own_receive(coder_entry& entry, const h245_open_channe
         entry.multicast_port = group->port;
     }
     if (rules_.h235_media() && !element.h235_key.empty() && !descriptor_.key.suite)
-        descriptor_.key =
-            key_decode(element.h235_key, media.h235_suite ? media.h235_suite : +srtp_suite::aes128_80,
-                       *rules_.protection.h235_key, rules_.trace);
+        descriptor_.key = key_decode(element.h235_key,
+                                     media.h235_suite ? media.h235_suite : +srtp_suite::aes128_80,
+                                     *rules_.protection.h235_key, rules_.trace);
 }
 
 } // namespace

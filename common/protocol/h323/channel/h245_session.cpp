@@ -63,7 +63,7 @@ void h323_channel::h245_arrived(packet_list messages) {
         return h245_recv(std::move(messages));
     for (packet& encoded : messages) {
         const auto message = transport_.decode(encoded);
-        if (message && std::holds_alternative<tarv_os::h245_end_session>(*message))
+        if (message && std::holds_alternative<h245_end_command>(*message))
             transport_.recv_end_session();
         else if (h323_peer_media* peer = call_.peer_media())
             peer->early_h245.add(std::move(encoded));
@@ -99,13 +99,13 @@ void h323_channel::h245_recv(packet_list messages) {
 bool h323_channel::h245_housekeeping(const h245_message& message) {
     if (std::holds_alternative<h245_capability_ack>(message))
         capabilities_.acknowledged();
-    else if (const auto* close = std::get_if<tarv_os::h245_close>(&message))
+    else if (const auto* close = std::get_if<h245_close_channel>(&message))
         channels_.recv_clc(close->number);
     else if (const auto* request = std::get_if<h245_delay_request>(&message))
         transport_.send(h245_delay_response{request->sequence});
     else if (const auto* input = std::get_if<h245_user_input>(&message))
         recv_user_input(*input);
-    else if (std::holds_alternative<tarv_os::h245_end_session>(message))
+    else if (std::holds_alternative<h245_end_command>(message))
         transport_.recv_end_session();
     else
         return false;
@@ -250,7 +250,8 @@ void h323_channel::send_olc() {
     media.silence = silence;
     h245_rtp_parameters rtp{.session = session_for(audio.coder),
                             .media_guaranteed = audio.coder == coder::t38tcp,
-                            .control = control_address(audio.coder, local_.address_for(audio.coder))};
+                            .control =
+                                control_address(audio.coder, local_.address_for(audio.coder))};
     if (rtp.control)
         rtp.control_guaranteed = false;
     if (!is_fax(audio.coder)) {
@@ -259,10 +260,11 @@ void h323_channel::send_olc() {
         if (selected_.multicast.port)
             rtp.media = selected_.multicast;
     }
-    channels_.send_olc(
-        {.data = media,
-         .rtp = rtp,
-         .h235_key = h235_key_ ? key_encode(selected_.own_key, *h235_key_, h245_trace_) : octets()});
+    channels_.send_olc({.data = media,
+                        .rtp = rtp,
+                        .h235_key = h235_key_
+                                        ? key_encode(selected_.own_key, *h235_key_, h245_trace_)
+                                        : octets()});
 }
 
 void h323_channel::h245_dispatch(const h245_open_ack& ack) {
@@ -297,13 +299,14 @@ void h323_channel::h245_dispatch(const h245_close_request& request) {
 // ---- The peer's channel
 
 void h323_channel::h245_dispatch(const h245_open_channel& channel) {
-    const bool expected = state_ == state::opening || state_ == state::opened ||
-                          state_ == state::req_mode_closing;
+    const bool expected =
+        state_ == state::opening || state_ == state::opened || state_ == state::req_mode_closing;
     if (state_ != state::paused && !(expected && channels_.takes_olc()))
         return;
     const h245_media* media = channel.reverse ? nullptr : channel.media();
     if (!media || !h245_has_capability(media->coder)) {
-        transport_.send(h245_open_reject{channel.number, h245_open_reject::data_type_not_supported});
+        transport_.send(
+            h245_open_reject{channel.number, h245_open_reject::data_type_not_supported});
         return;
     }
     media_stream& audio = selected_.audio;
@@ -326,9 +329,9 @@ void h323_channel::h245_dispatch(const h245_open_channel& channel) {
     send_olc_ack(channel.number);
     const bool has_key = h235_key_ && !channel.h235_key.empty();
     if (has_key)
-        selected_.peer_key =
-            key_decode(channel.h235_key, media->h235_suite ? media->h235_suite : +srtp_suite::aes128_80,
-                       *h235_key_, h245_trace_);
+        selected_.peer_key = key_decode(
+            channel.h235_key, media->h235_suite ? media->h235_suite : +srtp_suite::aes128_80,
+            *h235_key_, h245_trace_);
 
     if (state_ == state::paused) { // music on hold
         media_update(nullptr);
@@ -345,7 +348,8 @@ void h323_channel::send_olc_ack(uint16_t number) {
     const uint16_t received = selected_.audio.coder;
     const transport_address here = local_.address_for(received);
     if (local_.transport().rtp_port)
-        channels_.send_olc_ack({number, session_for(received), here, control_address(received, here)});
+        channels_.send_olc_ack(
+            {number, session_for(received), here, control_address(received, here)});
     else if (!selected_.multicast.port)
         channels_.leave_unanswered(number);
 }

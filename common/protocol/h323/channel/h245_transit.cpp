@@ -28,7 +28,7 @@ void h323_channel::transit_inspect(const h245_message& message, packet encoded) 
     if (state_ != state::opened && state_ != state::opened_efc)
         return;
     if (std::holds_alternative<h245_capability_ack>(message) ||
-        std::holds_alternative<tarv_os::h245_end_session>(message) ||
+        std::holds_alternative<h245_end_command>(message) ||
         (std::holds_alternative<h245_user_input>(message) &&
          call_.media_settings().user_input_as_dtmf)) {
         h245_housekeeping(message);

@@ -16,7 +16,7 @@ h245_tag h245_tag::of(const h245_message& message) {
         return {open_ack, m->number};
     if (const auto* m = std::get_if<h245_open_reject>(&message))
         return {open_reject, m->number};
-    if (const auto* m = std::get_if<h245_close>(&message))
+    if (const auto* m = std::get_if<h245_close_channel>(&message))
         return {close, m->number};
     if (const auto* m = std::get_if<h245_close_ack>(&message))
         return {close_ack, m->number};
@@ -49,8 +49,9 @@ const socket* h245_transport::connection() const {
 socket* h245_transport::create_socket(uint32_t options, const char* name) {
     if (!provider_)
         provider_ = call_.h245_sockets();
-    return provider_ ? provider_->create_socket(socket_type::stream, options, owner_, 0, name, pcap_)
-                     : nullptr;
+    return provider_
+               ? provider_->create_socket(socket_type::stream, options, owner_, 0, name, pcap_)
+               : nullptr;
 }
 
 void h245_transport::give_back(serial_ref& socket) {
@@ -192,7 +193,7 @@ void h245_transport::transmit(packet_list messages) {
     if (tunneled_)
         return call_.h245_tunnel_send(std::move(messages));
     for (const packet& message : messages)
-        owner_.send(connection_, socket_event_send{tpkt_frame(message.bytes_only())});
+        owner_.send(connection_, socket_event_send{tpkt_framed(message.bytes_only())});
 }
 
 int h245_transport::go_up() {
@@ -215,7 +216,7 @@ int h245_transport::go_up() {
 // ---- The end
 
 bool h245_transport::send_end_session() {
-    return up_ && !std::exchange(end_sent_, true) && send(h245_end_session{});
+    return up_ && !std::exchange(end_sent_, true) && send(h245_end_command{});
 }
 
 // One that comes before the session is up is answered all the same.

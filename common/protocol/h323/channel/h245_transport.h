@@ -40,7 +40,7 @@ public:
     // ---- Finding each other
 
     void listen();
-    uint16_t listen_port() const; // 0 when it doesn't listen any more
+    uint16_t listen_port() const;                // 0 when it doesn't listen any more
     bool connect(const transport_address& peer); // false: there is a connection already
     void use_tunnel() { tunneled_ = true; }
     bool can_go_up() const { return !up_ && !closing_ && (tunneled_ || connected_); }

@@ -88,7 +88,8 @@ media_config local_media::engine_config(const media_selection& selected,
                 .multicast_port = selected.multicast.port,
                 .dtmf_xmit_type = default_dtmf_type};
     const uint8_t type = channel_coder_to_media_coder(audio.coder);
-    media_config config{.media_type = type == media_type::unknown ? uint8_t{media_type::none} : type,
+    media_config config{.media_type =
+                            type == media_type::unknown ? uint8_t{media_type::none} : type,
                         .addr = audio.remote.ip,
                         .rtp_port = audio.remote.port,
                         .rtcp_port = static_cast<uint16_t>(audio.remote.port + 1),

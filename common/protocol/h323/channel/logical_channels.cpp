@@ -83,7 +83,7 @@ void logical_channels::send_olc(h245_open_channel channel) {
 void logical_channels::send_clc(uint16_t number) {
     if (const auto open = x_chs_.find(number); open != x_chs_.end())
         open->second = true;
-    transport_.send(h245_close{number});
+    transport_.send(h245_close_channel{number});
 }
 
 void logical_channels::close_own() {
@@ -105,7 +105,7 @@ void logical_channels::close_first(const channel_numbers& stale) {
     note(stale);
     for (auto& [number, closing] : x_chs_)
         if (!std::exchange(closing, true))
-            transport_.send_first(h245_close{number});
+            transport_.send_first(h245_close_channel{number});
 }
 
 void logical_channels::give_way() {

@@ -1,4 +1,5 @@
-// Which logical channels of a call are open, whether H.245, fast start or the other leg opened them.
+// Which logical channels of a call are open, whether H.245, fast start or the other leg opened
+// them.
 #pragma once
 
 #include "common/protocol/h323/channel/h245_transport.h"

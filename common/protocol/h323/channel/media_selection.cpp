@@ -40,7 +40,8 @@ h245_media media_of(const channels& own, const coder_entry& entry, uint16_t pack
     h245_media media{.coder = entry.coder,
                      .packet_time = packet_time,
                      .silence = (entry.flags & coder_entry::silence_compression) != 0,
-                     .payload_type = static_cast<uint8_t>(entry.pt == no_payload_type ? 0 : entry.pt),
+                     .payload_type =
+                         static_cast<uint8_t>(entry.pt == no_payload_type ? 0 : entry.pt),
                      .switch_id = own.id,
                      .switch_device = own.device};
     if (h235_media) // it has names for two suites only

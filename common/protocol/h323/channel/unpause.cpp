@@ -174,8 +174,8 @@ void h323_channel::pause_progress() {
 // that has not been called yet is hoped to have it.
 void h323_channel::describe_media() {
     const bool fresh = take_setup_offer();
-    const bool not_called = !setup_received_ &&
-                            (state_ == state::start || (state_ == state::starting && sends_setup_));
+    const bool not_called =
+        !setup_received_ && (state_ == state::start || (state_ == state::starting && sends_setup_));
     const channels_type type =
         remote_efc_ || not_called ? channels_type::h323efc : channels_type::h323;
     if (state_ == state::start)

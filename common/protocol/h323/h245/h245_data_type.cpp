@@ -291,7 +291,8 @@ bool capability_encode(asn1_context& context, const Capability& type,
     switch (entry.what) {
     case h245_capability::kind::media:
         if (coder_bit(entry.media.coder) & t38_coders)
-            put_data(context, type.choose(context, type.receiveAndTransmitDataApplicationCapability),
+            put_data(context,
+                     type.choose(context, type.receiveAndTransmitDataApplicationCapability),
                      entry.media, form::capability);
         else
             put_audio(context, type.choose(context, type.receiveAndTransmitAudioCapability),

@@ -177,7 +177,7 @@ public:
         response.openLogicalChannelReject.cause.put_int(context_, reject.cause);
         return put_about(response, response.openLogicalChannelReject, reject.number);
     }
-    bool operator()(const h245_close& close) {
+    bool operator()(const h245_close_channel& close) {
         request.closeLogicalChannel.source.put_int(context_, CloseLogicalChannel::lcse);
         request.closeLogicalChannel.reason.put_int(context_, CloseLogicalChannel::unknown);
         return put_about(request, request.closeLogicalChannel, close.number);
@@ -216,7 +216,7 @@ public:
     bool operator()(const h245_delay_response& m) {
         return put_numbered(response, response.roundTripDelayResponse, m.sequence);
     }
-    bool operator()(const h245_end_session&) {
+    bool operator()(const h245_end_command&) {
         const auto& type = begin(command, command.endSessionCommand);
         type.choose(context_, type.disconnect);
         return true;
@@ -311,10 +311,11 @@ h245_message get_request(asn1_context& context) {
     if (request.openLogicalChannel.is_present(context))
         return get_channel(context);
     if (const auto& m = request.closeLogicalChannel; m.is_present(context))
-        return h245_close{channel_of(context, m)};
+        return h245_close_channel{channel_of(context, m)};
     if (const auto& m = request.requestChannelClose; m.is_present(context))
         return h245_close_request{channel_of(context, m)};
-    if (const auto& m = request.requestMode; m.is_present(context)) // of its lists the first elements
+    if (const auto& m = request.requestMode;
+        m.is_present(context)) // of its lists the first elements
         return h245_mode_request{sequence_of(context, m),
                                  mode_decode(context, m.requestModes.item.item.type)};
     if (const auto& m = request.roundTripDelayRequest; m.is_present(context))
@@ -357,7 +358,7 @@ h245_message get_message(asn1_context& context) {
     if (command.sendTerminalCapabilitySet.genericRequest.is_present(context))
         return h245_capability_request{};
     if (command.endSessionCommand.is_present(context))
-        return h245_end_session{};
+        return h245_end_command{};
     if (const auto& m = indication.userInput; m.signal.is_present(context))
         return h245_user_input{std::string(m.signal.signalType.get(context)), true};
     if (const auto& m = indication.userInput; m.is_present(context))

@@ -126,7 +126,7 @@ struct h245_open_reject {
     uint8_t cause = 0;
 };
 
-struct h245_close {
+struct h245_close_channel {
     uint16_t number = 0;
 };
 
@@ -161,7 +161,7 @@ struct h245_delay_response {
     uint8_t sequence = 0;
 };
 
-struct h245_end_session {};
+struct h245_end_command {};
 
 struct h245_user_input {
     std::string digits;
@@ -177,10 +177,10 @@ struct h245_other {}; // well-formed, and nothing that we act on
 using h245_message =
     std::variant<h245_other, h245_capability_set, h245_capability_ack, h245_capability_request,
                  h245_determination, h245_determination_ack, h245_determination_reject,
-                 h245_open_channel, h245_open_ack, h245_open_reject, h245_close, h245_close_ack,
-                 h245_close_request, h245_close_request_ack, h245_mode_request, h245_mode_ack,
-                 h245_delay_request, h245_delay_response, h245_end_session, h245_user_input,
-                 h245_not_supported>;
+                 h245_open_channel, h245_open_ack, h245_open_reject, h245_close_channel,
+                 h245_close_ack, h245_close_request, h245_close_request_ack, h245_mode_request,
+                 h245_mode_ack, h245_delay_request, h245_delay_response, h245_end_command,
+                 h245_user_input, h245_not_supported>;
 
 // None for what has no encoding, as a channel or a mode for a coder that H.245 can't name.
 packet h245_encode(const h245_message& message, bool trace = false);

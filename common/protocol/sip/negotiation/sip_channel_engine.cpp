@@ -297,9 +297,9 @@ void sip_channel::close_media() {
 // ---- Reports of the engine
 
 void sip_channel::media_error(uint32_t code, const char* message, const char* source) {
-    const packet details = media_error_details(active_audio.coder, active_audio.addr,
-                                               active_audio.port, engine_.own.addr,
-                                               engine_.own.rtp_port);
+    const packet details =
+        media_error_details(active_audio.coder, active_audio.addr, active_audio.port,
+                            engine_.own.addr, engine_.own.rtp_port);
     send_bound(
         log_event_error{.code = code, .message = message, .source = source, .details = details});
 }

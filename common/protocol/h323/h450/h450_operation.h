@@ -1,0 +1,112 @@
+// The operations of H.450 as one table, which the open types, the reader and the writer all
+// consult. Each service's file has its rows, its types and how they pair with its events.
+#pragma once
+
+#include "common/protocol/h323/h450/h450_fields.h"
+
+#include <functional>
+
+namespace tarv_os::h450 {
+
+// What the frame of an APDU knows of any event: the members of these names, where it has them.
+struct common_members {
+    uint16_t error = 0; // the code of a returnError and one; 0 for success
+    uint16_t procedure = 0;
+};
+
+// The invoke of an operation, or its answer.
+struct message {
+    const asn1* type = nullptr;             // of the argument or result
+    const event_type* stands_for = nullptr; // null: nothing is built from it, and it is never sent
+    std::function<event(common_members)> make;
+    std::function<bool(const event&)> fits; // where several operations share the event
+    std::function<void(fields&, event&)> map;
+    common_members (*members_of)(const event&) = nullptr;
+    bool has_error = false;
+};
+
+struct operation {
+    enum class invoke_id : uint8_t {
+        zero,    // a notification
+        next,    // whose answer is of no interest
+        awaited, // the answer becomes an event
+    };
+    int code; // as in Code
+    invoke_id id;
+    message invoke;
+    message result;
+    bool bare_result = false; // it doesn't name the operation
+};
+
+const operation* find_operation(std::optional<int> code); // null for none that we know
+
+// The rows for an event, in the order of the table.
+struct operation_use {
+    const operation* row;
+    const message* as;
+};
+std::vector<operation_use> operations_for(const event& e);
+
+// ---- For the rows
+
+inline constexpr auto notification = operation::invoke_id::zero;
+inline constexpr auto numbered = operation::invoke_id::next;
+inline constexpr auto awaited = operation::invoke_id::awaited;
+inline constexpr bool bare = true;
+
+// A message whose value the function pairs with the event. Without a function no value is sent.
+template <class E>
+message as(const asn1* type = nullptr,
+           std::type_identity_t<std::function<void(fields&, E&)>> map = {}) {
+    message made{.type = type, .stands_for = &E::type, .has_error = requires(E e){e.error;
+}
+}; // namespace tarv_os::h450
+made.make = [](common_members members) {
+    E e;
+    if constexpr (requires { e.error; })
+        e.error = static_cast<decltype(e.error)>(members.error);
+    if constexpr (requires { e.procedure; })
+        e.procedure = members.procedure;
+    return event(std::move(e));
+};
+made.members_of = [](const event& any) {
+    common_members members;
+    [[maybe_unused]] const E& e = *any.as<E>();
+    if constexpr (requires { e.error; })
+        members.error = e.error;
+    if constexpr (requires { e.procedure; })
+        members.procedure = e.procedure;
+    return members;
+};
+if (map)
+    made.map = [map](fields& f, event& e) { map(f, *e.as<E>()); };
+return made;
+}
+
+// The same for a function that is given the type, as it serves several.
+template <class E, std::derived_from<asn1> Type, class Map>
+message as(const Type& type, Map map) {
+    return as<E>(&type, [&type, map](fields& f, E& e) { map(f, type, e); });
+}
+
+// The message stands for those events whose member has that value.
+template <class E, class T>
+message where(T E::*member, std::type_identity_t<T> value, message general) {
+    general.fits = [=](const event& e) { return e.as<E>()->*member == value; };
+    general.make = [=, make = general.make](common_members members) {
+        event e = make(members);
+        e.as<E>()->*member = value;
+        return e;
+    };
+    return general;
+}
+
+using operations = std::vector<operation>;
+operations transfer_operations();
+operations diversion_operations();
+operations hold_and_park_operations();
+operations busy_operations();
+operations message_and_name_operations();
+operations vendor_operations();
+
+} // namespace tarv_os::h450
