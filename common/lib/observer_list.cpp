@@ -37,6 +37,13 @@ void observer_list_base::remove(observer& removed) {
     removed.next_ = removed.previous_ = nullptr;
 }
 
+bool observer_list_base::holds(const observer* candidate) const {
+    const observer* at = last_;
+    while (at && at != candidate)
+        at = at->previous_;
+    return at;
+}
+
 observer_list_base::walk::walk(const observer_list_base& list)
     : list_(&list), outer_(std::exchange(list.walks_, this)), next_(list.first_),
       last_number_(list.last_number_) {}

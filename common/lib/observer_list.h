@@ -50,6 +50,7 @@ protected:
     void add(observer& added);
     void remove(observer& removed);
     observer* first() const { return first_; }
+    bool holds(const observer* candidate) const;
 
     // Visits those who are in the list at its start and still there at their turn.
     class walk {
@@ -83,6 +84,8 @@ public:
     void add(Observer& added) { observer_list_base::add(added); }           // out of any other list
     void remove(Observer& removed) { observer_list_base::remove(removed); } // if it is in this one
     Observer* first() const { return static_cast<Observer*>(observer_list_base::first()); }
+    // Also for one that may have ended; the newest is found at once.
+    bool holds(const Observer* candidate) const { return observer_list_base::holds(candidate); }
 
     // Calls a member of each, or a function with each. Who is added meanwhile isn't told.
     template <class Message, class... Values>

@@ -17,13 +17,17 @@
 // once, and is deleted when the running handler has returned (os/retire.h).
 #pragma once
 
+#include "common/lib/command_line.h"
+
 namespace tarv_os {
 
 class call_router;
+class dyn_instances;
 class filter_table;
 class leg_table;
 class modular;
 class number_plan;
+class packet;
 class pbx_bool;
 class pbx_config_template;
 class pbx_mobility;
@@ -37,6 +41,7 @@ class user_store;
 class user_table;
 class voip_interfaces;
 class wakeup_clock;
+enum class admin_level : uint8_t;
 struct pbx_links;
 struct pbx_settings;
 template <class T>
@@ -54,6 +59,9 @@ public:
     virtual pbx_links& links() = 0; // the modules that it works with
     virtual pbx_secrets& secrets() = 0;
     virtual bool is_started() const = 0; // it runs, and the users have been read
+    virtual dyn_instances& instances() = 0;
+    // A command of the module, such as "xml-info", for an administrator. None: the answer follows.
+    virtual packet admin_cmd(serial& requester, arguments words, admin_level level) = 0;
 
     virtual user_table& users() = 0;
     virtual number_plan& numbers() = 0;

@@ -4,10 +4,16 @@
 
 namespace tarv_os {
 
-pbx_receiver::pbx_receiver(pbx_api& pbx) : all_(pbx.receivers()), context_(all_.add(*this)) {}
+pbx_receiver::pbx_receiver(pbx_api& pbx) : all_(&pbx.receivers()), context_(all_->add(*this)) {}
 
 void pbx_receiver::stop_receiving() {
-    all_.remove(context_);
+    if (all_)
+        std::exchange(all_, nullptr)->remove(context_);
+}
+
+pbx_receivers::~pbx_receivers() {
+    while (!by_context_.empty())
+        by_context_.begin()->second->stop_receiving();
 }
 
 context_t pbx_receivers::add(pbx_receiver& receiver) {

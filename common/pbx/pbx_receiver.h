@@ -22,18 +22,20 @@ public:
 
     virtual void on_event(serial* /*sender*/, event&) {}
     virtual void on_timeout() {}
+    void stop_receiving(); // for one that has ended and waits to be deleted
 
 protected:
     ~pbx_receiver() { stop_receiving(); }
-    void stop_receiving(); // for one that has ended and waits to be deleted
 
 private:
-    pbx_receivers& all_;
+    pbx_receivers* all_; // null when it has stopped
     const context_t context_;
 };
 
 class pbx_receivers {
 public:
+    ~pbx_receivers(); // a receiver that waits to be deleted may outlive it
+
     context_t add(pbx_receiver& receiver);
     void remove(context_t context) { by_context_.erase(context); }
     pbx_receiver* find(context_t context) const;

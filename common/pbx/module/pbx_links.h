@@ -3,24 +3,24 @@
 
 #include "common/lib/command_line.h"
 #include "common/os/serial_ptr.h"
+#include "common/protocol/ldap/ldap_api.h"
 #include "common/voip/signaling.h"
 
 #include <array>
 
 namespace tarv_os {
 
-class ldapapi;
-
 struct pbx_links {
-    ldapapi* directory = nullptr;           // 0
+    serial_ptr<ldapapi> directory;           // 0
     serial_ptr<voip_provider> provider;     // 1, of the first VoIP interface
     serial_ptr<signaling> tones;            // 2, also announcements and music on hold
     serial_ref log;                         // 3
     serial_ref directory_server;            // 4
+    serial_ref sockets; // 5, knows the address of the box
     serial_ptr<signaling> conference;       // 7
     std::array<serial_ref, 2> call_records; // 8, 9
     serial_ref kerberos;                    // 10
-    ldapapi* replication = nullptr;         // 11
+    serial_ptr<ldapapi> replication;         // 11
     text http_module;                       // 12
 
     // Sub-objects of the PBX that enter themselves.

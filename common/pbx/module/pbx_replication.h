@@ -12,8 +12,10 @@ namespace tarv_os {
 class pbx_replication final : pbx_receiver {
 public:
     pbx_replication(pbx_api& pbx, std::function<void()> closed);
+    ~pbx_replication();
 
-    void offer_directory();   // to other PBXs that know the password; again when that has changed
+    void offer_directory(); // to other PBXs that know the password
+    void password_changed();
     void replication_setup(); // starts, changes or ends the replicator, as the settings want it
     void start() { running_ = true; }
     void stop();
@@ -25,11 +27,11 @@ private:
     void on_event(serial* sender, event& e) override;
     void configure();
     void close();
+    void drop_connection();
 
     pbx_api& pbx_;
     const std::function<void()> closed_;
     bool running_ = false;
-    text offered_password_;
     bool offered_ = false;
     serial_ptr<serial> connection_;
     bool closing_ = false;

@@ -17,6 +17,7 @@ struct pbx_settings {
     ip_addr master;
     ip_addr alt_master;
     ip_addr standby_for;
+    bool static_user_db = false;
     bool is_dyn_instance = false;
 
     bool has_domain = false; // names are also known with "@" and the System Name
@@ -67,7 +68,8 @@ struct pbx_settings {
     octets tone_command(pbx_tone tone) const; // as `user_user` for the source of tones
 };
 
-// The variables that keep the passwords of outside services.
+// The variables that keep the passwords for the master and for outside services.
+constexpr const char* slave_password_variable = "AUTH";
 constexpr const char* appshare_password_variable = "APPSHARE-PWD";
 constexpr const char* appshare_meeting_password_variable = "APPSHARE-MEETING-PWD";
 constexpr const char* reporting_password_variable = "REPORTING-PWD";

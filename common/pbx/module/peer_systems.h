@@ -7,10 +7,11 @@
 
 #include <functional>
 #include <memory>
+#include <string>
 
 namespace tarv_os {
 
-class own_signaling;
+class user_signaling;
 class pbx_api;
 class pbx_replication;
 class pbx_user;
@@ -23,10 +24,12 @@ struct pbx_address {
     std::string path;
 };
 
+std::string standby_name(std::string_view location); // under which its standby PBX registers
+
 class peer_systems {
 public:
-    // Tells when something that a stop waits for has ended.
-    peer_systems(pbx_api& pbx, std::function<void()> ended);
+    // Tells when the master comes or goes, and when something that a stop waits for has ended.
+    peer_systems(pbx_api& pbx, std::function<void()> state_changed);
     ~peer_systems();
 
     // The registered object through which a user of another location is reached: that of his
@@ -53,13 +56,17 @@ public:
 private:
     void register_as_slave();
     void register_as_standby();
+    void start_slave();
+    void active_changed();
     std::string slave_document() const;
 
     pbx_api& pbx_;
-    const std::function<void()> ended_;
+    const std::function<void()> state_changed_;
     const std::unique_ptr<pbx_replication> replication_;
-    std::unique_ptr<own_signaling> slave_;
-    std::unique_ptr<own_signaling> standby_;
+    std::unique_ptr<user_signaling> slave_;
+    std::unique_ptr<user_signaling> standby_;
+    std::string slave_document_;
+    bool slave_started_ = false;
 };
 
 } // namespace tarv_os

@@ -19,7 +19,7 @@ struct directory_write {
     std::optional<admin_record> admin;
 
     // Each is called once if it is set, also when the connection ends, and never before write()
-    // returns. The second comes when the PBX's objects have followed.
+    // returns. The second comes when the entry has been read again.
     std::function<void(uint32_t result)> answered;
     std::function<void(bool ok)> applied;
 };
@@ -28,6 +28,7 @@ class user_store final : pbx_receiver {
 public:
     // Tells when the users have been read, and when the connection has ended.
     user_store(pbx_api& pbx, std::function<void()> state_changed);
+    ~user_store();
 
     void open();
     void close();
@@ -59,6 +60,7 @@ private:
         std::string cn;
         std::function<void(uint32_t)> answered;
         std::function<void(bool)> applied;
+        bool always_read = false; // also when it has failed
         bool ok = false;
     };
 
@@ -71,14 +73,17 @@ private:
     void on_add_replace_result(ldap_event_tarv_add_replace_result& e);
     void on_disconnected(ldap_event_disconnected& e);
 
-    std::string key_of(const guid& id, const std::string& cn) const;
-    busy_entry* find_busy(const ldap_entry& entry);
-    pending_write* take_result(context_t context, uint32_t result);
+    pbx_user* find_user(const guid& id, std::string_view cn) const;
+    std::string key_of(const guid& id, std::string_view cn) const;
+    enum class order : bool { answer_first, search_first };
+    void on_written(context_t context, uint32_t result, order how);
     void read_again(context_t context);
-    void finish(context_t context, const std::vector<ldap_entry>* read);
+    void finish(context_t context, const ldap_event_search_result* read);
     void take_news(const ldap_entry& entry);
     void apply(const ldap_entry& entry);
+    void remove(const guid& id, std::string_view cn);
     void send(event e);
+    void drop_connection();
 
     pbx_api& pbx_;
     const std::function<void()> state_changed_;

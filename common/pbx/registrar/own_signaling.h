@@ -1,6 +1,7 @@
 // A signaling that the PBX makes on a stack, with the listener to which its calls are offered.
 #pragma once
 
+#include "common/os/retire.h"
 #include "common/pbx/pbx_receiver.h"
 #include "common/voip/call_end.h"
 
@@ -10,24 +11,27 @@ namespace tarv_os {
 
 class pbx_registration;
 
-class own_signaling : pbx_receiver {
+class own_signaling : public retirable, pbx_receiver {
 public:
     explicit own_signaling(pbx_api& pbx);
-    virtual ~own_signaling();
+    ~own_signaling() override { drop(); }
 
     bool open(voip_provider& provider, signaling_config config); // false when the stack makes none
     void listen(const char* name);
-    // Calls go on until they end. `done` comes when the listener has gone, which may be at once.
-    void close(std::function<void()> done = {});
+    // After both, calls go on until they end. The first waits for the listener to cancel; `done`
+    // may come at once.
+    void close(std::function<void()> done);
+    void drop();
 
     bool is_open() const { return static_cast<bool>(sig_); }
     const shared_signaling& sig() const { return sig_; }
     void send(event e) const;
 
 protected:
+    using pbx_receiver::context;
     pbx_api& pbx() const { return pbx_; }
-    virtual pbx_registration* caller(const sig_event_setup& setup) const; // by its reference
-    virtual void on_signaling_event(event&) {}
+    virtual pbx_registration* caller(const sig_event_setup& setup) const = 0; // null for none
+    virtual void on_signaling_event(event& e) = 0; // all that doesn't come from the listener
 
 private:
     void on_event(serial* sender, event& e) final;
@@ -36,8 +40,7 @@ private:
     pbx_api& pbx_;
     shared_signaling sig_;
     serial_ptr<call> listener_;
-    bool closing_ = false;
-    std::function<void()> closed_;
+    std::function<void()> closed_; // set while it closes
 };
 
 } // namespace tarv_os

@@ -23,6 +23,7 @@ struct registered_endpoint {
     bool authenticated = false;
 
     bool wants_group_indications() const { return !(flags & 1); }
+    bool operator==(const registered_endpoint&) const = default;
 };
 
 // Belongs to the registrar and may end with any event: keep its reference, not a pointer.

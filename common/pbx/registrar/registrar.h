@@ -4,12 +4,13 @@
 #include "common/pbx/registrar/pbx_registration.h"
 #include "common/voip/ras_event.h"
 
+#include <functional>
 #include <map>
 #include <set>
 
 namespace tarv_os {
 
-class device_signaling;
+class user_signaling;
 class pbx_api;
 class pbx_sig_info;
 struct device_record;
@@ -22,8 +23,9 @@ public:
     pbx_registration* find(context_t reference) const; // null for none
     size_t count() const { return by_reference_.size(); }
 
-    // What the gatekeeper of an interface asks and tells; false for any other event.
-    bool on_ras_event(voip_interface& interface, serial& sender, event& e);
+    // What the gatekeeper of an interface asks and tells.
+    void on_ras_event(voip_interface& interface, event& e);
+    pbx_registration* find_endpoint(context_t reference, const voip_interface& at) const;
 
     // A line for a device whose `reg` names an interface without a protocol; null for any other
     // device. It lasts until release_sig or until the observer hears that it is gone.
@@ -41,29 +43,36 @@ public:
     // under the name of one of his devices.
     void verify(const pbx_user& user);
     void verify_unknown_regs();
+    void verify_all();
     void follow_devices(pbx_user& user); // ends and makes registrations, as his devices are now
     void release(pbx_user& user);        // all of his; their endpoints are told
 
 private:
-    void on_discovery(ras_event_discovery& e, voip_interface& interface, serial& sender);
-    void on_registration(ras_event_registration& e, voip_interface& interface, serial& sender);
-    void on_unregistration(ras_event_unregistration& e, voip_interface& interface, serial& sender);
-    void on_non_standard_info(ras_event_non_standard_info& e, voip_interface& interface, serial&);
-    void on_data(ras_event_tarvelonics_data& e, voip_interface& interface, serial&);
+    void on_discovery(ras_event_discovery& e, voip_interface& interface);
+    void on_registration(ras_event_registration& e, voip_interface& interface);
+    void on_unregistration(ras_event_unregistration& e, voip_interface& interface);
+    void on_non_standard_info(ras_event_non_standard_info& e, voip_interface& interface);
+    void on_data(ras_event_tarvelonics_data& e, voip_interface& interface);
 
-    pbx_registration* find_endpoint(context_t reference, const voip_interface& interface) const;
-    void move(pbx_registration& registration, pbx_user& to, registered_endpoint endpoint);
+    void refresh(pbx_registration& registration, pbx_user& user, registered_endpoint endpoint);
+    void verify(const pbx_registration& registration, bool unregister = false) const;
+    void register_device(pbx_user& user, const device_record& device);
+    user_signaling& add_signaling(pbx_user& user, voip_interface& interface, const device_record& device);
+    pbx_registration& make(pbx_registration::origin from, pbx_user& user, voip_interface* interface,
+                           shared_signaling sig, registered_endpoint endpoint);
+    void index(const pbx_registration& registration, int change);
     void file(pbx_registration& registration);
     void unfile(pbx_registration& registration);
     void release(pbx_registration& registration);
     void close_signalings(const pbx_user& user,
-                          const std::function<bool(device_signaling&)>& which);
+                          const std::function<bool(user_signaling&)>& which);
 
     pbx_api& pbx_;
     context_t last_reference_ = 0;
     std::map<context_t, std::unique_ptr<pbx_registration>> by_reference_;
     std::set<std::pair<std::string, context_t>> unknown_by_name_; // in lower case
-    std::multimap<const pbx_user*, std::unique_ptr<device_signaling>> signalings_;
+    std::map<std::pair<ip_addr, uint16_t>, unsigned> at_address_; // how many endpoints
+    std::multimap<const pbx_user*, std::unique_ptr<user_signaling>> signalings_;
 };
 
 } // namespace tarv_os

@@ -7,27 +7,29 @@
 
 namespace tarv_os {
 
-class voip_interface final : pbx_receiver {
+// Its gatekeeper and its signaling have one context.
+class voip_interface final : own_signaling {
 public:
     voip_interface(pbx_api& pbx, voip_provider& provider);
+    ~voip_interface() override;
 
     const std::string& name() const { return name_; } // of the stack's module instance
     voip_provider* provider() const { return provider_; }
-    const shared_signaling& sig() const { return calls_.sig(); }
+    using own_signaling::sig;
     void send_ras(event e) const; // to its gatekeeper
+    octets protect_password(const std::string& password) const; // as its stack wants it
 
     void attach(); // unless it is
-    void detach(std::function<void()> done);
-    bool attached() const { return calls_.is_open(); }
+    void detach(const std::function<void()>& done);
+    bool attached() const { return is_open(); }
 
 private:
-    void on_event(serial* sender, event& e) override;
+    pbx_registration* caller(const sig_event_setup& setup) const override;
+    void on_signaling_event(event& e) override;
 
-    pbx_api& pbx_;
     const serial_ptr<voip_provider> provider_;
     const std::string name_;
     serial_ref gatekeeper_;
-    own_signaling calls_;
 };
 
 // An interface stays for as long as the PBX.

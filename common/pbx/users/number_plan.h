@@ -52,6 +52,8 @@ public:
     party_number as_dialled(const pbx_user& called, const pbx_location& from) const;
 
 private:
+    pbx_destination find_name(const std::string& name) const;
+
     const user_table& users_;
     named_table<pbx_location> locations_;
     named_ref<pbx_location> root_;

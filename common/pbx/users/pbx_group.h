@@ -32,7 +32,7 @@ public:
 
     const std::string& name() const { return name_; }
     const std::map<uint64_t, member>& members() const { return members_; } // by group_peers::number
-    const std::map<uint64_t, member>& active_members() const { return active_; }
+    const std::map<uint64_t, member>& active_members() const { return active_; } // who aren't out
 
     void enter(uint64_t number, const member& who); // or changes him
     void leave(uint64_t number);

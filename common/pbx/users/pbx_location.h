@@ -14,6 +14,8 @@ public:
     // What stands before numbers of the public network.
     struct prefixes {
         party_number international, national, subscriber;
+        static prefixes from_texts(std::string_view international, std::string_view national,
+                                   std::string_view subscriber);
     };
     using number_table = std::map<std::string, pbx_user*, std::less<>>; // by digits
 

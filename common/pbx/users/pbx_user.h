@@ -97,7 +97,9 @@ public:
 
 private:
     struct parts;
-    void apply(user_record next);
+    enum class source : bool { directory, himself };
+    void apply(user_record next, source from);
+    void provision_all() const;
 
     pbx_api& pbx_;
     const std::shared_ptr<pbx_user*> self_ = std::make_shared<pbx_user*>(this);

@@ -1,4 +1,4 @@
-// A user's lists of contacts, and how they and his phone configuration reach his phones.
+// A user's lists of contacts.
 #pragma once
 
 #include "common/pbx/pbx_observers.h"

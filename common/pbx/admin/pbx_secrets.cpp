@@ -1,0 +1,155 @@
+#include "common/pbx/admin/pbx_secrets.h"
+
+#include "common/lib/crypto/cipher.h"
+#include "common/lib/crypto/hmac.h"
+#include "common/lib/crypto/random.h"
+#include "common/os/modular.h"
+#include "common/os/vars.h"
+#include "common/pbx/module/pbx_links.h"
+#include "common/pbx/module/peer_systems.h"
+#include "common/pbx/pbx_api.h"
+#include "common/protocol/kerberos/kerberos_event.h"
+
+namespace tarv_os {
+
+// Filled up with zeros, of which there is at least one.
+template <class Block>
+static Block password_block(std::string_view password) {
+    Block block{};
+    std::ranges::copy(up_to_zero(password).substr(0, block.size() - 1), block.begin());
+    return block;
+}
+
+// Both ways.
+template <class Block>
+static Block under_key(Block block, const secret_block& key) {
+    std::ranges::copy(rc4(block, key), block.begin());
+    return block;
+}
+
+static std::optional<secret_block> read_secret(const char* instance, const char* name) {
+    const auto variable = the_vars ? the_vars->read(instance, name) : std::nullopt;
+    if (!variable)
+        return std::nullopt;
+    secret_block block{};
+    std::copy_n(variable->value.begin(), std::min(variable->value.size(), block.size()),
+                block.begin());
+    return block;
+}
+
+pbx_secrets::pbx_secrets(pbx_api& pbx)
+    : pbx_(pbx), key_(read_secret(instance_name(), "KEY")),
+      password_(read_secret(instance_name(), "PWD")) {}
+
+const char* pbx_secrets::instance_name() const {
+    return pbx_.module().instance_name();
+}
+
+text pbx_secrets::password() const {
+    return password_ ? text(up_to_zero(byte_view(*password_).characters())) : text();
+}
+
+// ---- The passwords of users
+
+std::optional<stored_password> pbx_secrets::encipher(std::string_view password) const {
+    if (!key_)
+        return std::nullopt;
+    return under_key(password_block<stored_password>(password), *key_);
+}
+
+std::optional<std::string> pbx_secrets::decipher(const stored_password& stored) const {
+    if (!key_)
+        return std::nullopt;
+    const stored_password clear = under_key(stored, *key_);
+    const std::string_view password = up_to_zero(byte_view(clear).characters());
+    if (password_block<stored_password>(password) != clear)
+        return std::nullopt;
+    return std::string(password);
+}
+
+// ---- The PBX's own
+
+void pbx_secrets::follow(const stored_secrets& stored) {
+    if (stored.pwd && stored.key) {
+        const std::optional<secret_block> before = password_;
+        const secret_block password = key_ ? under_key(*stored.pwd, *key_) : secret_block();
+        if (key_ && under_key(*stored.key, password) == *key_) {
+            password_ = password;
+        } else if (password_ && open(stored, *password_)) {
+            mark_synchronised(); // another PBX's entry, as a slave gets it from its master
+        } else if (key_ || password_) {
+            forget();
+        }
+        if (password_ != before)
+            pbx_.peers().secrets_changed();
+    }
+    kerberos_password_.reset();
+    if (key_ && stored.kpwd)
+        kerberos_password_ = under_key(*stored.kpwd, *key_);
+}
+
+void pbx_secrets::create(std::string_view password) {
+    secret_block key;
+    random_bytes(key);
+    hold(password_block<secret_block>(password), key);
+}
+
+bool pbx_secrets::open(const stored_secrets& stored, std::string_view password) {
+    if (!open(stored, password_block<secret_block>(password)))
+        return false;
+    follow(stored);
+    return true;
+}
+
+bool pbx_secrets::open(const stored_secrets& stored, const secret_block& password) {
+    if (!stored.key || !stored.pwd)
+        return false;
+    const secret_block key = under_key(*stored.key, password);
+    if (!same_secret(under_key(*stored.pwd, key), password))
+        return false;
+    hold(password, key);
+    return true;
+}
+
+void pbx_secrets::mark_synchronised() const {
+    if (the_vars)
+        the_vars->create(instance_name(), "SYNC", -1, "ok", vars_type::plain);
+}
+
+stored_secrets pbx_secrets::seal(stored_secrets stored, std::optional<std::string_view> password,
+                                 std::optional<std::string_view> kerberos_password) const {
+    if (kerberos_password && kerberos_password->empty())
+        stored.kpwd.reset();
+    if (!key_)
+        return stored;
+    if (kerberos_password && !kerberos_password->empty())
+        stored.kpwd = under_key(password_block<secret_block>(*kerberos_password), *key_);
+    if (password || (password_ && !(stored.pwd && stored.key))) {
+        const secret_block clear = password ? password_block<secret_block>(*password) : *password_;
+        stored.pwd = under_key(clear, *key_);
+        stored.key = under_key(*key_, clear);
+    }
+    return stored;
+}
+
+void pbx_secrets::hold(const secret_block& password, const secret_block& key) {
+    password_ = password;
+    key_ = key;
+    if (the_vars) {
+        the_vars->create(instance_name(), "PWD", -1, password, vars_type::password);
+        the_vars->create(instance_name(), "KEY", -1, key, vars_type::key);
+    }
+    pbx_.own_serial().send(pbx_.links().kerberos,
+                           kerberos_event_ldap_update_key{.key = key, .present = true});
+    pbx_.peers().secrets_changed();
+}
+
+void pbx_secrets::forget() {
+    password_.reset();
+    key_.reset();
+    if (the_vars)
+        for (const char* variable : {"PWD", "KEY", "SYNC"})
+            the_vars->remove(instance_name(), variable);
+}
+
+} // namespace tarv_os

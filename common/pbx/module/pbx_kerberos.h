@@ -1,0 +1,24 @@
+// What the administration has the Kerberos service of a PBX do. Each is false when there is none.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace tarv_os {
+
+class pbx_api;
+
+// What the users of a trusted realm may do here.
+struct kerberos_trust {
+    uint32_t auth = 0;
+    uint32_t admin = 0;
+    uint32_t viewer = 0;
+};
+
+// An empty password leaves the realm's as it is.
+bool kerberos_update(pbx_api& pbx, std::string_view realm, std::string_view password,
+                     const kerberos_trust& trust);
+bool kerberos_delete_realm(pbx_api& pbx, std::string_view realm);
+bool kerberos_delete_host(pbx_api& pbx, std::string_view host);
+
+} // namespace tarv_os

@@ -1,0 +1,45 @@
+// How a PBX starts and stops, and what it publishes of that.
+#pragma once
+
+#include "common/os/event.h"
+
+namespace tarv_os {
+
+class pbx_api;
+
+struct pbx_event_start {
+    static constexpr event_type type{0x2100, "PBX_START"};
+};
+
+struct pbx_event_user_kill {
+    static constexpr event_type type{0x2102, "PBX_USER_KILL"};
+};
+
+class pbx_lifecycle {
+public:
+    explicit pbx_lifecycle(pbx_api& pbx) : pbx_(pbx) {}
+
+    bool may_start() const { return state_ == state::stopped; }
+    bool running() const { return state_ == state::running; }
+
+    void start();
+    void stop();
+    void go_on(); // something has come or ended that it may be waiting for
+    bool on_event(event& e);
+    void write_info() const;
+
+private:
+    // A stop first ends what ties the PBX to other systems, then its users, then its interfaces.
+    enum class state : uint8_t { stopped, running, leaving, deleting, detaching };
+
+    void on_start(pbx_event_start&);
+    void on_user_kill(pbx_event_user_kill&);
+    void publish_login() const;
+    void delete_built_in_objects();
+
+    pbx_api& pbx_;
+    state state_ = state::stopped;
+    std::shared_ptr<const void> unknown_filter_; // so that the administration offers it
+};
+
+} // namespace tarv_os

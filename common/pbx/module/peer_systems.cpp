@@ -1,0 +1,197 @@
+#include "common/pbx/module/peer_systems.h"
+
+#include "common/os/debug.h"
+#include "common/os/modular.h"
+#include "common/os/vars.h"
+#include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/module/pbx_links.h"
+#include "common/pbx/module/pbx_replication.h"
+#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/record/record_xml.h"
+#include "common/pbx/registrar/registrar.h"
+#include "common/pbx/registrar/user_signaling.h"
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/pbx_location_user.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_registrations.h"
+#include "common/pbx/users/user_table.h"
+#include "common/voip/voip_options.h"
+
+namespace tarv_os {
+
+static std::string read_text_variable(const char* module, const char* name) {
+    const auto variable = the_vars && module ? the_vars->read(module, name) : std::nullopt;
+    return variable ? std::string(variable->str()) : "";
+}
+
+static pbx_user* if_registered(pbx_user* object) {
+    return object && !object->registrations().empty() ? object : nullptr;
+}
+
+std::string standby_name(std::string_view location) {
+    constexpr size_t max_location = 120;
+    return str::copy_utf8(location, max_location) + "_standby";
+}
+
+peer_systems::peer_systems(pbx_api& pbx, std::function<void()> state_changed)
+    : pbx_(pbx), state_changed_(std::move(state_changed)),
+      replication_(std::make_unique<pbx_replication>(pbx, state_changed_)) {}
+
+peer_systems::~peer_systems() = default;
+
+// ---- Who serves whom
+
+pbx_user* peer_systems::resolve_object(const pbx_user& user) const {
+    if (pbx_.numbers().is_local(user.location()))
+        return nullptr;
+    pbx_user* of_location = if_registered(user.location().object());
+    return of_location ? of_location : if_registered(pbx_.users().find(built_in::master));
+}
+
+bool peer_systems::is_pbx(const pbx_user& object) const {
+    return &object == pbx_.users().find(built_in::master) || pbx_location_user::of(object);
+}
+
+pbx_address peer_systems::serving_address(const pbx_user& object) const {
+    if (const pbx_location_user* location = pbx_location_user::of(object))
+        return location->slave();
+    const pbx_registration* first = object.registrations().first();
+    return {.addr = first ? first->endpoint().addr : ip_addr()};
+}
+
+pbx_address peer_systems::location_address(std::string_view name) const {
+    const pbx_location* location = pbx_.numbers().locations().find(name);
+    return location && location->object() ? serving_address(*location->object()) : pbx_address();
+}
+
+bool peer_systems::master_registered() const {
+    return standby_ && standby_->registration();
+}
+
+bool peer_systems::standby_active() const {
+    return standby_ && !standby_->registration();
+}
+
+ip_addr peer_systems::master_address() const {
+    return master_registered() ? standby_->registration()->endpoint().addr : ip_addr();
+}
+
+// ---- This PBX's registrations
+
+void peer_systems::start() {
+    replication_->start();
+    if (pbx_.settings().is_slave())
+        register_as_slave();
+    if (pbx_.settings().is_standby())
+        register_as_standby();
+}
+
+void peer_systems::register_as_slave() {
+    const pbx_settings& settings = pbx_.settings();
+    voip_interface& interface = *pbx_.interfaces().find("");
+    signaling_config config{
+        .addr = settings.master,
+        .voip_type = voip_type::reg_gateway,
+        .gk_id = settings.master_gk_id.empty() ? settings.system_name : settings.master_gk_id,
+        .alt_gk = settings.alt_master,
+        .key = interface.protect_password(
+            read_text_variable(pbx_.module().instance_name(), slave_password_variable)),
+        .name = "SLAVE-REG"};
+    alias_list_put_h323(config.alias, settings.location);
+    slave_ = std::make_unique<user_signaling>(pbx_, interface);
+    slave_->open_registration(std::move(config), state_changed_);
+    slave_document_ = slave_document();
+    if (settings.mode == pbx_mode::slave)
+        start_slave();
+    else
+        slave_->send(ras_event_stop{}); // the active PBX is the slave
+    slave_->set_user(pbx_.users().add(built_in::master));
+    slave_->listen("PBX-SLAVE");
+}
+
+std::string peer_systems::slave_document() const {
+    const pbx_settings& settings = pbx_.settings();
+    const char* http = pbx_.links().http_module.or_null();
+    const std::string http_port = read_text_variable(http, "HTTP-PORT");
+    const std::string https_port = read_text_variable(http, "HTTPS-PORT");
+    return xml_text_of([&](xml_body_node top) {
+        top.add("slave")
+            .attribute("module", pbx_.module().instance_name())
+            .text_if_any("gk-id", settings.master_gk_id.empty() ? "" : settings.system_name.view())
+            .text_if_any("http", http_port)
+            .text_if_any("https", https_port);
+    });
+}
+
+void peer_systems::start_slave() {
+    constexpr size_t max_document = 255;
+    if (slave_document_.size() > max_document)
+        return debug::printf("PBX: the names for the slave registration are too long");
+    slave_started_ = true;
+    slave_->send(ras_event_start{.data = octets(slave_document_.data(), slave_document_.size())});
+}
+
+void peer_systems::register_as_standby() {
+    const pbx_settings& settings = pbx_.settings();
+    voip_interface& interface = *pbx_.interfaces().find("");
+    signaling_config config{.addr = settings.standby_for,
+                            .voip_type = voip_type::reg_gateway,
+                            .gk_id = settings.system_name,
+                            .key = interface.protect_password(pbx_.secrets().password().c_str()),
+                            .name = "STANDBY-REG"};
+    alias_list_put_h323(config.alias, standby_name(settings.location));
+    standby_ = std::make_unique<user_signaling>(pbx_, interface);
+    standby_->open_registration(std::move(config), [this] { active_changed(); });
+    standby_->send(ras_event_start{});
+    standby_->set_user(pbx_.users().add(built_in::active));
+}
+
+// The phones, and the place at the master, go back to the active PBX or come from it.
+void peer_systems::active_changed() {
+    if (master_registered())
+        pbx_.registrations().verify_all();
+    if (!slave_ || slave_started_ == standby_active())
+        return;
+    if (standby_active())
+        return start_slave();
+    slave_started_ = false;
+    slave_->send(ras_event_stop{});
+    slave_->remove_registration();
+    state_changed_();
+}
+
+void peer_systems::secrets_changed() {
+    replication_->password_changed();
+    if (!standby_)
+        return;
+    const octets key =
+        pbx_.interfaces().find("")->protect_password(pbx_.secrets().password().c_str());
+    standby_->send(ras_event_update_key{.key{byte_view(key)}});
+}
+
+void peer_systems::stop() {
+    slave_started_ = false;
+    if (!slave_)
+        return;
+    slave_->close([this] {
+        slave_->remove_registration();
+        retire(std::move(slave_));
+        state_changed_();
+    });
+}
+
+bool peer_systems::stopped() const {
+    return !slave_ && replication_->closed();
+}
+
+void peer_systems::stop_standby() {
+    if (!standby_)
+        return;
+    standby_->send(ras_event_stop{});
+    standby_->remove_registration();
+    standby_.reset();
+}
+
+} // namespace tarv_os

@@ -1,0 +1,267 @@
+#include "common/pbx/module/user_store.h"
+
+#include "common/os/modular.h"
+#include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/module/pbx_links.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/record/pbx_filter.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_table.h"
+
+namespace tarv_os {
+namespace {
+
+constexpr context_t last_reserved_context = 15;
+
+guid guid_of_entry(const ldap_entry& entry) {
+    guid id{};
+    const std::string_view bytes = entry.value("guid");
+    if (bytes.size() == id.size())
+        std::ranges::copy(bytes, id.begin());
+    return id;
+}
+
+template <class... Requests>
+void set_request_context(event& request, context_t context) {
+    ((request.is<Requests>() ? void(request.as<Requests>()->context = context) : void()), ...);
+}
+
+} // namespace
+
+user_store::user_store(pbx_api& pbx, std::function<void()> state_changed)
+    : pbx_receiver(pbx), pbx_(pbx), state_changed_(std::move(state_changed)),
+      last_context_(last_reserved_context) {}
+
+user_store::~user_store() {
+    drop_connection();
+}
+
+void user_store::send(event e) {
+    pbx_.own_serial().send(connection_.get(), std::move(e));
+}
+
+void user_store::on_event(serial*, event& e) {
+    dispatch<&user_store::on_bind_complete, &user_store::on_search_result,
+             &user_store::on_add_result, &user_store::on_modify_result,
+             &user_store::on_delete_result, &user_store::on_add_replace_result,
+             &user_store::on_disconnected>(*this, e);
+}
+
+// ---- The connection
+
+void user_store::open() {
+    serial& own = pbx_.own_serial();
+    if (ldapapi* directory = pbx_.links().directory)
+        connection_ = directory->create_conn(
+            {.user = &own, .context = context(), .name = "USERS", .trace = own.trace});
+    send(ldap_event_bind{.dn = lib_string("cn=%s", pbx_.module().instance_name())});
+}
+
+// The notifications are asked for first, so that no change falls between the two.
+void user_store::on_bind_complete(ldap_event_bind_complete& e) {
+    if (e.result != ldap_result::success || !connected() || notifications_)
+        return;
+    send(ldap_event_search::notification(notifications_ = ++last_context_));
+    send(ldap_event_search{.filter = "(cn=*)",
+                           .attributes = user_record::attribute_names(),
+                           .context = first_search_ = ++last_context_});
+}
+
+void user_store::close() {
+    users_read_ = false;
+    if (connection_ && !std::exchange(closing_, true))
+        send(ldap_event_unbind{});
+}
+
+void user_store::on_disconnected(ldap_event_disconnected&) {
+    drop_connection();
+    closing_ = false;
+    notifications_ = first_search_ = 0;
+    while (!pending_.empty()) {
+        auto& [context, write] = *pending_.begin();
+        if (const auto answered = std::exchange(write.answered, {}))
+            answered(ldap_result::unavailable);
+        finish(context, nullptr);
+    }
+    state_changed_();
+}
+
+void user_store::drop_connection() {
+    if (serial* closing = connection_.take())
+        pbx_.own_serial().send(pbx_.links().directory.get(), serial_event_close{.closing = closing});
+}
+
+void user_store::ldap_ctl(text context) {
+    send(ldap_event_ctl{.code = ldap_event_ctl::delete_context, .argument = std::move(context)});
+}
+
+// ---- Reading
+
+void user_store::on_search_result(ldap_event_search_result& e) {
+    if (pending_.contains(e.context))
+        return finish(e.context, &e);
+    if (!e.context || (e.context != notifications_ && e.context != first_search_) || closing_)
+        return;
+    for (const ldap_entry& entry : e.entries)
+        take_news(entry);
+    if (e.context == first_search_ && !std::exchange(users_read_, true))
+        state_changed_();
+}
+
+pbx_user* user_store::find_user(const guid& id, std::string_view cn) const {
+    pbx_user* user = pbx_.users().find_user_by_guid(id);
+    return user ? user : pbx_.users().find_user_by_cn(cn);
+}
+
+// The name of a user as he is in force, which stays until his pending rename has been read.
+std::string user_store::key_of(const guid& id, std::string_view cn) const {
+    const pbx_user* user = find_user(id, cn);
+    return user ? user->cn() : std::string(cn);
+}
+
+void user_store::take_news(const ldap_entry& entry) {
+    const auto busy = busy_.find(key_of(guid_of_entry(entry), entry.value("cn")));
+    if (busy == busy_.end())
+        return apply(entry);
+    busy->second.stale = true;
+    busy->second.deleted = entry.is_deleted();
+}
+
+void user_store::apply(const ldap_entry& entry) {
+    if (entry.is_deleted())
+        return remove(guid_of_entry(entry), entry.value("cn"));
+    user_record record = user_record::read(entry);
+    if (record.cn == admin_cn) {
+        admin_ = admin_record::read(entry);
+        pbx_.filters().define(admin_.filters);
+        pbx_.secrets().follow(admin_.secrets);
+        record = {.cn = record.cn, .guid = record.guid, .h323 = record.h323, .hide = true, .no_dev = true};
+    } else if (record.cn.empty() || is_reserved_cn(record.cn)) {
+        return;
+    }
+    user_table& users = pbx_.users();
+    pbx_user* user = find_user(record.guid, record.cn);
+    if (user && user->is_reserved() && user->cn() != record.cn) // the guid is no object's to take
+        return;
+    // The directory has given him the name, so who had it has lost it.
+    if (pbx_user* former = users.find_user_by_cn(record.cn); former && former != user)
+        users.remove(*former);
+    (user ? *user : users.add()).update(std::move(record));
+}
+
+void user_store::remove(const guid& id, std::string_view cn) {
+    pbx_user* user = find_user(id, cn);
+    if (user && (!user->is_reserved() || user->cn() == admin_cn))
+        pbx_.users().remove(*user);
+}
+
+// ---- Writing
+
+const user_record& user_store::latest(const pbx_user& user) const {
+    const auto busy = busy_.find(user.cn());
+    return busy != busy_.end() && busy->second.user ? *busy->second.user : user.record();
+}
+
+const admin_record& user_store::latest_admin() const {
+    const auto busy = busy_.find(std::string(admin_cn));
+    return busy != busy_.end() && busy->second.admin ? *busy->second.admin : admin_;
+}
+
+bool user_store::write(directory_write what) {
+    if (!connected())
+        return false;
+    const context_t context = ++last_context_;
+    const std::string key = key_of(what.user ? what.user->guid : guid(), what.cn);
+    busy_entry& busy = busy_[key];
+    ++busy.writes;
+    if (what.user)
+        busy.user = std::move(what.user);
+    if (what.admin)
+        busy.admin = std::move(what.admin);
+    const bool always_read = what.answered && !what.request.is<ldap_event_add>();
+    pending_[context] = {key, what.cn, std::move(what.answered), std::move(what.applied), always_read};
+    set_request_context<ldap_event_add, ldap_event_modify, ldap_event_delete,
+                        ldap_event_tarv_add_replace>(what.request, context);
+    send(std::move(what.request));
+    return true;
+}
+
+void user_store::write_applied(const user_record& before, const user_record& record) {
+    if (write({.request = ldap_event_tarv_add_replace{.dn = ldap_dn_of(record.cn),
+                                                      .mods = record.write(&before)},
+               .cn = record.cn,
+               .user = record}))
+        busy_[key_of(record.guid, record.cn)].stale = true;
+}
+
+void user_store::on_add_result(ldap_event_add_result& e) {
+    on_written(e.context, e.result, order::search_first);
+}
+
+void user_store::on_modify_result(ldap_event_modify_result& e) {
+    on_written(e.context, e.result, order::answer_first);
+}
+
+void user_store::on_add_replace_result(ldap_event_tarv_add_replace_result& e) {
+    on_written(e.context, e.result, order::search_first);
+}
+
+void user_store::on_delete_result(ldap_event_delete_result& e) {
+    const auto found = pending_.find(e.context);
+    if (found == pending_.end())
+        return;
+    pending_write& write = found->second;
+    write.ok = e.result == ldap_result::success;
+    busy_[write.key].user.reset();
+    remove({}, write.key);
+    if (const auto answered = std::exchange(write.answered, {}))
+        answered(e.result);
+    finish(e.context, nullptr);
+}
+
+void user_store::on_written(context_t context, uint32_t result, order how) {
+    const auto found = pending_.find(context);
+    if (found == pending_.end())
+        return;
+    pending_write& write = found->second;
+    write.ok = result == ldap_result::success;
+    const bool reads = write.ok || write.always_read || busy_[write.key].stale;
+    const auto answered = std::exchange(write.answered, {});
+    if (reads && how == order::search_first)
+        read_again(context);
+    if (answered)
+        answered(result);
+    if (!reads)
+        finish(context, nullptr);
+    else if (how == order::answer_first)
+        read_again(context);
+}
+
+// A rename that has failed has left the entry where it was.
+void user_store::read_again(context_t context) {
+    const pending_write& write = pending_.at(context);
+    send(ldap_event_search{
+        .filter = lib_string("(&(cn=%s))", ldap_filter_escape(write.ok ? write.cn : write.key)),
+        .attributes = user_record::attribute_names(),
+        .context = context});
+}
+
+void user_store::finish(context_t context, const ldap_event_search_result* read) {
+    const pending_write write = std::move(pending_.extract(context).mapped());
+    busy_entry& busy = busy_[write.key];
+    busy.stale |= read != nullptr;
+    if (!--busy.writes) {
+        const bool deleted = busy.deleted;
+        busy_.erase(write.key);
+        if (read && !closing_) {
+            for (const ldap_entry& entry : read->entries)
+                take_news(entry);
+            if (deleted && read->entries.empty())
+                remove({}, write.key);
+        }
+    }
+    if (write.applied)
+        write.applied(write.ok);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,45 @@
+#include "common/pbx/registrar/pbx_registration.h"
+
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/record/record_xml.h"
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/users/pbx_user.h"
+
+namespace tarv_os {
+
+pbx_registration::pbx_registration(context_t reference, origin from, pbx_user& user,
+                                   voip_interface* interface, shared_signaling sig,
+                                   registered_endpoint endpoint)
+    : reference_(reference), origin_(from), user_(&user), interface_(interface),
+      sig_(std::move(sig)), endpoint_(std::move(endpoint)) {}
+
+void pbx_registration::refresh(pbx_user& user, registered_endpoint endpoint) {
+    user_ = &user;
+    endpoint_ = std::move(endpoint);
+}
+
+void pbx_registration::send(event e) const {
+    if (origin_ == origin::endpoint)
+        interface_->send_ras(std::move(e));
+    else
+        user_->pbx().own_serial().send(sig_.get(), std::move(e));
+}
+
+std::string pbx_registration::ep_xml() const {
+    return xml_text_of([&](xml_body_node top) {
+        top.add("ep")
+            .attribute("addr", lib_string("%a", endpoint_.addr))
+            .number_attribute("port", endpoint_.port)
+            .text_if_any("hw", endpoint_.name);
+    });
+}
+
+std::string pbx_registration::product_xml() const {
+    return xml_text_of([&](xml_body_node top) {
+        top.add("product")
+            .text_if_any("text", endpoint_.product)
+            .text_if_any("version", endpoint_.version);
+    });
+}
+
+} // namespace tarv_os

@@ -1,0 +1,46 @@
+#include "common/pbx/registrar/provisioning.h"
+
+#include "common/pbx/record/record_xml.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_registrations.h"
+#include "common/pbx/users/user_templates.h"
+#include "common/voip/ras_event.h"
+
+namespace tarv_os {
+
+static bool is_provisioned(const pbx_user& user) {
+    return user.settings().phone_config.value_or(false);
+}
+
+static std::string phone_config_of(const pbx_user& user) {
+    return user.templates().inherited_phone_config() + user.record().phone;
+}
+
+template <class Record>
+static std::string elements_of(const std::vector<Record>& records) {
+    std::string elements;
+    for (const Record& record : records)
+        elements += xml_text_of(record);
+    return elements;
+}
+
+void provision(const pbx_registration& registration) {
+    const pbx_user& user = registration.user();
+    if (registration.from() != pbx_registration::origin::endpoint || !is_provisioned(user))
+        return;
+    const auto send = [&](uint8_t command, const std::string& data) {
+        registration.send(ras_event_tarvelonics_data{
+            .reference = registration.reference(), .data = packet(data), .cmd = command});
+    };
+    send(provisioning_command::phone_config, phone_config_of(user));
+    send(provisioning_command::profiles, elements_of(user.record().profiles));
+}
+
+std::string provisioning_of(const pbx_user& user) {
+    if (user.registrations().empty() || !is_provisioned(user))
+        return {};
+    return "on" + phone_config_of(user) + elements_of(user.record().profiles) +
+           elements_of(user.record().devices);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,238 @@
+// All registrations, and how they follow their users. What endpoints ask is in registrar_ras.cpp.
+#include "common/pbx/registrar/registrar.h"
+
+#include "common/lib/str.h"
+#include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/user_signaling.h"
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_identity.h"
+#include "common/pbx/users/user_registrations.h"
+#include "common/pbx/users/user_table.h"
+#include "common/voip/voip_options.h"
+
+namespace tarv_os {
+
+using origin = pbx_registration::origin;
+
+registrar::registrar(pbx_api& pbx) : pbx_(pbx) {}
+
+registrar::~registrar() = default;
+
+pbx_registration* registrar::find(context_t reference) const {
+    const auto found = by_reference_.find(reference);
+    return found == by_reference_.end() ? nullptr : found->second.get();
+}
+
+pbx_registration* registrar::find_endpoint(context_t reference, const voip_interface& at) const {
+    pbx_registration* found = find(reference);
+    return found && found->from() == origin::endpoint && found->interface() == &at ? found : nullptr;
+}
+
+// ---- Coming and going
+
+pbx_registration& registrar::add(origin from, pbx_user& user, voip_interface* interface,
+                                 shared_signaling sig, registered_endpoint endpoint) {
+    pbx_registration& added = make(from, user, interface, std::move(sig), std::move(endpoint));
+    file(added);
+    return added;
+}
+
+pbx_registration& registrar::make(origin from, pbx_user& user, voip_interface* interface,
+                                  shared_signaling sig, registered_endpoint endpoint) {
+    auto& made = by_reference_[++last_reference_];
+    made = std::make_unique<pbx_registration>(last_reference_, from, user, interface, std::move(sig),
+                                              std::move(endpoint));
+    return *made;
+}
+
+void registrar::remove(pbx_registration& registration) {
+    if (auto owned = by_reference_.extract(registration.reference())) {
+        retire(std::move(owned.mapped()));
+        unfile(registration);
+    }
+}
+
+void registrar::file(pbx_registration& registration) {
+    index(registration, +1);
+    registration.user().registrations().add(registration);
+}
+
+void registrar::unfile(pbx_registration& registration) {
+    index(registration, -1);
+    registration.user().registrations().remove(registration);
+}
+
+void registrar::index(const pbx_registration& registration, int change) {
+    if (registration.from() != origin::endpoint)
+        return;
+    const registered_endpoint& endpoint = registration.endpoint();
+    const std::pair address(endpoint.addr, endpoint.port);
+    if (!(at_address_[address] += change))
+        at_address_.erase(address);
+    const std::pair name(str::to_lower(endpoint.name), registration.reference());
+    if (change < 0)
+        unknown_by_name_.erase(name);
+    else if (&registration.user() == pbx_.users().find(built_in::unknown))
+        unknown_by_name_.insert(name);
+}
+
+void registrar::refresh(pbx_registration& registration, pbx_user& user,
+                        registered_endpoint endpoint) {
+    if (&user != &registration.user()) {
+        unfile(registration);
+        registration.refresh(user, std::move(endpoint));
+        return file(registration);
+    }
+    const bool changed = endpoint != registration.endpoint();
+    index(registration, -1);
+    registration.refresh(user, std::move(endpoint));
+    index(registration, +1);
+    if (changed)
+        user.registrations().changed(registration);
+}
+
+// A stack unregisters all that are at the address. Where that would hit others, they are only
+// asked to register again, which this one then can't.
+void registrar::release(pbx_registration& registration) {
+    const registered_endpoint& endpoint = registration.endpoint();
+    remove(registration);
+    verify(registration, !at_address_.contains({endpoint.addr, endpoint.port}));
+}
+
+void registrar::release(pbx_user& user) {
+    close_signalings(user, [](user_signaling&) { return true; });
+    for (pbx_registration* registration : user.registrations().all())
+        if (!registration->retired())
+            release(*registration);
+}
+
+// ---- After a change
+
+void registrar::verify(const pbx_registration& registration, bool unregister) const {
+    const registered_endpoint& endpoint = registration.endpoint();
+    // To a stack no address means all of them.
+    if (registration.from() == origin::endpoint && !ip_addr_is_any(endpoint.addr))
+        registration.send(ras_event_registration_verify{
+            .addr = endpoint.addr, .port = endpoint.port, .unregister = unregister});
+}
+
+void registrar::verify(const pbx_user& user) {
+    for (const pbx_registration* registration : user.registrations().all())
+        verify(*registration);
+    if (unknown_by_name_.empty())
+        return;
+    std::set<std::string> names{std::string(user.address().number.digits())};
+    for (const device_record& device : user.identity().devices())
+        names.insert(str::to_lower(device.hw));
+    names.erase("");
+    for (const std::string& name : names)
+        for (auto at = unknown_by_name_.lower_bound({name, 0});
+             at != unknown_by_name_.end() && at->first == name; ++at)
+            verify(*find(at->second));
+}
+
+void registrar::verify_unknown_regs() {
+    if (const pbx_user* unknown = pbx_.users().find(built_in::unknown))
+        verify(*unknown);
+}
+
+void registrar::verify_all() {
+    for (const auto& [reference, registration] : by_reference_)
+        verify(*registration);
+}
+
+void registrar::follow_devices(pbx_user& user) {
+    const user_identity& identity = user.identity();
+    const bool is_local = pbx_.numbers().is_local(user.location());
+    close_signalings(user, [&](const user_signaling& own) {
+        const device_record* device = identity.find_device(own.device().hw);
+        if (!device || device->reg != own.device().reg)
+            return true;
+        // One that doesn't get through may do so with his new password.
+        return !own.is_line() && !(is_local && own.registration());
+    });
+    for (pbx_registration* registration : user.registrations().all()) {
+        const std::string& hw = registration->endpoint().hw;
+        if (!registration->retired() && !hw.empty() && !identity.find_device(hw))
+            release(*registration);
+    }
+    for (const device_record& device : std::vector(identity.devices()))
+        if (is_local && device.reg && !user.registrations().find_device(device.hw))
+            register_device(user, device);
+}
+
+// ---- Signalings of the PBX's own
+
+user_signaling& registrar::add_signaling(pbx_user& user, voip_interface& interface, const device_record& device) {
+    auto made = std::make_unique<user_signaling>(pbx_, interface, device);
+    made->set_user(user);
+    return *signalings_.emplace(&user, std::move(made))->second;
+}
+
+void registrar::close_signalings(const pbx_user& user,
+                                 const std::function<bool(user_signaling&)>& which) {
+    std::vector<std::unique_ptr<user_signaling>> closing;
+    for (auto [at, end] = signalings_.equal_range(&user); at != end;)
+        if (which(*at->second))
+            closing.push_back(std::move(signalings_.extract(at++).mapped()));
+        else
+            ++at;
+    for (std::unique_ptr<user_signaling>& each : closing) {
+        each->drop();
+        each->remove_registration();
+        retire(std::move(each));
+    }
+}
+
+bool registrar::is_websocket(const device_record& device) const {
+    const voip_interface* interface = device.reg ? pbx_.interfaces().find(device.reg->voip) : nullptr;
+    return interface && interface->provider() &&
+           interface->provider()->get_protocol() == voip_protocol::none;
+}
+
+void registrar::register_device(pbx_user& user, const device_record& device) {
+    voip_interface* interface = pbx_.interfaces().find(device.reg->voip);
+    if (!interface || is_websocket(device))
+        return;
+    const std::optional<stored_password>& stored = user.record().password;
+    signaling_config config{
+        .addr = device.reg->prim,
+        .voip_type = voip_type::reg_endpoint,
+        .gk_id = device.reg->gk_id,
+        .alt_gk = device.reg->alt,
+        .key = interface->protect_password(stored ? pbx_.secrets().decipher(*stored).value_or("") : ""),
+        .name = "PBX-OUT-REG"};
+    alias_list_put_h323(config.alias, device.hw);
+    user_signaling& made = add_signaling(user, *interface, device);
+    made.open_registration(std::move(config));
+    made.send(ras_event_start{});
+    made.listen("PBX-LISTEN");
+}
+
+pbx_registration* registrar::register_sig(pbx_sig_info& info, pbx_user& user, std::string_view hw,
+                                          std::string phys, const ip_addr& addr) {
+    const device_record* device = user.identity().find_device(hw);
+    if (!device || user.ending() || !is_websocket(*device))
+        return nullptr;
+    user_signaling& line = add_signaling(user, *pbx_.interfaces().find(device->reg->voip), *device);
+    pbx_registration* made = line.open_line(info, {.addr = addr, .phys = std::move(phys)});
+    if (!made)
+        close_signalings(user, [&](const user_signaling& own) { return &own == &line; });
+    return made;
+}
+
+void registrar::release_sig(context_t reference) {
+    const pbx_registration* line = find(reference);
+    if (!line || line->from() != origin::line)
+        return;
+    close_signalings(line->user(), [&](user_signaling& own) {
+        if (own.registration() != line)
+            return false;
+        own.forget_observer();
+        return true;
+    });
+}
+
+} // namespace tarv_os

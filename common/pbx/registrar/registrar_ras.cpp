@@ -1,0 +1,110 @@
+// What endpoints ask of the registrar, by way of the gatekeeper of their interface.
+#include "common/pbx/module/user_store.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/admission.h"
+#include "common/pbx/registrar/provisioning.h"
+#include "common/pbx/registrar/registrar.h"
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_identity.h"
+#include "common/pbx/users/user_profiles.h"
+#include "common/protocol/soap/soap_appl.h"
+
+namespace tarv_os {
+
+// Modules of this box register from there, and are asked for no password.
+constexpr ip_addr in_the_box{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
+
+static std::string text_in(const octets& data) {
+    return std::string(up_to_zero(byte_view(data).characters()));
+}
+
+// A reserved object has no names to give: its endpoint keeps its own.
+static packet aliases_for(const pbx_user& user, const packet& asked) {
+    if (user.is_reserved())
+        return asked;
+    packet aliases;
+    if (user.address().h323)
+        alias_list_put_h323(aliases, user.identity().h323());
+    alias_list_put_e164(aliases, user.address().number.digits());
+    return aliases;
+}
+
+void registrar::on_ras_event(voip_interface& interface, event& e) {
+    dispatch<&registrar::on_discovery, &registrar::on_registration, &registrar::on_unregistration,
+             &registrar::on_non_standard_info, &registrar::on_data>(*this, e, interface);
+}
+
+void registrar::on_discovery(ras_event_discovery& e, voip_interface& interface) {
+    const admission found = admission::of(pbx_, e.alias);
+    if (!found.user)
+        return interface.send_ras(
+            ras_event_discovery_reject{.context = e.context, .addr = found.elsewhere});
+    interface.send_ras(
+        ras_event_discovery_confirm{.context = e.context,
+                                    .addr = e.addr,
+                                    .port = e.port,
+                                    .password = interface.protect_password(found.password),
+                                    .id = found.user->record().guid});
+}
+
+// There may have been no discovery, and what that found may have changed.
+void registrar::on_registration(ras_event_registration& e, voip_interface& interface) {
+    const admission found = admission::of(pbx_, e.alias);
+    pbx_registration* known = e.verify ? find_endpoint(e.refreshed, interface) : nullptr;
+    // The password that it once gave was not that of the user whom it would move to.
+    const bool authenticated = e.authenticated && (!known || &known->user() == found.user);
+    const bool admitted = found.user && interface.sig() && (known || !e.verify) &&
+                          (found.password.empty() || authenticated || e.addr == in_the_box) &&
+                          pbx_.store().admin().access.admits(e.addr, authenticated);
+    if (!admitted) {
+        if (known)
+            remove(*known);
+        return interface.send_ras(ras_event_registration_reject{
+            .context = e.context, .addr = found.elsewhere, .verify = e.verify});
+    }
+
+    registered_endpoint endpoint{.addr = e.addr,
+                                 .port = e.port,
+                                 .name = found.name,
+                                 .hw = found.hw,
+                                 .product = text_in(e.product),
+                                 .version = text_in(e.version),
+                                 .parameter = text_in(e.parameter),
+                                 .flags = e.flags,
+                                 .authenticated = authenticated};
+    const bool is_new = !known || &known->user() != found.user;
+    pbx_registration& registration =
+        known ? *known
+              : make(pbx_registration::origin::endpoint, *found.user, &interface, interface.sig(), endpoint);
+    // Before the observers hear of it: they may call it at once.
+    interface.send_ras(ras_event_registration_confirm{.context = e.context,
+                                                      .reference = registration.reference(),
+                                                      .sig = interface.sig().get(),
+                                                      .alias = aliases_for(*found.user, e.alias),
+                                                      .verify = e.verify});
+    if (known)
+        refresh(registration, *found.user, std::move(endpoint));
+    else
+        file(registration);
+    if (is_new && !registration.retired())
+        provision(registration);
+}
+
+void registrar::on_unregistration(ras_event_unregistration& e, voip_interface& interface) {
+    if (pbx_registration* registration = find_endpoint(e.reference, interface))
+        remove(*registration);
+}
+
+void registrar::on_non_standard_info(ras_event_non_standard_info& e, voip_interface& interface) {
+    if (pbx_registration* registration = find_endpoint(e.context, interface))
+        soap_http_session::send_response(registration->take_awaiting(), packet(text_in(e.data)));
+}
+
+void registrar::on_data(ras_event_tarvelonics_data& e, voip_interface& interface) {
+    const pbx_registration* registration = find_endpoint(e.reference, interface);
+    if (registration && e.cmd == provisioning_command::contact_change && !registration->user().is_reserved())
+        registration->user().profiles().contact_command(e.data);
+}
+
+} // namespace tarv_os

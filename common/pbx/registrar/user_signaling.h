@@ -1,0 +1,44 @@
+// A signaling that stands for one registration of one user: the line of a device without a
+// protocol, or the PBX's own registration at another system.
+#pragma once
+
+#include "common/pbx/pbx_observers.h"
+#include "common/pbx/record/user_parts.h"
+#include "common/pbx/registrar/own_signaling.h"
+#include "common/pbx/registrar/pbx_registration.h"
+
+namespace tarv_os {
+
+// Every call that it is offered is that registration's. It ends before its user does.
+class user_signaling final : public own_signaling {
+public:
+    user_signaling(pbx_api& pbx, voip_interface& interface, device_record device = {});
+
+    void set_user(pbx_user& user) { user_ = &user; } // before it has a registration
+    const device_record& device() const { return device_; }
+    pbx_registration* registration() const;
+    bool is_line() const { return is_line_; }
+
+    // The registration counts from now on, and the observer hears what the signaling says.
+    pbx_registration* open_line(pbx_sig_info& info, registered_endpoint endpoint);
+    // It counts between RAS_REGISTRATION_UP and _DOWN, each of which is told.
+    void open_registration(signaling_config config, std::function<void()> changed = {});
+
+    void remove_registration(); // a line's observer hears of it
+    void forget_observer();
+
+private:
+    pbx_registration* caller(const sig_event_setup&) const override { return registration(); }
+    void on_signaling_event(event& e) override;
+    pbx_registration& add(pbx_registration::origin from, registered_endpoint endpoint);
+
+    pbx_user* user_ = nullptr;
+    voip_interface& interface_;
+    const device_record device_;
+    bool is_line_ = false;
+    context_t reference_ = 0;
+    observer_list<pbx_sig_info> line_observer_;
+    std::function<void()> changed_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,186 @@
+#include "common/pbx/users/pbx_user.h"
+
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/module/user_store.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/provisioning.h"
+#include "common/pbx/registrar/registrar.h"
+#include "common/pbx/routing/wakeup_clock.h"
+#include "common/pbx/users/group_peers.h"
+#include "common/pbx/users/user_calls.h"
+#include "common/pbx/users/user_forks.h"
+#include "common/pbx/users/user_identity.h"
+#include "common/pbx/users/user_object.h"
+#include "common/pbx/users/user_places.h"
+#include "common/pbx/users/user_profiles.h"
+#include "common/pbx/users/user_registrations.h"
+#include "common/pbx/users/user_templates.h"
+#include "common/pbx/watch/user_im.h"
+#include "common/pbx/watch/user_presence.h"
+#include "common/pbx/watch/user_watchers.h"
+
+namespace tarv_os {
+
+struct pbx_user::parts {
+    pbx_user& user;
+    user_identity identity{user.pbx(), user};
+    user_templates templates{user};
+    user_registrations registrations{user};
+    user_calls calls{user};
+    user_forks forks{user};
+    user_profiles profiles{user};
+    user_places places{user};
+    group_peers peers{user};
+    user_presence presence{user};
+    user_watchers watchers{user};
+    user_im im{user};
+    user_object object{user};
+};
+
+pbx_user::pbx_user(pbx_api& pbx) : pbx_(pbx), parts_(new parts{*this}) {}
+
+pbx_user::~pbx_user() = default;
+
+// clang-format off
+user_identity& pbx_user::identity() const { return parts_->identity; }
+user_object& pbx_user::object() const { return parts_->object; }
+user_templates& pbx_user::templates() const { return parts_->templates; }
+user_registrations& pbx_user::registrations() const { return parts_->registrations; }
+user_calls& pbx_user::calls() const { return parts_->calls; }
+user_forks& pbx_user::forks() const { return parts_->forks; }
+user_profiles& pbx_user::profiles() const { return parts_->profiles; }
+group_peers& pbx_user::peers() const { return parts_->peers; }
+user_presence& pbx_user::presence() const { return parts_->presence; }
+user_watchers& pbx_user::watchers() const { return parts_->watchers; }
+user_im& pbx_user::im() const { return parts_->im; }
+
+const user_settings& pbx_user::settings() const { return templates().effective(); }
+const endpoint_addr& pbx_user::address() const { return identity().address(); }
+pbx_location& pbx_user::location() const { return identity().location(); }
+pbx_location& pbx_user::node() const { return identity().node(); }
+pbx_pseudo_user* pbx_user::pseudo() const { return object().pseudo(); }
+// clang-format on
+
+user_kind pbx_user::kind() const {
+    return record_.is_gateway() || (pseudo() && pseudo()->is_gateway()) ? user_kind::gateway
+                                                                        : user_kind::user;
+}
+
+bool pbx_user::is_export_skipped() const {
+    return (is_reserved() && cn() != admin_cn) || !record_.repsrc.empty();
+}
+
+party_number pbx_user::calling_number() const {
+    return record_.fake.empty() ? address().number : party_number::from_text(record_.fake);
+}
+
+std::string pbx_user::mail_text() const {
+    const std::vector<std::string>& emails = identity().emails();
+    return record_.h323_email ? identity().h323() : emails.empty() ? "" : emails.front();
+}
+
+// ---- Changes
+
+void pbx_user::update(user_record next) {
+    // What another had first may be free by now.
+    if (next != record_ || !identity().is_whole())
+        apply(std::move(next), source::directory);
+}
+
+void pbx_user::rewrite(const std::function<void(user_record&)>& change) {
+    if (ending_)
+        return;
+    const user_record& latest = pbx_.store().latest(*this);
+    user_record written = latest;
+    change(written);
+    user_record in_force = &latest == &record_ ? written : record_;
+    if (&latest != &record_) // another's change is under way, and counts when it has been read
+        change(in_force);
+    if (written != latest && !is_reserved())
+        pbx_.store().write_applied(latest, written);
+    if (in_force != record_)
+        apply(std::move(in_force), source::himself);
+}
+
+void pbx_user::apply(user_record next, source from) {
+    const std::string phone_config = provisioning_of(*this);
+    identity().leave();
+    const user_record before = std::exchange(record_, std::move(next));
+    identity().enter();
+    templates().inherit();
+    forks().update(record_.forks);
+    object().update();
+    if (record_.groups != before.groups || record_.loc != before.loc)
+        peers().update_group_peers();
+    pbx_.wakeups().update(*this);
+    parts_->places.update();
+    if (from == source::directory)
+        pbx_.registrations().verify(*this);
+
+    watchers().update(before);
+    presence().changed();
+    profiles().tell_differences(before.profiles);
+    user_record but_for_presence = before;
+    but_for_presence.presence = record_.presence;
+    const bool configured = but_for_presence != record_;
+    if (configured)
+        config_observers_.tell(&pbx_user_config_info::config_changed);
+    if (before != record_)
+        peers().tell_changed(configured ? pbx_user_info::change::configuration
+                                        : pbx_user_info::change::state);
+    templates().bequeath();
+
+    if (provisioning_of(*this) != phone_config)
+        provision_all();
+    pbx_.registrations().follow_devices(*this);
+}
+
+void pbx_user::template_changed() {
+    templates().inherit();
+    watchers().decide_again();
+    config_observers_.tell(&pbx_user_config_info::config_changed);
+    peers().tell_changed(pbx_user_info::change::configuration);
+    provision_all();
+}
+
+void pbx_user::provision_all() const {
+    for (const pbx_registration* registration : registrations().all())
+        provision(*registration);
+}
+
+void pbx_user::state_changed() {
+    if (ending_)
+        return;
+    presence().changed();
+    peers().tell_changed(pbx_user_info::change::state);
+}
+
+// ---- The end
+
+void pbx_user::release(with_registrations what) {
+    calls().each_leg([](pbx_connector_api& leg, const leg_start&) { leg.release(); });
+    if (what == with_registrations::yes)
+        pbx_.registrations().release(*this);
+}
+
+void pbx_user::end() {
+    ending_ = true;
+    if (pseudo())
+        pseudo()->release();
+    while (pbx_user_holder* holder = holders_.first()) {
+        holders_.remove(*holder);
+        holder->user_ends(*this);
+    }
+    watchers().end();
+    pbx_.registrations().release(*this);
+    object().end();
+    pbx_.wakeups().remove(*this);
+    peers().end();
+    parts_->places.end();
+    forks().update({});
+    templates().end();
+    identity().leave();
+    *self_ = nullptr;
+}
+
+} // namespace tarv_os

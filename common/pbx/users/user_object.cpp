@@ -1,0 +1,45 @@
+#include "common/pbx/users/user_object.h"
+
+#include "common/pbx/users/pbx_user.h"
+
+namespace tarv_os {
+
+void user_object::update() {
+    update_pseudo(user_.record().pseudo);
+    update_indication(user_.record().gi);
+}
+
+void user_object::end() {
+    update_indication({});
+    update_pseudo({});
+}
+
+// An element that is the same leaves the object alone: many end their calls when they are updated.
+void user_object::update_pseudo(const std::string& element) {
+    if (element == element_)
+        return;
+    element_ = element;
+    xml_io xml(element);
+    const xml_io::index pseudo = xml.decode() ? xml.get_tag(xml_io::none, "pseudo") : xml_io::none;
+    const char* type = pseudo == xml_io::none ? nullptr : xml.get_attrib(pseudo, "type");
+    const pbx_pseudo_handler* handler = type ? pbx_pseudo_handler::find(type) : nullptr;
+    if (pseudo_ && handler == handler_ && pseudo_->update_config(xml, pseudo))
+        return;
+    pseudo_.reset();
+    handler_ = handler;
+    if (handler)
+        pseudo_ = handler->create(user_.pbx(), user_, xml, pseudo);
+}
+
+void user_object::update_indication(const std::string& group) {
+    if (group == indicated_group_)
+        return;
+    indicated_group_ = group;
+    indication_.reset();
+    if (group.empty() || !pbx_gi::create)
+        return;
+    indication_ = pbx_gi::create(user_, group);
+    indication_->start();
+}
+
+} // namespace tarv_os

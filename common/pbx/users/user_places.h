@@ -1,0 +1,46 @@
+// The other PBXs that keep a copy of a user ("rep"), and the locations at which his phones are
+// ("phys"). An entry that no registration keeps alive leaves his record after a while.
+#pragma once
+
+#include "common/os/timer.h"
+#include "common/pbx/pbx_receiver.h"
+#include "common/pbx/record/user_record.h"
+
+#include <list>
+
+namespace tarv_os {
+
+class pbx_user;
+
+class user_places {
+public:
+    explicit user_places(pbx_user& user) : user_(user) {}
+
+    void update(); // by the user's present record
+    void end() { places_.clear(); }
+
+private:
+    using list = std::vector<std::string> user_record::*;
+
+    class place final : pbx_receiver {
+    public:
+        place(pbx_user& user, list of, std::string name);
+        bool is(list of, const std::string& name) const { return of == list_ && name == name_; }
+
+    private:
+        void on_timeout() override;
+        bool has_registration() const;
+
+        pbx_user& user_;
+        const list list_;
+        const std::string name_;
+        p_timer timer_;
+    };
+
+    void merge_user_list(list of, std::list<place>& old);
+
+    pbx_user& user_;
+    std::list<place> places_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,153 @@
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/users/user_calls.h"
+#include "common/pbx/watch/monitor_binding.h"
+#include "common/voip/fty/fty_hold.h"
+
+namespace tarv_os {
+namespace {
+
+// Stands for a call that another system has told of.
+class remote_dialog final : public pbx_connector_api {
+public:
+    explicit remote_dialog(pbx_api& pbx) : pbx_connector_api(pbx) {}
+
+    void describe(const fty_event_cp_group_indication_on& on) {
+        set_call_id(on.call_id);
+        parties().own = {.number = on.member.number, .h323 = on.member.name};
+        parties().remote = {.number = on.parked_calling.number,
+                            .h323 = on.parked_calling.name,
+                            .dn = on.to_retrieve_name};
+        marks().line_index = static_cast<int32_t>(on.park_position);
+    }
+
+    void follow(uint32_t word) {
+        using enum call_message;
+        const bool called = word & call_flag::to_endpoint;
+        if (state().is(call_state::idle))
+            set_call_state(called ? r_setup : x_setup);
+        const auto code = static_cast<call_state>(word & 0x0f);
+        if (code == call_state::alerting && !state().is(code))
+            set_call_state(called ? x_alert : r_alert);
+        else if (code == call_state::connected && !state().is(code))
+            set_call_state(called ? x_conn : r_conn);
+        else if (code == call_state::parked && !state().is(code))
+            set_parked();
+        set_flag(call_flag::holding, word & call_flag::holding);
+    }
+};
+
+class pbx_dialog_monitor final : public pbx_monitor {
+public:
+    MEM_CLASS(pbx_dialog_monitor, "pbx_dialog_monitor")
+    pbx_dialog_monitor(pbx_user& owner, pbx_dialog_info& info, monitor_request request)
+        : pbx_monitor(owner, std::move(request), pbx_right::dialog | pbx_right::ids), info_(info) {}
+
+private:
+    struct watched final : pbx_connector_info {
+        explicit watched(pbx_dialog_monitor& monitor) : monitor(monitor) {}
+        void connector_added(pbx_connector_api& leg, const leg_start& start) override {
+            if (leg.marks().shown)
+                monitor.add(leg, start.to_endpoint);
+        }
+        void connector_deleted(pbx_connector_api& leg) override { monitor.remove(leg.id()); }
+
+        pbx_dialog_monitor& monitor;
+    };
+
+    void report_state(bool up) override {
+        if (!ended())
+            info_.monitor_state(address(), up, rights());
+    }
+    void report_rights() override { info_.set_flags(rights()); }
+
+    void add(pbx_connector_api& leg, bool to_endpoint) {
+        if (shown_.insert(leg.id()).second)
+            info_.dialog_added(leg, to_endpoint);
+    }
+
+    void remove(uint32_t id) {
+        if (!shown_.erase(id) || ended())
+            return;
+        if (pbx_connector_api* leg = pbx().legs().find(id))
+            info_.dialog_deleted(*leg);
+    }
+
+    void watch(pbx_user& user) override {
+        user.calls().add_connector_info(watched_.try_emplace(&user, *this).first->second);
+    }
+
+    void unwatch(pbx_user& user) override {
+        watched_.erase(&user);
+        for (const pbx_connector_api* leg : user.calls().legs())
+            remove(leg->id());
+    }
+
+    void unwatch_all() override {
+        watched_.clear();
+        while (!remote_.empty())
+            end_remote(remote_.begin()->first);
+        while (!shown_.empty())
+            remove(*shown_.begin());
+    }
+
+    // ---- Calls at another system
+
+    event subscribe_facility() const override { return fty_event_dialog_info_subscribe{}; }
+
+    void take_news(std::vector<event> facilities) override {
+        for (const event& facility : facilities) {
+            if (ended())
+                return;
+            if (const auto* on = facility.as<fty_event_cp_group_indication_on>())
+                show_remote(*on);
+            else if (const auto* off = facility.as<fty_event_cp_group_indication_off>())
+                end_remote(off->call_id);
+        }
+    }
+
+    void show_remote(const fty_event_cp_group_indication_on& on) {
+        leg_table& legs = pbx().legs();
+        uint32_t& id = remote_[on.call_id];
+        auto* known = static_cast<remote_dialog*>(legs.find(id));
+        remote_dialog& leg = known ? *known : legs.make<remote_dialog>(pbx());
+        id = leg.id();
+        leg.describe(on);
+        add(leg, on.sig_call_state & call_flag::to_endpoint);
+        if (!leg.ended())
+            leg.follow(on.sig_call_state);
+    }
+
+    void end_remote(const call_identifier& call_id) {
+        const auto known = remote_.extract(call_id);
+        if (!known)
+            return;
+        remove(known.mapped());
+        if (pbx_connector_api* leg = pbx().legs().find(known.mapped()))
+            leg->end();
+    }
+
+    pbx_dialog_info& info_;
+    std::map<const pbx_user*, watched> watched_;
+    std::set<uint32_t> shown_;                   // the ids of legs
+    std::map<call_identifier, uint32_t> remote_; // the same
+};
+
+} // namespace
+
+monitor_handle make_dialog_monitor(pbx_user& owner, pbx_dialog_info& info, monitor_request request) {
+    return monitor_handle(new pbx_dialog_monitor(owner, info, std::move(request)));
+}
+
+monitor_handle monitor_dialog(pbx_user& user, pbx_dialog_info& info, sig_party target) {
+    monitor_handle made = make_dialog_monitor(user, info, {std::move(target)});
+    made->connect();
+    return made;
+}
+
+bool may_see_calls(const pbx_user& watcher, const pbx_user& target) {
+    return target.watchers().evaluate(watcher_identity::of(watcher)).value_or(0) &
+           (pbx_right::dialog | pbx_right::ids);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,151 @@
+// Shows a subscriber the calls of his target as group indications (H.450.5), cut down to his rights.
+#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/pbx/watch/subscription.h"
+#include "common/voip/fty/fty_hold.h"
+
+namespace tarv_os {
+namespace {
+
+uint32_t indicated_call_type(const pbx_connector_api& leg) {
+    constexpr uint32_t parked_call = 0, alerting_call = 1, other_call = 32;
+    if (leg.marks().indication)
+        return leg.marks().indication;
+    return leg.state().is_parked() ? parked_call : leg.state().is_ringing() ? alerting_call : other_call;
+}
+
+class dialog_subscription final : public subscription, pbx_dialog_info {
+public:
+    void start() { subscription::start(make_dialog_monitor(*leg()->user(), *this, request_of_call())); }
+
+private:
+    // A call that rings at several phones of a user has a leg for each, and is shown once.
+    using dialog_key = std::pair<call_identifier, const pbx_user*>;
+
+    class leg_watch final : public pbx_intercept {
+    public:
+        leg_watch(dialog_subscription& subscriber, dialog_key key) : subscriber_(subscriber), key_(key) {}
+
+    private:
+        void new_state(uint16_t, const char*, bool) override { subscriber_.indicate(key_); }
+
+        dialog_subscription& subscriber_;
+        const dialog_key key_;
+    };
+
+    struct watched_leg {
+        dialog_key key;
+        leg_watch* watch; // ends with its leg, in the handler in which that is deleted here
+    };
+
+    struct dialog {
+        std::vector<const pbx_connector_api*> legs;
+        std::optional<fty_event_cp_group_indication_on> shown;
+    };
+
+    void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override {
+        rights_ = rights;
+        connect_or_release(target, up, rights);
+    }
+
+    void set_flags(uint32_t rights) override {
+        rights_ = rights;
+        tell_rights(rights);
+        for (auto at = dialogs_.begin(); at != dialogs_.end();) {
+            const dialog_key key = at->first;
+            indicate(key);
+            at = dialogs_.upper_bound(key);
+        }
+    }
+
+    void dialog_added(pbx_connector_api& added, bool) override {
+        const dialog_key key(added.call_id(), added.user());
+        dialogs_[key].legs.push_back(&added);
+        watched_[&added] = {key, &added.intercepts().make<leg_watch>(*this, key)};
+        indicate(key);
+    }
+
+    void dialog_deleted(pbx_connector_api& deleted) override {
+        const auto known = watched_.extract(&deleted);
+        if (!known)
+            return;
+        const dialog_key key = known.mapped().key;
+        known.mapped().watch->remove();
+        std::erase(dialogs_[key].legs, &deleted);
+        indicate(key);
+    }
+
+    void leg_ended(pbx_connector_api& ended) override {
+        subscription::leg_ended(ended);
+        dialogs_.clear();
+        for (const auto& [watched, known] : std::exchange(watched_, {}))
+            known.watch->remove();
+    }
+
+    // Of its legs the one that has come furthest.
+    const pbx_connector_api* leg_to_show(const dialog& call) const {
+        if (!(rights_ & (pbx_right::dialog | pbx_right::ids | pbx_right::on_the_phone)))
+            return nullptr;
+        const pbx_connector_api* best = nullptr;
+        for (const pbx_connector_api* each : call.legs)
+            if (!each->released() && !each->marks().hidden && !each->state().is(call_state::idle) &&
+                !each->state().is(call_state::disconnect_sent) &&
+                !each->state().is(call_state::disconnect_received) &&
+                (!best || each->state().code() > best->state().code()))
+                best = each;
+        return best;
+    }
+
+    fty_event_cp_group_indication_on indication_of(const pbx_connector_api& shown) const {
+        pbx_api& pbx = shown.pbx();
+        const pbx_user& user = *shown.user();
+        const sig_party member{pbx.numbers().as_dialled(user, leg()->user()->node()), user.address().h323};
+        const endpoint_addr& remote = shown.parties().remote;
+        const bool names = (rights_ & pbx_right::ids) &&
+                           (!remote.number.is_restricted() || pbx.settings().int_no_clir);
+        return {.call_id = shown.call_id(),
+                .call_type = indicated_call_type(shown),
+                .member = member,
+                .parked_calling = names ? party_of(remote) : sig_party(),
+                .parked_to_alerting = member,
+                .park_position = static_cast<uint32_t>(shown.marks().line_index),
+                .inbound_call = shown.state().to_endpoint(),
+                .sig_call_state = shown.state().call_flags(),
+                .to_retrieve_name = !names ? text() : remote.dn.empty() ? remote.cn : remote.dn};
+    }
+
+    void indicate(const dialog_key& key) {
+        const auto found = dialogs_.find(key);
+        if (found == dialogs_.end() || !leg()->user())
+            return;
+        dialog& call = found->second;
+        const pbx_connector_api* best = leg_to_show(call);
+        const auto now = best ? std::optional(indication_of(*best)) : std::nullopt;
+        const auto before = std::exchange(call.shown, now);
+        if (call.legs.empty())
+            dialogs_.erase(found);
+        if (now && !(before && says_the_same(*before, *now)))
+            leg()->xmit_fty(*now);
+        else if (before && !now)
+            leg()->xmit_fty(fty_event_cp_group_indication_off{.call_id = key.first, .member = before->member});
+    }
+
+    static bool says_the_same(const fty_event_cp_group_indication_on& a,
+                              const fty_event_cp_group_indication_on& b) {
+        return a.sig_call_state == b.sig_call_state && a.call_type == b.call_type &&
+               a.parked_calling == b.parked_calling;
+    }
+
+    uint32_t rights_ = 0;
+    std::map<dialog_key, dialog> dialogs_;
+    std::map<const pbx_connector_api*, watched_leg> watched_;
+};
+
+} // namespace
+
+void subscribe_to_dialogs(pbx_connector_api& leg) {
+    leg.intercepts().make<dialog_subscription>().start();
+}
+
+} // namespace tarv_os

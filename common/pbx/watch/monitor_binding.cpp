@@ -1,0 +1,260 @@
+#include "common/pbx/watch/monitor_binding.h"
+
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/module/peer_systems.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/pbx_pseudo.h"
+#include "common/pbx/routing/call_offer.h"
+#include "common/pbx/routing/call_router.h"
+#include "common/pbx/users/group_peers.h"
+#include "common/pbx/users/user_identity.h"
+
+namespace tarv_os {
+
+// Carries a monitor's subscription to another system. SIG_REL is the last thing that it tells.
+class forwarding_leg final : public pbx_connector_api {
+public:
+    forwarding_leg(pbx_api& pbx, std::function<void(event&)> tell)
+        : pbx_connector_api(pbx), tell_(std::move(tell)) {}
+
+    void hang_up() {
+        told_last_ = true;
+        end();
+    }
+
+private:
+    void send(event e) override {
+        if (e.is<sig_event_rel>())
+            end();
+        else
+            tell_(e);
+    }
+    void on_end() override {
+        if (event release = sig_event_rel{}; !told_last_)
+            tell_(release);
+    }
+
+    const std::function<void(event&)> tell_;
+    bool told_last_ = false;
+};
+
+constexpr uint32_t monitor_retry_time = 20 * ticks_per_second;
+constexpr uint32_t all_rights = 0x3f;
+
+void monitor_closer::operator()(pbx_monitor* monitor) const {
+    monitor->end();
+    retire(std::unique_ptr<retirable>(monitor));
+}
+
+pbx_monitor::pbx_monitor(pbx_user& owner, monitor_request request, uint32_t group_rights)
+    : pbx_(owner.pbx()), owner_(owner.ending() ? nullptr : &owner), request_(std::move(request)),
+      group_rights_(group_rights), identity_(request_.on_behalf_of.value_or(watcher_identity::of(owner))),
+      address_{.number = request_.target.number, .h323 = request_.target.name},
+      retry_timer_(pbx_, [this] { connect(); }) {
+    if (owner_)
+        owner.watchers().add_own(*this);
+}
+
+// ---- Finding the target
+
+pbx_monitor::target pbx_monitor::look_up() const {
+    const sig_party& wanted = request_.target;
+    if (wanted.name.view().starts_with(u'.'))
+        return look_up_group(wanted.name.utf8().substr(1));
+    const pbx_destination found = pbx_.numbers().find(owner_->node(), wanted.number, wanted.name);
+    if (!found || found.object->ending())
+        return {};
+    if (!pbx_.peers().resolve_object(*found.object) && found.rest.empty())
+        return {.user = found.object};
+    const pbx_pseudo_user* object = found.object->pseudo();
+    return {.elsewhere = !request_.local_only && !(object && object->refuses_subscriptions())};
+}
+
+pbx_monitor::target pbx_monitor::look_up_group(const std::string& name) const {
+    named_table<pbx_group>& groups = pbx_.numbers().local().groups();
+    const bool may = owner_->peers().is_active_in(name) || pbx_.peers().is_pbx(*owner_) ||
+                     (owner_->pseudo() && owner_->pseudo()->may_watch_any_group());
+    return {.group = request_.groups && may && groups.find(name) ? groups.get(name) : nullptr};
+}
+
+void pbx_monitor::connect() {
+    if (ended())
+        return;
+    bound_ = look_up();
+    if (bound_.user)
+        return bind_user();
+    if (bound_.group)
+        return bind_group();
+    if (bound_.elsewhere && forward())
+        return;
+    bound_ = {};
+    if (request_.retry == monitor_retry::no)
+        report_state(false);
+    try_later();
+}
+
+void pbx_monitor::bind_user() {
+    pbx_user& user = *bound_.user;
+    const std::string mail = user.mail_text();
+    address_ = user.address();
+    address_.number = pbx_.peers().is_pbx(*owner_) ? pbx_.numbers().from_root(user)
+                                                   : pbx_.numbers().as_dialled(user, owner_->node());
+    address_.extra = pbx_.settings().with_domain(mail.empty() ? user.identity().h323() : mail);
+    rights_ = user.watchers().evaluate(identity_).value_or(0);
+    user.watchers().add(*this);
+    if (bound_.user == &user)
+        report_state(true);
+    if (bound_.user == &user)
+        watch(user);
+}
+
+void pbx_monitor::bind_group() {
+    const named_ref<pbx_group> group = bound_.group;
+    address_ = {.h323 = ucs2_text::from_utf8(group->name())};
+    rights_ = group_rights_;
+    group->add_info(*this);
+    report_state(true);
+    for (const auto& [number, member] : std::map(group->members()))
+        if (bound_.group == group && !member.out)
+            watch(*member.user);
+}
+
+// ---- At another system
+
+bool pbx_monitor::forward() {
+    forwarding_leg& leg = pbx_.legs().make<forwarding_leg>(pbx_, [this](event& e) { on_forwarded(e); });
+    leg_ = &leg;
+    leg.set_user(*owner_);
+    leg.parties().own = identity_.address;
+    call_offer offer{.facilities = group_facilities()};
+    offer.facilities.insert(offer.facilities.begin(), subscribe_facility());
+    offer.set_calling(leg);
+    offer.set_called(request_.target);
+    leg.set_call_state(call_message::x_setup);
+    if (pbx_.router().route(*owner_, leg, std::move(offer.setup), std::move(offer.facilities)))
+        return true;
+    unbind();
+    return false;
+}
+
+std::vector<event> pbx_monitor::group_facilities() const {
+    std::vector<event> facilities;
+    for (const std::string& group : identity_.groups)
+        facilities.emplace_back(fty_event_monitor_group{.group = group});
+    return facilities;
+}
+
+void pbx_monitor::on_forwarded(event& e) {
+    if (e.is<sig_event_rel>()) {
+        leg_ = nullptr;
+        return lose();
+    }
+    if (const auto* conn = e.as<sig_event_conn>())
+        return on_connected(*conn);
+    const auto* carrier = e.as<sig_event_facility>();
+    if (!carrier || !leg_->state().was_connected())
+        return;
+    std::vector<event> facilities = fty_packets_to_events(carrier->facilities);
+    if (const auto* allow = find_facility<fty_event_monitor_allow>(facilities))
+        set_rights(allow->flags);
+    if (leg_)
+        take_news(std::move(facilities));
+}
+
+// A system that doesn't speak of rights has granted all to what it tells.
+void pbx_monitor::on_connected(const sig_event_conn& conn) {
+    std::vector<event> facilities = fty_packets_to_events(conn.facilities);
+    const auto* allow = find_facility<fty_event_monitor_allow>(facilities);
+    const auto* name = find_facility<fty_event_name_identification>(facilities);
+    rights_ = allow ? allow->flags : all_rights;
+    address_ = {.number = request_.target.number ? request_.target.number : conn.cn,
+                .h323 = conn.cn_name ? conn.cn_name : request_.target.name,
+                .dn = !name ? text() : name->name.empty() ? text(name->name_ucs2.utf8()) : name->name,
+                .extra = conn.url};
+    report_state(true);
+    if (leg_)
+        take_news(std::move(facilities));
+}
+
+// ---- Changes
+
+void pbx_monitor::target_changed() {
+    if (look_up() != bound_) { // the name is another's now, or he is served elsewhere
+        unbind();
+        report_state(false);
+        if (request_.retry == monitor_retry::yes)
+            connect();
+    } else if (bound_.user) {
+        set_rights(bound_.user->watchers().evaluate(identity_).value_or(0));
+    }
+}
+
+void pbx_monitor::set_names() {
+    if (request_.on_behalf_of)
+        return;
+    identity_ = watcher_identity::of(*owner_);
+    identity_changed();
+}
+
+void pbx_monitor::set_groups(std::vector<std::string> groups) {
+    identity_.groups = std::move(groups);
+    identity_changed();
+}
+
+void pbx_monitor::identity_changed() {
+    if (leg_) {
+        std::vector<event> groups = group_facilities();
+        if (groups.empty())
+            groups.emplace_back(fty_event_monitor_group{.group = ""});
+        return leg_->recv(sig_event_facility{.facilities = event_to_packet(std::move(groups))});
+    }
+    if (bound_.user)
+        bound_.user->watchers().watcher_changed(*this);
+    if (bound_.user || bound_.group)
+        target_changed();
+}
+
+void pbx_monitor::set_rights(uint32_t rights) {
+    if (std::exchange(rights_, rights) != rights)
+        report_rights();
+}
+
+// ---- The end
+
+void pbx_monitor::unbind() {
+    const target was = std::exchange(bound_, {});
+    pbx_group_info::stop_observing();
+    if (leg_)
+        std::exchange(leg_, nullptr)->hang_up();
+    if (was.user)
+        was.user->watchers().remove(*this);
+    unwatch_all();
+}
+
+void pbx_monitor::lose() {
+    unbind();
+    report_state(false);
+    try_later();
+}
+
+void pbx_monitor::try_later() {
+    if (!ended() && request_.retry == monitor_retry::yes)
+        retry_timer_.start(monitor_retry_time);
+}
+
+void pbx_monitor::owner_ends() {
+    unbind();
+    report_state(false);
+    end();
+}
+
+void pbx_monitor::end() {
+    owner_ = nullptr;
+    pbx_own_monitor::stop_observing();
+    retry_timer_.stop();
+    unbind();
+}
+
+} // namespace tarv_os

@@ -1,0 +1,97 @@
+// How a monitor finds its target, keeps its rights up to date, and tries again.
+#pragma once
+
+#include "common/pbx/named_table.h"
+#include "common/pbx/pbx_timer.h"
+#include "common/pbx/users/pbx_group.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/watch/monitors.h"
+#include "common/pbx/watch/user_watchers.h"
+
+namespace tarv_os {
+
+class forwarding_leg;
+struct sig_event_conn;
+
+struct monitor_request {
+    sig_party target;
+    monitor_retry retry = monitor_retry::yes;
+    bool local_only = false; // a target that another system serves counts as none
+    bool groups = true;      // else a group counts as none
+    std::optional<watcher_identity> on_behalf_of; // of a user of another PBX
+};
+
+// The target is a user or a group here, or is asked for by a call to the system that serves it.
+// Ends with its handle or with the user who has asked for it.
+class pbx_monitor : public retirable, pbx_watcher, pbx_own_monitor, pbx_group_info {
+public:
+    void connect();
+    void end();
+    void set_groups(std::vector<std::string> groups); // of the user on whose behalf it watches
+
+    pbx_user* target_user() const { return bound_.user; } // null for a group, or one elsewhere
+
+protected:
+    pbx_monitor(pbx_user& owner, monitor_request request, uint32_t group_rights);
+
+    pbx_api& pbx() const { return pbx_; }
+    bool ended() const { return !owner_; }
+    const endpoint_addr& address() const { return address_; } // of the target
+    uint32_t rights() const { return rights_; }
+
+    // Nothing is reported after the end.
+    virtual void report_state(bool up) = 0;
+    virtual void report_rights() {}
+    virtual void watch(pbx_user&) {} // the target, or a member of it
+    virtual void unwatch(pbx_user&) {}
+    virtual void unwatch_all() {} // also what another system has told
+    virtual event subscribe_facility() const { return {}; }
+    virtual void take_news(std::vector<event> /*facilities*/) {} // from the other system
+
+private:
+    struct target {
+        pbx_user* user = nullptr;
+        named_ref<pbx_group> group;
+        bool elsewhere = false;
+        bool operator==(const target&) const = default;
+    };
+
+    const watcher_identity& identity() const override { return identity_; }
+    void target_changed() override;
+    void target_ends() override { lose(); }
+    void set_names() override;
+    void owner_ends() override;
+    void member_added(pbx_user& member) override { watch(member); }
+    void member_removed(pbx_user& member) override { unwatch(member); }
+
+    target look_up() const;
+    target look_up_group(const std::string& name) const;
+    void bind_user();
+    void bind_group();
+    bool forward();
+    std::vector<event> group_facilities() const;
+    void on_forwarded(event& e);
+    void on_connected(const sig_event_conn& conn);
+    void identity_changed();
+    void set_rights(uint32_t rights);
+    void unbind();
+    void lose();
+    void try_later();
+
+    pbx_api& pbx_;
+    pbx_user* owner_; // null after the end
+    const monitor_request request_;
+    const uint32_t group_rights_;
+    watcher_identity identity_;
+    target bound_;
+    forwarding_leg* leg_ = nullptr;
+    endpoint_addr address_;
+    uint32_t rights_ = 0;
+    pbx_timer retry_timer_;
+};
+
+// Not yet connected.
+monitor_handle make_presence_monitor(pbx_user& owner, pbx_presence_info& info, monitor_request);
+monitor_handle make_dialog_monitor(pbx_user& owner, pbx_dialog_info& info, monitor_request);
+
+} // namespace tarv_os

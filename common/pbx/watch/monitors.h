@@ -1,0 +1,38 @@
+// What a user watches of another or of a group, and the map of this folder.
+//
+//   user_presence.h    how a user can be reached
+//   user_watchers.h    who may see how much of him
+//   monitor_binding.h  how a monitor finds its target, here or at another PBX
+//   services.h         the same for phones, which ask by a call; subscription.h keeps such a call
+//   pbx_im_session.h   chats; user_im.h for who takes them
+#pragma once
+
+#include "common/pbx/pbx_observers.h"
+
+#include <memory>
+
+namespace tarv_os {
+
+class pbx_monitor;
+
+// Dropping it ends the monitor without a word, also from within its observer's operations.
+struct monitor_closer {
+    void operator()(pbx_monitor* monitor) const;
+};
+using monitor_handle = std::unique_ptr<pbx_monitor, monitor_closer>;
+
+enum class monitor_retry : bool { no, yes }; // every 20 seconds while the target isn't there
+
+// The target is named as the user would dial it; a name that begins with '.' is a group. Where it
+// is served here, the observer hears how things stand before these return, and must outlive that.
+monitor_handle monitor_presence(pbx_user& user, pbx_presence_info& info, sig_party target,
+                                monitor_retry retry = monitor_retry::yes);
+monitor_handle monitor_dialog(pbx_user& user, pbx_dialog_info& info, sig_party target);
+
+// The display of a special object.
+monitor_handle open_gui(pbx_user& user, pbx_gui_info& info, sig_party target);
+void send_gui_command(const monitor_handle& gui, std::string_view command);
+
+bool may_see_calls(const pbx_user& watcher, const pbx_user& target);
+
+} // namespace tarv_os

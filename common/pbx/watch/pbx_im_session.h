@@ -1,0 +1,43 @@
+// A chat: a call without media that begins with FTY_IM_SETUP and carries FTY_IM_MESSAGE.
+#pragma once
+
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/users/pbx_user.h"
+
+namespace tarv_os {
+
+// The leg of a user who takes part by an application in the box rather than by a phone. Its
+// endpoints may keep a pointer to it until they hear im_state::down or leave it.
+class pbx_im_session final : public pbx_connector_api {
+public:
+    MEM_CLASS(pbx_im_session, "pbx_im_session")
+    explicit pbx_im_session(pbx_api& pbx) : pbx_connector_api(pbx) {}
+
+    const endpoint_addr& remote() const { return parties().remote; }
+
+    void add_ep(pbx_im_session_ep& ep); // the first lets the other side know that it alerts
+    void accept(pbx_im_session_ep& ep); // all others are removed
+    void send(const pbx_im_session_ep& from, fty_event_im_message message);
+    // The session ends with its last endpoint. One that is removed hears so, one that leaves doesn't.
+    void remove_ep(pbx_im_session_ep& ep, const cause_ie& cause = {});
+    void leave(pbx_im_session_ep& ep, const cause_ie& cause = {});
+
+    void offer(pbx_user& user, pbx_connector_api& caller); // to his observers
+
+private:
+    void send(event e) override;
+    void on_end() override;
+    void tell_state(im_state state);
+
+    observer_list<pbx_im_session_ep> endpoints_;
+    user_ref offered_to_;
+};
+
+// Null when the target can't be reached, or the session has ended at once.
+pbx_im_session* im_call(pbx_user& user, pbx_im_session_ep& ep, const sig_party& target);
+
+// Offers the chat that the leg opens to the applications of its target. False when there are none:
+// then it is for his phones.
+bool offer_im_session(pbx_connector_api& caller);
+
+} // namespace tarv_os

@@ -1,0 +1,87 @@
+#include "common/pbx/watch/monitor_binding.h"
+#include "common/pbx/watch/user_presence.h"
+
+namespace tarv_os {
+namespace {
+
+using presence_entries = std::vector<fty_event_presence_notify>;
+
+bool is_same_presence(const fty_event_presence_notify& a, const fty_event_presence_notify& b) {
+    return a.status == b.status && a.activity == b.activity && a.note == b.note && a.contact == b.contact;
+}
+
+// Reports what its rights let it see, and only when that has changed.
+class pbx_presence_monitor final : public pbx_monitor {
+public:
+    MEM_CLASS(pbx_presence_monitor, "pbx_presence_monitor")
+    pbx_presence_monitor(pbx_user& owner, pbx_presence_info& info, monitor_request request)
+        : pbx_monitor(owner, std::move(request), pbx_right::online | pbx_right::activity | pbx_right::note),
+          info_(info) {}
+
+private:
+    struct watched final : pbx_presence_watcher {
+        explicit watched(pbx_presence_monitor& monitor) : monitor(monitor) {}
+        void presence_changed(pbx_user& user) override { monitor.report(user); }
+
+        pbx_presence_monitor& monitor;
+        presence_entries reported;
+    };
+
+    void report_state(bool up) override {
+        if (!ended())
+            info_.monitor_state(address(), up, rights());
+    }
+
+    void report_rights() override {
+        info_.presence_flags(rights());
+        if (pbx_user* user = target_user())
+            report(*user);
+    }
+
+    void watch(pbx_user& user) override {
+        user.presence().add_watcher(watched_.try_emplace(&user, *this).first->second);
+        report(user);
+    }
+    void unwatch(pbx_user& user) override { watched_.erase(&user); }
+    void unwatch_all() override { watched_.clear(); }
+
+    void report(const pbx_user& user) {
+        const auto known = watched_.find(&user);
+        presence_entries entries = user.presence().seen_with(rights());
+        if (known == watched_.end() || std::ranges::equal(entries, known->second.reported, is_same_presence))
+            return;
+        known->second.reported = entries;
+        if (!target_user()) // one of a group
+            for (fty_event_presence_notify& entry : entries)
+                entry.party = {user.address().number, user.address().h323};
+        info_.presence_update(entries);
+    }
+
+    event subscribe_facility() const override { return fty_event_presence_subscribe{}; }
+
+    void take_news(std::vector<event> facilities) override {
+        presence_entries entries;
+        for (event& facility : facilities)
+            if (auto* entry = facility.as<fty_event_presence_notify>())
+                entries.push_back(std::move(*entry));
+        if (!entries.empty())
+            info_.presence_update(entries);
+    }
+
+    pbx_presence_info& info_;
+    std::map<const pbx_user*, watched> watched_;
+};
+
+} // namespace
+
+monitor_handle make_presence_monitor(pbx_user& owner, pbx_presence_info& info, monitor_request request) {
+    return monitor_handle(new pbx_presence_monitor(owner, info, std::move(request)));
+}
+
+monitor_handle monitor_presence(pbx_user& user, pbx_presence_info& info, sig_party target, monitor_retry retry) {
+    monitor_handle made = make_presence_monitor(user, info, {std::move(target), retry});
+    made->connect();
+    return made;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,30 @@
+// A call by which a phone or another PBX watches a user or a group.
+#pragma once
+
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/watch/monitor_binding.h"
+
+namespace tarv_os {
+
+// Belongs to the call's leg, and has a monitor do the watching. The call ends when that goes down.
+class subscription : public pbx_intercept {
+protected:
+    monitor_request request_of_call() const;
+    void start(monitor_handle monitor);
+
+    void connect_or_release(const endpoint_addr& target, bool up, uint32_t rights);
+    void tell_rights(uint32_t rights);
+    void leg_ended(pbx_connector_api&) override { monitor_.reset(); }
+
+private:
+    bool intercept_recv(event& e) override;
+    bool is_from_pbx() const;
+
+    monitor_handle monitor_;
+};
+
+// Each for a leg whose setup has passed; the target is the leg's remote party.
+void subscribe_to_presence(pbx_connector_api& leg);
+void subscribe_to_dialogs(pbx_connector_api& leg);
+
+} // namespace tarv_os

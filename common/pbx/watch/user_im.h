@@ -1,0 +1,30 @@
+// Who takes a user's chats.
+#pragma once
+
+#include "common/pbx/pbx_observers.h"
+
+#include <set>
+
+namespace tarv_os {
+
+class user_im {
+public:
+    enum class presence_of : bool { closed, open };
+
+    explicit user_im(pbx_user& user) : user_(user) {}
+
+    // He is open for chats while one observer says so, who therefore leaves by remove_info.
+    void add_info(pbx_im_session_info& info, presence_of state = presence_of::closed);
+    void remove_info(pbx_im_session_info& info);
+    void set_im_state(const pbx_im_session_info& info, presence_of state);
+
+    bool is_open() const { return !open_.empty(); }
+    const observer_list<pbx_im_session_info>& observers() const { return observers_; }
+
+private:
+    pbx_user& user_;
+    observer_list<pbx_im_session_info> observers_;
+    std::set<const pbx_im_session_info*> open_;
+};
+
+} // namespace tarv_os

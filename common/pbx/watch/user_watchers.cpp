@@ -1,0 +1,133 @@
+#include "common/pbx/watch/user_watchers.h"
+
+#include "common/lib/str.h"
+#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/users/group_peers.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_identity.h"
+#include "common/pbx/users/user_templates.h"
+
+namespace tarv_os {
+
+watcher_identity watcher_identity::of(const pbx_user& user) {
+    return {user.address(), user.peers().group_names()};
+}
+
+static bool same_watcher_name(const pbx_settings& settings, std::string_view a,
+                              std::string_view b) {
+    return !a.empty() &&
+           !str::utf8_casecmp(settings.without_system_name(a), settings.without_system_name(b));
+}
+
+// An entry for himself goes before those for his groups, which add up. The user's own entries go
+// before those of his templates.
+std::optional<uint32_t> user_watchers::allowed(const watcher_identity& watcher) const {
+    const std::string name = watcher.address.h323.utf8();
+    std::vector<const user_record*> records = user_.templates().records();
+    records.insert(records.begin(), &user_.record());
+    for (const user_record* record : records) {
+        std::optional<uint32_t> by_groups;
+        for (const allow_record& entry : record->allows) {
+            if (!entry.group && same_watcher_name(user_.pbx().settings(), name, entry.name))
+                return entry.rights;
+            if (entry.group && std::ranges::count(watcher.groups, entry.name))
+                by_groups = by_groups.value_or(0) | entry.rights;
+        }
+        if (by_groups)
+            return by_groups;
+    }
+    return std::nullopt;
+}
+
+std::optional<uint32_t> user_watchers::evaluate(const watcher_identity& watcher) const {
+    const pbx_settings& settings = user_.pbx().settings();
+    const std::string name = watcher.address.h323.utf8();
+    if (same_watcher_name(settings, name, user_.identity().h323()))
+        return own_rights;
+    if (const auto rights = allowed(watcher))
+        return rights;
+    for (const std::string& group : user_.peers().group_names())
+        if (group == name || std::ranges::count(watcher.groups, group))
+            return settings.default_rights;
+    return std::nullopt;
+}
+
+std::vector<watcher_identity> user_watchers::unallowed() const {
+    std::vector<watcher_identity> found;
+    std::set<std::u16string_view> names;
+    watchers_.tell([&](const pbx_watcher& watcher) {
+        const ucs2_text& name = watcher.identity().address.h323;
+        if (unallowed_.contains(&watcher) && name && names.insert(name.view()).second)
+            found.push_back(watcher.identity());
+    });
+    return found;
+}
+
+void user_watchers::set_allow(const std::string& name, bool group,
+                              std::optional<uint32_t> rights) {
+    user_.rewrite([&](user_record& record) {
+        const auto entry = std::ranges::find_if(record.allows, [&](const allow_record& each) {
+            return each.name == name && each.group == group;
+        });
+        if (entry == record.allows.end() && rights)
+            record.allows.push_back({name, group, *rights});
+        else if (rights)
+            entry->rights = *rights;
+        else if (entry != record.allows.end())
+            record.allows.erase(entry);
+    });
+}
+
+// True when he has entered or left the unallowed.
+bool user_watchers::refile(const pbx_watcher& watcher) {
+    return evaluate(watcher.identity()) ? unallowed_.erase(&watcher)
+                                        : unallowed_.insert(&watcher).second;
+}
+
+void user_watchers::tell_unallowed() const {
+    user_.config_observers().tell(&pbx_user_config_info::unallowed_changed);
+}
+
+void user_watchers::add(pbx_watcher& watcher) {
+    watchers_.add(watcher);
+    watcher_changed(watcher);
+}
+
+void user_watchers::remove(pbx_watcher& watcher) {
+    watchers_.remove(watcher);
+    if (unallowed_.erase(&watcher))
+        tell_unallowed();
+}
+
+void user_watchers::watcher_changed(const pbx_watcher& watcher) {
+    if (refile(watcher))
+        tell_unallowed();
+}
+
+void user_watchers::decide_again() {
+    bool refiled = false;
+    watchers_.tell([&](pbx_watcher& watcher) {
+        refiled |= refile(watcher);
+        watcher.target_changed();
+    });
+    if (refiled)
+        tell_unallowed();
+}
+
+void user_watchers::update(const user_record& before) {
+    const user_record& now = user_.record();
+    const bool renamed = now.groups != before.groups || now.h323 != before.h323;
+    if (renamed)
+        own_.tell(&pbx_own_monitor::set_names);
+    if (renamed || now.allows != before.allows || now.config != before.config ||
+        now.e164 != before.e164 || now.loc != before.loc || now.node != before.node)
+        decide_again();
+}
+
+void user_watchers::end() {
+    own_.tell(&pbx_own_monitor::owner_ends);
+    watchers_.tell(&pbx_watcher::target_ends);
+}
+
+} // namespace tarv_os
