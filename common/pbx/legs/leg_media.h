@@ -30,7 +30,7 @@ public:
 
     // Whether the answer to its call must be followed by an unpause: it has had media before.
     bool needs_new_media() const;
-    void set_needs_new_media(bool on = true);
+    void set_needs_new_media(bool on = true) { needs_new_media_ = on; }
 
     void leave(); // at its end; the media of its pair stay as they are
 

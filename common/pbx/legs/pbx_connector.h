@@ -18,8 +18,8 @@ public:
                                  const char* name);
     explicit pbx_connector(pbx_api& pbx);
 
-    // Takes the call that a listener was offered. Gives the setup's facilities to the leg.
-    void accept(serial& listener, const sig_event_setup& setup);
+    // Takes the call that a listener was offered, and gives the facilities of its setup.
+    std::vector<event> accept(serial& listener, const sig_event_setup& setup);
 
     void send(event e) override;
     bool is_media_end() const override { return stack_.channel(); }

@@ -46,7 +46,7 @@ struct leg_marks {
     bool plays_tone = false;           // without a partner it lives only while its media are joined
     int32_t line_index = -1;           // a trunk's line, or a park position
     uint8_t indication = 0;            // the type of call that group indications are to name
-    uint8_t cause = 0;                 // why its call ends
+    cause_ie cause;                    // the first that was given for the end of its call
 };
 
 // Belongs to the leg_table. A leg may end in any call of an observer or intercept; it is then out

@@ -22,7 +22,8 @@ pbx_api* pbx_api_from_soap_appl(soap_appl* appl) {
 }
 
 pbx::pbx(arguments args)
-    : modular(args[0], "PBX"), soap_appl(*this, "http://www.tarvelonics.example/pbx", pbx_soap_methods) {}
+    : modular(args[0], "PBX"),
+      soap_appl(*this, "http://www.tarvelonics.example/pbx", pbx_soap_methods) {}
 
 pbx::~pbx() {
     delete_sessions();
@@ -97,7 +98,8 @@ void pbx::take_settings(pbx_settings next) {
     next.is_dyn_instance = settings_.is_dyn_instance;
     const pbx_settings before = std::exchange(settings_, std::move(next));
     if (settings_.default_rights != before.default_rights)
-        for (pbx_user* user = users_.first_user_from(""); user; user = users_.next_user_by_cn(user->cn()))
+        for (pbx_user* user = users_.first_user_from(""); user;
+             user = users_.next_user_by_cn(user->cn()))
             user->watchers().decide_again();
 }
 

@@ -18,10 +18,11 @@ static bool tell_kerberos(pbx_api& pbx, event e) {
 bool kerberos_update(pbx_api& pbx, std::string_view realm, std::string_view password,
                      const kerberos_trust& trust) {
     return tell_kerberos(
-        pbx, kerberos_event_db_update_realm{
-                 .realm = realm.substr(0, max_realm),
-                 .password = password.empty() ? text() : text(password.substr(0, max_realm_password)),
-                 .values{trust.auth, trust.admin, trust.viewer}});
+        pbx,
+        kerberos_event_db_update_realm{
+            .realm = realm.substr(0, max_realm),
+            .password = password.empty() ? text() : text(password.substr(0, max_realm_password)),
+            .values{trust.auth, trust.admin, trust.viewer}});
 }
 
 bool kerberos_delete_realm(pbx_api& pbx, std::string_view realm) {

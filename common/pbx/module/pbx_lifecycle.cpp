@@ -83,13 +83,16 @@ void pbx_lifecycle::write_info() const {
     const pbx_location& local = pbx_.numbers().local();
     const pbx_user* master = pbx_.users().find(built_in::master);
     const pbx_registration* at_master = master ? master->registrations().first() : nullptr;
-    publish_variable(instance, "INFO", xml_text_of([&](xml_body_node top) {
-                         top.add("info")
-                             .attribute("state", pbx_mode_text(pbx_.settings().mode))
-                             .attribute("pbx", local.name())
-                             .attribute("node", std::string(local.object() ? local.object()->address().number.digits() : ""))
-                             .text_if_any("reg", at_master ? lib_string("%a", at_master->endpoint().addr) : "");
-                     }));
+    publish_variable(
+        instance, "INFO", xml_text_of([&](xml_body_node top) {
+            top.add("info")
+                .attribute("state", pbx_mode_text(pbx_.settings().mode))
+                .attribute("pbx", local.name())
+                .attribute(
+                    "node",
+                    std::string(local.object() ? local.object()->address().number.digits() : ""))
+                .text_if_any("reg", at_master ? lib_string("%a", at_master->endpoint().addr) : "");
+        }));
 }
 
 // ---- The stop

@@ -11,16 +11,16 @@
 namespace tarv_os {
 
 struct pbx_links {
-    serial_ptr<ldapapi> directory;           // 0
+    serial_ptr<ldapapi> directory;          // 0
     serial_ptr<voip_provider> provider;     // 1, of the first VoIP interface
     serial_ptr<signaling> tones;            // 2, also announcements and music on hold
     serial_ref log;                         // 3
     serial_ref directory_server;            // 4
-    serial_ref sockets; // 5, knows the address of the box
+    serial_ref sockets;                     // 5, knows the address of the box
     serial_ptr<signaling> conference;       // 7
     std::array<serial_ref, 2> call_records; // 8, 9
     serial_ref kerberos;                    // 10
-    serial_ptr<ldapapi> replication;         // 11
+    serial_ptr<ldapapi> replication;        // 11
     text http_module;                       // 12
 
     // Sub-objects of the PBX that enter themselves.

@@ -22,13 +22,13 @@ constexpr config_word mode_words[] = {{"off", "OFF"},
                                       {"stdby-slv", "Standby-Slave"}};
 
 constexpr config_word tone_plans[] = {
-    {"0", "EUROPE-PBX"},  {"1", "EUROPE-PUBLIC"}, {"2", "US"},        {"3", "UK"},
-    {"10", "ITALY-PBX"},  {"4", "ITALY-PUBLIC"},  {"5", "CZECH-PBX"}, {"6", "CZECH-PUBLIC"},
-    {"7", "SWEDEN"},      {"8", "FRANCE"},        {"9", "SWISS"},     {"11", "BELGIUM"},
-    {"12", "NETHERLANDS"}, {"13", "NORWAY"},      {"14", "DENMARK"},  {"15", "GERMANY"},
-    {"16", "SPAIN"},      {"17", "FINLAND"},      {"18", "AUSTRIA"},  {"19", "IRELAND"},
-    {"20", "AUSTRALIA"},  {"21", "NEWZEALAND"},   {"22", "MALAYSIA"}, {"23", "TURKEY"},
-    {"24", "RUSSIA"},     {"25", "SOUTH AFRICA"}, {"26", "BRAZIL"}};
+    {"0", "EUROPE-PBX"},   {"1", "EUROPE-PUBLIC"}, {"2", "US"},        {"3", "UK"},
+    {"10", "ITALY-PBX"},   {"4", "ITALY-PUBLIC"},  {"5", "CZECH-PBX"}, {"6", "CZECH-PUBLIC"},
+    {"7", "SWEDEN"},       {"8", "FRANCE"},        {"9", "SWISS"},     {"11", "BELGIUM"},
+    {"12", "NETHERLANDS"}, {"13", "NORWAY"},       {"14", "DENMARK"},  {"15", "GERMANY"},
+    {"16", "SPAIN"},       {"17", "FINLAND"},      {"18", "AUSTRIA"},  {"19", "IRELAND"},
+    {"20", "AUSTRALIA"},   {"21", "NEWZEALAND"},   {"22", "MALAYSIA"}, {"23", "TURKEY"},
+    {"24", "RUSSIA"},      {"25", "SOUTH AFRICA"}, {"26", "BRAZIL"}};
 
 // These are kept in variables, not in the stored command line, and the form never shows them.
 struct password_field {
@@ -74,8 +74,9 @@ void pbx_options::read(arguments args) {
         mode_.set(!ip_addr_is_any(slave_)     ? pbx_mode::slave
                   : !ip_addr_is_any(standby_) ? pbx_mode::standby
                                               : pbx_mode::master);
-    for (const auto& [option, variable] : {password_field{"/appshare-pwd", appshare_password_variable},
-                                           {"/reporting-pwd", reporting_password_variable}})
+    for (const auto& [option, variable] :
+         {password_field{"/appshare-pwd", appshare_password_variable},
+          {"/reporting-pwd", reporting_password_variable}})
         if (const str::view password = str::args_value(args, option); !password.empty())
             store_password(variable, password);
 }
@@ -94,7 +95,8 @@ uint32_t pbx_options::default_rights() const {
     const auto right = [](const config_bool& option, uint32_t bit) {
         return option.in_force() ? bit : 0;
     };
-    const uint32_t presence = right(access_act_, pbx_right::activity) | right(access_note_, pbx_right::note);
+    const uint32_t presence =
+        right(access_act_, pbx_right::activity) | right(access_note_, pbx_right::note);
     return right(access_online_, pbx_right::online) | right(access_ids_, pbx_right::ids) |
            right(access_otf_, pbx_right::on_the_phone) | right(access_presence_, presence);
 }
@@ -179,7 +181,8 @@ void pbx_options::write_state(xml_io& form, xml_io::index info) const {
     for (const password_field& field : password_fields)
         if (the_vars && the_vars->read(instance, field.variable))
             form.add_attrib(info, field.name, hidden_password);
-    for (const auto& [name, which] : {std::pair("active", built_in::active), {"master", built_in::master}}) {
+    for (const auto& [name, which] :
+         {std::pair("active", built_in::active), {"master", built_in::master}}) {
         const pbx_user* object = pbx_.users().find(which);
         if (const pbx_registration* first = object ? object->registrations().first() : nullptr)
             form.add_attrib_ip(info, name, first->endpoint().addr);

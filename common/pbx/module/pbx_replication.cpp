@@ -71,20 +71,21 @@ void pbx_replication::configure() {
     };
 
     serial& own = pbx_.own_serial();
-    own.send(pbx_.links().kerberos, kerberos_event_ldap_update_replicator{first, second, how.tls, true});
+    own.send(pbx_.links().kerberos,
+             kerberos_event_ldap_update_replicator{first, second, how.tls, true});
     if (!connection_)
         connection_ = pbx_.links().replication->create_conn(
             {.user = &own, .context = context(), .name = "PBX-REP", .trace = own.trace});
     const std::string dn = lib_string("cn=%s", pbx_.module().instance_name());
     own.send(connection_.get(),
-             ldap_event_replicator_config{
-                 .server = server_at(first),
-                 .alt_server = is_slave ? text(server_at(second)) : text(),
-                 .user = replication_user,
-                 .password = pbx_.secrets().password(),
-                 .remote_dn = how.id.empty() ? dn : lib_string("%s-%s", dn, how.id),
-                 .local_dn = dn,
-                 .location = how.local_only ? settings.location : text()});
+             ldap_event_replicator_config{.server = server_at(first),
+                                          .alt_server = is_slave ? text(server_at(second)) : text(),
+                                          .user = replication_user,
+                                          .password = pbx_.secrets().password(),
+                                          .remote_dn =
+                                              how.id.empty() ? dn : lib_string("%s-%s", dn, how.id),
+                                          .local_dn = dn,
+                                          .location = how.local_only ? settings.location : text()});
 }
 
 void pbx_replication::close() {
@@ -94,7 +95,8 @@ void pbx_replication::close() {
 
 void pbx_replication::drop_connection() {
     if (serial* closing = connection_.take())
-        pbx_.own_serial().send(pbx_.links().replication.get(), serial_event_close{.closing = closing});
+        pbx_.own_serial().send(pbx_.links().replication.get(),
+                               serial_event_close{.closing = closing});
 }
 
 void pbx_replication::on_event(serial*, event& e) {

@@ -16,7 +16,8 @@ ucs2_text pbx_settings::with_domain(const ucs2_text& name) const {
 
 std::string_view pbx_settings::without_system_name(std::string_view name) const {
     const size_t at = name.rfind('@');
-    const bool own = at != name.npos && at > 0 && !str::utf8_casecmp(name.substr(at + 1), system_name);
+    const bool own =
+        at != name.npos && at > 0 && !str::utf8_casecmp(name.substr(at + 1), system_name);
     return own ? name.substr(0, at) : name;
 }
 

@@ -88,7 +88,8 @@ void user_store::on_disconnected(ldap_event_disconnected&) {
 
 void user_store::drop_connection() {
     if (serial* closing = connection_.take())
-        pbx_.own_serial().send(pbx_.links().directory.get(), serial_event_close{.closing = closing});
+        pbx_.own_serial().send(pbx_.links().directory.get(),
+                               serial_event_close{.closing = closing});
 }
 
 void user_store::ldap_ctl(text context) {
@@ -135,7 +136,11 @@ void user_store::apply(const ldap_entry& entry) {
         admin_ = admin_record::read(entry);
         pbx_.filters().define(admin_.filters);
         pbx_.secrets().follow(admin_.secrets);
-        record = {.cn = record.cn, .guid = record.guid, .h323 = record.h323, .hide = true, .no_dev = true};
+        record = {.cn = record.cn,
+                  .guid = record.guid,
+                  .h323 = record.h323,
+                  .hide = true,
+                  .no_dev = true};
     } else if (record.cn.empty() || is_reserved_cn(record.cn)) {
         return;
     }
@@ -179,7 +184,8 @@ bool user_store::write(directory_write what) {
     if (what.admin)
         busy.admin = std::move(what.admin);
     const bool always_read = what.answered && !what.request.is<ldap_event_add>();
-    pending_[context] = {key, what.cn, std::move(what.answered), std::move(what.applied), always_read};
+    pending_[context] = {key, what.cn, std::move(what.answered), std::move(what.applied),
+                         always_read};
     set_request_context<ldap_event_add, ldap_event_modify, ldap_event_delete,
                         ldap_event_tarv_add_replace>(what.request, context);
     send(std::move(what.request));

@@ -32,7 +32,8 @@ admission identify(pbx_api& pbx, const std::vector<alias_entry>& aliases) {
     const user_table& users = pbx.users();
     const std::string standby = standby_name(pbx.settings().location);
     for (const alias_entry& alias : aliases)
-        if (const std::string id = text_of_alias(alias); pbx_user* user = users.find_user_by_device(id))
+        if (const std::string id = text_of_alias(alias);
+            pbx_user* user = users.find_user_by_device(id))
             return {.user = user, .name = id, .hw = user->identity().find_device(id)->hw};
     for (const alias_type wanted : {alias_type::h323, alias_type::e164})
         for (const alias_entry& alias : aliases) {
@@ -55,7 +56,8 @@ admission identify(pbx_api& pbx, const std::vector<alias_entry>& aliases) {
 
 bool takes_registrations(pbx_api& pbx, const pbx_user& user) {
     if (user.is_reserved())
-        return &user == pbx.users().find(built_in::moh) || &user == pbx.users().find(built_in::standby);
+        return &user == pbx.users().find(built_in::moh) ||
+               &user == pbx.users().find(built_in::standby);
     const pbx_pseudo_handler* type = user.object().handler();
     return !type || !type->common().no_registrations;
 }
@@ -97,7 +99,8 @@ admission admission::of(pbx_api& pbx, const packet& aliases) {
         found.user = pbx.users().find(built_in::unknown);
     if (!found.user)
         return {};
-    if (const pbx_user* other_pbx = peers.resolve_object(*found.user); other_pbx && !peers.is_pbx(*found.user))
+    if (const pbx_user* other_pbx = peers.resolve_object(*found.user);
+        other_pbx && !peers.is_pbx(*found.user))
         return {.elsewhere = peers.serving_address(*other_pbx).addr};
 
     const std::optional<std::string> password = password_for(pbx, found);

@@ -1,4 +1,5 @@
-// The configuration and the contacts that the PBX sends to the phones of a user with "phone-config".
+// The configuration and the contacts that the PBX sends to the phones of a user with
+// "phone-config".
 #pragma once
 
 #include <cstdint>

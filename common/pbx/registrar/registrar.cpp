@@ -27,7 +27,8 @@ pbx_registration* registrar::find(context_t reference) const {
 
 pbx_registration* registrar::find_endpoint(context_t reference, const voip_interface& at) const {
     pbx_registration* found = find(reference);
-    return found && found->from() == origin::endpoint && found->interface() == &at ? found : nullptr;
+    return found && found->from() == origin::endpoint && found->interface() == &at ? found
+                                                                                   : nullptr;
 }
 
 // ---- Coming and going
@@ -42,8 +43,8 @@ pbx_registration& registrar::add(origin from, pbx_user& user, voip_interface* in
 pbx_registration& registrar::make(origin from, pbx_user& user, voip_interface* interface,
                                   shared_signaling sig, registered_endpoint endpoint) {
     auto& made = by_reference_[++last_reference_];
-    made = std::make_unique<pbx_registration>(last_reference_, from, user, interface, std::move(sig),
-                                              std::move(endpoint));
+    made = std::make_unique<pbx_registration>(last_reference_, from, user, interface,
+                                              std::move(sig), std::move(endpoint));
     return *made;
 }
 
@@ -165,7 +166,8 @@ void registrar::follow_devices(pbx_user& user) {
 
 // ---- Signalings of the PBX's own
 
-user_signaling& registrar::add_signaling(pbx_user& user, voip_interface& interface, const device_record& device) {
+user_signaling& registrar::add_signaling(pbx_user& user, voip_interface& interface,
+                                         const device_record& device) {
     auto made = std::make_unique<user_signaling>(pbx_, interface, device);
     made->set_user(user);
     return *signalings_.emplace(&user, std::move(made))->second;
@@ -187,7 +189,8 @@ void registrar::close_signalings(const pbx_user& user,
 }
 
 bool registrar::is_websocket(const device_record& device) const {
-    const voip_interface* interface = device.reg ? pbx_.interfaces().find(device.reg->voip) : nullptr;
+    const voip_interface* interface =
+        device.reg ? pbx_.interfaces().find(device.reg->voip) : nullptr;
     return interface && interface->provider() &&
            interface->provider()->get_protocol() == voip_protocol::none;
 }
@@ -197,13 +200,13 @@ void registrar::register_device(pbx_user& user, const device_record& device) {
     if (!interface || is_websocket(device))
         return;
     const std::optional<stored_password>& stored = user.record().password;
-    signaling_config config{
-        .addr = device.reg->prim,
-        .voip_type = voip_type::reg_endpoint,
-        .gk_id = device.reg->gk_id,
-        .alt_gk = device.reg->alt,
-        .key = interface->protect_password(stored ? pbx_.secrets().decipher(*stored).value_or("") : ""),
-        .name = "PBX-OUT-REG"};
+    signaling_config config{.addr = device.reg->prim,
+                            .voip_type = voip_type::reg_endpoint,
+                            .gk_id = device.reg->gk_id,
+                            .alt_gk = device.reg->alt,
+                            .key = interface->protect_password(
+                                stored ? pbx_.secrets().decipher(*stored).value_or("") : ""),
+                            .name = "PBX-OUT-REG"};
     alias_list_put_h323(config.alias, device.hw);
     user_signaling& made = add_signaling(user, *interface, device);
     made.open_registration(std::move(config));

@@ -57,15 +57,15 @@ private:
     void refresh(pbx_registration& registration, pbx_user& user, registered_endpoint endpoint);
     void verify(const pbx_registration& registration, bool unregister = false) const;
     void register_device(pbx_user& user, const device_record& device);
-    user_signaling& add_signaling(pbx_user& user, voip_interface& interface, const device_record& device);
+    user_signaling& add_signaling(pbx_user& user, voip_interface& interface,
+                                  const device_record& device);
     pbx_registration& make(pbx_registration::origin from, pbx_user& user, voip_interface* interface,
                            shared_signaling sig, registered_endpoint endpoint);
     void index(const pbx_registration& registration, int change);
     void file(pbx_registration& registration);
     void unfile(pbx_registration& registration);
     void release(pbx_registration& registration);
-    void close_signalings(const pbx_user& user,
-                          const std::function<bool(user_signaling&)>& which);
+    void close_signalings(const pbx_user& user, const std::function<bool(user_signaling&)>& which);
 
     pbx_api& pbx_;
     context_t last_reference_ = 0;

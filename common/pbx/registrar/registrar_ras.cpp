@@ -74,9 +74,9 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
                                  .flags = e.flags,
                                  .authenticated = authenticated};
     const bool is_new = !known || &known->user() != found.user;
-    pbx_registration& registration =
-        known ? *known
-              : make(pbx_registration::origin::endpoint, *found.user, &interface, interface.sig(), endpoint);
+    pbx_registration& registration = known ? *known
+                                           : make(pbx_registration::origin::endpoint, *found.user,
+                                                  &interface, interface.sig(), endpoint);
     // Before the observers hear of it: they may call it at once.
     interface.send_ras(ras_event_registration_confirm{.context = e.context,
                                                       .reference = registration.reference(),
@@ -103,7 +103,8 @@ void registrar::on_non_standard_info(ras_event_non_standard_info& e, voip_interf
 
 void registrar::on_data(ras_event_tarvelonics_data& e, voip_interface& interface) {
     const pbx_registration* registration = find_endpoint(e.reference, interface);
-    if (registration && e.cmd == provisioning_command::contact_change && !registration->user().is_reserved())
+    if (registration && e.cmd == provisioning_command::contact_change &&
+        !registration->user().is_reserved())
         registration->user().profiles().contact_command(e.data);
 }
 

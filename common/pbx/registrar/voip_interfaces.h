@@ -16,7 +16,7 @@ public:
     const std::string& name() const { return name_; } // of the stack's module instance
     voip_provider* provider() const { return provider_; }
     using own_signaling::sig;
-    void send_ras(event e) const; // to its gatekeeper
+    void send_ras(event e) const;                               // to its gatekeeper
     octets protect_password(const std::string& password) const; // as its stack wants it
 
     void attach(); // unless it is

@@ -12,4 +12,6 @@ void pass_received(pbx_connector_api& leg, event& e); // it has passed intercept
 void pass_release(pbx_connector_api& leg, const sig_event_rel& release,
                   const pbx_connector_api* only = nullptr);
 
+bool still_rings(const pbx_connector_api& caller); // a dependent of it may yet answer
+
 } // namespace tarv_os

@@ -5,10 +5,11 @@
 // depend on the calling leg until one answers and becomes its peer (call_flow).
 //
 //   call_attempt.h   digits, diversions, forks and their timers
+//   call_offer.h     a setup on its way, and the leg that takes it to an endpoint
 //   call_flow.h      what an event from an endpoint does to the other side
 //   joining.h        two legs become peers
 //   hold.h           hold and retrieve; tone.h for what is heard meanwhile
-//   transfer.h       transfer and redirection
+//   transfer.h       transfer and redirection; pbx_transfering.h for one that takes its time
 //   pickup.h         park and pickup
 //   forwarding.h     a user's rules of diversion
 //   wakeup_clock.h   calls at a time of day

@@ -10,6 +10,10 @@ class pbx_user;
 
 using diversion_kind = diversion_record::kind;
 
+// The reasons of H.450.3. One that is unknown counts as unconditional.
+uint16_t diversion_reason(diversion_kind kind);
+diversion_kind diversion_kind_of(uint16_t reason);
+
 // His rule of that kind which has no conditions.
 std::optional<sig_party> get_forward(const pbx_user& user, diversion_kind kind);
 void set_forward(pbx_user& user, diversion_kind kind, const sig_party& target);

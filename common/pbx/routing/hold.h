@@ -8,6 +8,7 @@ class pbx_connector_api;
 // Tells the leg's peer, and plays it music. False without a peer, or when that is held already.
 bool hold(pbx_connector_api& leg);
 void retrieve(pbx_connector_api& leg); // tells a held peer, and joins the two anew
+void end_hold(pbx_connector_api& leg); // only tells it, for it is about to get another party
 
 void play_music_on_hold(pbx_connector_api& leg); // until its media are joined with others
 

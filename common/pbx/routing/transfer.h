@@ -17,10 +17,14 @@ bool transfer(pbx_connector_api& leg, pbx_connector_api& other);
 bool redirect(pbx_connector_api& leg, pbx_user& by, const sig_party& target,
               std::vector<event> facilities = {});
 
+// The same for a ringing or parked caller, who is to ring at just that user's phones.
+bool move_to_phones(pbx_connector_api& leg, pbx_user& user, std::vector<event> facilities);
+
 // ---- What an endpoint asks
 
 void transfer_identify(pbx_connector_api& leg);
 void transfer_initiate(pbx_connector_api& leg, const fty_event_ct_initiate& request);
+void refuse_transfer(pbx_connector_api& leg, uint8_t cause);
 // The leg that was given that identity, which is used up; null for none.
 pbx_connector_api* take_identified_leg(const pbx_connector_api& asking, uint32_t identity);
 

@@ -8,7 +8,6 @@
 
 namespace tarv_os {
 
-class pbx_automatic_call;
 class pbx_user;
 
 // Looks every ten seconds, while there are any.
@@ -25,7 +24,10 @@ public:
 private:
     using schedule = std::multimap<uint32_t, pbx_user*>; // by the second of the day, then by age
 
+    void forget(const pbx_user& user);
+    void keep_time();
     void look();
+    bool is_served_here(const pbx_user& user) const;
     void run(pbx_user& user, uint32_t time_key);
 
     pbx_api& pbx_;

@@ -115,9 +115,10 @@ pbx_user* number_plan::find_user_by_number(std::string_view digits, search how) 
         if (!prefix)
             continue;
         const auto& numbers = node.numbers();
-        const auto next = digits.starts_with(*prefix) ? numbers.upper_bound(digits.substr(prefix->size()))
-                          : digits < *prefix          ? numbers.begin()
-                                                      : numbers.end();
+        const auto next = digits.starts_with(*prefix)
+                              ? numbers.upper_bound(digits.substr(prefix->size()))
+                          : digits < *prefix ? numbers.begin()
+                                             : numbers.end();
         if (next != numbers.end() && (!first || *prefix + next->first < first_digits)) {
             first = next->second;
             first_digits = *prefix + next->first;

@@ -96,7 +96,8 @@ bool pbx_location_user::update_config(const xml_io& xml, xml_io::index pseudo) {
     options_.clear();
     for (const location_option& option : location_option_table) {
         const xml_io::index element = option.child ? xml.get_tag(pseudo, option.child) : pseudo;
-        if (const char* value = element == xml_io::none ? nullptr : xml.get_attrib(element, option.name))
+        if (const char* value =
+                element == xml_io::none ? nullptr : xml.get_attrib(element, option.name))
             options_[option.key()] = value;
     }
     config_changed();
@@ -140,7 +141,8 @@ void pbx_location_user::follow_slave() {
         return set_domain({});
     slave_.addr = registration->endpoint().addr;
     xml_io document(registration->endpoint().parameter);
-    const xml_io::index told = document.decode() ? document.get_tag(xml_io::none, "slave") : xml_io::none;
+    const xml_io::index told =
+        document.decode() ? document.get_tag(xml_io::none, "slave") : xml_io::none;
     if (told == xml_io::none)
         return set_domain({});
     slave_.http_port = static_cast<uint16_t>(document.get_attrib_unsigned(told, "http"));

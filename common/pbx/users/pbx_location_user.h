@@ -9,12 +9,14 @@
 namespace tarv_os {
 
 // Defines the location of its H.323 name. A slave PBX registers with it.
-class pbx_location_user final : public pbx_pseudo_user, pbx_user_config_info, pbx_registration_info {
+class pbx_location_user final : public pbx_pseudo_user,
+                                pbx_user_config_info,
+                                pbx_registration_info {
 public:
     pbx_location_user(pbx_user& user, const xml_io& xml, xml_io::index pseudo);
     ~pbx_location_user() override;
 
-    static pbx_location_user* of(const pbx_user& user); // null for any other object
+    static pbx_location_user* of(const pbx_user& user);        // null for any other object
     pbx_location* location() const { return location_.get(); } // null without a name
     const pbx_address& slave() const { return slave_; }
 

@@ -2,10 +2,10 @@
 
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_location.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_registrations.h"
-#include "common/pbx/users/number_plan.h"
 
 namespace tarv_os {
 
@@ -28,7 +28,8 @@ void user_places::place::on_timeout() {
     if (has_registration())
         return timer_.start(place_lifetime);
     // This is the end of the place.
-    user_.rewrite([of = list_, name = name_](user_record& record) { std::erase(record.*of, name); });
+    user_.rewrite(
+        [of = list_, name = name_](user_record& record) { std::erase(record.*of, name); });
 }
 
 void user_places::update() {

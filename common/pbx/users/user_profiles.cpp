@@ -46,7 +46,9 @@ contact_record contact_of_command(const xml_io& xml, xml_io::index command) {
             .name = element.text_attribute("name"),
             .num = element.text_attribute("num"),
             .dsp = element.text_attribute("dsp"),
-            .ext = ext == 0 ? external::no : ext == 1 ? external::tel : external::sip,
+            .ext = ext == 0   ? external::no
+                   : ext == 1 ? external::tel
+                              : external::sip,
             .presence = xml.get_attrib_bool(command, "presence"),
             .dialog = xml.get_attrib_bool(command, "dialog")};
 }

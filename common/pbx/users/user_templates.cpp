@@ -14,7 +14,8 @@ static const class pbx_config_handler final : public pbx_pseudo_handler {
 public:
     pbx_config_handler()
         : pbx_pseudo_handler("config", "Config Template",
-                             {.endpoint = false, .no_registrations = true, .hides_devices = true}) {}
+                             {.endpoint = false, .no_registrations = true, .hides_devices = true}) {
+    }
 
     std::unique_ptr<pbx_pseudo_user> create(pbx_api&, pbx_user&, const xml_io&,
                                             xml_io::index) const override {

@@ -135,7 +135,8 @@ private:
 
 } // namespace
 
-monitor_handle make_dialog_monitor(pbx_user& owner, pbx_dialog_info& info, monitor_request request) {
+monitor_handle make_dialog_monitor(pbx_user& owner, pbx_dialog_info& info,
+                                   monitor_request request) {
     return monitor_handle(new pbx_dialog_monitor(owner, info, std::move(request)));
 }
 

@@ -1,4 +1,5 @@
-// Shows a subscriber the calls of his target as group indications (H.450.5), cut down to his rights.
+// Shows a subscriber the calls of his target as group indications (H.450.5), cut down to his
+// rights.
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/users/number_plan.h"
@@ -12,12 +13,16 @@ uint32_t indicated_call_type(const pbx_connector_api& leg) {
     constexpr uint32_t parked_call = 0, alerting_call = 1, other_call = 32;
     if (leg.marks().indication)
         return leg.marks().indication;
-    return leg.state().is_parked() ? parked_call : leg.state().is_ringing() ? alerting_call : other_call;
+    return leg.state().is_parked()    ? parked_call
+           : leg.state().is_ringing() ? alerting_call
+                                      : other_call;
 }
 
 class dialog_subscription final : public subscription, pbx_dialog_info {
 public:
-    void start() { subscription::start(make_dialog_monitor(*leg()->user(), *this, request_of_call())); }
+    void start() {
+        subscription::start(make_dialog_monitor(*leg()->user(), *this, request_of_call()));
+    }
 
 private:
     // A call that rings at several phones of a user has a leg for each, and is shown once.
@@ -25,7 +30,8 @@ private:
 
     class leg_watch final : public pbx_intercept {
     public:
-        leg_watch(dialog_subscription& subscriber, dialog_key key) : subscriber_(subscriber), key_(key) {}
+        leg_watch(dialog_subscription& subscriber, dialog_key key)
+            : subscriber_(subscriber), key_(key) {}
 
     private:
         void new_state(uint16_t, const char*, bool) override { subscriber_.indicate(key_); }
@@ -100,7 +106,8 @@ private:
     fty_event_cp_group_indication_on indication_of(const pbx_connector_api& shown) const {
         pbx_api& pbx = shown.pbx();
         const pbx_user& user = *shown.user();
-        const sig_party member{pbx.numbers().as_dialled(user, leg()->user()->node()), user.address().h323};
+        const sig_party member{pbx.numbers().as_dialled(user, leg()->user()->node()),
+                               user.address().h323};
         const endpoint_addr& remote = shown.parties().remote;
         const bool names = (rights_ & pbx_right::ids) &&
                            (!remote.number.is_restricted() || pbx.settings().int_no_clir);
@@ -112,7 +119,9 @@ private:
                 .park_position = static_cast<uint32_t>(shown.marks().line_index),
                 .inbound_call = shown.state().to_endpoint(),
                 .sig_call_state = shown.state().call_flags(),
-                .to_retrieve_name = !names ? text() : remote.dn.empty() ? remote.cn : remote.dn};
+                .to_retrieve_name = !names              ? text()
+                                    : remote.dn.empty() ? remote.cn
+                                                        : remote.dn};
     }
 
     void indicate(const dialog_key& key) {
@@ -128,7 +137,8 @@ private:
         if (now && !(before && says_the_same(*before, *now)))
             leg()->xmit_fty(*now);
         else if (before && !now)
-            leg()->xmit_fty(fty_event_cp_group_indication_off{.call_id = key.first, .member = before->member});
+            leg()->xmit_fty(
+                fty_event_cp_group_indication_off{.call_id = key.first, .member = before->member});
     }
 
     static bool says_the_same(const fty_event_cp_group_indication_on& a,

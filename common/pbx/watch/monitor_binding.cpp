@@ -50,7 +50,8 @@ void monitor_closer::operator()(pbx_monitor* monitor) const {
 
 pbx_monitor::pbx_monitor(pbx_user& owner, monitor_request request, uint32_t group_rights)
     : pbx_(owner.pbx()), owner_(owner.ending() ? nullptr : &owner), request_(std::move(request)),
-      group_rights_(group_rights), identity_(request_.on_behalf_of.value_or(watcher_identity::of(owner))),
+      group_rights_(group_rights),
+      identity_(request_.on_behalf_of.value_or(watcher_identity::of(owner))),
       address_{.number = request_.target.number, .h323 = request_.target.name},
       retry_timer_(pbx_, [this] { connect(); }) {
     if (owner_)
@@ -99,8 +100,9 @@ void pbx_monitor::bind_user() {
     pbx_user& user = *bound_.user;
     const std::string mail = user.mail_text();
     address_ = user.address();
-    address_.number = pbx_.peers().is_pbx(*owner_) ? pbx_.numbers().from_root(user)
-                                                   : pbx_.numbers().as_dialled(user, owner_->node());
+    address_.number = pbx_.peers().is_pbx(*owner_)
+                          ? pbx_.numbers().from_root(user)
+                          : pbx_.numbers().as_dialled(user, owner_->node());
     address_.extra = pbx_.settings().with_domain(mail.empty() ? user.identity().h323() : mail);
     rights_ = user.watchers().evaluate(identity_).value_or(0);
     user.watchers().add(*this);
@@ -124,7 +126,8 @@ void pbx_monitor::bind_group() {
 // ---- At another system
 
 bool pbx_monitor::forward() {
-    forwarding_leg& leg = pbx_.legs().make<forwarding_leg>(pbx_, [this](event& e) { on_forwarded(e); });
+    forwarding_leg& leg =
+        pbx_.legs().make<forwarding_leg>(pbx_, [this](event& e) { on_forwarded(e); });
     leg_ = &leg;
     leg.set_user(*owner_);
     leg.parties().own = identity_.address;
@@ -171,7 +174,9 @@ void pbx_monitor::on_connected(const sig_event_conn& conn) {
     rights_ = allow ? allow->flags : all_rights;
     address_ = {.number = request_.target.number ? request_.target.number : conn.cn,
                 .h323 = conn.cn_name ? conn.cn_name : request_.target.name,
-                .dn = !name ? text() : name->name.empty() ? text(name->name_ucs2.utf8()) : name->name,
+                .dn = !name                ? text()
+                      : name->name.empty() ? text(name->name_ucs2.utf8())
+                                           : name->name,
                 .extra = conn.url};
     report_state(true);
     if (leg_)

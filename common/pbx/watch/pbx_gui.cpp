@@ -9,7 +9,10 @@ class pbx_gui final : public pbx_monitor {
 public:
     pbx_gui(pbx_user& owner, pbx_gui_info& info, sig_party target)
         : pbx_monitor(owner,
-                      {.target = std::move(target), .local_only = true, .groups = false, .on_behalf_of = watcher_identity()},
+                      {.target = std::move(target),
+                       .local_only = true,
+                       .groups = false,
+                       .on_behalf_of = watcher_identity()},
                       0),
           info_(info) {}
 

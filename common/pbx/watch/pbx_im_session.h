@@ -18,7 +18,8 @@ public:
     void add_ep(pbx_im_session_ep& ep); // the first lets the other side know that it alerts
     void accept(pbx_im_session_ep& ep); // all others are removed
     void send(const pbx_im_session_ep& from, fty_event_im_message message);
-    // The session ends with its last endpoint. One that is removed hears so, one that leaves doesn't.
+    // The session ends with its last endpoint. One that is removed hears so, one that leaves
+    // doesn't.
     void remove_ep(pbx_im_session_ep& ep, const cause_ie& cause = {});
     void leave(pbx_im_session_ep& ep, const cause_ie& cause = {});
 

@@ -7,7 +7,8 @@ namespace {
 using presence_entries = std::vector<fty_event_presence_notify>;
 
 bool is_same_presence(const fty_event_presence_notify& a, const fty_event_presence_notify& b) {
-    return a.status == b.status && a.activity == b.activity && a.note == b.note && a.contact == b.contact;
+    return a.status == b.status && a.activity == b.activity && a.note == b.note &&
+           a.contact == b.contact;
 }
 
 // Reports what its rights let it see, and only when that has changed.
@@ -15,7 +16,8 @@ class pbx_presence_monitor final : public pbx_monitor {
 public:
     MEM_CLASS(pbx_presence_monitor, "pbx_presence_monitor")
     pbx_presence_monitor(pbx_user& owner, pbx_presence_info& info, monitor_request request)
-        : pbx_monitor(owner, std::move(request), pbx_right::online | pbx_right::activity | pbx_right::note),
+        : pbx_monitor(owner, std::move(request),
+                      pbx_right::online | pbx_right::activity | pbx_right::note),
           info_(info) {}
 
 private:
@@ -48,7 +50,8 @@ private:
     void report(const pbx_user& user) {
         const auto known = watched_.find(&user);
         presence_entries entries = user.presence().seen_with(rights());
-        if (known == watched_.end() || std::ranges::equal(entries, known->second.reported, is_same_presence))
+        if (known == watched_.end() ||
+            std::ranges::equal(entries, known->second.reported, is_same_presence))
             return;
         known->second.reported = entries;
         if (!target_user()) // one of a group
@@ -74,11 +77,13 @@ private:
 
 } // namespace
 
-monitor_handle make_presence_monitor(pbx_user& owner, pbx_presence_info& info, monitor_request request) {
+monitor_handle make_presence_monitor(pbx_user& owner, pbx_presence_info& info,
+                                     monitor_request request) {
     return monitor_handle(new pbx_presence_monitor(owner, info, std::move(request)));
 }
 
-monitor_handle monitor_presence(pbx_user& user, pbx_presence_info& info, sig_party target, monitor_retry retry) {
+monitor_handle monitor_presence(pbx_user& user, pbx_presence_info& info, sig_party target,
+                                monitor_retry retry) {
     monitor_handle made = make_presence_monitor(user, info, {std::move(target), retry});
     made->connect();
     return made;

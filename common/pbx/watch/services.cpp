@@ -17,7 +17,8 @@ static void take_publication(pbx_connector_api& leg, const fty_event_presence_pu
     leg.user()->presence().set_presence(
         {.contact = of_chats ? user_presence::chats : user_presence::phones,
          .status = published.status == presence::closed ? presence::closed : presence::unset,
-         .activity = known_activity ? static_cast<presence::activity>(published.activity) : presence::none,
+         .activity =
+             known_activity ? static_cast<presence::activity>(published.activity) : presence::none,
          .note = std::string(published.note)});
     leg.release(cause_ie::of(cause_normal));
 }

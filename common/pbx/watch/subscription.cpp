@@ -11,7 +11,8 @@ namespace tarv_os {
 static std::vector<std::string> groups_among(const std::vector<event>& facilities) {
     std::vector<std::string> groups;
     for (const event& facility : facilities)
-        if (const auto* named = facility.as<fty_event_monitor_group>(); named && !named->group.empty())
+        if (const auto* named = facility.as<fty_event_monitor_group>();
+            named && !named->group.empty())
             groups.emplace_back(named->group);
     return groups;
 }
@@ -48,7 +49,8 @@ void subscription::connect_or_release(const endpoint_addr& target, bool up, uint
             fty_event_name_identification{.kind = connected_name,
                                           .name = target.dn.empty() ? target.cn : target.dn},
             fty_event_monitor_allow{.flags = rights})),
-        .url = find_facility<fty_event_presence_subscribe>(leg()->facilities()) ? target.extra : text(),
+        .url = find_facility<fty_event_presence_subscribe>(leg()->facilities()) ? target.extra
+                                                                                : text(),
         .cn_name = from_outside ? leg()->pbx().settings().with_domain(target.h323) : target.h323});
 }
 

@@ -64,8 +64,7 @@ std::vector<watcher_identity> user_watchers::unallowed() const {
     return found;
 }
 
-void user_watchers::set_allow(const std::string& name, bool group,
-                              std::optional<uint32_t> rights) {
+void user_watchers::set_allow(const std::string& name, bool group, std::optional<uint32_t> rights) {
     user_.rewrite([&](user_record& record) {
         const auto entry = std::ranges::find_if(record.allows, [&](const allow_record& each) {
             return each.name == name && each.group == group;

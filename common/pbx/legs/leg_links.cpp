@@ -1,0 +1,60 @@
+#include "common/pbx/legs/leg_links.h"
+
+#include "common/pbx/legs/pbx_connector_api.h"
+
+namespace tarv_os {
+
+// A link to a leg that has ended would dangle.
+static pbx_connector_api* if_both_live(const pbx_connector_api& leg, pbx_connector_api* other) {
+    return other && other != &leg && !other->ended() && !leg.ended() ? other : nullptr;
+}
+
+void leg_links::set_peer(pbx_connector_api* other) {
+    other = if_both_live(leg_, other);
+    if (peer_ == other)
+        return;
+    pbx_connector_api* const changed[] = {peer_, other ? other->links().peer_ : nullptr, &leg_,
+                                          other};
+    for (pbx_connector_api* leg : changed)
+        if (leg)
+            leg->links().peer_ = nullptr;
+    peer_ = other;
+    if (other)
+        other->links().peer_ = &leg_;
+    for (pbx_connector_api* leg : changed)
+        if (leg && !leg->ended())
+            leg->peer_changed();
+}
+
+void leg_links::serve(pbx_connector_api* caller) {
+    if (served_)
+        std::erase(served_->links().dependents_, &leg_);
+    served_ = if_both_live(leg_, caller);
+    if (served_)
+        served_->links().dependents_.push_back(&leg_);
+}
+
+void leg_links::set_pair(pbx_connector_api* other) {
+    if (pair_)
+        pair_->links().pair_ = nullptr;
+    pair_ = nullptr;
+    if (!if_both_live(leg_, other))
+        return;
+    other->links().set_pair(nullptr);
+    other->links().pair_ = &leg_;
+    pair_ = other;
+}
+
+pbx_connector_api* leg_links::far_leg() const {
+    return partner() || dependents_.empty() ? partner() : dependents_.front();
+}
+
+void leg_links::leave_all() {
+    while (!dependents_.empty())
+        dependents_.back()->links().serve(nullptr);
+    serve(nullptr);
+    set_pair(nullptr);
+    set_peer(nullptr);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,86 @@
+#include "common/pbx/legs/leg_media.h"
+
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/voip/channel_event.h"
+
+namespace tarv_os {
+
+pbx_connector_api& leg_media::end() const {
+    pbx_connector_api* pair = leg_.links().pair();
+    return pair && !leg_.is_media_end() ? *pair : leg_;
+}
+
+leg_media& leg_media::of_end() const {
+    return end().media();
+}
+
+pbx_connector_api* leg_media::partner() const {
+    return of_end().partner_;
+}
+
+void leg_media::join(pbx_connector_api& other) {
+    leg_media &own = of_end(), &theirs = other.media().of_end();
+    if (own.partner_ == &theirs.leg_ || &own == &theirs)
+        return;
+    own.leave();
+    theirs.leave();
+    if (own.leg_.ended() || theirs.leg_.ended() || own.partner_ || theirs.partner_)
+        return; // an observer of what has just happened had other plans
+    own.partner_ = &theirs.leg_;
+    theirs.partner_ = &own.leg_;
+}
+
+void leg_media::join_unpause(pbx_connector_api& other) {
+    join(other);
+    unpause();
+}
+
+void leg_media::unjoin() {
+    of_end().leave();
+}
+
+void leg_media::leave() {
+    pbx_connector_api* const former = std::exchange(partner_, nullptr);
+    if (!former)
+        return;
+    former->media().partner_ = nullptr;
+    needs_new_media_ = former->media().needs_new_media_ = true;
+    for (pbx_connector_api* leg : {former, &leg_}) {
+        if (leg->marks().plays_tone && !leg->links().partner())
+            leg->release();
+        else
+            leg->set_flag(call_flag::hears_music, false);
+    }
+}
+
+void leg_media::pause() {
+    unjoin();
+    end().channel_xmit(channel_event_pause{});
+}
+
+void leg_media::unpause() {
+    pbx_connector_api &own = end(), *theirs = partner();
+    if (!theirs || !own.is_media_end() || !theirs->is_media_end())
+        return;
+    needs_new_media_ = own.media().needs_new_media_ = theirs->media().needs_new_media_ = false;
+    own.channel_xmit(channel_event_unpause{});
+    theirs->channel_xmit(channel_event_unpause{});
+}
+
+bool leg_media::pass_on(event& e) const {
+    pbx_connector_api* hearer = partner();
+    if (pbx_connector_api* far = leg_.links().far_leg(); far && !hearer)
+        if (!leg_.state().was_connected() && !far->state().was_connected())
+            hearer = &far->media().end(); // early media
+    if (!hearer || !hearer->is_media_end())
+        return false;
+    hearer->channel_xmit(std::move(e));
+    return true;
+}
+
+bool leg_media::needs_new_media() const {
+    pbx_connector_api* pair = leg_.links().pair();
+    return needs_new_media_ || (pair && pair->media().needs_new_media_);
+}
+
+} // namespace tarv_os

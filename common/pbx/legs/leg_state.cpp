@@ -1,0 +1,89 @@
+#include "common/pbx/legs/leg_state.h"
+
+#include "common/voip/sig_event.h"
+
+namespace tarv_os {
+
+namespace {
+
+struct message_kind {
+    const event_type* type;
+    const char* received; // by the endpoint
+    const char* transmitted;
+    call_state state;
+};
+
+// In the order of call_message.
+constexpr message_kind message_kinds[] = {
+    {&sig_event_setup::type, "r-setup", "x-setup", call_state::calling},
+    {&sig_event_setup_ack::type, "r-setup-ack", "x-setup-ack", call_state::incomplete},
+    {&sig_event_call_proc::type, "r-call-proc", "x-call-proc", call_state::complete},
+    {&sig_event_alert::type, "r-alert", "x-alert", call_state::alerting},
+    {&sig_event_conn::type, "r-conn", "x-conn", call_state::connected},
+    {&sig_event_disc::type, "r-disc", "x-disc", call_state::disconnect_sent},
+    {&sig_event_rel::type, "r-rel", "x-rel", call_state::disconnect_sent},
+    {&sig_event_info::type, "r-info", "x-info", call_state::idle},
+};
+
+bool is_from_endpoint(call_message message) {
+    return message >= call_message::x_setup;
+}
+
+const message_kind& kind_of(call_message message) {
+    return message_kinds[static_cast<size_t>(message) % std::size(message_kinds)];
+}
+
+std::optional<call_message> message_of(const event& e, call_message first) {
+    const auto kind = std::ranges::find(message_kinds, e.type(), &message_kind::type);
+    if (kind == std::end(message_kinds))
+        return std::nullopt;
+    return static_cast<call_message>(static_cast<int>(first) + (kind - message_kinds));
+}
+
+} // namespace
+
+const char* call_message_name(call_message message) {
+    return is_from_endpoint(message) ? kind_of(message).transmitted : kind_of(message).received;
+}
+
+std::optional<call_message> message_to_endpoint(const event& e) {
+    return message_of(e, call_message::r_setup);
+}
+
+std::optional<call_message> message_from_endpoint(const event& e) {
+    return message_of(e, call_message::x_setup);
+}
+
+const char* leg_state::name() const {
+    constexpr const char* names[] = {"-",        "Calling",   "Incomplete",    "Complete",
+                                     "Alerting", "Connected", "Disconnecting", "Disconnecting",
+                                     "Parked"};
+    return names[static_cast<size_t>(code_)];
+}
+
+uint16_t leg_state::word() const {
+    return static_cast<uint16_t>(code_) | (to_endpoint() ? call_flag::to_endpoint : 0);
+}
+
+bool leg_state::was_connected() const {
+    return has_seen(call_message::r_conn) || has_seen(call_message::x_conn);
+}
+
+// Applications know the two ways of disconnecting by these names, which are each other's.
+call_message leg_state::message_of_state() const {
+    using enum call_message;
+    constexpr call_message of_called[] = {r_setup, r_setup, x_setup_ack, x_call_proc, x_alert,
+                                          x_conn,  x_disc,  r_disc,      r_conn};
+    constexpr call_message of_calling[] = {r_setup, x_setup, r_setup_ack, r_call_proc, r_alert,
+                                           r_conn,  x_disc,  r_disc,      r_conn};
+    return (to_endpoint() ? of_called : of_calling)[static_cast<size_t>(code_)];
+}
+
+void leg_state::note(call_message message) {
+    seen_ |= 1u << static_cast<int>(message);
+    code_ = kind_of(message).state;
+    if (code_ == call_state::disconnect_sent && is_from_endpoint(message))
+        code_ = call_state::disconnect_received;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,273 @@
+// The life of an attempt: its digits, its timers, and what its dependents say.
+#include "common/pbx/routing/call_attempt.h"
+
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/record/pbx_filter.h"
+#include "common/pbx/routing/call_flow.h"
+#include "common/pbx/routing/joining.h"
+#include "common/pbx/users/user_identity.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+call_attempt* call_attempt::of(const pbx_connector_api& leg) {
+    return leg.intercepts().find<call_attempt>();
+}
+
+call_attempt& call_attempt::begin(pbx_connector_api& leg, call_offer offer, calling_party shown) {
+    if (call_attempt* former = of(leg))
+        former->end();
+    return leg.intercepts().make<call_attempt>(leg, std::move(offer), shown);
+}
+
+call_attempt::call_attempt(pbx_connector_api& leg, call_offer offer, calling_party shown)
+    : pbx_(leg.pbx()), caller_(&leg), offer_(std::move(offer)), calling_party_(shown),
+      incomplete_timer_(pbx_, [this] { on_incomplete(); }),
+      no_reply_timer_(pbx_, [this] { on_no_reply(); }),
+      fork_timer_(pbx_, [this] { ring_next_forks(); }) {}
+
+void call_attempt::end() {
+    incomplete_timer_.stop();
+    no_reply_timer_.stop();
+    fork_timer_.stop();
+    remove();
+}
+
+// An object answers the caller by itself.
+void call_attempt::new_state(uint16_t, const char* message, bool) {
+    if (message == std::string_view(call_message_name(call_message::r_conn)))
+        settle_call(caller());
+    else if (caller().released())
+        end();
+}
+
+void call_attempt::hand_to(pbx_connector_api& transferred) {
+    for (pbx_connector_api* dependent : caller().links().dependents())
+        dependent->links().serve(&transferred);
+    caller_ = &transferred;
+    digits_ = digits::complete;
+    offer_.setup.media = call_offer::of_party_at(transferred).setup.media;
+    offer_.set_calling(transferred);
+    rehome(transferred);
+}
+
+bool call_attempt::may_be_diverted() const {
+    return offer_.may_be_diverted();
+}
+
+// ---- Where it is to go
+
+template <class Way>
+route_result call_attempt::instead(Way place) {
+    const std::vector<pbx_connector_api*> before = caller().links().dependents();
+    const user_ref called = std::exchange(called_, {});
+    auto forks = std::exchange(delayed_forks_, {});
+    const bool met_busy = std::exchange(met_busy_, false);
+
+    placing_ = true;
+    const route_result result = place();
+    placing_ = false;
+    if (!result) {
+        called_ = called;
+        delayed_forks_ = std::move(forks);
+        met_busy_ = met_busy;
+        return result;
+    }
+
+    digits_ = digits::complete;
+    incomplete_timer_.stop();
+    no_reply_timer_.stop();
+    wait_for_next_forks();
+    for (pbx_connector_api* former : before)
+        if (former->links().served() == &caller())
+            unlink_and_release(*former);
+    return result;
+}
+
+call_offer call_attempt::with(std::vector<event> more_facilities) const {
+    call_offer offer = offer_.clone();
+    for (event& facility : more_facilities) {
+        std::erase_if(offer.facilities, [&](event& old) { return old.type() == facility.type(); });
+        offer.facilities.push_back(std::move(facility));
+    }
+    return offer;
+}
+
+route_result call_attempt::dial(pbx_user& by) {
+    return instead([&] { return look_up(by, own_filter(by), offer_.clone(), branch::main); });
+}
+
+route_result call_attempt::dial(pbx_user& by, const sig_party& target,
+                                std::vector<event> more_facilities) {
+    call_offer offer = with(std::move(more_facilities));
+    offer.set_called(target);
+    return instead([&] { return look_up(by, own_filter(by), std::move(offer), branch::main); });
+}
+
+route_result call_attempt::call(pbx_user& object) {
+    return instead([&] { return reach(object, offer_.clone(), branch::main); });
+}
+
+route_result call_attempt::call_phones(pbx_user& user, std::vector<event> more_facilities) {
+    call_offer offer = with(std::move(more_facilities));
+    offer.set_called(party_of(user.address()));
+    return instead([&] { return reach(user, std::move(offer), branch::phones_only); });
+}
+
+route_result call_attempt::divert(pbx_user& by, const sig_party& target, diversion_kind kind) {
+    return instead([&] { return send_on(by, target, kind, offer_.clone(), branch::main); });
+}
+
+route_result call_attempt::deflect(pbx_connector_api& dependent, const sig_party& target,
+                                   diversion_kind kind) {
+    pbx_user* by = dependent.user();
+    if (!by)
+        return route_result::refused(cause_facility_rejected);
+    dependent.links().serve(nullptr); // it is released by who tells it the result
+    const route_result result = by == called_
+                                    ? divert(*by, target, kind)
+                                    : send_on(*by, target, kind, offer_.clone(), branch::fork);
+    if (!result)
+        dependent.links().serve(&caller());
+    return result;
+}
+
+std::string_view call_attempt::own_filter(const pbx_user& by) const {
+    const device_record* device =
+        &by == caller().user() ? by.identity().find_device(caller().parties().device) : nullptr;
+    const std::optional<std::string>& filter = by.settings().filter;
+    return filter && !(device && device->no_filter) ? *filter : std::string_view();
+}
+
+// ---- Digits
+
+bool call_attempt::wants_more_digits() const {
+    const sig_event_setup& setup = offer_.setup;
+    if (setup.sending_complete || !caller().user())
+        return false;
+    return (setup.cdpn.digits().empty() && !setup.dest_email) ||
+           pbx_.numbers().find(caller().user()->node(), setup.cdpn, setup.dest_email).result ==
+               pbx_destination::outcome::incomplete;
+}
+
+void call_attempt::collect_digits() {
+    pbx_user* user = caller().user();
+    if (!user)
+        return caller().release();
+    digits_ = digits::collected_here;
+    const pbx_destination wanted =
+        pbx_.numbers().find(user->node(), offer_.setup.cdpn, offer_.setup.dest_email);
+    dialled_ = wanted && offer_.setup.cdpn.digits().empty()
+                   ? pbx_.numbers().as_dialled(*wanted.object, user->node())
+                   : offer_.setup.cdpn;
+
+    const route_result result = dial(*user);
+    if (result) {
+        const bool diverted = called_ != wanted.object;
+        if (!diverted && wanted && wanted.object->kind() == user_kind::gateway)
+            digits_ = digits::passed_on;
+    } else if (result.cause.is(cause_invalid_number) && leg() && wants_more_digits()) {
+        incomplete_timer_.start(pbx_.settings().incomplete);
+        if (!caller().state().has_seen(call_message::r_setup_ack))
+            caller().xmit(sig_event_setup_ack{});
+    } else {
+        digits_ = digits::complete;
+        incomplete_timer_.stop();
+        caller().release(result.cause);
+    }
+}
+
+bool call_attempt::take_digits(sig_event_info& info) {
+    if (digits_ == digits::complete)
+        return false;
+    for (party_number* number : {&caller().parties().remote.number, &offer_.setup.cdpn, &dialled_})
+        number->append(info.cdpn.if_digits());
+    offer_.setup.sending_complete |= info.sending_complete;
+    caller().report_state();
+    if (!leg() || !caller().user())
+        return false;
+    if (digits_ == digits::collected_here) {
+        collect_digits();
+        return false;
+    }
+
+    if (!pbx_.filters().allows(own_filter(*caller().user()), dialled_)) {
+        const cause_ie barred = cause_ie::of(cause_outgoing_calls_barred);
+        caller().release_peers(barred);
+        caller().release(barred);
+        return false;
+    }
+    info.keypad = {}; // which no filter has seen
+    return true;
+}
+
+void call_attempt::on_incomplete() {
+    digits_ = digits::complete;
+    if (!caller().intercepts().divert_request(divert_reason::incomplete))
+        caller().release(cause_ie::of(cause_invalid_number));
+}
+
+// ---- No reply
+
+// 0 when nothing is to happen then.
+uint32_t call_attempt::no_reply_time(const pbx_user& user) const {
+    const auto* control = find_facility<fty_event_tarvelonics_pbx_control>(offer_.facilities);
+    const bool caller_asks = control && control->control == 1;
+    const bool user_asks =
+        may_be_diverted() && find_diversion(user, diversion_kind::cfnr, caller());
+    if (user.kind() != user_kind::user || !(caller_asks || user_asks))
+        return 0;
+    const uint32_t seconds = user.settings().cfnr.value_or(0);
+    return seconds ? seconds * ticks_per_second : pbx_.settings().cfnr;
+}
+
+void call_attempt::dependent_proceeds() {
+    if (!called_ || no_reply_timer_.running())
+        return;
+    if (const uint32_t ticks = no_reply_time(*called_))
+        no_reply_timer_.start(ticks);
+}
+
+void call_attempt::on_no_reply() {
+    if (!called_ || !tarv_os::divert(*called_, caller(), diversion_kind::cfnr))
+        caller().intercepts().divert_request(divert_reason::no_reply);
+}
+
+// ---- Failure
+
+bool call_attempt::dependent_failed(const pbx_connector_api& dependent, cause_ie& cause) {
+    met_busy_ |= cause.is(cause_user_busy);
+    if (placing_)
+        return true;
+    pbx_user* user = called_;
+    const bool own_phone = user && dependent.user() == user;
+    const bool declined = own_phone && dependent.state().has_seen(call_message::x_alert) &&
+                          cause.is(cause_call_rejected);
+    // Where one call makes him busy, one phone says so for all.
+    const bool busy_for_all =
+        own_phone && cause.is(cause_user_busy) && user->settings().busy_out == 0u;
+
+    if (!busy_for_all) {
+        while (!met_busy_ && !declined && !delayed_forks_.empty() && !still_rings(caller()))
+            ring_next_forks();
+        if (still_rings(caller()) || !leg())
+            return true;
+    }
+    if (met_busy_)
+        cause = cause_ie::of(cause_user_busy);
+    const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||
+                            cause.is(cause_subscriber_absent);
+    if (user && (met_busy_ || declined || unanswered) &&
+        tarv_os::divert(*user, caller(), unanswered ? diversion_kind::cfnr : diversion_kind::cfb))
+        return true;
+
+    no_reply_timer_.stop();
+    fork_timer_.stop();
+    for (pbx_connector_api* other : caller().links().dependents())
+        unlink_and_release(*other);
+    return false;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,107 @@
+// A call from its first digit to its answer.
+#pragma once
+
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/pbx_timer.h"
+#include "common/pbx/routing/call_offer.h"
+#include "common/pbx/routing/call_router.h"
+#include "common/pbx/routing/forwarding.h"
+#include "common/pbx/users/pbx_user.h"
+
+namespace tarv_os {
+
+class pbx_fork;
+
+bool is_busy(const pbx_user& user);
+
+// Hangs at the calling leg, and ends with the answer. It outlasts a refusal, so that an intercept
+// may still send the call somewhere else.
+class call_attempt final : public pbx_intercept {
+public:
+    MEM_CLASS(call_attempt, "call_attempt")
+    enum class calling_party : bool { as_given, as_each_would_dial_it };
+
+    static call_attempt* of(const pbx_connector_api& leg);
+    // In place of the one that the leg has.
+    static call_attempt& begin(pbx_connector_api& leg, call_offer offer, calling_party shown);
+    call_attempt(pbx_connector_api& leg, call_offer offer, calling_party shown);
+
+    // ---- Where it is to go. When one of these succeeds, what rang before is released.
+
+    route_result dial(pbx_user& by); // what the setup names, if his filter allows
+    route_result dial(pbx_user& by, const sig_party& target, std::vector<event> more_facilities);
+    route_result call(pbx_user& object);
+    route_result call_phones(pbx_user& user, std::vector<event> more_facilities = {}); // only those
+    route_result divert(pbx_user& by, const sig_party& target, diversion_kind kind);
+    // For the leg's own endpoint, which may go on dialling. A refusal releases the leg.
+    void collect_digits();
+
+    // ---- What happens meanwhile
+
+    bool take_digits(sig_event_info& info); // true when they are for the legs that were placed
+    void dependent_proceeds();
+    // The endpoint of a dependent wants the call to go elsewhere.
+    route_result deflect(pbx_connector_api& dependent, const sig_party& target,
+                         diversion_kind kind);
+    // True when the call goes on elsewhere; else it may have a better cause to end with.
+    bool dependent_failed(const pbx_connector_api& dependent, cause_ie& cause);
+    void hand_to(pbx_connector_api& transferred); // with the legs that ring for it
+    bool may_be_diverted() const;
+    void end();
+
+private:
+    // A fork's target rings beside the user, and has no forks and no no-reply time itself.
+    enum class branch : uint8_t { main, fork, phones_only };
+    enum class digits : uint8_t { complete, collected_here, passed_on };
+    struct delayed_fork {
+        uint64_t id;
+        uint32_t delay; // the seconds that are left
+    };
+
+    void new_state(uint16_t flags, const char* message, bool repeat) override;
+    void leg_ended(pbx_connector_api&) override { end(); }
+
+    // call_attempt.cpp
+    template <class Way>
+    route_result instead(Way place);
+    call_offer with(std::vector<event> more_facilities) const;
+    std::string_view own_filter(const pbx_user& by) const;
+    bool wants_more_digits() const;
+    void on_incomplete();
+    uint32_t no_reply_time(const pbx_user& user) const;
+    void on_no_reply();
+
+    // call_attempt_reach.cpp
+    route_result look_up(pbx_user& by, std::string_view filter, call_offer offer, branch on);
+    route_result reach(pbx_user& object, call_offer offer, branch on);
+    route_result reach_other_pbx(pbx_user& object, pbx_user& through, call_offer offer);
+    std::optional<route_result> offer_to_object(pbx_user& object, call_offer& offer);
+    std::optional<route_result> follow_rule(pbx_user& user, diversion_kind kind,
+                                            const call_offer& offer, branch on);
+    route_result send_on(pbx_user& by, const sig_party& target, diversion_kind kind,
+                         call_offer offer, branch on);
+    route_result ring(pbx_user& user, call_offer offer, branch on);
+    bool ring_endpoints(pbx_user& user, const call_offer& offer);
+    bool ring_forks(pbx_user& user, const call_offer& offer, bool busy, bool phones_ring);
+    bool ring_fork(pbx_fork& fork, call_offer offer, uint32_t delay, bool busy);
+    void ring_next_forks();
+    void wait_for_next_forks();
+
+    pbx_connector_api& caller() const { return *caller_; }
+
+    pbx_api& pbx_;
+    pbx_connector_api* caller_; // unlike leg(), still there while an ended attempt returns
+    call_offer offer_;          // as it went to the one who is called now
+    const calling_party calling_party_;
+    digits digits_ = digits::complete;
+    party_number dialled_; // as the caller's filter is to see it
+    user_ref called_;      // whose diversions and forks count
+    bool placing_ = false;
+    bool met_busy_ = false;
+    std::vector<delayed_fork> delayed_forks_; // the next one first
+    pbx_timer incomplete_timer_;
+    pbx_timer no_reply_timer_;
+    pbx_timer fork_timer_;
+};
+
+} // namespace tarv_os

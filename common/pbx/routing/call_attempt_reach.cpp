@@ -1,0 +1,268 @@
+// The way from a number to the endpoints that ring: number plan, objects, diversions and forks.
+#include "common/pbx/module/peer_systems.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/pbx_pseudo.h"
+#include "common/pbx/record/pbx_filter.h"
+#include "common/pbx/routing/call_attempt.h"
+#include "common/pbx/routing/joining.h"
+#include "common/pbx/routing/pbx_mobility_api.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/pbx_bool.h"
+#include "common/pbx/users/user_calls.h"
+#include "common/pbx/users/user_forks.h"
+#include "common/pbx/users/user_registrations.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+bool is_busy(const pbx_user& user) {
+    const uint32_t limit = user.settings().busy_out.value_or(user_settings::no_busy_limit);
+    return limit != user_settings::no_busy_limit && user.calls().busy() >= std::max(limit, 1u);
+}
+
+static std::string_view diversion_filter(const pbx_user& user) {
+    const std::optional<std::string>& filter = user.settings().cd_filter;
+    return filter ? *filter : std::string_view();
+}
+
+// From here on the setup names the object by its own number, with the further digits behind it.
+route_result call_attempt::look_up(pbx_user& by, std::string_view filter, call_offer offer,
+                                   branch on) {
+    sig_event_setup& setup = offer.setup;
+    const bool by_name = setup.cdpn.digits().empty();
+    if (by_name && !setup.dest_email)
+        return route_result::refused(cause_invalid_number);
+
+    const pbx_destination found = pbx_.numbers().find(by.node(), setup.cdpn, setup.dest_email);
+    if (!pbx_.filters().allows(filter, found && by_name
+                                           ? pbx_.numbers().as_dialled(*found.object, by.node())
+                                           : setup.cdpn))
+        return route_result::refused(cause_outgoing_calls_barred);
+    if (found.result == pbx_destination::outcome::incomplete)
+        return route_result::refused(cause_invalid_number);
+    if (!found)
+        return route_result::refused(cause_unallocated_number);
+
+    const endpoint_addr& address = found.object->address();
+    setup.cdpn = address.number;
+    setup.cdpn.append(party_number(party_number::unknown, found.rest).if_digits());
+    if (found.object->kind() == user_kind::user)
+        offer.set_called(party_of(address));
+    else if (by_name)
+        setup.dest_email = address.h323;
+    return reach(*found.object, std::move(offer), on);
+}
+
+route_result call_attempt::reach(pbx_user& object, call_offer offer, branch on) {
+    if (!offer.setup.hops--)
+        return route_result::refused(cause_routing_error);
+    if (caller().state().was_connected() && !may_join(caller(), &object))
+        return route_result::refused(cause_facility_rejected);
+    if (on != branch::fork) {
+        caller().parties().remote.cn = object.address().cn;
+        caller().parties().remote.dn = object.address().dn;
+    }
+    if (pbx_user* through = pbx_.peers().resolve_object(object)) {
+        if (on == branch::main)
+            called_ = object.kind() == user_kind::gateway ? object.ref() : user_ref();
+        return reach_other_pbx(object, *through, std::move(offer));
+    }
+    if (const auto taken = offer_to_object(object, offer)) {
+        if (*taken && on == branch::main)
+            called_ = object.ref();
+        return *taken;
+    }
+    if (const auto diverted = follow_rule(object, diversion_kind::cfu, offer, on))
+        return *diverted;
+    return ring(object, std::move(offer), on);
+}
+
+// Between PBXs, numbers count from the root.
+route_result call_attempt::reach_other_pbx(pbx_user& object, pbx_user& through, call_offer offer) {
+    const number_plan& numbers = pbx_.numbers();
+    sig_event_setup& setup = offer.setup;
+    setup.cdpn = numbers.as_dialled(setup.cdpn, object.node(), numbers.root());
+    if (const pbx_user* user = caller().user();
+        user && user->kind() == user_kind::user && calling_party_ != calling_party::as_given)
+        setup.cgpn = numbers.as_dialled(setup.cgpn, user->node(), numbers.root());
+
+    const pbx_registration* way = through.registrations().first();
+    return way && place_leg(pbx_, &caller(), leg_target::of(*way), std::move(offer))
+               ? route_result::placed()
+               : route_result::refused(cause_subscriber_absent);
+}
+
+std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, call_offer& offer) {
+    if (!object.pseudo())
+        return std::nullopt;
+    const pbx_connector_api* const peer_before = caller().links().peer();
+    cause_ie cause;
+    const std::optional<bool> taken =
+        object.pseudo()->setup(caller().user() ? *caller().user() : object, caller(), offer.setup,
+                               offer.facilities, cause);
+    if (!taken)
+        return std::nullopt;
+
+    const pbx_connector_api* const peer = caller().links().peer();
+    const bool has_new_peer = peer && peer != peer_before;
+    if (has_new_peer && caller().state().was_connected())
+        settle_call(caller());
+    if (*taken || has_new_peer)
+        return route_result::placed();
+    return route_result{cause.empty() ? cause_ie::of(cause_normal_unspecified) : cause};
+}
+
+// ---- Diversions
+
+// None when he has no such rule, or none is to be followed.
+std::optional<route_result> call_attempt::follow_rule(pbx_user& user, diversion_kind kind,
+                                                      const call_offer& offer, branch on) {
+    const bool follows = on == branch::main || (on == branch::fork && kind == diversion_kind::cfu);
+    if (!follows || !offer.may_be_diverted())
+        return std::nullopt;
+    const std::optional<sig_party> target = find_diversion(user, kind, caller());
+    if (!target)
+        return std::nullopt;
+    return send_on(user, *target, kind, offer.clone(), on);
+}
+
+// A line that brought the call and would also take it away again may be asked to do that itself.
+static bool hand_back(pbx_connector_api& line, const pbx_user& by, const sig_party& target,
+                      uint16_t reason) {
+    const pbx_user* trunk = line.user();
+    party_number called = target.number, diverting = by.address().number;
+    if (!trunk || !trunk->pseudo() || line.state().was_connected() ||
+        line.pbx().numbers().find(by.node(), target.number, target.name).object != trunk ||
+        !line.pbx().filters().allows(diversion_filter(by), target.number) ||
+        !trunk->pseudo()->reroutes(called, diverting))
+        return false;
+    line.xmit_fty(fty_event_diversion_callreroute{.last_rerouting = {diverting},
+                                                  .called = {called},
+                                                  .calling = {line.parties().own.number},
+                                                  .reason = reason,
+                                                  .counter = 1});
+    return true;
+}
+
+route_result call_attempt::send_on(pbx_user& by, const sig_party& target, diversion_kind kind,
+                                   call_offer offer, branch on) {
+    const uint16_t reason = diversion_reason(kind);
+    if (on == branch::main && hand_back(caller(), by, target, reason))
+        return route_result::placed();
+
+    offer.add_diversion(by, reason);
+    offer.set_called(target);
+    const route_result result = look_up(by, diversion_filter(by), std::move(offer), on);
+    if (result && on == branch::main) {
+        const event notice =
+            fty_event_diverting_leg1{.reason = reason,
+                                     .nominated = {target.number, target.name},
+                                     .redirecting = {by.address().number, by.address().h323}};
+        caller().intercepts().tell(&pbx_intercept::fty_notify, notice);
+    }
+    return result;
+}
+
+// ---- Ringing
+
+route_result call_attempt::ring(pbx_user& user, call_offer offer, branch on) {
+    const bool ordinary = offer.is_ordinary();
+    const bool busy = ordinary && on != branch::phones_only && is_busy(user);
+    bool rings = !busy && ring_endpoints(user, offer);
+    if (on == branch::main) {
+        call_offer before = std::exchange(offer_, offer.clone());
+        rings |= ordinary && ring_forks(user, offer, busy, rings);
+        if (rings)
+            called_ = user.ref();
+        else
+            offer_ = std::move(before);
+    }
+    if (rings)
+        return route_result::placed();
+
+    const bool said_busy = busy || (on == branch::main && std::exchange(met_busy_, false));
+    const auto diverted =
+        follow_rule(user, said_busy ? diversion_kind::cfb : diversion_kind::cfnr, offer, on);
+    if (diverted && *diverted)
+        return *diverted;
+    return route_result::refused(said_busy ? cause_user_busy : cause_subscriber_absent);
+}
+
+// All phones of a user ring, but a gateway is to place the call once.
+bool call_attempt::ring_endpoints(pbx_user& user, const call_offer& offer) {
+    bool rings = false;
+    for (const pbx_registration* endpoint : user.registrations().all()) {
+        if (endpoint->retired() || (rings && user.kind() == user_kind::gateway))
+            continue;
+        call_offer own = offer.clone();
+        if (calling_party_ == calling_party::as_each_would_dial_it &&
+            own.setup.cgpn == caller().parties().own.number)
+            own.setup.cgpn = address_seen_by(caller(), &user).number;
+        rings |= place_leg(pbx_, &caller(), leg_target::of(*endpoint), std::move(own)) != nullptr;
+    }
+    return rings;
+}
+
+// Where no phone rings, the first fork doesn't wait, and the others keep their distance to it.
+bool call_attempt::ring_forks(pbx_user& user, const call_offer& offer, bool busy,
+                              bool phones_ring) {
+    std::vector<delayed_fork> forks;
+    for (const pbx_fork& fork : user.forks().all()) {
+        const fork_record& record = fork.record();
+        if (!record.off && (!busy || fork.mobility()) &&
+            record.condition.holds(bool_value(pbx_.booleans(), record.condition.name)))
+            forks.push_back({fork.id(), record.delay});
+    }
+    std::ranges::stable_sort(forks, {}, &delayed_fork::delay);
+
+    bool rings = false;
+    uint32_t skipped = 0;
+    for (const auto [id, delay] : forks) {
+        pbx_fork* fork = user.forks().find(id);
+        if (!phones_ring && !rings)
+            skipped = delay;
+        if (fork && (fork->mobility() || delay == skipped)) {
+            rings |= ring_fork(*fork, offer.clone(), delay - skipped, busy);
+        } else if (fork) {
+            delayed_forks_.push_back({id, delay - skipped});
+        }
+    }
+    return rings;
+}
+
+bool call_attempt::ring_fork(pbx_fork& fork, call_offer offer, uint32_t delay, bool busy) {
+    pbx_user& user = fork.user();
+    offer.set_called(fork.record().target.party());
+    offer.facilities.emplace_back(fty_event_forked{});
+
+    route_result result = route_result::refused(cause_no_route_to_destination);
+    if (fork.record().mobility.empty())
+        result = look_up(user, diversion_filter(user), std::move(offer), branch::fork);
+    else if (pbx_mobility_api* mobility = fork.mobility())
+        result = mobility->fork_call(
+            caller(), fork, offer.setup,
+            {.delay = delay, .user_is_busy = busy, .no_reply_time = no_reply_time(user)});
+    met_busy_ |= !result && result.cause.is(cause_user_busy);
+    return static_cast<bool>(result);
+}
+
+void call_attempt::wait_for_next_forks() {
+    if (delayed_forks_.empty() || !leg())
+        fork_timer_.stop();
+    else
+        fork_timer_.start(delayed_forks_.front().delay * ticks_per_second);
+}
+
+void call_attempt::ring_next_forks() {
+    std::vector<delayed_fork> waiting = std::exchange(delayed_forks_, {});
+    for (const auto [id, delay] : waiting) {
+        pbx_fork* fork = called_ && leg() ? called_->forks().find(id) : nullptr;
+        if (fork && delay == waiting.front().delay)
+            ring_fork(*fork, offer_.clone(), 0, false);
+        else if (fork)
+            delayed_forks_.push_back({id, delay - waiting.front().delay});
+    }
+    wait_for_next_forks();
+}
+
+} // namespace tarv_os

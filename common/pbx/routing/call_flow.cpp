@@ -1,0 +1,216 @@
+#include "common/pbx/routing/call_flow.h"
+
+#include "common/pbx/pbx_pseudo.h"
+#include "common/pbx/routing/call_attempt.h"
+#include "common/pbx/routing/endpoint_requests.h"
+#include "common/pbx/routing/incoming_call.h"
+#include "common/pbx/routing/joining.h"
+#include "common/pbx/routing/pbx_transfering.h"
+#include "common/voip/ph_event.h"
+
+namespace tarv_os {
+
+namespace {
+
+// To its peer; before the answer to the leg that it serves, or to all that serve it.
+void pass_onward(pbx_connector_api& leg, event& e) {
+    if (pbx_connector_api* peer = leg.links().peer())
+        return peer->xmit(std::move(e));
+    if (pbx_connector_api* caller = leg.links().served()) {
+        if (!caller->state().was_connected())
+            caller->xmit(std::move(e));
+    } else if (!leg.state().was_connected()) {
+        for (pbx_connector_api* dependent : leg.links().dependents())
+            dependent->xmit(e.clone());
+    }
+}
+
+// ---- Before the answer
+
+// A caller's offer takes one answer: that of the first leg that has media to play. False when the
+// event's media have been taken out.
+bool admit_early_media(pbx_connector_api& leg, pbx_connector_api& caller, call_media& media) {
+    if (!media.channels)
+        return true;
+    if (!caller.media().partner())
+        caller.media().join(leg);
+    if (caller.media().partner() == &leg.media().end())
+        return true;
+    media = {};
+    return false;
+}
+
+void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) {
+    call_attempt* attempt = call_attempt::of(caller);
+    if (attempt && e.is<sig_event_call_proc, sig_event_alert>())
+        attempt->dependent_proceeds();
+    const bool from_phone = leg.user() && leg.user()->kind() == user_kind::user;
+    if (caller.state().was_connected() ||
+        (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>()))
+        return;
+
+    call_media& media = *sig_media_of(e);
+    admit_early_media(leg, caller, media);
+    if (e.is<sig_event_progress>() || caller.state().code() < leg.state().code())
+        caller.xmit(std::move(e));
+    else if (media.channels) // all that is news
+        caller.xmit(sig_event_progress{.media = std::move(media), .in_band_info = true});
+}
+
+// ---- The answer
+
+void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_conn& conn) {
+    const pbx_user* user = leg.user();
+    if (!user || user->kind() == user_kind::gateway) {
+        if (user && user->pseudo() && conn.cn)
+            user->pseudo()->adapt_connected_number(conn.cn);
+        if (conn.cn)
+            leg.parties().own.set_number(conn.cn);
+    } else {
+        const bool restricted = conn.cn.is_restricted();
+        conn.cn = address_seen_by(leg, caller.user()).number;
+        if (restricted)
+            conn.cn.set_restricted(true);
+        conn.cn_name = leg.parties().own.h323;
+    }
+    caller.parties().remote = address_seen_by(leg, caller.user());
+    if (conn.conf_id) {
+        leg.set_conference_id(*conn.conf_id);
+        caller.set_conference_id(*conn.conf_id);
+    }
+}
+
+void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_conn& conn) {
+    name_connected_party(leg, caller, conn);
+    if (caller.state().was_connected()) {
+        make_peers(caller, leg);
+        send_ct_complete(caller, transfer_end::primary);
+        return caller.media().join_unpause(leg);
+    }
+
+    if (call_attempt* attempt = call_attempt::of(caller))
+        attempt->end();
+    pbx_connector_api* const object = caller.links().peer(); // a fork that has yet to answer
+    leg.links().serve(nullptr);
+    caller.links().set_peer(&leg);
+    if (!caller.marks().plays_tone)
+        caller.media().join(leg);
+    caller.xmit(std::move(conn));
+    settle_call(caller);
+    if (object)
+        object->release(cause_ie::of(cause_answered_elsewhere));
+    if (caller.media().partner() == &leg.media().end() && caller.media().needs_new_media())
+        caller.media().unpause();
+}
+
+// ---- At any time
+
+void pass_digits(pbx_connector_api& leg, event& e) {
+    sig_event_info& info = *e.as<sig_event_info>();
+    if (leg.holds_setup())
+        return take_held_setup(leg, info);
+    call_attempt* attempt = leg.state().was_connected() ? nullptr : call_attempt::of(leg);
+    if (!attempt || attempt->take_digits(info))
+        pass_onward(leg, e);
+}
+
+void pass_channels(pbx_connector_api& leg, event& e) {
+    if (pbx_connector_api* caller = leg.links().served()) {
+        if (!caller->state().was_connected() &&
+            admit_early_media(leg, *caller, e.as<sig_event_channels>()->media))
+            caller->xmit(std::move(e));
+    } else if (pbx_connector_api* partner = leg.media().partner()) {
+        partner->xmit(std::move(e));
+    } else if (pbx_connector_api* peer = leg.links().peer(); !peer || !peer->media().partner()) {
+        pass_onward(leg, e);
+    }
+}
+
+// ---- The end
+
+// Only tones or an announcement are a reason to stay, and only for who can hear them.
+void pass_disconnect(pbx_connector_api& leg, event& e) {
+    const pbx_connector_api* hearer = leg.links().partner();
+    const bool heard = e.as<sig_event_disc>()->in_band_info && hearer &&
+                       (leg.links().peer() ? !pbx_transfering::of(*hearer)
+                                           : !hearer->state().was_connected() &&
+                                                 hearer->links().dependents().size() == 1);
+    if (heard)
+        pass_onward(leg, e);
+    else
+        leg.release();
+}
+
+void lose_dependent(pbx_connector_api& caller, pbx_connector_api& leg, sig_event_rel release) {
+    leg.links().serve(nullptr);
+    if (caller.released())
+        return;
+    call_attempt* attempt = call_attempt::of(caller);
+    if ((attempt && attempt->dependent_failed(leg, release.cause)) || still_rings(caller)) {
+        const std::vector<pbx_connector_api*> left = caller.links().dependents();
+        if (!left.empty() && std::ranges::all_of(left, &pbx_connector_api::is_delayed))
+            left.front()->start_now();
+    } else if (pbx_transfering* transfer = pbx_transfering::of(caller)) {
+        transfer->failed(release.cause);
+    } else if (!caller.links().peer()) {
+        caller.xmit(std::move(release));
+    }
+}
+
+} // namespace
+
+bool still_rings(const pbx_connector_api& caller) {
+    return !std::ranges::all_of(caller.links().dependents(), &pbx_connector_api::released);
+}
+
+void pass_release(pbx_connector_api& leg, const sig_event_rel& release,
+                  const pbx_connector_api* only) {
+    const auto meant = [&](const pbx_connector_api* other) {
+        return other && (!only || only == other);
+    };
+    if (pbx_connector_api* peer = leg.links().peer(); meant(peer)) {
+        if (pbx_transfering::of(*peer)) // who has handed a call on needn't wait for the outcome
+            leg.links().set_peer(nullptr);
+        else
+            peer->xmit(release);
+    }
+    for (pbx_connector_api* dependent : leg.links().dependents())
+        if (meant(dependent))
+            dependent->xmit(release);
+    if (pbx_connector_api* caller = leg.links().served(); meant(caller))
+        lose_dependent(*caller, leg, release);
+}
+
+void pass_received(pbx_connector_api& leg, event& e) {
+    pbx_connector_api* const caller = leg.links().served();
+    if (auto* setup = e.as<sig_event_setup>()) {
+        take_setup(leg, *setup);
+    } else if (caller && e.is<sig_event_setup_ack, sig_event_call_proc, sig_event_progress,
+                              sig_event_alert>()) {
+        pass_progress(leg, *caller, e);
+    } else if (caller && e.is<sig_event_conn>()) {
+        if (caller->released()) // it comes too late
+            leg.release();
+        else
+            pass_answer(leg, *caller, *e.as<sig_event_conn>());
+    } else if (e.is<sig_event_info>()) {
+        pass_digits(leg, e);
+    } else if (e.is<sig_event_channels>()) {
+        pass_channels(leg, e);
+    } else if (e.is<ph_event_dtmf>()) {
+        leg.media().pass_on(e);
+    } else if (auto* carrier = e.as<sig_event_facility>()) {
+        if (take_requests(leg, *carrier))
+            pass_onward(leg, e);
+    } else if (e.is<sig_event_disc>()) {
+        pass_disconnect(leg, e);
+    } else if (auto* release = e.as<sig_event_rel>()) {
+        release->cause = leg.marks().cause;
+        pass_release(leg, *release);
+    } else if (e.is<sig_event_user_info, sig_event_progress, sig_event_alert, sig_event_conn,
+                    sig_event_call_proc, sig_event_setup_ack, sig_event_security_info>()) {
+        pass_onward(leg, e);
+    }
+}
+
+} // namespace tarv_os

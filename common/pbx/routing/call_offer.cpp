@@ -1,0 +1,139 @@
+#include "common/pbx/routing/call_offer.h"
+
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/pbx_connector.h"
+#include "common/pbx/registrar/pbx_registration.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/voip/channel_event.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+call_offer call_offer::of_party_at(const pbx_connector_api& leg) {
+    call_offer offer;
+    offer.setup.bc = {0x80, 0x90, 0xa3}; // speech, A-law (Q.931, section 4.5.5)
+    offer.setup.media.channel = leg.marks().has_media ? -1 : 0;
+    offer.set_calling(leg);
+    return offer;
+}
+
+call_offer call_offer::clone() const {
+    return {setup, clone_facilities(facilities)};
+}
+
+void call_offer::set_calling(const pbx_connector_api& leg) {
+    const endpoint_addr& party = leg.parties().own;
+    setup.cgpn = party.number;
+    setup.source_email = party.h323;
+    erase_facilities<fty_event_name_identification>(facilities);
+    if (const text& name = party.dn.empty() ? party.cn : party.dn;
+        !name.empty() && !leg.marks().no_name)
+        facilities.emplace_back(fty_event_name_identification{
+            .name = name, .restricted = party.number.is_restricted()});
+}
+
+void call_offer::set_called(const sig_party& party) {
+    setup.cdpn = party.number;
+    setup.dest_email = party.name;
+    setup.sending_complete = true;
+}
+
+void call_offer::add_diversion(const pbx_user& by, uint16_t reason) {
+    fty_event_diverting_leg2 now{.counter = 1,
+                                 .reason = reason,
+                                 .diverting = {by.address().number, by.address().h323},
+                                 .redirecting_info = by.display_name()};
+    if (const auto* last = find_facility<fty_event_diverting_leg2>(facilities);
+        last && last->counter) {
+        const bool first = last->counter == 1;
+        now.counter = last->counter + 1;
+        now.original_reason = first ? last->reason : last->original_reason;
+        now.original_called = first ? last->diverting : last->original_called;
+        now.original_called_info = first ? last->redirecting_info : last->original_called_info;
+    }
+    erase_facilities<fty_event_diverting_leg2>(facilities);
+    facilities.emplace_back(std::move(now));
+}
+
+bool call_offer::is_ordinary() const {
+    const auto describes_a_call = [](const event& facility) {
+        return facility.is<fty_event_name_identification, fty_event_diverting_leg2,
+                           fty_event_diversion_override, fty_event_ct_setup, fty_event_forked,
+                           fty_event_cp_pick_exe, fty_event_cp_pick_direct, fty_event_cli_override,
+                           fty_event_tarvelonics_pbx_control>();
+    };
+    return setup.media.channel != 0 || std::ranges::all_of(facilities, describes_a_call);
+}
+
+bool call_offer::may_be_diverted() const {
+    return is_ordinary() && !find_facility<fty_event_diversion_override>(facilities);
+}
+
+// ---- Placing
+
+leg_target leg_target::of(const pbx_registration& registration) {
+    return {.sig = registration.sig(),
+            .reference = registration.setup_reference(),
+            .user = &registration.user(),
+            .device = registration.endpoint().hw,
+            .accepts_key_presses = registration.from() == pbx_registration::origin::line};
+}
+
+static void name_parties(pbx_connector_api& leg, const pbx_connector_api* caller,
+                         const sig_event_setup& setup) {
+    leg_parties& parties = leg.parties();
+    if (leg.user())
+        parties.own = leg.user()->address();
+    if (!leg.user() || leg.user()->kind() == user_kind::gateway) {
+        parties.own.set_number(setup.cdpn);
+        parties.own.h323 = setup.dest_email;
+    }
+    if (caller && !caller->marks().no_name)
+        parties.remote = caller->parties().own;
+    parties.remote.set_number(setup.cgpn);
+    parties.remote.h323 = setup.source_email;
+
+    const pbx_connector_api* waits_at = caller ? caller->links().peer() : nullptr;
+    if (waits_at && waits_at->state().is_parked())
+        parties.replaced_leg = waits_at->id();
+}
+
+static void name_call(pbx_connector_api& leg, const pbx_connector_api* caller,
+                      const sig_event_setup& setup) {
+    leg.set_call_id(setup.call_id.value_or(caller ? caller->call_id() : call_identifier{}));
+    leg.set_conference_id(
+        setup.conf_id.value_or(caller ? caller->conference_id() : call_identifier{}));
+}
+
+pbx_connector_api* place_leg(pbx_api& pbx, pbx_connector_api* caller, const leg_target& target,
+                             call_offer offer) {
+    if (caller && caller->released())
+        return nullptr;
+    sig_event_setup& setup = offer.setup;
+    pbx_connector* leg = pbx_connector::create(pbx, target.sig, setup, "PBX-OUT");
+    if (!leg)
+        return nullptr;
+    setup.reference = target.reference;
+    erase_facilities<fty_event_tarvelonics_pbx_control>(offer.facilities);
+
+    if (target.user)
+        leg->set_user(*target.user);
+    name_parties(*leg, caller, setup);
+    name_call(*leg, caller, setup);
+    leg->parties().device = target.device;
+    leg->marks().accepts_key_presses = target.accepts_key_presses;
+    leg->marks().shown = caller && !caller->marks().plays_tone && offer.is_ordinary();
+    leg->set_counted(leg->marks().shown);
+    leg->facilities() = std::move(offer.facilities);
+    leg->links().serve(caller);
+    leg->add_to_user({.setup = &setup, .facilities = &leg->facilities(), .to_endpoint = true});
+
+    // A stack waits for the offer that a setup lacks, unless it knows that none will come.
+    if (!setup.media.channels && !leg->released())
+        leg->channel_xmit(channel_event_pause{});
+    setup.facilities = event_to_packet(clone_facilities(leg->facilities()));
+    leg->xmit(std::move(setup));
+    return leg;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,78 @@
+#include "common/pbx/routing/endpoint_requests.h"
+
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/call_attempt.h"
+#include "common/pbx/routing/pickup.h"
+#include "common/pbx/routing/transfer.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+namespace {
+
+constexpr uint8_t error_not_available = 3; // of the general errors of H.450.1
+
+void serve_reroute(pbx_connector_api& leg, const fty_event_diversion_callreroute& request) {
+    call_attempt* attempt =
+        leg.links().served() ? call_attempt::of(*leg.links().served()) : nullptr;
+    const route_result result =
+        attempt ? attempt->deflect(leg, {request.called.number, request.called.name},
+                                   diversion_kind_of(request.reason))
+                : route_result::refused(cause_facility_rejected);
+    leg.xmit_fty(
+        fty_event_diversion_callreroute_result{.error = result ? uint8_t{} : error_not_available});
+    if (!leg.links().peer())
+        leg.release(result.cause);
+}
+
+void serve_park(pbx_connector_api& leg, const fty_event_cp_park& request) {
+    pbx_user* at = leg.user();
+    if (at && (request.parked_to.number.digit_count() || request.parked_to.name))
+        at = leg.pbx()
+                 .numbers()
+                 .find(at->node(), request.parked_to.number, request.parked_to.name)
+                 .object;
+    const auto position = static_cast<int32_t>(request.park_position);
+    const std::optional<int32_t> free = at ? find_park_position(leg, *at, position) : std::nullopt;
+    if (!free)
+        return leg.xmit_fty(fty_event_cp_park_result{.error = error_not_available});
+    leg.xmit_fty(fty_event_cp_park_result{.parked_to = party_of(at->address()),
+                                          .park_position = static_cast<uint32_t>(*free)});
+    park(leg, *at, *free);
+}
+
+// False for what the peer is to get.
+bool serve_request(pbx_connector_api& leg, const event& facility) {
+    if (facility.is<fty_event_ct_identify>())
+        transfer_identify(leg);
+    else if (const auto* initiate = facility.as<fty_event_ct_initiate>())
+        transfer_initiate(leg, *initiate);
+    else if (const auto* reroute = facility.as<fty_event_diversion_callreroute>())
+        serve_reroute(leg, *reroute);
+    else if (const auto* request = facility.as<fty_event_cp_park>())
+        serve_park(leg, *request);
+    else
+        return false;
+    return true;
+}
+
+} // namespace
+
+bool take_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
+    if (carrier.facilities.empty())
+        return true;
+    std::vector<event> for_peer;
+    for (event& facility : fty_packets_to_events(carrier.facilities)) {
+        if (facility.is<fty_event_hold_notify, fty_event_remote_hold>())
+            leg.set_flag(call_flag::holding, true);
+        if (facility.is<fty_event_retrieve_notify, fty_event_remote_retrieve>())
+            leg.set_flag(call_flag::holding, false);
+        if (!leg.released() && !serve_request(leg, facility))
+            for_peer.push_back(std::move(facility));
+    }
+    carrier.facilities = event_to_packet(std::move(for_peer));
+    return !carrier.facilities.empty();
+}
+
+} // namespace tarv_os

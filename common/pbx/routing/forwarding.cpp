@@ -1,0 +1,67 @@
+#include "common/pbx/routing/forwarding.h"
+
+#include "common/pbx/module/peer_systems.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/call_attempt.h"
+#include "common/pbx/users/pbx_bool.h"
+
+namespace tarv_os {
+
+uint16_t diversion_reason(diversion_kind kind) {
+    return kind == diversion_kind::cfb ? 2 : kind == diversion_kind::cfnr ? 3 : 1;
+}
+
+diversion_kind diversion_kind_of(uint16_t reason) {
+    return reason == 2   ? diversion_kind::cfb
+           : reason == 3 ? diversion_kind::cfnr
+                         : diversion_kind::cfu;
+}
+
+static auto is_plain_rule(diversion_kind kind) {
+    return [kind](const diversion_record& rule) {
+        return rule.type == kind && rule.is_unconditional();
+    };
+}
+
+std::optional<sig_party> get_forward(const pbx_user& user, diversion_kind kind) {
+    const std::vector<diversion_record>& rules = user.record().diversions;
+    const auto rule = std::ranges::find_if(rules, is_plain_rule(kind));
+    return rule == rules.end() ? std::nullopt : std::optional(rule->target.party());
+}
+
+// Behind the rules with conditions, which it would hide.
+void set_forward(pbx_user& user, diversion_kind kind, const sig_party& target) {
+    user.rewrite([&](user_record& record) {
+        std::erase_if(record.diversions, is_plain_rule(kind));
+        record.diversions.push_back({.type = kind, .target = party_record::of(target)});
+    });
+}
+
+void clear_forward(pbx_user& user, diversion_kind kind) {
+    if (get_forward(user, kind))
+        user.rewrite(
+            [&](user_record& record) { std::erase_if(record.diversions, is_plain_rule(kind)); });
+}
+
+std::optional<sig_party> find_diversion(const pbx_user& user, diversion_kind kind,
+                                        const pbx_connector_api& caller) {
+    pbx_api& pbx = user.pbx();
+    const pbx_user* from = caller.user();
+    const bool external = from && from->kind() == user_kind::gateway && !pbx.peers().is_pbx(*from);
+    for (const diversion_record& rule : user.record().diversions)
+        if (rule.type == kind && !rule.target.empty() &&
+            rule.condition.holds(bool_value(pbx.booleans(), rule.condition.name)) &&
+            rule.applies_to(party_of(caller.parties().own), external))
+            return rule.target.party();
+    return std::nullopt;
+}
+
+bool divert(pbx_user& user, pbx_connector_api& caller, diversion_kind kind) {
+    call_attempt* attempt = call_attempt::of(caller);
+    if (!attempt || !attempt->may_be_diverted())
+        return false;
+    const std::optional<sig_party> target = find_diversion(user, kind, caller);
+    return target && attempt->divert(user, *target, kind);
+}
+
+} // namespace tarv_os

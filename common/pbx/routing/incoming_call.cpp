@@ -1,0 +1,134 @@
+#include "common/pbx/routing/incoming_call.h"
+
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/legs/pbx_connector.h"
+#include "common/pbx/module/peer_systems.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/pbx_registration.h"
+#include "common/pbx/routing/call_attempt.h"
+#include "common/pbx/routing/joining.h"
+#include "common/pbx/routing/pickup.h"
+#include "common/pbx/routing/transfer.h"
+#include "common/pbx/users/user_table.h"
+#include "common/pbx/watch/services.h"
+#include "common/voip/fty/fty_hold.h"
+
+namespace tarv_os {
+
+// A phone is who it has registered as, whatever it says. Gateways and other PBXs speak for others.
+static void name_caller(pbx_connector_api& leg, call_offer& offer) {
+    const pbx_user& user = *leg.user();
+    endpoint_addr& own = leg.parties().own;
+    if (user.kind() == user_kind::gateway || leg.pbx().peers().is_pbx(user)) {
+        if (const auto* name = find_facility<fty_event_name_identification>(offer.facilities);
+            name && !name->restricted)
+            own.dn = name->name.empty() ? text(name->name_ucs2.utf8()) : name->name;
+        return;
+    }
+    own = user.address();
+    if (offer.setup.cgpn.is_restricted())
+        own.number.set_restricted(true);
+    offer.set_calling(leg);
+}
+
+// The leg whose call the setup asks to take over, by a transfer or a pickup.
+static pbx_connector_api* leg_to_replace(pbx_connector_api& leg, const call_offer& offer) {
+    if (const auto* pick = find_facility<fty_event_cp_pick_direct>(offer.facilities))
+        return find_pickup(*leg.user(), {.call_id = pick->call_id});
+    const auto* transfer = find_facility<fty_event_ct_setup>(offer.facilities);
+    return transfer ? take_identified_leg(leg, transfer->id) : nullptr;
+}
+
+static void note_parties(pbx_connector_api& leg, const sig_event_setup& setup) {
+    leg_parties& parties = leg.parties();
+    parties.own.set_number(setup.cgpn);
+    parties.own.h323 = setup.source_email;
+    parties.remote.set_number(setup.cdpn);
+    parties.remote.h323 = setup.dest_email;
+}
+
+static void describe_leg(pbx_connector_api& leg, const pbx_registration& from, call_offer& offer) {
+    sig_event_setup& setup = offer.setup;
+    for (std::optional<call_identifier>* id : {&setup.call_id, &setup.conf_id})
+        if (!*id)
+            *id = kernel::create_guid();
+    leg.set_call_id(*setup.call_id);
+    leg.set_conference_id(*setup.conf_id);
+
+    leg.set_user(from.user());
+    leg.parties().device = from.endpoint().hw;
+    leg.marks().accepts_key_presses = from.from() == pbx_registration::origin::line;
+    leg.marks().shown = offer.is_ordinary();
+    leg.set_counted(offer.is_ordinary());
+    name_caller(leg, offer);
+    note_parties(leg, setup);
+    if (const pbx_connector_api* replaced = leg_to_replace(leg, offer))
+        leg.parties().replaced_leg = replaced->id();
+}
+
+void call_router::incoming(shared_signaling sig, serial& listener, sig_event_setup& setup,
+                           pbx_registration* caller) {
+    const auto refuse = [&](uint8_t cause) {
+        pbx_.own_serial().send(listener, sig_event_accept{.cause = cause_ie::of(cause)});
+    };
+    if (!caller || caller->user().ending())
+        return refuse(cause_call_rejected);
+    pbx_connector* leg = pbx_connector::create(pbx_, std::move(sig), setup, "PBX-IN");
+    if (!leg)
+        return refuse(cause_resource_unavailable);
+
+    call_offer offer{.facilities = leg->accept(listener, setup)};
+    offer.setup = std::move(setup);
+    describe_leg(*leg, *caller, offer);
+    leg->facilities() = std::move(offer.facilities);
+    leg->add_to_user({.setup = &offer.setup, .facilities = &leg->facilities()});
+
+    note_parties(*leg, offer.setup);
+    offer.setup.facilities = event_to_packet(clone_facilities(leg->facilities()));
+    leg->recv(std::move(offer.setup));
+    if (!leg->holds_setup() || leg->released())
+        return;
+    if (leg->state().is(call_state::idle))
+        leg->set_call_state(call_message::x_setup);
+    leg->xmit(sig_event_setup_ack{});
+}
+
+// False when the setup asks for no call that there is already.
+static bool take_over_call(pbx_connector_api& leg) {
+    const pbx_connector_api* replaced = leg.pbx().legs().find(leg.parties().replaced_leg);
+    pbx_connector_api* party = replaced ? replaced->links().partner() : nullptr;
+    if (party && !party->released() && may_join(*party, leg.user()))
+        hand_over(*party, leg);
+    else if (leg.parties().replaced_leg ||
+             find_facility<fty_event_cp_pick_direct>(leg.facilities()))
+        leg.release(cause_ie::of(cause_call_rejected));
+    else
+        return false;
+    return true;
+}
+
+void take_setup(pbx_connector_api& leg, sig_event_setup& setup) {
+    if (leg.holds_setup())
+        return;
+    // A phone that no user has claimed is registered only to be seen.
+    if (!leg.user() || leg.user() == leg.pbx().users().find(built_in::unknown))
+        return leg.release(cause_ie::of(cause_call_rejected));
+    note_parties(leg, setup);
+    if (take_over_call(leg) || take_service_call(leg.pbx(), leg, setup, leg.facilities()))
+        return;
+    call_attempt::begin(leg, {std::move(setup), clone_facilities(leg.facilities())},
+                        call_attempt::calling_party::as_each_would_dial_it)
+        .collect_digits();
+}
+
+void take_held_setup(pbx_connector_api& leg, const sig_event_info& digits) {
+    const std::unique_ptr<sig_event_setup> setup = leg.take_held_setup();
+    setup->cdpn = leg.parties().remote.number;
+    setup->cdpn.append(digits.cdpn.if_digits());
+    setup->dest_email = leg.parties().remote.h323;
+    setup->sending_complete |= digits.sending_complete;
+    take_setup(leg, *setup);
+}
+
+} // namespace tarv_os

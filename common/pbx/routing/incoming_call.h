@@ -1,0 +1,13 @@
+// The beginning of an endpoint's own call, once its leg has been reported.
+#pragma once
+
+#include "common/voip/sig_event.h"
+
+namespace tarv_os {
+
+class pbx_connector_api;
+
+void take_setup(pbx_connector_api& leg, sig_event_setup& setup);
+void take_held_setup(pbx_connector_api& leg, const sig_event_info& digits);
+
+} // namespace tarv_os

@@ -1,0 +1,140 @@
+#include "common/pbx/routing/joining.h"
+
+#include "common/os/log_events.h"
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/module/pbx_links.h"
+#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/module/peer_systems.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/call_attempt.h"
+#include "common/pbx/routing/hold.h"
+#include "common/pbx/routing/pbx_transfering.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+void unlink_and_release(pbx_connector_api& leg, const cause_ie& cause) {
+    leg.links().serve(nullptr);
+    leg.links().set_peer(nullptr);
+    leg.release(cause);
+}
+
+void settle_call(pbx_connector_api& leg) {
+    if (call_attempt* attempt = call_attempt::of(leg))
+        attempt->end();
+    if (pbx_transfering* transfer = pbx_transfering::of(leg))
+        transfer->succeeded();
+    for (pbx_connector_api* dependent : leg.links().dependents())
+        unlink_and_release(*dependent, cause_ie::of(cause_answered_elsewhere));
+}
+
+static void tie_legs(pbx_connector_api& a, pbx_connector_api& b) {
+    for (auto [leg, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
+        if (pbx_connector_api* former = leg->links().peer(); former && former != other)
+            end_hold(*former);
+        leg->links().serve(nullptr);
+        leg->parties().remote = address_seen_by(*other, leg->user());
+    }
+    a.links().set_peer(&b);
+    settle_call(a);
+    settle_call(b);
+    // An observer may have ended one of them before there was a link by which the other follows.
+    if (a.ended() || b.ended()) {
+        unlink_and_release(a);
+        unlink_and_release(b);
+    }
+}
+
+static void resume_media(pbx_connector_api& a, pbx_connector_api& b) {
+    a.media().join_unpause(b);
+    a.report_state("r-ct");
+    b.report_state("r-ct");
+}
+
+void make_peers(pbx_connector_api& a, pbx_connector_api& b) {
+    pbx_connector_api* const formers[] = {a.links().peer(), b.links().peer()};
+    tie_legs(a, b);
+    for (pbx_connector_api* former : formers)
+        if (former && former != &a && former != &b)
+            former->release(cause_ie::of(cause_answered_elsewhere));
+}
+
+void connect_legs(pbx_connector_api& a, pbx_connector_api& b) {
+    make_peers(a, b);
+    resume_media(a, b);
+}
+
+bool replace_peer(pbx_connector_api& leg, pbx_connector_api& new_peer) {
+    if (!may_join(leg, new_peer.user()))
+        return false;
+    tie_legs(leg, new_peer);
+    resume_media(leg, new_peer);
+    return true;
+}
+
+static void tell_new_party(pbx_connector_api& leg, transfer_end end) {
+    const endpoint_addr& party = leg.parties().remote;
+    if (leg.state().was_connected() || leg.state().to_endpoint())
+        send_ct_complete(leg, end);
+    else
+        leg.xmit(sig_event_conn{.cn = party.number, .cn_name = party.h323});
+}
+
+void hand_over(pbx_connector_api& transferred, pbx_connector_api& target) {
+    make_peers(transferred, target);
+    tell_new_party(transferred, transfer_end::primary);
+    tell_new_party(target, transfer_end::secondary);
+    resume_media(transferred, target);
+}
+
+// ---- Who may, and what each is told
+
+static bool is_outside_line(const pbx_user* user) {
+    return user && user->kind() == user_kind::gateway && !user->is_reserved() &&
+           !user->pbx().peers().is_pbx(*user) &&
+           (!user->pseudo() || user->record().pseudo_type() == "trunk");
+}
+
+bool may_join(const pbx_connector_api& leg, const pbx_user* other) {
+    constexpr uint32_t error_external_transfer = 0x20003;
+    pbx_api& pbx = leg.pbx();
+    if (!pbx.settings().no_external_transfer || !is_outside_line(leg.user()) ||
+        !is_outside_line(other))
+        return true;
+    pbx.own_serial().send(pbx.links().log,
+                          log_event_error{.code = error_external_transfer,
+                                          .message = "External Call Transfer no allowed",
+                                          .source = pbx.own_serial().name()});
+    return false;
+}
+
+endpoint_addr address_seen_by(const pbx_connector_api& leg, const pbx_user* viewer) {
+    endpoint_addr address = leg.parties().own;
+    const pbx_user* user = leg.user();
+    if (viewer && user && user->kind() == user_kind::user && !leg.marks().calling_number_given)
+        address.number =
+            leg.pbx().numbers().as_dialled(address.number, user->node(), viewer->node());
+    if (leg.marks().no_name)
+        address.cn = address.dn = {};
+    return address;
+}
+
+void send_ct_complete(pbx_connector_api& leg, transfer_end end) {
+    constexpr uint32_t connected_name = 2;
+    const endpoint_addr& party = leg.parties().remote;
+    if (party.number.is_restricted() && !leg.pbx().settings().int_no_clir)
+        return leg.xmit_fty(fty_event_ct_complete{.end_designation = 1});
+
+    const text& name = party.dn.empty() ? party.cn : party.dn;
+    std::vector<event> facilities =
+        facility_list(fty_event_ct_complete{.end_designation = static_cast<uint32_t>(end),
+                                            .redirection = {party.number, party.h323},
+                                            .redirection_info = ucs2_text::from_utf8(name, 128)});
+    if (!name.empty())
+        facilities.emplace_back(
+            fty_event_name_identification{.kind = connected_name, .name = name});
+    leg.xmit_facilities(std::move(facilities));
+}
+
+} // namespace tarv_os

@@ -1,0 +1,121 @@
+#include "common/pbx/routing/pbx_transfering.h"
+
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/call_attempt.h"
+#include "common/pbx/routing/joining.h"
+#include "common/pbx/routing/transfer.h"
+#include "common/pbx/users/user_calls.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+static call_attempt& attempt_for(pbx_connector_api& transferred) {
+    return call_attempt::begin(transferred, call_offer::of_party_at(transferred),
+                               call_attempt::calling_party::as_each_would_dial_it);
+}
+
+pbx_transfering* pbx_transfering::of(const pbx_connector_api& leg) {
+    return leg.intercepts().find<pbx_transfering>();
+}
+
+pbx_transfering::pbx_transfering(pbx_connector_api& transferring)
+    : transferred_(*transferring.links().peer()), transferring_id_(transferring.id()),
+      user_(transferring.user()->ref()),
+      place_(transferring.pbx().router().transfers().under_way.emplace(user_, this)),
+      timer_(transferring.pbx(), [this] { call_back(); }) {}
+
+void pbx_transfering::begin(pbx_connector_api& transferring, const sig_party& target,
+                            uint32_t identity) {
+    pbx_connector_api& transferred = *transferring.links().peer();
+    pbx_user& user = *transferring.user();
+    pbx_transfering& made = transferred.intercepts().make<pbx_transfering>(transferring);
+    transferred.intercepts().tell(&pbx_intercept::add_party, "ct", user.address());
+    user.calls().transfer_added(transferred);
+    if (made.ended_)
+        return;
+    if (const route_result result =
+            attempt_for(transferred).dial(user, target, made.facilities(identity));
+        !result)
+        made.failed(result.cause);
+}
+
+std::vector<event> pbx_transfering::facilities(uint32_t identity) const {
+    const endpoint_addr &by = user_->address(), &party = transferred_.parties().own;
+    return facility_list(
+        fty_event_ct_setup{.id = identity, .transferring = by.number, .name = by.h323},
+        fty_event_diverting_leg2{.diverting = {by.number, by.h323},
+                                 .original_called = party.number.is_restricted()
+                                                        ? fty_party()
+                                                        : fty_party(party.number, party.h323)});
+}
+
+pbx_connector_api* pbx_transfering::transferring_leg() const {
+    pbx_connector_api* leg = transferred_.pbx().legs().find(transferring_id_);
+    return leg && !leg->released() ? leg : nullptr;
+}
+
+void pbx_transfering::succeeded() {
+    end();
+    pbx_connector_api* transferring = transferring_leg();
+    if (!transferring)
+        return;
+    transferring->xmit_fty(fty_event_ct_initiate_result{});
+    transferring->xmit(sig_event_rel{.transfer = true});
+}
+
+void pbx_transfering::failed(const cause_ie& cause) {
+    if (ended_)
+        return;
+    if (call_attempt* attempt = call_attempt::of(transferred_))
+        attempt->end();
+    if (pbx_connector_api* transferring = transferring_leg();
+        transferring && transferring == transferred_.links().peer()) {
+        transferred_.parties().remote = address_seen_by(*transferring, transferred_.user());
+        end();
+        return refuse_transfer(*transferring, cause.value());
+    }
+    if (phase_ == phase::calling_target && user_ && user_->kind() == user_kind::user)
+        return call_back();
+    end();
+    transferred_.release(cause);
+}
+
+bool pbx_transfering::has_turn() const {
+    const auto& all = transferred_.pbx().router().transfers().under_way;
+    const auto [first, last] = all.equal_range(place_->first);
+    const auto any = [](auto from, auto to, phase in) {
+        return std::any_of(from, to, [&](const auto& other) { return other.second->phase_ == in; });
+    };
+    return !any(first, last, phase::calling_back) &&
+           !any(first, decltype(first)(place_), phase::waiting);
+}
+
+void pbx_transfering::call_back() {
+    constexpr uint32_t retry_ticks = 2 * ticks_per_second;
+    phase_ = phase::waiting;
+    if (!user_)
+        return failed(cause_ie::of(cause_subscriber_absent));
+    if (!has_turn() || is_busy(*user_)) {
+        timer_.start(retry_ticks);
+        return transferred_.set_flag(call_flag::waiting, true);
+    }
+    phase_ = phase::calling_back;
+    if (const route_result result = attempt_for(transferred_).call_phones(*user_, facilities(0));
+        !result)
+        failed(result.cause);
+}
+
+void pbx_transfering::end() {
+    if (std::exchange(ended_, true))
+        return;
+    transferred_.pbx().router().transfers().under_way.erase(place_);
+    timer_.stop();
+    remove();
+    transferred_.set_flag(call_flag::waiting, false);
+    if (user_)
+        user_->calls().transfer_removed(transferred_);
+}
+
+} // namespace tarv_os

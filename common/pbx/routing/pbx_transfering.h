@@ -1,0 +1,45 @@
+// A blind transfer under way: the PBX calls the target for the transferred party.
+#pragma once
+
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/pbx_timer.h"
+#include "common/pbx/users/pbx_user.h"
+
+#include <map>
+
+namespace tarv_os {
+
+// Hangs at the transferred leg, which keeps its peer until the target answers. When the transfer
+// fails after that peer has hung up, the transferring user is called back, for one call at a time.
+class pbx_transfering final : public pbx_intercept {
+public:
+    MEM_CLASS(pbx_transfering, "pbx_transfering")
+
+    static pbx_transfering* of(const pbx_connector_api& leg);
+    // The transferring leg has a user and a peer.
+    static void begin(pbx_connector_api& transferring, const sig_party& target, uint32_t identity);
+    explicit pbx_transfering(pbx_connector_api& transferring);
+
+    void succeeded();
+    void failed(const cause_ie& cause);
+
+private:
+    enum class phase : uint8_t { calling_target, waiting, calling_back };
+
+    void leg_ended(pbx_connector_api&) override { end(); }
+    std::vector<event> facilities(uint32_t identity) const;
+    pbx_connector_api* transferring_leg() const; // null when it has hung up
+    bool has_turn() const;
+    void call_back();
+    void end();
+
+    pbx_connector_api& transferred_;
+    const uint32_t transferring_id_;
+    const user_ref user_;
+    const std::multimap<const pbx_user*, pbx_transfering*>::iterator place_;
+    phase phase_ = phase::calling_target;
+    bool ended_ = false;
+    pbx_timer timer_;
+};
+
+} // namespace tarv_os

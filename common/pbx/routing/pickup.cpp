@@ -1,0 +1,141 @@
+#include "common/pbx/routing/pickup.h"
+
+#include "common/os/debug.h"
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/hold.h"
+#include "common/pbx/routing/joining.h"
+#include "common/pbx/routing/pbx_transfering.h"
+#include "common/pbx/routing/transfer.h"
+#include "common/pbx/users/group_peers.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/user_calls.h"
+#include "common/pbx/watch/monitors.h"
+#include "common/voip/fty/fty_hold.h"
+
+namespace tarv_os {
+
+// ---- Park
+
+// Stands for a user in a call that waits at him.
+class pbx_parked final : public pbx_connector_api {
+public:
+    MEM_CLASS(pbx_parked, "pbx_parked")
+
+    pbx_parked(pbx_user& at, int32_t position) : pbx_connector_api(at.pbx()) {
+        parties().own = at.address();
+        marks() = {.has_media = true, .shown = true, .line_index = position};
+        set_parked();
+    }
+
+private:
+    void on_xmit(event& e) override {
+        if (e.is<sig_event_disc, sig_event_rel>())
+            end();
+    }
+};
+
+std::optional<int32_t> find_park_position(const pbx_connector_api& leg, const pbx_user& at,
+                                          int32_t wanted) {
+    const pbx_connector_api* party = leg.links().peer();
+    if (!party || party->released() || leg.released() || !party->state().was_connected() ||
+        pbx_transfering::of(*party) || at.ending())
+        return std::nullopt;
+
+    std::set<int32_t> taken;
+    for (const pbx_connector_api* other : at.calls().legs())
+        if (other->state().is_parked())
+            taken.insert(other->marks().line_index);
+    if (wanted >= 0)
+        return taken.contains(wanted) ? std::nullopt : std::optional(wanted);
+    int32_t lowest = 0;
+    while (taken.contains(lowest))
+        ++lowest;
+    return lowest;
+}
+
+pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) {
+    const std::optional<int32_t> free = find_park_position(leg, at, position);
+    if (!free)
+        return nullptr;
+    pbx_connector_api& party = *leg.links().peer();
+    pbx_parked& parked = at.pbx().legs().make<pbx_parked>(at, *free);
+    parked.set_user(at);
+    parked.set_call_id(party.call_id());
+    parked.set_conference_id(party.conference_id());
+    parked.parties().replaced_leg = leg.id();
+
+    make_peers(party, parked);
+    parked.add_to_user({});
+    parked.report_state();
+    if (party.links().peer() == &parked && !party.released())
+        play_music_on_hold(party);
+    return parked.ended() ? nullptr : &parked;
+}
+
+// ---- Pickup
+
+static bool waits_for_pickup(const pbx_connector_api& leg) {
+    const pbx_connector_api* caller = leg.links().partner();
+    return leg.user() && leg.marks().shown && !leg.released() && caller && !caller->released() &&
+           (leg.state().is_parked() || (leg.state().is_ringing() && leg.links().served()));
+}
+
+static std::vector<pbx_connector_api*> pickup_candidates(pbx_user& user, const pickup_wish& wish) {
+    if (wish.call_id)
+        return user.pbx().legs().find_call(*wish.call_id);
+    if (wish.at.number.digit_count() || wish.at.name) {
+        const pbx_user* at =
+            user.pbx().numbers().find(user.node(), wish.at.number, wish.at.name).object;
+        return at ? at->calls().legs() : std::vector<pbx_connector_api*>();
+    }
+    std::vector<pbx_connector_api*> legs = user.calls().legs();
+    std::erase_if(legs, [](const pbx_connector_api* own) { return !own->state().is_parked(); });
+    const auto of_others = static_cast<ptrdiff_t>(legs.size());
+    for (const pbx_user* other : user.peers().watched())
+        std::ranges::copy(other->calls().legs(), std::back_inserter(legs));
+    std::ranges::sort(legs.begin() + of_others, legs.end(), {}, &pbx_connector_api::id);
+    return legs;
+}
+
+pbx_connector_api* find_pickup(pbx_user& user, const pickup_wish& wish) {
+    for (pbx_connector_api* leg : pickup_candidates(user, wish))
+        if (waits_for_pickup(*leg) &&
+            (wish.position == any_position || wish.position == leg->marks().line_index) &&
+            (user.peers().may_pick_up(*leg->user()) || may_see_calls(user, *leg->user())))
+            return leg;
+    return nullptr;
+}
+
+struct pbx_event_pickup_result {
+    static constexpr event_type type{0x2110, "PBX_PICKUP_RESULT"};
+    bool ok = false;
+};
+
+static bool pick_up(pbx_user& user, const pickup_wish& wish) {
+    const pbx_connector_api* waiting = find_pickup(user, wish);
+    if (!waiting)
+        return false;
+    return move_to_phones(*waiting->links().partner(), user,
+                          facility_list(fty_event_cp_pick_exe{
+                              .call_id = waiting->call_id(),
+                              .picking_up = party_of(user.address()),
+                              .party_to_retrieve = party_of(waiting->parties().own)}));
+}
+
+pbx_pickup_req::pbx_pickup_req(pbx_user& user, pbx_pickup_req_info& info, const pickup_wish& wish)
+    : serial(user.pbx().own_serial(), "PBX-PICKUP", 0), info_(info) {
+    send(*this, pbx_event_pickup_result{pick_up(user, wish)});
+}
+
+pbx_pickup_req::~pbx_pickup_req() {
+    watch("_pbx_pickup_req");
+}
+
+void pbx_pickup_req::serial_event(serial*, event& e) {
+    if (const auto* result = e.as<pbx_event_pickup_result>())
+        info_.pickup_result(result->ok);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,189 @@
+#include "common/pbx/routing/transfer.h"
+
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/call_attempt.h"
+#include "common/pbx/routing/call_flow.h"
+#include "common/pbx/routing/hold.h"
+#include "common/pbx/routing/joining.h"
+#include "common/pbx/routing/pbx_transfering.h"
+
+namespace tarv_os {
+
+namespace {
+
+// The peer of a leg, if its call is one that can be handed on.
+pbx_connector_api* party_to_transfer(const pbx_connector_api& leg) {
+    pbx_connector_api* party = leg.links().peer();
+    const bool settled = party && !leg.released() && !party->released() &&
+                         !pbx_transfering::of(leg) && !pbx_transfering::of(*party);
+    return settled ? party : nullptr;
+}
+
+bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) {
+    const pbx_connector_api* party = party_to_transfer(leg);
+    if (!party || &other == &leg || &other == party || other.released())
+        return false;
+    if (const pbx_connector_api* target = party_to_transfer(other))
+        return may_join(*party, target->user());
+    return !other.links().peer() && call_attempt::of(other) && still_rings(other) &&
+           !pbx_transfering::of(other) && may_join(*party, other.links().far_leg()->user());
+}
+
+void leave_call(pbx_connector_api& transferring) {
+    end_hold(transferring);
+    transferring.links().set_peer(nullptr);
+    transferring.xmit(sig_event_rel{.transfer = true});
+}
+
+// The caller's call goes on as that of the party.
+void transfer_ringing(pbx_connector_api& party, pbx_connector_api& caller) {
+    party.parties().remote = caller.parties().remote;
+    if (call_attempt* own = call_attempt::of(party))
+        own->end();
+    call_attempt::of(caller)->hand_to(party);
+    for (pbx_connector_api* ringing : party.links().dependents()) {
+        ringing->parties().remote = address_seen_by(party, ringing->user());
+        send_ct_complete(*ringing, transfer_end::secondary);
+    }
+}
+
+// Lets the leg's call go a new way, and leave the old one if that works.
+template <class Way>
+bool move_call(pbx_connector_api& leg, Way go) {
+    if (leg.released())
+        return false;
+    pbx_connector_api* const former = pbx_transfering::of(leg) ? nullptr : leg.links().peer();
+    const endpoint_addr remote = leg.parties().remote;
+    call_attempt* const under_way = call_attempt::of(leg);
+    call_attempt& attempt =
+        under_way ? *under_way
+                  : call_attempt::begin(leg, call_offer::of_party_at(leg),
+                                        call_attempt::calling_party::as_each_would_dial_it);
+    if (!go(attempt)) {
+        leg.parties().remote = remote;
+        if (!under_way)
+            attempt.end();
+        return false;
+    }
+    if (former)
+        leave_call(*former);
+    return true;
+}
+
+// Names a leg for ten seconds, to be found by it once.
+class transfer_identity final : public pbx_intercept {
+public:
+    explicit transfer_identity(pbx_connector_api& leg)
+        : book_(leg.pbx().router().transfers()), timer_(leg.pbx(), [this] { end(); }) {
+        for (unsigned tries = 0; tries < last_number && !identity_; ++tries) {
+            book_.last_identity = book_.last_identity % last_number + 1;
+            if (const uint32_t next = from_number(book_.last_identity);
+                book_.identified.emplace(next, leg.id()).second)
+                identity_ = next;
+        }
+        timer_.start(10 * ticks_per_second);
+    }
+
+    uint32_t identity() const { return identity_; } // 0 when all are in use
+    void end() {
+        book_.identified.erase(identity_);
+        timer_.stop();
+        remove();
+    }
+
+private:
+    // Applications use "0000" and "9999" for a transfer that names no call.
+    static constexpr unsigned last_number = 9998;
+
+    // Four digits, the first in the lowest byte.
+    static uint32_t from_number(unsigned number) {
+        uint32_t identity = 0;
+        for (int place = 0; place < 4; ++place, number /= 10)
+            identity = identity << 8 | ('0' + number % 10);
+        return identity;
+    }
+
+    void leg_ended(pbx_connector_api&) override { end(); }
+
+    call_router::transfer_book& book_;
+    uint32_t identity_ = 0;
+    pbx_timer timer_;
+};
+
+pbx_connector_api* identified_leg(pbx_api& pbx, uint32_t identity) {
+    const auto& identified = pbx.router().transfers().identified;
+    const auto found = identified.find(identity);
+    return found == identified.end() ? nullptr : pbx.legs().find(found->second);
+}
+
+} // namespace
+
+bool transfer(pbx_connector_api& leg, pbx_connector_api& other) {
+    if (!can_transfer(leg, other))
+        return false;
+    pbx_connector_api &party = *leg.links().peer(), *target = other.links().peer();
+    if (!target)
+        transfer_ringing(party, other);
+    for (pbx_connector_api* joined : {&party, target})
+        if (joined)
+            joined->intercepts().tell(&pbx_intercept::add_party, "ct", leg.parties().own);
+    leave_call(leg);
+    leave_call(other);
+    if (target)
+        hand_over(party, *target);
+    return true;
+}
+
+bool redirect(pbx_connector_api& leg, pbx_user& by, const sig_party& target,
+              std::vector<event> facilities) {
+    return move_call(leg, [&](call_attempt& attempt) {
+        return attempt.dial(by, target, std::move(facilities));
+    });
+}
+
+bool move_to_phones(pbx_connector_api& leg, pbx_user& user, std::vector<event> facilities) {
+    return move_call(leg, [&](call_attempt& attempt) {
+        return attempt.call_phones(user, std::move(facilities));
+    });
+}
+
+// ---- What an endpoint asks
+
+void transfer_identify(pbx_connector_api& leg) {
+    if (auto* earlier = leg.intercepts().find<transfer_identity>())
+        earlier->end();
+    const endpoint_addr& party = leg.parties().remote;
+    leg.xmit_fty(fty_event_ct_identify_result{
+        .id = leg.intercepts().make<transfer_identity>(leg).identity(),
+        .rerouting = party.number.is_restricted() ? party_number() : party.number,
+        .name = party.number.is_restricted() ? ucs2_text() : party.h323});
+}
+
+pbx_connector_api* take_identified_leg(const pbx_connector_api& asking, uint32_t identity) {
+    pbx_connector_api* leg = identified_leg(asking.pbx(), identity);
+    if (leg)
+        leg->intercepts().find<transfer_identity>()->end();
+    return leg;
+}
+
+void refuse_transfer(pbx_connector_api& leg, uint8_t cause) {
+    constexpr uint16_t establishment_failure = 1006; // H.450.2
+    leg.xmit_fty(fty_event_ct_initiate_result{.error = establishment_failure, .cause = cause});
+}
+
+void transfer_initiate(pbx_connector_api& leg, const fty_event_ct_initiate& request) {
+    if (!leg.user() || !party_to_transfer(leg) || !leg.state().was_connected())
+        return refuse_transfer(leg, cause_facility_rejected);
+    pbx_connector_api* other = identified_leg(leg.pbx(), request.id);
+    if (!other || other->user() != leg.user())
+        return pbx_transfering::begin(leg, {request.rerouting, request.name}, request.id);
+
+    take_identified_leg(leg, request.id);
+    if (!can_transfer(leg, *other))
+        return refuse_transfer(leg, cause_facility_rejected);
+    leg.xmit_fty(fty_event_ct_initiate_result{});
+    transfer(leg, *other);
+}
+
+} // namespace tarv_os
