@@ -13,6 +13,7 @@ enum : uint32_t {
     reg_endpoint, // registers at a server, as an endpoint
     reg_gateway,  // or as a gateway
     enum_gateway, // calls the address that each setup names
+    discovery,    // only looks for a gatekeeper
 };
 }
 
@@ -24,6 +25,7 @@ enum : uint64_t {
     dtmf_no_transit = 0x4,
     send_subaddress = 0x8,
     redirect_without_gk_id = 0x10,
+    h235_srtp = 0x20, // media keys travel as H.235 has it, under a key from the password
     ras_over_h225 = 0x40,
     h225_tls = 0x80,
     ice_off = 0x100,
@@ -41,6 +43,8 @@ enum : uint32_t {
     h245_after_conn = 0x80,
     no_rtp_dtmf = 0x100,
     no_efc = 0x400, // no extended fast connect
+    keep_master_slave = 0x800, // when capabilities are exchanged again
+    h245_apart = 0x1000,       // tunnelled messages never ride in another message
 };
 }
 

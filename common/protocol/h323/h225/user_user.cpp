@@ -269,7 +269,8 @@ private:
             to_.source_address = setup.sourceCallSignalAddress.get(context_);
         to_.call_independent = setup.conferenceGoal.get_int(context_) ==
                                Setup_UUIE::callIndependentSupplementaryService;
-        to_.can_overlap_send = setup.canOverlapSend.get(context_);
+        to_.can_overlap_send = // a peer too old to say so may still send more digits
+            !setup.canOverlapSend.is_present(context_) || setup.canOverlapSend.get(context_);
         if (const auto held = get_number(setup.hopCount))
             to_.hop_count = *held + 1;
         media_.symmetric_operation = setup.symmetricOperationRequired.is_present(context_);

@@ -1,0 +1,67 @@
+#include "common/protocol/h323/call/call_offers.h"
+
+#include "common/protocol/h323/call/h323_call.h"
+#include "common/protocol/h323/call/h323_call_user.h"
+#include "common/protocol/h323/provider/h323_signaling.h"
+#include "common/voip/channels.h"
+
+namespace tarv_os {
+
+void call_offers::offer(const sig_event_setup& setup) {
+    h323_call_users& users = call_.signaling().users();
+    for (h323_call_user& listener : users.listeners())
+        offer_to(listener, setup);
+    if (are_open())
+        return;
+    offer_to(users.refuser(), setup);
+    call_.send(users.refuser(), sig_event_accept{});
+}
+
+void call_offers::offer_to(h323_call_user& listener, sig_event_setup setup) {
+    if (!listener.has_option(call_option::h245_tunneling) ||
+        !listener.has_option(call_option::faststart)) {
+        setup.media.faststart = {};
+        setup.media.command = channels_command::select;
+        if (setup.media.channels)
+            channels_packet_set_type(setup.media.channels, channels_type::h323);
+    }
+    listeners_.push_back(&listener);
+    listener.add_offer(call_, std::move(setup));
+}
+
+bool call_offers::answer(const h323_call_user& listener, h323_call_user* taker,
+                         sig_event_accept& accept) {
+    if (!std::erase(listeners_, &listener))
+        return false;
+    if (taker)
+        hand_over(*taker);
+    else if (!are_open())
+        refuse(accept);
+    return true;
+}
+
+void call_offers::hand_over(h323_call_user& taker) {
+    listeners_.clear();
+    taker.take(call_);
+    for (event& e : std::exchange(held_, {}))
+        taker.send_bound(std::move(e));
+    if (!call_.has_ended())
+        return;
+    taker.close_channel();
+    taker.release(std::move(call_.data().release));
+}
+
+void call_offers::refuse(sig_event_accept& accept) {
+    held_.clear();
+    if (call_.has_ended())
+        call_.delete_if_forsaken();
+    else if (accept.connect)
+        call_.handle(sig_event_conn{.user_user = std::move(accept.user_user),
+                                    .facilities = std::move(accept.facilities)});
+    else
+        call_.handle(sig_event_rel{.cause = accept.cause,
+                                   .user_user = std::move(accept.user_user),
+                                   .facilities = std::move(accept.facilities)});
+}
+
+} // namespace tarv_os

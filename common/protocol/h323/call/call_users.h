@@ -1,0 +1,36 @@
+// The call objects that the call logic holds on one signaling.
+#pragma once
+
+#include "common/lib/containers.h"
+#include "common/os/event.h"
+#include "common/protocol/h323/h323_forward.h"
+
+#include <unordered_map>
+
+namespace tarv_os {
+
+// Owns them until the call logic closes them. One is a listener, is active, or is neither yet.
+class h323_call_users {
+public:
+    explicit h323_call_users(h323_signaling& owner);
+    ~h323_call_users();
+
+    h323_call_user& create(uint32_t options, const char* name);
+    void close(const serial* candidate); // nothing for another serial
+    void set_trace(bool on);
+
+    list<h323_call_user>& listeners() { return listeners_; }
+    list<h323_call_user>& active() { return active_; }
+    bool has_listeners() const { return !listeners_.empty(); }
+    size_t active_count() const { return active_.count(); }
+    h323_call_user& refuser() const { return *refuser_; } // of calls that nobody listens for
+
+private:
+    h323_signaling& owner_;
+    list<h323_call_user> listeners_;
+    list<h323_call_user> active_;
+    std::unique_ptr<h323_call_user> refuser_;
+    std::unordered_map<const serial*, std::unique_ptr<h323_call_user>> all_;
+};
+
+} // namespace tarv_os

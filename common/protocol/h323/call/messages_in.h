@@ -1,0 +1,55 @@
+// The messages that a call receives, and the events that the call logic hears of them.
+#pragma once
+
+#include "common/protocol/h323/call/call_data.h"
+
+namespace tarv_os {
+
+class received_message {
+public:
+    explicit received_message(const q931_message& message) : message_(message) {}
+
+    // Reads the user-user element, and notes what that tells of the call. False when there is none
+    // that fits the message; until then and after that the message has only its other elements.
+    bool decode(call_data& call, generic_layout layout, bool trace);
+    user_user& element() { return element_; }
+    bool is_decoded() const { return decoded_; }
+
+    q931_type type() const { return message_.type; }
+    bool is_voice_setup() const;
+    bool is_from_own_make() const { return is_own_make(element_.endpoint.vendor.maker); }
+
+    call_media media; // what the channel makes of it
+
+    sig_event_setup setup() const; // without its addresses and reference
+    sig_event_setup_ack setup_ack() const;
+    sig_event_call_proc call_proc() const;
+    sig_event_progress progress() const;
+    sig_event_alert alert() const;
+    sig_event_conn conn() const;
+    sig_event_info info() const;
+    sig_event_user_info user_info() const;
+    sig_event_facility facility() const;
+    sig_event_disc disc() const;
+    sig_event_rel rel() const;
+
+private:
+    bool body_fits() const;
+    const q931_message& carrier_of(q931_ie id) const;
+    packet progress_indicators() const;
+    packet_list facilities() const;
+    packet_list notifications() const;
+    call_media answer_media() const;
+    octets octets_of(q931_ie id) const;
+    party_number number_of(q931_ie id, std::string_view alias = {}) const;
+
+    const q931_message& message_;
+    bool decoded_ = false;
+    user_user element_;
+    std::optional<q931_message> qsig_;
+    std::optional<call_identifier> new_conference_;
+};
+
+sig_event_facility call_independent_facility(const q931_message& message);
+
+} // namespace tarv_os

@@ -1,0 +1,68 @@
+// The messages that a call sends. Each takes what it can carry of the event that gives rise to it.
+#pragma once
+
+#include "common/protocol/h323/call/call_data.h"
+#include "common/protocol/h323/h323_forward.h"
+
+namespace tarv_os {
+
+// The hop count that a SETUP has for that of its event; 0 when it may go no further.
+uint8_t hops_left(uint8_t hops);
+
+// A part of its call. Without a connection nothing goes out.
+class message_sender {
+public:
+    explicit message_sender(h323_call& call) : call_(call) {}
+
+    void setup(const event& e);
+    void setup_acknowledge(const event& e);
+    void call_proceeding(const event& e);
+    void progress(const event& e);
+    void alerting(const event& e);
+    void connect(const event& e);
+
+    enum class called_digits : bool { stay, go };
+    void information(const event& e, called_digits digits);
+    void user_information(const event& e);
+    void facility(const event& e);
+    void media_facility(const event& e); // for the media of an event that has no message of its own
+    void call_independent_facility(const event& e);
+
+    void status_enquiry();
+    void status(uint8_t state);
+    void disconnect(const event& e);
+    void release_complete(const event& e);    // with its cause, else the call's
+    void release_complete(cause_ie cause = {}); // with nothing else
+
+    // For the channel. What comes while a message is built goes in there, or behind it.
+    void tunnel(packet_list h245);
+    void efc(h323_media_message media);
+
+private:
+    // A message while it is put together.
+    struct draft {
+        q931_writer q931;
+        call_contents from;
+        std::optional<user_user> element;
+    };
+    draft begin(q931_type type, const event& e = {}) const;
+    user_user& add_element(draft& message, h225_body body) const;
+    void add_facility_element(draft& message, uint8_t reason) const;
+    void add_release_element(draft& message) const;
+    void add_answer_element(draft& message, h225_body body);
+    void add_facility(draft& message) const;
+    void add_indicators(draft& message) const;
+    template <class Ask>
+    void add_media(draft& message, Ask ask_channel);
+    void fill_setup(user_user& element, const sig_event_setup& setup) const;
+    void send(draft message);
+    void transmit(packet message);
+    void send_tunnelled(packet_list h245);
+
+    h323_call& call_;
+    bool asking_channel_ = false;
+    packet_list riding_; // H.245 for the message that is built
+    packet_list behind_; // whole messages that follow it
+};
+
+} // namespace tarv_os

@@ -1,0 +1,26 @@
+// The calls that the gatekeeper has admitted and whose SETUP has not come yet.
+#pragma once
+
+#include "common/os/event.h"
+#include "common/os/kernel.h"
+
+#include <deque>
+
+namespace tarv_os {
+
+// Clients are known by their numbers, so one that is gone needs no forgetting.
+class admission_ring {
+public:
+    bool add(const guid& call_id, context_t client); // false: too many within a second
+    context_t take(const guid& call_id);             // 0 when nobody was admitted for it
+
+private:
+    struct slot {
+        guid call_id;
+        context_t client; // 0 once it is taken
+        uint32_t time;
+    };
+    std::deque<slot> slots_; // the oldest first
+};
+
+} // namespace tarv_os

@@ -1,0 +1,65 @@
+// What the call logic holds to be a gatekeeper: it hears of each discovery and registration, and
+// decides.
+#pragma once
+
+#include "common/protocol/h323/gatekeeper/h323_ras_client.h"
+
+#include <map>
+
+namespace tarv_os {
+
+// It ends when it is not started and has answered all requests. Its clients outlive it.
+class h323_gk_user final : public serial, public list_element {
+public:
+    MEM_CLASS(h323_gk_user, "h323_gk_user")
+
+    h323_gk_user(h323& provider, const char* id, const char* second_id);
+
+    const ucs2_text& id() const { return id_; }
+    bool is_started() const { return started_; }
+    bool serves(std::u16string_view wanted) const; // "id" or "anything@id", also the second one
+    list<h323_ras_client>& clients() { return clients_; }
+
+    void offer_discovery(h323_ras_client& client, uint16_t sequence);
+    void offer_registration(h323_ras_client& client, uint16_t sequence);
+    void report_unregistration(const h323_ras_client& client, context_t reference);
+
+    uint64_t place = 0; // among the gatekeeper's users
+
+private:
+    enum class kind : uint8_t { discovery, registration };
+    struct request {
+        kind of;
+        h323_ras_client* client; // which waits for the answer, also when it is released
+        uint16_t sequence;
+    };
+    context_t add_request(const request& made);
+    std::optional<request> take_request(kind of, context_t handle);
+    bool is_gone(h323_ras_client& client);
+
+    void serial_event(serial* sender, event& e) override;
+    void on_start(ras_event_start&);
+    void on_stop(ras_event_stop&);
+    void on_set_id(ras_event_set_gk_id& e);
+    void on_discovery_confirm(ras_event_discovery_confirm& e);
+    void on_discovery_reject(ras_event_discovery_reject& e);
+    void on_registration_confirm(ras_event_registration_confirm& e);
+    void on_registration_reject(ras_event_registration_reject& e);
+    void on_verify(ras_event_registration_verify& e);
+    void on_command(ras_event_non_standard_info& e);
+    void on_vendor_data(ras_event_tarvelonics_data& e);
+
+    void take_over(h323_ras_client& client, const ras_event_registration_confirm& confirm);
+    void verify(h323_ras_client& client, const ras_event_registration_verify& how);
+    h323_ras& gatekeeper() const; // there is one once a user has started
+
+    h323& provider_;
+    ucs2_text id_;
+    const ucs2_text second_id_;
+    bool started_ = false;
+    bool closing_ = false;
+    std::map<context_t, request> requests_; // by their handles
+    list<h323_ras_client> clients_;         // that it has confirmed
+};
+
+} // namespace tarv_os

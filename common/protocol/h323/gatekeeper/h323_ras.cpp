@@ -1,0 +1,159 @@
+// The gatekeeper's messages on their ways in and out, and its users.
+#include "common/protocol/h323/gatekeeper/h323_ras.h"
+
+#include "common/os/debug.h"
+#include "common/protocol/h323/gatekeeper/h323_gk_user.h"
+#include "common/protocol/h323/h225/q931.h"
+#include "common/protocol/h323/provider/h323.h"
+#include "common/protocol/h323/provider/h323_socket.h"
+
+namespace tarv_os {
+
+h323_ras::h323_ras(h323& provider)
+    : serial("GK-RAS", 0, provider.options().ras_trace, &provider), provider_(provider) {}
+
+void h323_ras::set_trace(bool on) {
+    trace = on;
+    for (const auto& [place, user] : users_)
+        if (user)
+            user->trace = on;
+}
+
+void h323_ras::serial_event(serial* sender, event& e) {
+    if (const auto* datagram = e.as<socket_event_recvfrom_result>()) {
+        sockets_.receive_next(sender);
+        receive(datagram->data, {.remote = {datagram->src_addr, datagram->src_port},
+                                 .local = {datagram->dst_addr, datagram->dst_port}});
+    } else if (e.is<socket_event_connect_complete>()) {
+        sockets_.receive_next(sender);
+    } else if (e.is<ras_event_start>()) {
+        sockets_.open();
+    }
+}
+
+void h323_ras::serial_timeoutx(p_timer& timer, context_t context) {
+    if (h323_ras_client* client = clients_.find(context))
+        client->on_timeout(timer);
+}
+
+// ---- Receiving
+
+void h323_ras::receive(const packet& octets, const ras_path& path) {
+    if (const auto message = ras_message::decode(octets, ras_message::room::limited, trace))
+        std::visit([&](const auto& body) { on(body, {*message, path}); }, message->body);
+}
+
+static bool is_first_alias(const packet& aliases, std::u16string_view name) {
+    return alias_list_get(aliases, 0) == alias_entry::of_name(name);
+}
+
+// The registered client that has sent the message. Behind a NAT its port may change: that is
+// believed of one who has the password and says who he is.
+h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const received& in) {
+    h323_ras_client* client = clients_.find(identifier);
+    if (!client || !client->path.connection != !in.path.connection)
+        return nullptr;
+    const transport_address &known = client->path.remote, &source = in.path.remote;
+    if (source.ip != known.ip) {
+        debug::printf("find_client addr mismatch %a %a", known.ip, source.ip);
+        return nullptr;
+    }
+    const octets& password = client->login.password;
+    if (source.port == known.port)
+        return in.message.proves(password) ? client : nullptr;
+
+    debug::printf("find_client port mismatch %u %u", known.port, source.port);
+    const ucs2_text& sender = in.message.tokens.sender;
+    if (password.empty() || !in.message.proves(password) ||
+        !(is_first_alias(client->request.aliases, sender) ||
+          is_first_alias(client->aliases, sender)))
+        return nullptr;
+    debug::print("fix port");
+    clients_.move(*client, in.path);
+    return client;
+}
+
+void h323_ras::on(const ras::info_response& irr, const received& in) {
+    if (h323_ras_client* client = find_client(irr.endpoint_id, in))
+        client->on_info(in.message.number, irr);
+}
+
+void h323_ras::on(const ras::vendor_message& message, const received& in) {
+    const std::string data = message.own_data.str();
+    byte_reader rest(data);
+    const auto identifier = vendor_channel::take_identifier(rest);
+    h323_ras_client* client = identifier ? clients_.find(*identifier) : nullptr;
+    if (!client || client->path.remote != in.path.remote ||
+        !in.message.proves(client->login.password))
+        return;
+    client->seen_alive |= vendor_channel::is_acknowledgement(rest.left());
+    client->vendor().receive(in.message.number, rest.left());
+}
+
+// ---- Sending
+
+packet h323_ras::encode(uint16_t number, const ras_body& body,
+                        const h235_credentials& credentials) const {
+    return ras_encode(number, body, credentials, trace);
+}
+
+void h323_ras::send_to(const ras_path& path, packet message) {
+    if (!message)
+        return;
+    if (!path.connection)
+        return sockets_.send(path, std::move(message));
+    if (h323_socket* connection = provider_.find_connection(path.connection))
+        connection->send_tpkt(q931_with_ras(std::move(message), provider_.options().h225_trace));
+}
+
+void h323_ras::send_vendor_data(const serial& whose, ras_event_tarvelonics_data& e) {
+    if (h323_ras_client* client = clients_.find(whose, e.reference))
+        client->vendor().send(e.cmd, std::move(e.data));
+}
+
+ip_addr h323_ras::local_address_for(const ip_addr& peer) {
+    socket_provider* ip = provider_.sockets(h323_transport_to(peer, false));
+    return ip ? ask(*ip, socket_event_get_local_addr{.remote_addr = peer}).addr : ip_addr{};
+}
+
+// ---- Users
+
+void h323_ras::add_user(h323_gk_user& user) {
+    user.place = ++last_place_;
+    users_[user.place] = &user;
+}
+
+void h323_ras::remove_user(h323_gk_user& user) {
+    users_.erase(user.place);
+}
+
+h323_gk_user* h323_ras::choose_user(std::u16string_view wanted, const h323_gk_user* behind) const {
+    for (auto at = users_.upper_bound(behind ? behind->place : 0); at != users_.end(); ++at)
+        if (h323_gk_user* user = at->second; user && (wanted.empty() || user->serves(wanted)))
+            return user;
+    return nullptr;
+}
+
+// ---- The end of clients
+
+void h323_ras::release(h323_ras_client& client) {
+    if (client.owner && client.now != h323_ras_client::state::released)
+        client.owner->report_unregistration(client, client.reference);
+    client.now = h323_ras_client::state::released;
+    client.pending ? clients_.forget(client) : clients_.destroy(client);
+}
+
+void h323_ras::connection_closed(context_t connection) {
+    while (h323_ras_client* client = clients_.first_through(connection))
+        release(*client);
+}
+
+void h323_ras::unregister_all() {
+    using enum h323_ras_client::state;
+    for (const context_t number : clients_.numbers())
+        if (h323_ras_client& client = *clients_.find(number);
+            client.now != discovering && client.now != released)
+            client.unregister();
+}
+
+} // namespace tarv_os

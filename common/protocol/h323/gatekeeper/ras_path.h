@@ -1,0 +1,15 @@
+// The way on which a RAS message has reached the gatekeeper, and its answer goes back.
+#pragma once
+
+#include "common/os/event.h"
+#include "common/protocol/h323/transport_address.h"
+
+namespace tarv_os {
+
+struct ras_path {
+    transport_address remote;
+    transport_address local;
+    context_t connection = 0; // the number of a signalling connection (H.460.17); 0: datagrams
+};
+
+} // namespace tarv_os

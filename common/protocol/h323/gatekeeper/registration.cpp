@@ -1,0 +1,211 @@
+// The gatekeeper's part in discovery, registration and unregistration. What it doesn't accept it
+// mostly leaves unanswered.
+#include "common/lib/str.h"
+#include "common/protocol/h323/gatekeeper/h323_gk_user.h"
+#include "common/protocol/h323/gatekeeper/h323_ras.h"
+#include "common/protocol/h323/provider/h323.h"
+#include "common/protocol/h323/provider/h323_socket.h"
+#include "common/protocol/h323/ras/vendor_block.h"
+
+namespace tarv_os {
+
+constexpr int max_pending_requests = 50; // of each kind; a connection may always ask
+
+// What an endpoint says of its address is believed only from this box itself.
+static ras_path requester_path(const transport_address& claimed, ras_path path) {
+    if (ip_addr_is_loopback(path.remote.ip))
+        path.remote = {claimed.ip, claimed.port ? claimed.port : path.remote.port};
+    return path;
+}
+
+static packet aliases_and_prefixes(packet aliases, const endpoint_description& endpoint) {
+    for (const std::string& prefix : endpoint.prefixes)
+        alias_list_put_e164(aliases, prefix);
+    return aliases;
+}
+
+// Devices of the own make have a certificate like "IP200-01-02-03", and their MAC address as alias.
+static bool names_device(std::string_view certified, std::string_view alias) {
+    constexpr size_t tail = 9;
+    if (!certified.starts_with("IP") || certified.size() < 2 + tail)
+        return false;
+    std::string mac(own_mac_prefix);
+    for (std::string_view rest = certified.substr(certified.size() - tail); !rest.empty();
+         rest.remove_prefix(3)) {
+        if (rest[0] != '-' || str::hex_value(rest[1]) < 0 || str::hex_value(rest[2]) < 0)
+            return false;
+        mac += rest.substr(1, 2);
+    }
+    return str::equal_nocase(mac, alias);
+}
+
+// Users take the first name for the one who logs in.
+static bool certifies_first_name(const text& certified, const packet& aliases) {
+    for (const alias_entry& alias : alias_list_entries(aliases)) {
+        if (alias.type != alias_type::h323)
+            continue;
+        const std::string name = str::ucs2_to_utf8(alias.name());
+        return !certified.empty() && (certified.view() == name || names_device(certified, name));
+    }
+    return false;
+}
+
+// ---- Discovery
+
+void h323_ras::on(const ras::gatekeeper_request& grq, const received& in) {
+    if (!in.path.connection && pending_discoveries > max_pending_requests)
+        return;
+    ras_path path = requester_path(grq.ras_address, in.path);
+    if (h323_ras_client* known = clients_.find(path.remote, path.connection)) {
+        if (known->discovered)
+            known->confirm_discovery(in.message.number);
+        else if (known->is_registered()) // it may have restarted
+            known->poll_now();
+        return;
+    }
+    if (ip_addr_is_multicast(path.local.ip))
+        path.local = {};
+    h323_ras_client& client = clients_.create(path);
+    client.request.gatekeeper_id = grq.gatekeeper_id;
+    client.request.aliases = aliases_and_prefixes(grq.aliases, grq.endpoint);
+    client.log_request("DISCOVER-IN");
+    if (h323_gk_user* user = choose_user(grq.gatekeeper_id, nullptr))
+        return user->offer_discovery(client, in.message.number);
+    release(client);
+}
+
+// ---- Registration
+
+static client_request read_request(const ras::registration_request& rrq, const ras_path& path) {
+    constexpr uint32_t longest_life = 120;
+    const uint32_t seconds = rrq.time_to_live ? std::min(rrq.time_to_live, longest_life) : longest_life;
+    client_request request{.gatekeeper_id = rrq.gatekeeper_id,
+                           .aliases = aliases_and_prefixes(rrq.aliases, rrq.endpoint),
+                           .call_address = {path.remote.ip, rrq.call_address.port},
+                           .version = rrq.version,
+                           .gateway = rrq.endpoint.gateway,
+                           .vendor = rrq.vendor,
+                           .time_to_live = seconds * ticks_per_second};
+    if (auto block = vendor_block::decode(rrq.own_data);
+        block && rrq.vendor.maker == own_h221_identity) {
+        request.features = block->features;
+        request.vendor_data = std::move(block->data);
+    }
+    return request;
+}
+
+// False when the endpoint needs what we lack. One behind a NAT can be called only through a
+// connection that it keeps open.
+static bool grant_features(uint32_t& features, const ras_path& path, bool behind_nat) {
+    const bool known = !(features & ras_feature::required & ~ras_feature::known);
+    features &= ras_feature::known;
+    if (path.connection)
+        features |= ras_feature::keep_connection;
+    else if (!behind_nat)
+        features &= ~ras_feature::keep_connection;
+    return known && (!behind_nat || features & ras_feature::keep_connection);
+}
+
+void h323_ras::on(const ras::registration_request& rrq, const received& in) {
+    if (rrq.keep_alive)
+        return keep_alive(rrq, in);
+    if (!in.path.connection && pending_registrations > max_pending_requests)
+        return;
+    const ras_path path = requester_path(rrq.ras_address, in.path);
+    client_request request = read_request(rrq, path);
+
+    h323_ras_client* client = clients_.find(path.remote, path.connection);
+    if (client && !client->discovered)
+        return register_again(*client, request.aliases, in);
+    if (const h323_ras_client* twin = clients_.find(path.remote, !path.connection);
+        !client && twin && twin->now == h323_ras_client::state::registering)
+        return;
+    if (client)
+        clients_.move(*client, path);
+    else
+        client = &clients_.create(path);
+
+    const transport_address& claimed = rrq.ras_address;
+    const bool behind_nat =
+        claimed.ip != path.remote.ip || (claimed.port && claimed.port != path.remote.port);
+    const bool feature_missing = !grant_features(request.features, path, behind_nat);
+    client->request = std::move(request);
+    client->log_request("REGISTER-IN");
+    client->now = h323_ras_client::state::registering;
+    client->discovered = false;
+    check_and_offer(*client, feature_missing, in);
+}
+
+// The same request again has lost its confirm. Any other ends what was there, and its repetition
+// registers afresh.
+void h323_ras::register_again(h323_ras_client& known, const packet& aliases, const received& in) {
+    if (known.seen_alive || in.path.remote != known.path.remote ||
+        !aliases.equal(known.request.aliases)) {
+        if (in.message.proves(known.login.password))
+            release(known);
+    } else if (known.is_registered() &&
+               (!known.login.has_password || in.message.proves(known.login.password))) {
+        known.vendor().forget_received();
+        known.confirm_registration(in.message.number);
+    }
+}
+
+void h323_ras::check_and_offer(h323_ras_client& client, bool feature_missing, const received& in) {
+    client_login& login = client.login;
+    const bool proved = in.message.proves(login.password);
+    if (feature_missing || (in.message.tokens.count && !proved)) {
+        client.log("REGISTER-REJ",
+                   feature_missing ? "Mandatory Feature Missing" : "Authentication failed");
+        if (login.id && login.given_by && login.given_by->is_started())
+            login.given_by->send_bound(ras_event_security_denial{*login.id});
+        client.refusal = {.reason = feature_missing
+                                        ? ras::registration_reject::feature_not_supported
+                                        : ras::registration_reject::security_denial};
+        client.reject_registration(in.message.number);
+        return release(client);
+    }
+
+    const h323_socket* connection = provider_.find_connection(in.path.connection);
+    login.has_password = proved && !login.password.empty();
+    login.certified =
+        connection && certifies_first_name(connection->certified_name(), client.request.aliases);
+    client.refusal = {};
+    if (h323_gk_user* user = choose_user(client.request.gatekeeper_id, nullptr))
+        return user->offer_registration(client, in.message.number);
+    release(client);
+}
+
+void h323_ras::keep_alive(const ras::registration_request& rrq, const received& in) {
+    h323_ras_client* client = find_client(rrq.endpoint_id, in);
+    if (!client)
+        return;
+    client->seen_alive = true;
+    client->confirmed_data = {};
+    std::string& product = client->request.vendor.product;
+    if (!rrq.vendor.product.empty() && rrq.vendor.product != product) {
+        product = rrq.vendor.product;
+        if (client->owner)
+            client->owner->send_bound(ras_event_update{client->reference, octets(product)});
+    }
+    client->confirm_registration(in.message.number);
+}
+
+// ---- Unregistration
+
+void h323_ras::on(const ras::unregistration_request& urq, const received& in) {
+    h323_ras_client* client = find_client(urq.endpoint_id, in);
+    if (!client)
+        return;
+    client->log("UNREGISTER-IN");
+    client->send(in.message.number, ras::unregistration_confirm{});
+    release(*client);
+}
+
+void h323_ras::on(const ras::unregistration_confirm&, const received& in) {
+    h323_ras_client* client = clients_.find(in.path.remote, in.path.connection);
+    if (client && client->now == h323_ras_client::state::unregistering &&
+        client->is_last_request(in.message.number) && in.message.proves(client->login.password))
+        release(*client);
+}
+
+} // namespace tarv_os

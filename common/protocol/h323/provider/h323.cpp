@@ -1,0 +1,295 @@
+#include "common/protocol/h323/provider/h323.h"
+
+#include "common/lib/crypto/digest.h"
+#include "common/lib/crypto/sha.h"
+#include "common/lib/str.h"
+#include "common/os/log_events.h"
+#include "common/protocol/h323/call/h323_call.h"
+#include "common/protocol/h323/gatekeeper/h323_gk_user.h"
+#include "common/protocol/h323/gatekeeper/h323_ras.h"
+#include "common/protocol/h323/provider/h323_signaling.h"
+#include "common/protocol/h323/ras/ras_endpoint.h"
+
+namespace tarv_os {
+
+static module_of<h323> module_h323("h323");
+
+// ---- Life
+
+h323::h323(arguments start_line)
+    : module_entity(start_line[0]), voip_provider("H323", 0, false, this) {
+    const auto word = [&](size_t i) { return i < start_line.size() ? start_line[i] : nullptr; };
+    size_t place = 2;
+    for (const h323_transport which :
+         {h323_transport::tcp, h323_transport::tls, h323_transport::tcp6, h323_transport::tls6})
+        sockets_[static_cast<size_t>(which)] =
+            modman::find_interface<socket_provider>(word(place++));
+    log_ = modman::find_serial(word(place++));
+    commands_ = modman::find_interface<cmdx>(word(place));
+    configure(start_line);
+}
+
+h323::~h323() = default;
+
+bool h323::configure(arguments start_line) {
+    options_ = h323_options::parse(start_line);
+    h225_version_ = options_.h225_version;
+    trace = options_.trace;
+    if (gatekeeper_)
+        gatekeeper_->set_trace(options_.ras_trace);
+    for (h323_signaling& each : started_)
+        each.apply_trace();
+    return true;
+}
+
+void h323::serial_event(serial* sender, event& e) {
+    if (!dispatch<&h323::on_delete, &h323::on_caller, &h323::on_close, &h323::on_listen_cancelled,
+                  &h323::on_stop>(*this, e, sender))
+        answer(*sender, e);
+}
+
+void h323::on_delete(sig_event_delete& e, serial*) {
+    if (h323_call* ended = e.call)
+        ended->signaling().calls().remove(*ended);
+}
+
+void h323::on_stop(module_event_stop& e, serial*) {
+    constexpr uint16_t registrations = 3;
+    if (e.what != registrations)
+        return;
+    if (gatekeeper_)
+        gatekeeper_->unregister_all();
+    for (h323_signaling& each : started_)
+        if (ras_endpoint* ras = each.ras())
+            ras->device_stops();
+}
+
+// ---- Signalings
+
+signaling* h323::create_voip_signaling(const signaling_config& config) {
+    h323_settings settings(config);
+    settings.fix = options_.fix;
+    if (options_.ice_disabled)
+        settings.options |= voip_option::ice_off;
+    if (options_.dtls_disabled)
+        settings.options |= voip_option::dtls_off;
+    if (h323_signaling* old = find_signaling(config.existing); old && old->reuse(settings, config))
+        return old;
+
+    auto made = std::make_unique<h323_signaling>(*this, std::move(settings), config);
+    if (config.user)
+        made->bind(*config.user, config.context);
+    const serial* key = made.get();
+    return signalings_.emplace(key, std::move(made)).first->second.get();
+}
+
+h323_signaling* h323::find_signaling(const serial* candidate) const {
+    const auto place = signalings_.find(candidate);
+    return place == signalings_.end() ? nullptr : place->second.get();
+}
+
+void h323::signaling_started(h323_signaling& started) {
+    started_.put_tail(started);
+    if (!started.settings().takes_shared_port())
+        return;
+    ++listen_users_;
+    open_shared_listeners();
+}
+
+// The interface of a gatekeeper never gives the shared listeners back.
+void h323::on_close(serial_event_close& e, serial*) {
+    h323_signaling* closing = find_signaling(e.closing);
+    if (!closing || !closing->close())
+        return;
+    if (closing->in_list() && closing->settings().type == voip_type::gateway && !--listen_users_)
+        for (const h323_transport which : h323_transports)
+            shared_listeners_.cancel(which);
+    signalings_.extract(closing);
+}
+
+template <class Change>
+void h323::change(signaling& of, Change settings) {
+    if (h323_signaling* own = find_signaling(&of))
+        settings(own->settings());
+}
+
+void h323::set_stun_server(signaling& of, const char* server) {
+    change(of, [&](h323_settings& s) { s.stun_server = server; });
+}
+
+void h323::set_user_agent(signaling& of, const char* product) {
+    set_vendor_info(of, product);
+}
+
+void h323::set_vendor_info(signaling& of, const char* product) {
+    change(of, [&](h323_settings& s) { s.product = product; });
+}
+
+void h323::set_peer_name(signaling& of, const char* name) {
+    change(of, [&](h323_settings& s) { s.peer_name = str::view(name).empty() ? nullptr : name; });
+}
+
+void h323::set_signaling_address(signaling& of, const ip_addr& address) {
+    change(of, [&](h323_settings& s) {
+        s.public_address = ip_addr_is_any(address) ? std::nullopt : std::optional(address);
+    });
+}
+
+void h323::set_fix(signaling& of, uint32_t fix) {
+    change(of, [&](h323_settings& s) { s.fix = fix; });
+}
+
+void h323::set_remote_port(signaling& of, uint16_t port) {
+    change(of, [&](h323_settings& s) { s.peer_port = port; });
+}
+
+void h323::set_connection_policy(signaling& of, bool outgoing_only) {
+    change(of, [&](h323_settings& s) {
+        s.policy = outgoing_only ? connection_policy::keep_outgoing : connection_policy::keep;
+    });
+}
+
+void h323::allow_tls(signaling& of) {
+    change(of, [](h323_settings& s) { s.features |= ras_feature::tls; });
+}
+
+void h323::set_signaling_option(signaling& of) {
+    change(of, [](h323_settings& s) { s.features |= ras_feature::enciphered_data; });
+}
+
+void h323::mark_relay_signaling(signaling& of) {
+    change(of, [](h323_settings& s) { s.features |= ras_feature::first_user_flag; });
+}
+
+void h323::set_feature(signaling& of, bool on) {
+    change(of, [&](h323_settings& s) {
+        s.features &= ~ras_feature::second_user_flag;
+        s.features |= on ? +ras_feature::second_user_flag : 0;
+    });
+}
+
+void h323::set_terminal_type(signaling& of, uint32_t type) {
+    change(of, [&](h323_settings& s) { s.terminal_type = static_cast<uint8_t>(type); });
+}
+
+void h323::set_rtd_timer(signaling& of, bool on) {
+    change(of, [&](h323_settings& s) { s.round_trip_delay = on; });
+}
+
+void h323::set_password(signaling& of, const char* password) {
+    change(of, [&](h323_settings& s) {
+        if (s.has(voip_option::h235_srtp))
+            s.media_key = des_key_from_password(str::view(password));
+    });
+}
+
+void h323::set_registration_delay(signaling& of, uint32_t periods) {
+    change(of, [&](h323_settings& s) { s.registration_delay = static_cast<uint16_t>(periods); });
+}
+
+// ---- The shared listeners
+
+void h323::open_shared_listeners() {
+    static constexpr const char* names[] = {"H323_LISTEN", "H323_LISTEN6", "H323_LISTEN_TLS",
+                                            "H323_LISTEN_TLS6"};
+    for (const h323_transport which : h323_transports)
+        shared_listeners_.open(which, sockets(which), names[static_cast<size_t>(which)], {},
+                               is_tls(which) ? options_.sig_port_tls : options_.sig_port_tcp,
+                               options_.pcap);
+}
+
+// A signaling may have started meanwhile.
+void h323::on_listen_cancelled(socket_event_listen_cancel_complete&, serial* listener) {
+    if (shared_listeners_.on_cancelled(listener) && listen_users_)
+        open_shared_listeners();
+}
+
+// A trunk goes before a gatekeeper's interface, then the smaller network.
+h323_signaling* h323::signaling_for(const ip_addr& caller) const {
+    h323_signaling* best = nullptr;
+    for (h323_signaling& each : started_) {
+        const h323_settings& now = each.settings();
+        if (!now.takes_shared_port() || !each.users().has_listeners() ||
+            !ip_addr_match_mask(caller, now.address, now.mask))
+            continue;
+        const auto is_better_than = [&](const h323_settings& kept) {
+            return (now.type == voip_type::gateway && kept.type == voip_type::registrar) ||
+                   !ip_addr_match_mask(now.mask, kept.mask, now.mask);
+        };
+        if (!best || is_better_than(best->settings()))
+            best = &each;
+    }
+    return best;
+}
+
+void h323::on_caller(socket_event_listen_result& e, serial* listener) {
+    const std::optional<h323_transport> which = shared_listeners_.find(listener);
+    if (!which)
+        return;
+    const uint32_t options =
+        is_tls(*which) ? socket_option::tls_mutual | socket_option::tls_connect_untrusted : 0;
+    h323_signaling* taker = signaling_for(e.remote_addr);
+    send(listener, socket_event_accept{
+                       taker ? taker->connections().accept(sockets(*which), e, options) : nullptr});
+}
+
+// ---- What its objects share
+
+socket_provider* h323::sockets(h323_transport which) const {
+    return sockets_[static_cast<size_t>(which)];
+}
+
+void h323::log(const h323_log_entry& entry) {
+    if (options_.log && log_)
+        send(*log_, log_event_packet_prefix(entry.source, 0, packet(entry.line())));
+}
+
+uint16_t h323::next_call_reference() {
+    return last_call_reference_ = last_call_reference_ % max_call_reference + 1;
+}
+
+context_t h323::add_connection(h323_socket& connection) {
+    connections_.emplace(++last_connection_, &connection);
+    return last_connection_;
+}
+
+h323_socket* h323::find_connection(context_t number) const {
+    const auto place = connections_.find(number);
+    return place == connections_.end() ? nullptr : place->second;
+}
+
+octets h323::protect_password(const char* password) {
+    if (str::view(password).empty())
+        return {};
+    return octets(digest_of<sha1>(std::string_view(password)));
+}
+
+bool h323::check_private_addr(const ip_addr& addr) {
+    socket_provider* ip = sockets(h323_transport::tcp);
+    return ip && ask(*ip, socket_event_addr_check_private{.addr = addr}).result;
+}
+
+bool h323::check_local_addr(const ip_addr& addr) {
+    socket_provider* ip = sockets(h323_transport::tcp);
+    return ip && ask(*ip, socket_event_addr_check_local{.addr = addr}).result;
+}
+
+// ---- The gatekeeper
+
+serial* h323::create_gatekeeper(const char* id, serial& user, context_t context,
+                                const char* second_id) {
+    h323_gk_user& made =
+        gatekeeper_users_.put_tail(std::make_unique<h323_gk_user>(*this, id, second_id));
+    made.bind(user, context);
+    return &made;
+}
+
+h323_ras& h323::start_gatekeeper() {
+    if (!gatekeeper_) {
+        gatekeeper_ = std::make_unique<h323_ras>(*this);
+        send(*gatekeeper_, ras_event_start{});
+    }
+    return *gatekeeper_;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,110 @@
+// The module "h323": the stack as the call logic sees it.
+#pragma once
+
+#include "common/lib/containers.h"
+#include "common/os/services.h"
+#include "common/protocol/h323/h323_forward.h"
+#include "common/protocol/h323/provider/h323_listeners.h"
+#include "common/protocol/h323/provider/h323_log.h"
+#include "common/protocol/h323/provider/h323_options.h"
+#include "common/voip/signaling.h"
+
+#include <unordered_map>
+
+namespace tarv_os {
+
+struct h323_settings;
+struct sig_event_delete;
+
+// Owns its signalings and its gatekeeper, and gives them what they share.
+class h323 final : public module_entity, public voip_provider {
+public:
+    MEM_CLASS(h323, "h323")
+
+    static constexpr uint16_t max_call_reference = 0x7fff;
+
+    explicit h323(arguments start_line);
+    ~h323() override;
+    bool configure(arguments start_line); // the services stay those of the first line
+    serial* get_serial() override { return this; }
+
+    // ---- For the call logic
+
+    voip_protocol get_protocol() override { return voip_protocol::h323; }
+    signaling* create_voip_signaling(const signaling_config& config) override;
+    serial* create_gatekeeper(const char* id, serial& user, context_t context,
+                              const char* second_id) override;
+
+    void set_stun_server(signaling& of, const char* server) override;
+    void set_user_agent(signaling& of, const char* product) override;
+    void set_vendor_info(signaling& of, const char* product) override;
+    void set_peer_name(signaling& of, const char* name) override;
+    void set_signaling_address(signaling& of, const ip_addr& public_address) override;
+    void set_fix(signaling& of, uint32_t fix) override;
+    void set_remote_port(signaling& of, uint16_t port) override;
+    void set_connection_policy(signaling& of, bool outgoing_only) override;
+    void allow_tls(signaling& of) override;
+    void set_signaling_option(signaling& of) override;
+    void mark_relay_signaling(signaling& of) override;
+    void set_feature(signaling& of, bool on) override;
+    void set_terminal_type(signaling& of, uint32_t type) override;
+    void set_rtd_timer(signaling& of, bool on) override;
+    void set_password(signaling& of, const char* password) override;
+    void set_registration_delay(signaling& of, uint32_t periods) override;
+
+    octets protect_password(const char* password) override;
+    bool check_private_addr(const ip_addr& addr) override;
+    bool check_local_addr(const ip_addr& addr) override;
+
+    // ---- For the objects of the stack
+
+    const h323_options& options() const { return options_; }
+    static uint8_t h225_version() { return h225_version_; }
+    socket_provider* sockets(h323_transport which) const; // these two may be null
+    cmdx* commands() const { return commands_; }
+    void log(const h323_log_entry& entry);
+
+    h323_signaling* find_signaling(const serial* candidate) const; // among its own
+    void signaling_started(h323_signaling& started);
+    uint16_t next_call_reference();
+
+    context_t add_connection(h323_socket& connection);
+    void remove_connection(context_t number) { connections_.erase(number); }
+    h323_socket* find_connection(context_t number) const;
+
+    h323_ras* gatekeeper() const { return gatekeeper_.get(); } // null before a user has started it
+    h323_ras& start_gatekeeper();
+
+private:
+    void serial_event(serial* sender, event& e) override;
+    void on_close(serial_event_close& e, serial*);
+    void on_delete(sig_event_delete& e, serial*);
+    void on_stop(module_event_stop& e, serial*);
+    void on_caller(socket_event_listen_result& e, serial* listener);
+    void on_listen_cancelled(socket_event_listen_cancel_complete&, serial* listener);
+
+    template <class Change>
+    void change(signaling& of, Change settings);
+    void open_shared_listeners();
+    h323_signaling* signaling_for(const ip_addr& caller) const;
+
+    static inline uint8_t h225_version_ = 5; // one for all modules: the last start line counts
+
+    h323_options options_;
+    std::array<serial_ptr<socket_provider>, h323_transports.size()> sockets_;
+    serial_ptr<serial> log_;
+    serial_ptr<cmdx> commands_;
+
+    h323_listeners shared_listeners_{*this};
+    int listen_users_ = 0;
+    uint16_t last_call_reference_ = 0;
+    context_t last_connection_ = 0;
+    std::unordered_map<context_t, h323_socket*> connections_; // which enter and leave by themselves
+
+    std::unique_ptr<h323_ras> gatekeeper_;
+    owning_list<h323_gk_user> gatekeeper_users_;
+    std::unordered_map<const serial*, std::unique_ptr<h323_signaling>> signalings_;
+    list<h323_signaling> started_;
+};
+
+} // namespace tarv_os

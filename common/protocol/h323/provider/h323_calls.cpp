@@ -1,0 +1,84 @@
+#include "common/protocol/h323/provider/h323_calls.h"
+
+#include "common/os/debug.h"
+#include "common/protocol/h323/call/h323_call.h"
+#include "common/protocol/h323/provider/h323.h"
+#include "common/protocol/h323/provider/h323_signaling.h"
+
+namespace tarv_os {
+
+h323_calls::h323_calls(h323_signaling& owner) : owner_(owner) {}
+
+h323_calls::~h323_calls() = default;
+
+h323_call& h323_calls::add(std::unique_ptr<h323_call> call) {
+    ++(call->is_incoming() ? incoming_ : outgoing_);
+    return calls_.put_tail(std::move(call));
+}
+
+h323_call* h323_calls::create_outgoing() {
+    if (outgoing_references_.size() == h323::max_call_reference)
+        return nullptr;
+    uint16_t value = 0;
+    do
+        value = owner_.provider().next_call_reference();
+    while (!outgoing_references_.insert(value).second);
+    return &add(std::make_unique<h323_call>(owner_, q931_reference{.value = value}));
+}
+
+h323_call& h323_calls::create_without_reference() {
+    return add(std::make_unique<h323_call>(owner_, q931_dummy_reference));
+}
+
+void h323_calls::ended(h323_call& call) {
+    if (!call.is_incoming())
+        outgoing_references_.erase(call.reference().value);
+    --(call.is_incoming() ? incoming_ : outgoing_);
+    owner_.continue_close();
+}
+
+void h323_calls::remove(h323_call& call) {
+    calls_.remove(call);
+}
+
+std::vector<serial_ptr<h323_call>> h323_calls::all() const {
+    std::vector<serial_ptr<h323_call>> found;
+    for (h323_call& call : calls_)
+        found.emplace_back(&call);
+    return found;
+}
+
+// A call is looked for on its own connection only: nobody else may answer or release it.
+void h323_calls::receive(h323_socket& connection, const packet& octets) {
+    std::optional<q931_message> message = q931_message::parse(octets);
+    if (message && message->reference.length == 0 && message->type == q931_type::facility)
+        return receive_without_call(connection, *message);
+    if (!message || message->reference.length != 2)
+        return;
+
+    const auto [length, from_called_side, value] = message->reference;
+    using enum h323_socket::direction;
+    h323_call* call = connection.find_call({from_called_side ? out : in, value});
+    if (!call && !from_called_side) {
+        call = &add(std::make_unique<h323_call>(owner_, q931_reference{length, true, value}));
+        call->use_connection(connection);
+    }
+    if (call)
+        call->handle(sig_event_receive{std::move(*message)});
+    else if (owner_.provider().options().h225_trace && message->type != q931_type::release_complete)
+        debug::print("h323_signaling::invalid_cr - ignore");
+}
+
+void h323_calls::receive_without_call(h323_socket& connection, const q931_message& facility) {
+    std::optional<user_user> element;
+    if (const packet octets = facility.user_user())
+        element = user_user_decode(octets, generic_layout::published,
+                                   owner_.provider().options().h225_trace);
+    const bool carries_ras = element && element->ras;
+    if (!carries_ras || facility.has(q931_ie::facility))
+        owner_.send_bound(call_independent_facility(facility));
+    if (carries_ras)
+        owner_.receive_ras(connection, element->ras);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,42 @@
+// The calls of one signaling, and the way of received messages to them.
+#pragma once
+
+#include "common/lib/containers.h"
+#include "common/lib/packet.h"
+#include "common/os/serial_ptr.h"
+#include "common/protocol/h323/h323_forward.h"
+
+#include <set>
+
+namespace tarv_os {
+
+class q931_message;
+
+// Owns each call until it has ended and nobody holds it any more.
+class h323_calls {
+public:
+    explicit h323_calls(h323_signaling& owner);
+    ~h323_calls();
+
+    h323_call* create_outgoing();          // null when all reference values are in use
+    h323_call& create_without_reference(); // for a single FACILITY
+    void receive(h323_socket& connection, const packet& octets);
+
+    void ended(h323_call& call);
+    void remove(h323_call& call);
+
+    std::pair<size_t, size_t> in_progress() const { return {incoming_, outgoing_}; }
+    std::vector<serial_ptr<h323_call>> all() const;
+
+private:
+    h323_call& add(std::unique_ptr<h323_call> call);
+    void receive_without_call(h323_socket& connection, const q931_message& facility);
+
+    h323_signaling& owner_;
+    owning_list<h323_call> calls_;
+    size_t incoming_ = 0; // that have not ended
+    size_t outgoing_ = 0;
+    std::set<uint16_t> outgoing_references_;
+};
+
+} // namespace tarv_os

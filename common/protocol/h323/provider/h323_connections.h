@@ -1,0 +1,44 @@
+// The connections of one signaling.
+#pragma once
+
+#include "common/protocol/h323/provider/h323_socket.h"
+
+namespace tarv_os {
+
+class h323_connections {
+public:
+    explicit h323_connections(h323_signaling& owner) : owner_(owner) {}
+
+    // Null when there is no provider, or it makes no socket.
+    h323_socket* connect(socket_provider* provider, const transport_address& to, const char* name);
+    // The new socket that a SOCKET_ACCEPT names; null refuses.
+    socket* accept(socket_provider* provider, const socket_event_listen_result& caller,
+                   uint32_t options);
+
+    // The oldest that fits and is not shutting down.
+    template <class Fits>
+    h323_socket* find(h323_socket::direction made, Fits fits) const {
+        for (h323_socket& each : made == h323_socket::direction::in ? in_ : out_)
+            if (!each.is_shutting_down() && fits(each))
+                return &each;
+        return nullptr;
+    }
+    bool empty() const { return in_.empty() && out_.empty(); }
+    std::pair<size_t, size_t> count() const { return {in_.count(), out_.count()}; }
+    bool has_outgoing() const { return !out_.empty(); }
+
+    void shut_down_all();
+    void set_trace(bool on);
+
+    h323_socket& adopt(std::unique_ptr<h323_socket> connection);
+    std::unique_ptr<h323_socket> release(h323_socket& connection);
+
+private:
+    owning_list<h323_socket>& list_of(const h323_socket& connection);
+
+    h323_signaling& owner_;
+    owning_list<h323_socket> in_;
+    owning_list<h323_socket> out_;
+};
+
+} // namespace tarv_os

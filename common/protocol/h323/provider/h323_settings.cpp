@@ -1,0 +1,35 @@
+#include "common/protocol/h323/provider/h323_settings.h"
+
+#include "common/protocol/h323/provider/h323_options.h"
+#include "common/voip/signaling.h"
+
+namespace tarv_os {
+
+h323_settings::h323_settings(const signaling_config& config)
+    : type(config.voip_type), options(config.options), address(config.addr), mask(config.mask),
+      alt_address(config.alt_gk), local_port(config.port),
+      gatekeeper_id(ucs2_text::from_utf8(config.gk_id)), aliases(config.alias),
+      key(byte_view(config.key)),
+      own_peer(type == voip_type::gateway && ip_addr_is_loopback(address)),
+      policy(has(voip_option::ras_over_h225) ? connection_policy::keep : connection_policy::close),
+      terminal_type(type == voip_type::reg_endpoint ? 50 : 60) {}
+
+// One that listens on a port of its own choice is always made anew.
+bool h323_settings::same_interface(const h323_settings& other) const {
+    const bool usual_port =
+        !local_port || (type == voip_type::gateway && local_port == h323_call_port);
+    return type == other.type && address == other.address && mask == other.mask &&
+           alt_address == other.alt_address && gatekeeper_id == other.gatekeeper_id &&
+           !aliases == !other.aliases && aliases.equal(other.aliases) && key == other.key &&
+           local_port == other.local_port && usual_port;
+}
+
+std::optional<des_block> h323_settings::h235_key() const {
+    return has(voip_option::h235_srtp) ? std::optional(media_key) : std::nullopt;
+}
+
+endpoint_description h323_settings::describe_endpoint() const {
+    return {type != voip_type::reg_endpoint, vendor_description::own(product.or_null())};
+}
+
+} // namespace tarv_os

@@ -1,0 +1,66 @@
+// What the call logic has configured of one H.323 signaling.
+#pragma once
+
+#include "common/lib/crypto/cipher.h"
+#include "common/protocol/h323/h225/user_user.h"
+#include "common/protocol/h323/ras/vendor_block.h"
+#include "common/voip/voip_options.h"
+
+namespace tarv_os {
+
+struct signaling_config;
+
+enum class connection_policy : uint8_t {
+    close, // an outgoing call has a connection of its own
+    keep,
+    keep_outgoing, // all are kept, but new calls use only those that we have made
+};
+
+struct h323_settings {
+    explicit h323_settings(const signaling_config& config);
+    bool same_interface(const h323_settings& other) const;
+
+    bool has(uint64_t option) const { return options & option; }
+    bool registers() const {
+        return type == voip_type::reg_endpoint || type == voip_type::reg_gateway;
+    }
+    bool takes_shared_port() const {
+        return type == voip_type::gateway || type == voip_type::registrar;
+    }
+    bool keeps_connections() const { return policy != connection_policy::close; }
+    bool uses_tls() const { return features & ras_feature::tls; }
+    generic_layout layout() const {
+        return fix ? generic_layout::published : generic_layout::older;
+    }
+    std::optional<des_block> h235_key() const;
+    endpoint_description describe_endpoint() const; // asks the kernel and the variables
+
+    uint32_t type;
+    uint64_t options;
+    ip_addr address; // of the peer, of the peers' network, or of the gatekeeper
+    ip_addr mask;
+    ip_addr alt_address;
+    uint16_t local_port;
+    uint16_t peer_port = 0; // of its call signalling, or of the gatekeeper's RAS; 0: the usual one
+    std::optional<ip_addr> public_address;
+    text peer_name; // that its certificate must have
+
+    ucs2_text gatekeeper_id;
+    packet aliases; // a number behind '!' is a prefix that this gateway serves
+    bounded_octets<32> key;
+    uint32_t features = ras_feature::keep_connection;
+    uint16_t registration_delay = 0; // in periods of a request
+    text product;                    // none: the device's own
+
+    // These three are also learned from the gatekeeper.
+    bool own_peer; // the peer is of the own make
+    connection_policy policy;
+    uint32_t fix = 1;
+
+    uint8_t terminal_type;
+    bool round_trip_delay = false;
+    text stun_server;
+    des_block media_key{};
+};
+
+} // namespace tarv_os

@@ -1,0 +1,97 @@
+// One configured interface of an H.323 module: a trunk to a peer or a network, the interface of the
+// endpoints that register here, or a registration at a gatekeeper.
+#pragma once
+
+#include "common/os/timer.h"
+#include "common/protocol/h323/call/call_users.h"
+#include "common/protocol/h323/provider/h323_calls.h"
+#include "common/protocol/h323/provider/h323_connections.h"
+#include "common/protocol/h323/provider/h323_listeners.h"
+#include "common/protocol/h323/provider/h323_settings.h"
+#include "common/voip/ras_event.h"
+#include "common/voip/signaling.h"
+
+namespace tarv_os {
+
+// Its module owns it. The call logic sends RAS_UNREGISTER and cancels its listeners before it
+// closes it; it then ends when its calls, connections and sockets have.
+class h323_signaling final : public signaling, public list_element {
+public:
+    MEM_CLASS_DESCRIBED(h323_signaling, "h323_signaling", describe)
+
+    h323_signaling(h323& provider, h323_settings settings, const signaling_config& config);
+    ~h323_signaling() override;
+
+    voip_protocol get_prot() override { return voip_protocol::h323; }
+    call* create_call(serial& user, context_t context, uint32_t options, const char* name,
+                      bool trace) override;
+    std::unique_ptr<facility_entity> create_facility_entity(serial& user, context_t context,
+                                                            uint16_t level, const char* name,
+                                                            bool trace) override;
+
+    h323& provider() const { return provider_; }
+    h323_settings& settings() { return settings_; }
+    h323_connections& connections() { return connections_; }
+    h323_calls& calls() { return calls_; }
+    h323_call_users& users() { return users_; }
+    ras_endpoint* ras() const { return ras_.get(); } // null for one that has no gatekeeper
+
+    // ---- Life
+
+    void start(); // by the first event that needs it
+    bool reuse(const h323_settings& wanted, const signaling_config& config); // false: unfit
+    uint32_t generation() const { return generation_; }                      // counts the reuses
+    void apply_trace();
+
+    void finish_unregister(); // nothing is registered any more
+    bool close();             // false: it asks its module again when something has ended
+    void continue_close();
+    bool is_closing() const { return close_pending_; }
+
+    // ---- Connections
+
+    uint16_t listen_port(h323_transport which) const { return listeners_.port(which); }
+    uint16_t own_port(const ip_addr& peer) const; // of the listener for that one; 0 without
+    void stop_listening();
+    void connection_ended(const h323_socket& connection);
+    void receive_ras(h323_socket& connection, const packet& message);
+
+private:
+    enum timer_context : context_t { ras_timeout, vendor_timeout };
+
+    static void describe(const void* object, packet& into);
+    void serial_event(serial* sender, event& e) override;
+    void serial_timeout(context_t context) override;
+
+    void on_ras_start(ras_event_start& e, serial*);
+    void on_ras_stop(ras_event_stop&, serial*);
+    void on_update_key(ras_event_update_key& e, serial*);
+    void on_unregister(ras_event_unregister& e, serial*);
+    void on_vendor_data(ras_event_tarvelonics_data& e, serial*);
+    void on_facility(sig_event_facility& e, serial*);
+    void on_status_inquiry(sig_event_status_inq& e, serial*);
+    void on_close(serial_event_close& e, serial*);
+    void on_caller(socket_event_listen_result& e, serial* listener);
+    void on_listen_cancelled(socket_event_listen_cancel_complete&, serial* listener);
+
+    void open_listeners();
+
+    h323& provider_;
+    h323_settings settings_;
+    uint32_t generation_ = 0;
+    bool started_ = false;
+    enum class unregistering : uint8_t { no, asked, closing_sockets, confirmed };
+    unregistering unregistering_ = unregistering::no;
+    bool close_pending_ = false;
+
+    p_timer ras_timer_{*this, ras_timeout};
+    p_timer vendor_timer_{*this, vendor_timeout};
+    h323_listeners listeners_{*this};
+    // Each of these may refer to those above it while it is destroyed.
+    h323_connections connections_{*this};
+    std::unique_ptr<ras_endpoint> ras_;
+    h323_calls calls_{*this};
+    h323_call_users users_{*this};
+};
+
+} // namespace tarv_os

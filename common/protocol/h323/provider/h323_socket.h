@@ -1,0 +1,80 @@
+// One connection for call signalling, with the calls that use it.
+#pragma once
+
+#include "common/lib/containers.h"
+#include "common/os/serial_ptr.h"
+#include "common/protocol/h323/h323_forward.h"
+#include "common/protocol/h323/transport_address.h"
+#include "common/protocol/inet/socket.h"
+
+#include <map>
+
+namespace tarv_os {
+
+// A signaling owns it until the connection has ended. As it can move to another signaling while its
+// events wait, these name it by its number in the module.
+class h323_socket : public list_element {
+public:
+    MEM_CLASS(h323_socket, "h323_socket")
+
+    enum class direction : uint8_t { in, out };
+
+    // A call that the peer has begun and one of ours may have the same reference value.
+    struct call_key {
+        direction begun;
+        uint16_t reference;
+        friend auto operator<=>(const call_key&, const call_key&) = default;
+    };
+
+    h323_socket(h323_signaling& owner, socket_provider& provider, direction made,
+                const transport_address& peer);
+    ~h323_socket();
+
+    socket* create(uint32_t options, const char* name); // null when the provider makes none
+    void move_to(h323_signaling& owner);
+    void on_event(event& e); // may delete this
+
+    void send_tpkt(packet message); // waits for the connection to complete
+    void shut_down();
+
+    void join(call_key key, h323_call& call) { calls_.emplace(key, &call); }
+    void leave(call_key key, const h323_call& call);
+    h323_call* find_call(call_key key) const;
+
+    context_t number() const { return number_; }
+    direction made() const { return made_; }
+    bool is_shutting_down() const { return shutdown_sent_; }
+    socket_provider* provider() const { return provider_; }
+    const transport_address& peer() const { return peer_; } // whom we called, or who called us
+    transport_address local_end() const;                    // these two as the socket has them
+    transport_address remote_end() const;
+    const text& certified_name() const { return certified_name_; } // by a trusted certificate
+    void set_trace(bool on);
+
+    bool kept = false; // an endpoint is reached through it, so it outlasts its calls
+
+private:
+    void on_accepted(socket_event_accept_complete& e);
+    void on_connected(socket_event_connect_complete& e);
+    void on_received(socket_event_recv_result& e);
+    void on_ended(socket_event_shutdown& e);
+    void ask_for(int body_length);
+    void send_waiting();
+    std::vector<serial_ptr<h323_call>> calls() const;
+
+    h323_signaling* owner_;
+    serial_ptr<socket_provider> provider_;
+    serial_ptr<socket> connection_;
+    const context_t number_;
+    const direction made_;
+    const transport_address peer_;
+    text certified_name_;
+
+    bool connected_ = false;
+    bool shutdown_sent_ = false;
+    int body_length_ = 0; // that was asked for; 0 while a header is expected
+    queue waiting_;
+    std::multimap<call_key, h323_call*> calls_; // which leave by themselves
+};
+
+} // namespace tarv_os

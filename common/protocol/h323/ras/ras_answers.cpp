@@ -1,0 +1,200 @@
+// What an endpoint receives from its gatekeeper: answers, and requests of the gatekeeper's own.
+#include "common/protocol/h323/call/h323_call.h"
+#include "common/protocol/h323/provider/h323.h"
+#include "common/protocol/h323/provider/h323_signaling.h"
+#include "common/protocol/h323/ras/ras_endpoint.h"
+
+namespace tarv_os {
+
+template <class... Kinds>
+static bool is_one_of(const ras_message& message) {
+    return (std::holds_alternative<Kinds>(message.body) || ...);
+}
+
+void ras_endpoint::receive(const packet& octets, const h323_socket& connection) {
+    receive(octets, connection.kept || connection.peer().ip == link_.gatekeeper().ip);
+}
+
+// An answer is known by its number. A request must have the key, or come from the gatekeeper.
+void ras_endpoint::receive(const packet& octets, bool from_gatekeeper) {
+    using namespace ras;
+    const auto message = ras_message::decode(octets, ras_message::room::as_needed,
+                                             owner_.provider().options().ras_trace);
+    const byte_view key = owner_.settings().key.view();
+    if (!message || !link_.is_usable())
+        return;
+    if (!is_one_of<gatekeeper_confirm, gatekeeper_reject>(*message) && !message->proves(key))
+        return;
+    if (is_one_of<admission_confirm, admission_reject, disengage_confirm>(*message))
+        admission_.on_answer(*message);
+    else if (!is_one_of<unregistration_request, disengage_request, info_request, vendor_message>(
+                 *message))
+        on_answer(*message);
+    else if (from_gatekeeper || !key.empty())
+        on_request(*message);
+}
+
+// ---- Answers
+
+void ras_endpoint::on_answer(const ras_message& answer) {
+    const auto* rcf = std::get_if<ras::registration_confirm>(&answer.body);
+    if (rcf && state_ == state::stopping && answer.number == abandoned_rrq_) {
+        abandoned_rrq_.reset();
+        link_.endpoint_id = rcf->endpoint_id;
+        return send_urq();
+    }
+    if (!request_ || answer.number != request_number_)
+        return;
+
+    if (state_ == state::discovering) {
+        if (const auto* gcf = std::get_if<ras::gatekeeper_confirm>(&answer.body))
+            on_gcf(*gcf);
+        else if (const auto* grj = std::get_if<ras::gatekeeper_reject>(&answer.body))
+            try_alternate(grj->alternate);
+    } else if (state_ == state::registering || is_registered()) {
+        if (rcf)
+            on_rcf(*rcf);
+        else if (const auto* rrj = std::get_if<ras::registration_reject>(&answer.body))
+            on_rrj(*rrj);
+    } else if (is_one_of<ras::unregistration_confirm>(answer) && owner_.settings().aliases) {
+        request_ = {};
+        stop_timer();
+        unregistered();
+    }
+}
+
+// One that only looks for gatekeepers goes on asking.
+void ras_endpoint::on_gcf(const ras::gatekeeper_confirm& gcf) {
+    const h323_settings& settings = owner_.settings();
+    if (settings.registers() && !settings.key.empty() && !gcf.wants_password)
+        return;
+    link_.redirect(gcf.ras_address);
+    if (!settings.registers())
+        return owner_.send_bound(ras_event_discovery_confirm{.addr = gcf.ras_address.ip,
+                                                             .port = gcf.ras_address.port});
+    request_ = {};
+    stop_timer();
+    state_ = state::registering;
+    send_rrq();
+}
+
+bool ras_endpoint::try_alternate(const std::optional<alternate_gatekeeper>& alternate) {
+    constexpr int max_redirections = 4;
+    if (!alternate || redirections_ >= max_redirections)
+        return false;
+    request_ = {};
+    stop_timer();
+    ++redirections_;
+    link_.redirect(alternate->address);
+    if (!owner_.settings().has(voip_option::redirect_without_gk_id)) {
+        const std::u16string_view id = alternate->id;
+        link_.learned_gatekeeper_id = uses_alternate_ ? id.substr(id.find(u'@') + 1) : id;
+    }
+    if (link_.over_connection())
+        owner_.connections().shut_down_all();
+    state_ = state::starting;
+    link_.bind();
+    return true;
+}
+
+void ras_endpoint::on_rcf(const ras::registration_confirm& rcf) {
+    constexpr uint32_t ticks_per_second_of_life = 45; // so that the next request is in time
+    if (rcf.time_to_live)
+        start_timer(std::clamp(*rcf.time_to_live, 1u, 1800u) * ticks_per_second_of_life);
+    else
+        stop_timer();
+    request_ = {};
+    if (state_ == state::registering)
+        take_registration(rcf);
+}
+
+void ras_endpoint::take_registration(const ras::registration_confirm& rcf) {
+    h323_settings& settings = owner_.settings();
+    link_.endpoint_id = rcf.endpoint_id;
+    link_.learned_gatekeeper_id = rcf.gatekeeper_id;
+    state_ = state::registered;
+    vendor_.drop_unsent();
+    vendor_.forget_received();
+
+    settings.own_peer = is_own_make(rcf.maker);
+    std::optional<vendor_block> block = vendor_block::decode(rcf.own_data);
+    granted_features_ = block ? block->features : 0;
+    if (block)
+        settings.fix = block->fix;
+    if (granted_features_ & ras_feature::keep_connection)
+        settings.policy = connection_policy::keep;
+    if (settings.features & ras_feature::required & ~granted_features_) {
+        log("REGISTRATION-CANCEL");
+        state_ = state::unregistering;
+        return send_urq();
+    }
+
+    log("REGISTRATION-UP");
+    pregranted_ = rcf.pregranted;
+    call_address_ = rcf.call_address;
+    registration_ = {.addr = link_.gatekeeper().ip,
+                     .alias = rcf.aliases,
+                     .name = link_.gatekeeper_id(),
+                     .own_peer = settings.own_peer,
+                     .v6 = rcf.maker == own_h221_identity,
+                     .standby = uses_alternate_,
+                     .data = block ? std::move(block->data) : octets(),
+                     .keep_connection = rcf.maintain_connection,
+                     .public_addr = settings.public_address.value_or(ip_addr{})};
+    report_again();
+}
+
+void ras_endpoint::on_rrj(const ras::registration_reject& rrj) {
+    request_ = {};
+    link_.learned_gatekeeper_id = {};
+    if (try_alternate(rrj.alternate))
+        return;
+    report_down(rejected + rrj.reason, "Registration Rejected");
+    if (is_registered())
+        return restart();
+    state_ = state::starting;
+    start_timer(kernel::get_uptime() < 10 ? 2 * ticks_per_second : timing_.restart_timeout);
+}
+
+// ---- Requests
+
+void ras_endpoint::on_request(const ras_message& request) {
+    if (is_one_of<ras::unregistration_request>(request))
+        return on_urq(request.number);
+    if (const auto* drq = std::get_if<ras::disengage_request>(&request.body))
+        return on_drq(request.number, *drq);
+    if (!is_registered())
+        return;
+    if (const auto* irq = std::get_if<ras::info_request>(&request.body))
+        return commands_.on_request(request.number, *irq);
+    vendor_.receive(request.number, std::get<ras::vendor_message>(request.body).own_data.str());
+}
+
+void ras_endpoint::on_urq(uint16_t number) {
+    link_.send(link_.encode(number, ras::unregistration_confirm{}));
+    if (state_ == state::starting || state_ == state::stopped)
+        return;
+    request_ = {};
+    if (state_ == state::stopping || (state_ == state::unregistering && owner_.settings().aliases)) {
+        stop_timer();
+        return unregistered();
+    }
+    state_ = state::unregistered;
+    for (h323_call* call : owner_.calls().all())
+        call->handle(sig_event_unreg{});
+    report_down(by_gatekeeper, "Unregistered");
+    start_timer(5 * ticks_per_second);
+    uses_alternate_ = false;
+    state_ = state::waiting;
+    link_.aim_at(owner_.settings().address);
+    link_.learned_gatekeeper_id = {};
+}
+
+void ras_endpoint::on_drq(uint16_t number, const ras::disengage_request& drq) {
+    link_.send(link_.encode(number, ras::disengage_confirm{}));
+    for (h323_call* call : owner_.calls().all())
+        if (!call->has_ended() && call->data().conference_id == drq.call.conference_id)
+            return owner_.send(*call, sig_event_disc{});
+}
+
+} // namespace tarv_os

@@ -1,0 +1,31 @@
+// An endpoint's answers to information requests, in which a gatekeeper of the own make may have a
+// command run.
+#pragma once
+
+#include "common/protocol/h323/ras/ras_link.h"
+
+namespace tarv_os {
+
+struct cmd_event_read_result;
+
+class ras_commands {
+public:
+    ras_commands(h323_signaling& owner, ras_link& link) : owner_(owner), link_(link) {}
+    ~ras_commands() { close_stream(); }
+
+    void on_request(uint16_t number, const ras::info_request& request);
+    void on_output(const serial* sender, cmd_event_read_result& output);
+
+private:
+    void respond(packet output);
+    void read();
+    void close_stream();
+
+    h323_signaling& owner_;
+    ras_link& link_;
+    serial_ptr<serial> stream_; // of the command that runs
+    uint16_t number_ = 0;       // of the newest request
+    bool answered_ = true;      // the command's first output has gone out
+};
+
+} // namespace tarv_os
