@@ -42,7 +42,7 @@ enum : uint32_t {
     annex_m1 = 0x20,
     h245_after_conn = 0x80,
     no_rtp_dtmf = 0x100,
-    no_efc = 0x400, // no extended fast connect
+    no_efc = 0x400,            // no extended fast connect
     keep_master_slave = 0x800, // when capabilities are exchanged again
     h245_apart = 0x1000,       // tunnelled messages never ride in another message
 };

@@ -1,4 +1,5 @@
-// The classes of the H.323 stack. Only these folders see bytes and ASN.1, and turn them into values:
+// The classes of the H.323 stack. Only these folders see bytes and ASN.1, and turn them into
+// values:
 //
 //     h225/        Q.931 messages with their user-user element, RAS messages, tokens
 //     h245/        control messages and the elements of fast start

@@ -48,7 +48,8 @@ public:
 
     bool tls = false;      // as it says of itself; nothing is encrypted
     text certificate_name; // what the peers of its connections learn
-    ip_addr mask;          // of its local and private network; a /24 or /120
+    bool certificate_trusted = true;
+    ip_addr mask; // of its local and private network; a /24 or /120
 
     serial* get_serial() override { return this; }
     bool is_tls() const override { return tls; }

@@ -125,10 +125,12 @@ void memory_socket::on_accept(socket_event_accept& e) {
         taker->other_end_ = caller;
         caller->other_end_ = taker;
         const text &server = host_.certificate_name, &client = caller->host_.certificate_name;
+        const bool server_ok = !server.empty() && host_.certificate_trusted;
+        const bool client_ok = !client.empty() && caller->host_.certificate_trusted;
         caller->send_bound(socket_event_connect_complete{
-            .remote_cert_name = server, .trusted = !server.empty(), .secure = !server.empty()});
+            .remote_cert_name = server, .trusted = server_ok, .secure = server_ok});
         taker->send_bound(socket_event_accept_complete{
-            .secure = !client.empty(), .remote_cert_name = client, .trusted = !client.empty()});
+            .secure = client_ok, .remote_cert_name = client, .trusted = client_ok});
     } else {
         for (memory_socket* alone : {caller, taker})
             if (alone)

@@ -14,18 +14,19 @@ class stack_kernel final : public no_script {
 public:
     uint32_t random = 1000;
     uint32_t unique_id = 77;
+    uint32_t srtp_mips = 0;
     std::string debug; // what the module has written, a line a block
 
     script_element next_step_of(const char* object) override {
         if (strcmp(object, "kernel") && strcmp(object, "test_watch"))
             return {};
-        const std::array values{random, unique_id, uptime()};
+        const std::array values{random, unique_id, uptime(), srtp_mips};
         if (values != std::exchange(values_, values))
             step_ = element_of(lib_string(
                 "<chk><get_random ret='%u'/><box_unique_id ret='%u'/><get_uptime ret='%u'/>"
-                "<get_timestamp ret='0'/><srtp_mips ret='0'/><sip_call_deleted/>"
+                "<get_timestamp ret='0'/><srtp_mips ret='%u'/><sip_call_deleted/>"
                 "<_media_initialize/></chk>",
-                values[0], values[1], values[2]));
+                values[0], values[1], values[2], values[3]));
         return step_;
     }
     void debug_text(std::string_view text) override { (debug += text) += '\n'; }
@@ -34,7 +35,7 @@ private:
     uint32_t uptime() const { return 1 + (the_kernel().ticks() - started_) / ticks_per_second; }
 
     const uint32_t started_ = the_kernel().ticks();
-    std::array<uint32_t, 3> values_{};
+    std::array<uint32_t, 4> values_{};
     script_element step_;
 };
 

@@ -121,8 +121,9 @@ void h323_call::send_arq() {
         return send(*this, sig_event_arj_not_registered{});
     asked_admission_ = true;
     ras_request_ = ras.admission().request(
-        *this, ras::admission_request{names_of(*this), alias_list_of(data_.called, data_.called_name),
-                                      alias_list_of(data_.calling, data_.calling_name), bandwidth});
+        *this,
+        ras::admission_request{names_of(*this), alias_list_of(data_.called, data_.called_name),
+                               alias_list_of(data_.calling, data_.calling_name), bandwidth});
 }
 
 void h323_call::send_drq() {

@@ -14,9 +14,11 @@ constexpr uint32_t error_signaling_timeout = 0x60004;
 static uint32_t ticks_in(call_state state) { // 0: as long as it takes
     using enum call_state;
     static constexpr std::pair<call_state, uint32_t> limits[] = {
-        {call_initiated, 1200}, {disconnect_request, 1500}, {overlap_receiving, 6000},
-        {outgoing_admission, 50}, {disengage, 50}, {connecting, 500},
-        {release_wait, 200}, {incoming_admission, 50}, {independent_waiting, 2}};
+        {call_initiated, 1200},    {disconnect_request, 1500},
+        {overlap_receiving, 6000}, {outgoing_admission, 50},
+        {disengage, 50},           {connecting, 500},
+        {release_wait, 200},       {incoming_admission, 50},
+        {independent_waiting, 2}};
     const auto found = std::ranges::find(limits, state, [](auto& limit) { return limit.first; });
     return found == std::end(limits) ? 0 : found->second;
 }
@@ -142,7 +144,8 @@ void h323_call::handle(event e) {
     enter(next);
     if (timeout && next != before && before != call_state::disconnect_request &&
         before != call_state::overlap_receiving)
-        report_error(error_signaling_timeout, lib_string("Signaling Timeout(%u->%u)", before, next));
+        report_error(error_signaling_timeout,
+                     lib_string("Signaling Timeout(%u->%u)", before, next));
     if (channel())
         channel()->flush_messages();
     if (state_ == call_state::null && !ended_)

@@ -136,7 +136,8 @@ void h323_call_user::release(sig_event_rel how) {
 
 void h323_call_user::report_error(uint32_t code, std::string_view message) {
     if (channel_)
-        send_bound(log_event_error{.code = code, .message = message, .source = "H323", .number = 1});
+        send_bound(
+            log_event_error{.code = code, .message = message, .source = "H323", .number = 1});
 }
 
 // ---- Its channel

@@ -111,27 +111,27 @@ bool received_message::is_voice_setup() const {
 
 // Each hop on the way out halves the count and takes one off.
 sig_event_setup received_message::setup() const {
-    sig_event_setup e{
-        .bc = {message_.first(q931_ie::bearer_capability)},
-        .cgpn = number_of(q931_ie::calling_number, element_.source.digits),
-        .cgps = number_of(q931_ie::calling_subaddress),
-        .cdps = number_of(q931_ie::called_subaddress),
-        .sending_complete = message_.has(q931_ie::sending_complete) || !element_.can_overlap_send,
-        .source_email = element_.source.name,
-        .dest_email = element_.destination.name,
-        .user_user = element_.user_data,
-        .llc = octets_of(q931_ie::llc),
-        .hlc = octets_of(q931_ie::hlc),
-        .display = octets_of(q931_ie::display),
-        .extra_ie = {message_.first(q931_ie::own_extension)},
-        .facilities = facilities(),
-        .extra_data = element_.own_data,
-        .progress = progress_indicators(),
-        .media = media,
-        .signal = {message_.first(q931_ie::signal)},
-        .src_url = element_.source.url,
-        .dst_url = element_.destination.url,
-        .hops = static_cast<uint8_t>(2 * element_.hop_count.value_or(32))};
+    sig_event_setup e{.bc = {message_.first(q931_ie::bearer_capability)},
+                      .cgpn = number_of(q931_ie::calling_number, element_.source.digits),
+                      .cgps = number_of(q931_ie::calling_subaddress),
+                      .cdps = number_of(q931_ie::called_subaddress),
+                      .sending_complete =
+                          message_.has(q931_ie::sending_complete) || !element_.can_overlap_send,
+                      .source_email = element_.source.name,
+                      .dest_email = element_.destination.name,
+                      .user_user = element_.user_data,
+                      .llc = octets_of(q931_ie::llc),
+                      .hlc = octets_of(q931_ie::hlc),
+                      .display = octets_of(q931_ie::display),
+                      .extra_ie = {message_.first(q931_ie::own_extension)},
+                      .facilities = facilities(),
+                      .extra_data = element_.own_data,
+                      .progress = progress_indicators(),
+                      .media = media,
+                      .signal = {message_.first(q931_ie::signal)},
+                      .src_url = element_.source.url,
+                      .dst_url = element_.destination.url,
+                      .hops = static_cast<uint8_t>(2 * element_.hop_count.value_or(32))};
     e.set_called(number_of(q931_ie::called_number, element_.destination.digits));
     return e;
 }

@@ -340,8 +340,8 @@ void message_sender::release_complete(cause_ie cause) {
 // ---- For the channel
 
 void message_sender::tunnel(packet_list h245) {
-    const bool one_by_one = call_.has_option(asking_channel_ ? call_option::h245_apart
-                                                             : call_option::h245_after_conn);
+    const bool one_by_one =
+        call_.has_option(asking_channel_ ? call_option::h245_apart : call_option::h245_after_conn);
     if (!one_by_one && !asking_channel_)
         return send_tunnelled(std::move(h245));
     for (packet& each : h245)

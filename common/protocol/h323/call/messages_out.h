@@ -31,7 +31,7 @@ public:
     void status_enquiry();
     void status(uint8_t state);
     void disconnect(const event& e);
-    void release_complete(const event& e);    // with its cause, else the call's
+    void release_complete(const event& e);      // with its cause, else the call's
     void release_complete(cause_ie cause = {}); // with nothing else
 
     // For the channel. What comes while a message is built goes in there, or behind it.

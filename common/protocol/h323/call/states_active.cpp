@@ -29,8 +29,9 @@ h323_call::row h323_call::during_call(call_input& in) {
         return disconnect(in);
     if (in.is<sig_event_rel>())
         return release(in);
-    for (const auto rows : {&h323_call::facilities, &h323_call::peer_clears, &h323_call::information,
-                            &h323_call::user_information, &h323_call::status})
+    for (const auto rows :
+         {&h323_call::facilities, &h323_call::peer_clears, &h323_call::information,
+          &h323_call::user_information, &h323_call::status})
         if (const row next = (this->*rows)(in))
             return next;
     return {};

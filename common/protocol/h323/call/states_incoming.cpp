@@ -25,9 +25,9 @@ call_state h323_call::take_setup(call_input& in) {
 
     const h323_media_message& media = setup.element().media;
     if (data_.voice) {
-        peer_media_.offer = faststart_to_channels(
-            media, {settings().h235_key(), data_.credentials.key},
-            signaling_.provider().options().h245_trace);
+        peer_media_.offer =
+            faststart_to_channels(media, {settings().h235_key(), data_.credentials.key},
+                                  signaling_.provider().options().h245_trace);
         peer_media_.note(media);
         setup.media = peer_media_.offer;
         setup.media.channel = -1;
@@ -69,14 +69,13 @@ void h323_call::offer_setup(received_message& setup) {
 
 // ---- The answers of the call logic
 
-// SIG_CALL_PROC, SIG_PROGRESS, SIG_ALERT or SIG_CONN, in its own message. A call that is still being
-// dialled is connected without an admission.
+// SIG_CALL_PROC, SIG_PROGRESS, SIG_ALERT or SIG_CONN, in its own message. A call that is still
+// being dialled is connected without an admission.
 call_state h323_call::answer(call_input& in) {
     if (start_channel_for(in))
         return defer(in);
-    const bool admit_first =
-        in.is<sig_event_alert>() ||
-        (in.is<sig_event_conn>() && state_ != call_state::overlap_receiving);
+    const bool admit_first = in.is<sig_event_alert>() ||
+                             (in.is<sig_event_conn>() && state_ != call_state::overlap_receiving);
     if (admit_first && std::exchange(must_be_admitted_, false)) {
         send_arq();
         return defer(in, call_state::incoming_admission);

@@ -180,7 +180,7 @@ h323_call::row h323_call::in_call_initiated(call_input& in) {
         return state_;
     }
     if (in.is(q931_type::setup_acknowledge, q931_type::progress, q931_type::call_proceeding,
- q931_type::alerting, q931_type::connect))
+              q931_type::alerting, q931_type::connect))
         return on_answer(in);
     if (in.is<sig_event_ll_disc>())
         data_.set_cause(cause_channel_unavailable);

@@ -152,22 +152,22 @@ void h323_gk_user::offer_registration(h323_ras_client& client, uint16_t sequence
     const auto unless_empty = [](const std::string& text) {
         return text.empty() ? octets() : octets(text);
     };
-    send_bound(ras_event_registration{
-        .context = add_request({kind::registration, &client, sequence}),
-        .addr = client.path.remote.ip,
-        .port = client.path.remote.port,
-        .alias = said.aliases,
-        .gateway = said.gateway,
-        .product = unless_empty(said.vendor.product),
-        .verify = again,
-        .authenticated = client.login.proof_for(*this, said.aliases),
-        .refreshed = again ? client.reference : 0,
-        .version = unless_empty(said.vendor.version),
-        .parameter = said.vendor_data,
-        .id_matched = serves(said.gatekeeper_id),
-        .name = said.gatekeeper_id,
-        .v6 = client.has_own_code(),
-        .flags = said.features / ras_feature::first_user_flag & 3});
+    send_bound(
+        ras_event_registration{.context = add_request({kind::registration, &client, sequence}),
+                               .addr = client.path.remote.ip,
+                               .port = client.path.remote.port,
+                               .alias = said.aliases,
+                               .gateway = said.gateway,
+                               .product = unless_empty(said.vendor.product),
+                               .verify = again,
+                               .authenticated = client.login.proof_for(*this, said.aliases),
+                               .refreshed = again ? client.reference : 0,
+                               .version = unless_empty(said.vendor.version),
+                               .parameter = said.vendor_data,
+                               .id_matched = serves(said.gatekeeper_id),
+                               .name = said.gatekeeper_id,
+                               .v6 = client.has_own_code(),
+                               .flags = said.features / ras_feature::first_user_flag & 3});
 }
 
 void h323_gk_user::report_unregistration(const h323_ras_client& client, context_t reference) {
@@ -199,8 +199,8 @@ void h323_gk_user::on_registration_confirm(ras_event_registration_confirm& e) {
         return;
     take_over(client, e);
 
-    if (e.verify && (!e.alias || !e.alias.equal(client.aliases ? client.aliases
-                                                               : client.request.aliases))) {
+    if (e.verify &&
+        (!e.alias || !e.alias.equal(client.aliases ? client.aliases : client.request.aliases))) {
         client.log("UNREGISTER-OUT", "Alias changed");
         return client.unregister();
     }

@@ -167,8 +167,8 @@ void h323_ras_client::unregister() {
 
 void h323_ras_client::send_urq() {
     request_number_ = gatekeeper_.next_request_number();
-    send(*request_number_, ras::unregistration_request{.call_address = request.call_address,
-                                                       .register_again = true});
+    send(*request_number_,
+         ras::unregistration_request{.call_address = request.call_address, .register_again = true});
 }
 
 void h323_ras_client::on_timeout(const p_timer& expired) {

@@ -88,8 +88,8 @@ public:
     client_request request;
     client_login login;
     client_refusal refusal;
-    int pending = 0;          // requests about it that are with a user
-    bool discovered = false;  // a user has confirmed its discovery, and it has not registered since
+    int pending = 0;         // requests about it that are with a user
+    bool discovered = false; // a user has confirmed its discovery, and it has not registered since
     transport_address answer_to; // as that confirm says
     bool seen_alive = false;     // since it has registered
 

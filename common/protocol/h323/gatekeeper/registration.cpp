@@ -78,7 +78,8 @@ void h323_ras::on(const ras::gatekeeper_request& grq, const received& in) {
 
 static client_request read_request(const ras::registration_request& rrq, const ras_path& path) {
     constexpr uint32_t longest_life = 120;
-    const uint32_t seconds = rrq.time_to_live ? std::min(rrq.time_to_live, longest_life) : longest_life;
+    const uint32_t seconds =
+        rrq.time_to_live ? std::min(rrq.time_to_live, longest_life) : longest_life;
     client_request request{.gatekeeper_id = rrq.gatekeeper_id,
                            .aliases = aliases_and_prefixes(rrq.aliases, rrq.endpoint),
                            .call_address = {path.remote.ip, rrq.call_address.port},

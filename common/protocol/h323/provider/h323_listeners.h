@@ -27,7 +27,7 @@ public:
     // Nothing when it is open already, or has no provider.
     void open(h323_transport which, socket_provider* provider, const char* name,
               const ip_addr& addr, uint16_t port, bool trace);
-    bool cancel(h323_transport which); // false when it is closed; else on_cancelled() follows
+    bool cancel(h323_transport which);       // false when it is closed; else on_cancelled() follows
     bool on_cancelled(const serial* sender); // false when that was none of these
 
     // The one that has sent a SOCKET_LISTEN_RESULT; none when it is being cancelled.

@@ -235,8 +235,9 @@ void h323_signaling::on_caller(socket_event_listen_result& e, serial* listener) 
                          ip_addr_is_any(settings_.address) || e.remote_addr == settings_.address ||
                          e.remote_addr == settings_.alt_address;
     if (which)
-        send(listener, socket_event_accept{
-                           welcome ? connections_.accept(provider_.sockets(*which), e, 0) : nullptr});
+        send(listener,
+             socket_event_accept{welcome ? connections_.accept(provider_.sockets(*which), e, 0)
+                                         : nullptr});
 }
 
 void h323_signaling::on_listen_cancelled(socket_event_listen_cancel_complete&, serial* listener) {

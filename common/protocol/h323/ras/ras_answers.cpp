@@ -70,8 +70,8 @@ void ras_endpoint::on_gcf(const ras::gatekeeper_confirm& gcf) {
         return;
     link_.redirect(gcf.ras_address);
     if (!settings.registers())
-        return owner_.send_bound(ras_event_discovery_confirm{.addr = gcf.ras_address.ip,
-                                                             .port = gcf.ras_address.port});
+        return owner_.send_bound(
+            ras_event_discovery_confirm{.addr = gcf.ras_address.ip, .port = gcf.ras_address.port});
     request_ = {};
     stop_timer();
     state_ = state::registering;
@@ -175,7 +175,8 @@ void ras_endpoint::on_urq(uint16_t number) {
     if (state_ == state::starting || state_ == state::stopped)
         return;
     request_ = {};
-    if (state_ == state::stopping || (state_ == state::unregistering && owner_.settings().aliases)) {
+    if (state_ == state::stopping ||
+        (state_ == state::unregistering && owner_.settings().aliases)) {
         stop_timer();
         return unregistered();
     }

@@ -34,10 +34,9 @@ void ras_commands::read() {
 }
 
 void ras_commands::respond(packet output) {
-    link_.send(link_.encode(number_, ras::info_response{std::move(output),
-                                                        owner_.settings().describe_endpoint(),
-                                                        link_.endpoint_id, link_.ras_address(),
-                                                        link_.call_address()}));
+    link_.send(link_.encode(
+        number_, ras::info_response{std::move(output), owner_.settings().describe_endpoint(),
+                                    link_.endpoint_id, link_.ras_address(), link_.call_address()}));
 }
 
 void ras_commands::close_stream() {

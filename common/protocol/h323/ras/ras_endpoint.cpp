@@ -27,8 +27,8 @@ void ras_endpoint::stop_timer() {
 }
 
 void ras_endpoint::log(const char* what, std::string_view reason) {
-    owner_.provider().log({"EP", what, link_.gatekeeper(), owner_.settings().aliases,
-                           link_.gatekeeper_id(), reason});
+    owner_.provider().log(
+        {"EP", what, link_.gatekeeper(), owner_.settings().aliases, link_.gatekeeper_id(), reason});
 }
 
 void ras_endpoint::report_down(uint16_t reason, std::string_view why) {

@@ -22,17 +22,18 @@ void ras_link::open() {
     if (over_connection() || !sockets())
         return;
     socket_provider_ = sockets();
-    socket_ = socket_provider_->create_socket(socket_type::datagram, socket_option::priority1,
-                                              owner_, 0, "RAS",
-                                              owner_.provider().options().ras_trace);
+    socket_ =
+        socket_provider_->create_socket(socket_type::datagram, socket_option::priority1, owner_, 0,
+                                        "RAS", owner_.provider().options().ras_trace);
 }
 
 void ras_link::aim_at(const ip_addr& configured) {
     const uint16_t port = owner_.settings().peer_port;
     searching_ = ip_addr_is_any(configured);
-    gatekeeper_ = searching_ ? ras_discovery_address
-                             : transport_address{
-                                   configured, port ? port : owner_.provider().options().ras_port};
+    gatekeeper_ =
+        searching_
+            ? ras_discovery_address
+            : transport_address{configured, port ? port : owner_.provider().options().ras_port};
 }
 
 void ras_link::ask_local_address() {
@@ -111,8 +112,8 @@ void ras_link::send(packet message) {
     if (!message || !is_usable())
         return;
     if (!over_connection())
-        return owner_.send(*socket_, socket_event_sendto{gatekeeper_.ip, gatekeeper_.port,
-                                                         std::move(message)});
+        return owner_.send(
+            *socket_, socket_event_sendto{gatekeeper_.ip, gatekeeper_.port, std::move(message)});
     if (h323_socket* to = connection())
         to->send_tpkt(q931_with_ras(std::move(message), owner_.provider().options().h225_trace));
 }

@@ -55,7 +55,8 @@ void vendor_channel::send(uint8_t command, packet block) {
             payload = crypt(payload, number, random);
         }
         out.bytes(payload);
-        unsent_.push_back({number, carrier_.encode_vendor_message(number, packet(byte_view(data)))});
+        unsent_.push_back(
+            {number, carrier_.encode_vendor_message(number, packet(byte_view(data)))});
     }
     if (idle)
         send_head();

@@ -1,0 +1,397 @@
+// Calls between two H.323 modules that need no gatekeeper.
+#include "common/os/log_events.h"
+#include "common/protocol/h323/h450/h450_entity.h"
+#include "common/protocol/h323/tpkt.h"
+#include "test/unit/protocol/h323/h323_stories.h"
+
+using namespace tarv_os;
+
+namespace {
+
+class h323_trunk : public h323_story {
+protected:
+    static constexpr uint64_t all_elements =
+        voip_option::send_facilities | voip_option::send_hlc | voip_option::send_subaddress;
+
+    h323_line& from = a.add_line({.addr = b.addr, .port = 1720, .options = all_elements});
+    h323_line& to = b.add_line({.port = 1720, .options = all_elements});
+
+    app_call& dial(sig_event_setup setup = voice_to("12")) {
+        return from.dial(std::move(setup), with_channel::no);
+    }
+    app_call& accept() {
+        app_call& callee = to.accept(with_channel::no);
+        EXPECT_EQ(callee.heard(), "SIG_ACCEPT_COMPLETE");
+        return callee;
+    }
+};
+
+std::string framed(const std::string& digits) {
+    return tpkt_framed(packet(bytes(digits))).str();
+}
+
+packet q931_facility(const char* digits) {
+    return packet(bytes(digits));
+}
+
+TEST_F(h323_trunk, a_call_is_dialled_answered_and_released) {
+    app_call& caller = dial();
+    app_call& callee = accept();
+    caller.tell(sig_event_info{.cdpn = number("3")}); // these two wait for the acknowledge
+    caller.tell(sig_event_info{.cdpn = number("4")});
+    EXPECT_EQ(wire(), "SETUP");
+
+    callee.tell(sig_event_setup_ack{});
+    EXPECT_EQ(callee.last<sig_event_info>().cdpn.digits(), "34");
+    caller.tell(sig_event_info{.cdpn = number("5")});
+    EXPECT_EQ(callee.last<sig_event_info>().cdpn.digits(), "5");
+    callee.tell(sig_event_call_proc{});
+    callee.tell(sig_event_alert{.in_band_info = true});
+    callee.tell(sig_event_conn{.cn = number("12345"), .display = octets("Bob")});
+    EXPECT_EQ(wire(), "SETUP-ACK INFO INFO CALL-PROC ALERTING CONNECT");
+    EXPECT_EQ(caller.heard(), "SIG_SETUP_ACK SIG_CALL_PROC SIG_ALERT SIG_CONN");
+    EXPECT_EQ(callee.heard(), "SIG_INFO SIG_INFO SIG_CONN_ACK");
+    EXPECT_TRUE(caller.last<sig_event_alert>().in_band_info);
+    EXPECT_EQ(caller.last<sig_event_conn>().cn.digits(), "12345");
+    EXPECT_EQ(callee.its_call()->call_id, caller.its_call()->call_id);
+
+    caller.tell(sig_event_info{.keypad = octets("7")});
+    callee.tell(sig_event_info{.display = octets("hello")});
+    EXPECT_FALSE(caller.last<sig_event_info>().keypad); // what came is never sent back
+    callee.tell(sig_event_user_info{octets("\x04text")});
+    caller.tell(sig_event_status_inq{});
+    EXPECT_EQ(wire(), "INFO INFO USER-INFO STATUS-ENQ STATUS");
+    EXPECT_EQ(hex(last(q931_type::status).first(q931_ie::call_state)), "0a");
+    EXPECT_EQ(caller.heard(), "SIG_INFO SIG_USER_INFO SIG_STATUS");
+
+    caller.tell(sig_event_disc{.cause = cause_ie::of(cause_normal), .display = octets("bye")});
+    EXPECT_EQ(wire(), "RELEASE");
+    EXPECT_EQ(caller.heard(), "SIG_REL");
+    EXPECT_EQ(callee.heard(), "SIG_INFO SIG_REL");
+    EXPECT_EQ(callee.last<sig_event_rel>().cause.value(), cause_normal);
+    EXPECT_EQ(callee.last<sig_event_rel>().display, octets("bye"));
+    EXPECT_TRUE(mem_client_count_is("h323_socket", 0));
+}
+
+TEST_F(h323_trunk, a_setup_arrives_with_all_that_it_carries) {
+    const sig_event_setup sent{.bc = {0x88, 0x90},
+                               .cgpn = number("R555"),
+                               .cdpn = number("12"),
+                               .cgps = number("1"),
+                               .cdps = number("2"),
+                               .sending_complete = true,
+                               .source_email = {u"anna"},
+                               .dest_email = {u"bob"},
+                               .user_user = octets("\x04note"),
+                               .llc = octets("\x88\x90"),
+                               .hlc = octets("\x91\x81"),
+                               .display = octets("Anna"),
+                               .facilities = {{q931_facility("91a100")}},
+                               .extra_data = packet("own"),
+                               .progress = packet(bytes("8083")),
+                               .conf_id = call_identifier{1},
+                               .call_id = call_identifier{2},
+                               .media = {.channel = -1},
+                               .signal = {0x40},
+                               .src_url = "h323:anna@a.example",
+                               .dst_url = "h323:bob@b.example"};
+    dial(sent);
+    const auto values = [](const sig_event_setup& e) {
+        return std::tuple(e.bc, e.cgpn, e.cdpn, e.cgps, e.cdps, e.sending_complete, e.source_email,
+                          e.dest_email, e.user_user, e.llc, e.hlc, e.display, hex(e.facilities[0]),
+                          hex(e.extra_data), hex(e.progress), e.conf_id, e.call_id, e.media.channel,
+                          e.signal, e.src_url, e.dst_url, e.hops);
+    };
+    EXPECT_EQ(values(to.offer()), values(sent));
+    EXPECT_EQ(std::pair(to.offer().addr, to.offer().addr2), std::pair(b.addr, a.addr));
+    EXPECT_EQ(last_element(q931_type::setup).presentation, 1);
+    EXPECT_FALSE(last_element(q931_type::setup).hop_count); // only for the own make
+}
+
+TEST_F(h323_trunk, a_value_that_no_field_can_hold_costs_only_itself) {
+    dial({.cdpn = party_number(0x80, "12A"),
+          .dest_email = {std::u16string(300, u'x')},
+          .user_user = octets("\0", 1), // makes a call without media worth its SETUP
+          .display = octets(std::string(300, 'd')),
+          .src_url = ""});
+    const sig_event_setup& offer = to.offer();
+    EXPECT_EQ(offer.cdpn.digits(), "12A");
+    EXPECT_EQ(offer.dest_email.size(), 256u);
+    EXPECT_FALSE(offer.user_user || offer.display || offer.src_url);
+    EXPECT_EQ(offer.media.channel, 0);
+    EXPECT_TRUE(last_element(q931_type::setup).call_independent);
+    EXPECT_FALSE(last_element(q931_type::setup).voice);
+}
+
+TEST_F(h323_trunk, a_call_that_cannot_go_anywhere_is_released_with_cause_44) {
+    const auto with = [](auto change) {
+        sig_event_setup setup = voice_to("12");
+        change(setup);
+        return setup;
+    };
+    for (const sig_event_setup& setup : {
+             with([](auto& e) { e.hops = 2; }), with([](auto& e) { e.media.channel = 0; }),
+             with([](auto& e) { e.addr = ip_addr::v4(192, 0, 2, 99); }),
+             with([](auto& e) { e.addr = str::to_ip("2001:db8::1").address; }), // no provider
+         }) {
+        app_call& caller = dial(setup);
+        EXPECT_EQ(caller.heard() + wire(), "SIG_REL");
+        EXPECT_EQ(hex(caller.last<sig_event_rel>().cause.view()), "84ac");
+    }
+    EXPECT_EQ(to.dial(voice_to("12"), with_channel::no).heard(), "SIG_REL"); // it has no peer
+}
+
+TEST_F(h323_trunk, only_the_own_make_hears_of_hops_and_its_own_operations) {
+    h323_box loop(net, "LOOP", ip_addr::v4(127, 0, 0, 1));
+    h323_line& self = loop.add_line({.addr = loop.addr, .port = 1720, .options = all_elements});
+    const auto apdu = [](int32_t kind) {
+        packet made(bytes("60 00 01 00 00 00 00 01 65"));
+        made.set_sort_key(kind);
+        return made;
+    };
+    sig_event_setup setup = voice_to("12");
+    setup.hops = 10;
+    setup.extra_ie = {7};
+    setup.facilities = {{apdu(h450_standard_key), apdu(h450_vendor_key), apdu(facility_event_key)}};
+
+    dial(setup);
+    EXPECT_EQ(std::tuple(to.offer().hops, to.offer().extra_ie.length, to.offer().facilities.size()),
+              std::tuple(64, 0, 1u));
+    self.dial(setup, with_channel::no);
+    EXPECT_EQ(
+        std::tuple(self.offer().hops, self.offer().extra_ie.length, self.offer().facilities.size()),
+        std::tuple(8, 1, 2u));
+}
+
+TEST_F(h323_trunk, qsig_travels_in_its_tunnel) {
+    from.call_options = to.call_options = call_option::annex_m1;
+    sig_event_setup setup = voice_to("12");
+    setup.facilities = {{q931_facility("9faa")}};
+    app_call& caller = dial(setup);
+    EXPECT_FALSE(last(q931_type::setup).has(q931_ie::facility));
+    EXPECT_EQ(hex(last_element(q931_type::setup).qsig[0]), "08020001051c029faa7003803132");
+    EXPECT_EQ(hex(to.offer().facilities[0]), "9faa");
+
+    accept().tell(sig_event_alert{.notify = {{packet("\x80")}}});
+    EXPECT_EQ(hex(last_element(q931_type::alerting).qsig[0]), "0802800101270180");
+    EXPECT_EQ(hex(caller.last<sig_event_alert>().notify[0]), "80");
+}
+
+TEST_F(h323_trunk, tones_after_a_disconnect_are_announced_by_progress) {
+    app_call& caller = dial();
+    app_call& callee = accept();
+    callee.tell(sig_event_conn{});
+    callee.tell(sig_event_disc{.cause = cause_ie::of(cause_user_busy), .in_band_info = true});
+    EXPECT_EQ(wire(), "SETUP CONNECT PROGRESS");
+    EXPECT_EQ(caller.heard(), "SIG_CONN SIG_DISC");
+    EXPECT_EQ(caller.last<sig_event_disc>().cause.value(), cause_user_busy);
+    EXPECT_TRUE(caller.last<sig_event_disc>().in_band_info);
+}
+
+// ---- Offers
+
+TEST_F(h323_trunk, the_first_listener_that_names_a_taker_has_the_call) {
+    app_call second;
+    second.interface = to.partner;
+    second.partner = to.sig().create_call(second, 0, 0, "LISTEN", false);
+    second.tell(sig_event_listen{});
+    app_call& caller = dial();
+    caller.tell(sig_event_facility{.facilities = {{q931_facility("91")}}});
+    EXPECT_EQ(second.last<sig_event_setup>().media.command, channels_command::select);
+
+    EXPECT_EQ(to.accept(with_channel::no).heard(), "SIG_ACCEPT_COMPLETE SIG_FACILITY");
+    app_call& late = to.new_call(with_channel::no);
+    second.tell(sig_event_accept{.taker = late.its_call()});
+    EXPECT_EQ(late.heard(), "SIG_ACCEPT_COMPLETE SIG_REL");
+    EXPECT_TRUE(late.last<sig_event_accept_complete>().cancelled);
+
+    app_call& refused = dial(); // when the last one has said no
+    to.listener.tell(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
+    EXPECT_EQ(refused.heard(), "");
+    second.tell(sig_event_listen_cancel{});
+    EXPECT_EQ(refused.heard(), "SIG_REL");
+    second.close();
+}
+
+TEST_F(h323_trunk, who_takes_a_call_that_has_ended_hears_its_cause) {
+    dial().tell(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
+    app_call& callee = to.accept();
+    EXPECT_EQ(callee.heard_to_the_end(), "SIG_ACCEPT_COMPLETE SIG_REL");
+    EXPECT_EQ(callee.last<sig_event_rel>().cause.value(), cause_answered_elsewhere);
+}
+
+// ---- Timers
+
+TEST_F(h323_trunk, a_setup_without_answer_ends_after_24_seconds) {
+    app_call& caller = from.dial({.media = app_media(channels_command::proposal)});
+    run_for(1199);
+    EXPECT_EQ(wire(), "SETUP");
+    run_for(1);
+    EXPECT_EQ(wire(), "RELEASE");
+    EXPECT_EQ(caller.heard_to_the_end(), "LOG_ERROR SIG_REL");
+    EXPECT_EQ(caller.last<log_event_error>().message, "Signaling Timeout(1->33)");
+    EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
+}
+
+TEST_F(h323_trunk, each_digit_gives_two_more_minutes_for_the_next) {
+    app_call& caller = dial();
+    accept().tell(sig_event_setup_ack{});
+    run_for(5999);
+    caller.tell(sig_event_info{.cdpn = number("3")});
+    run_for(5999);
+    EXPECT_EQ(caller.heard(), "SIG_SETUP_ACK");
+    run_for(1);
+    EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_invalid_number);
+}
+
+TEST_F(h323_trunk, a_call_stops_waiting_for_a_channel_that_is_gone) {
+    app_call& caller = from.dial(voice_to("12")); // its media are still to come
+    EXPECT_EQ(wire(), "");
+    caller.tell(sig_event_rel{});
+    EXPECT_EQ(caller.heard_to_the_end(), "SIG_REL");
+}
+
+TEST_F(h323_trunk, protected_media_need_their_budget) {
+    channels offer = channels::decode(app_media(channels_command::proposal).channels);
+    offer.key.suite = srtp_suite::aes128_32;
+    kernel.srtp_mips = 5;
+    const int before = std::exchange(the_kernel().max_mips, the_kernel().mips + 9);
+    const sig_event_setup setup{.media = {offer.encode(), channels_command::proposal, -1}};
+    app_call& first = dial(setup);
+    EXPECT_EQ(hex(dial(setup).last<sig_event_rel>().cause.view()), "80a2");
+    first.tell(sig_event_rel{});
+    first.close();
+    EXPECT_EQ(dial(setup).heard(), "");
+    the_kernel().max_mips = before;
+}
+
+// ---- Outside calls
+
+TEST_F(h323_trunk, a_facility_and_a_status_enquiry_need_no_call) {
+    from.tell(sig_event_facility{.facilities = {{q931_facility("91a1")}}, .cgpn = number("5")});
+    EXPECT_EQ(wire(), "FACILITY");
+    EXPECT_EQ(from.heard(), "SIG_CEI_DISCONNECT");
+    EXPECT_EQ(hex(to.last<sig_event_facility>().facilities[0]), "91a1");
+    EXPECT_EQ(to.last<sig_event_facility>().cgpn.digits(), "5");
+
+    from.tell(sig_event_status_inq{});
+    EXPECT_EQ(wire(), "STATUS-ENQ RELEASE");
+    EXPECT_EQ(hex(from.last<sig_event_rel>().cause.view()), "80d1");
+    EXPECT_TRUE(mem_client_count_is("h323_call", 0));
+}
+
+// ---- Connections
+
+TEST_F(h323_trunk, a_kept_connection_carries_calls_both_ways_but_only_to_its_peer) {
+    h323_box third(net, "C", ip_addr::v4(192, 0, 2, 3));
+    h323_line& other = third.add_line({.port = 1720});
+    a.provider().set_connection_policy(from.sig(), false);
+    b.provider().set_connection_policy(to.sig(), false);
+    app_call& first = dial();
+    accept().tell(sig_event_conn{});
+
+    sig_event_setup back = voice_to("5"); // with the same call reference value
+    back.addr = a.addr;
+    app_call& second = to.dial(back, with_channel::no);
+    EXPECT_TRUE(mem_client_count_is("h323_socket", 2));
+    from.listener.tell(sig_event_accept{});
+    EXPECT_EQ(second.heard(), "SIG_REL");
+    EXPECT_EQ(first.heard(), "SIG_CONN");
+
+    back.addr = third.addr;
+    dial(back);
+    EXPECT_EQ(other.listener.heard(), "SIG_SETUP");
+}
+
+TEST_F(h323_trunk, nothing_reaches_a_peer_whose_certificate_has_another_name) {
+    for (const auto& [name, sent] : {std::pair("b.example", "SETUP"), {"evil.example", ""}}) {
+        b.tls.certificate_name = name;
+        h323_line& secure = a.create_line({.addr = b.addr});
+        a.provider().allow_tls(secure.sig());
+        a.provider().set_remote_port(secure.sig(), 1300);
+        a.provider().set_peer_name(secure.sig(), "b.example");
+        a.provider().set_connection_policy(secure.sig(), true);
+        for (int call = 0; call < 2; ++call) // the second finds the connection on its way
+            secure.send(secure.new_call(with_channel::no).partner, voice_to("12"));
+        EXPECT_EQ(wire(), *sent ? "SETUP SETUP" : "");
+    }
+}
+
+TEST_F(h323_trunk, a_stranger_touches_no_call_but_his_own) {
+    from.close();
+    h323_line& open = a.add_line({.port = 1720});
+    sig_event_setup setup = voice_to("12");
+    setup.addr = b.addr;
+    app_call& caller = open.dial(setup, with_channel::no);
+    app_call& callee = accept();
+    memory_host& host = add_stranger();
+
+    const struct {
+        const char* message;
+        const char* answer = "";
+    } cases[] = {
+        {"08 02 8001 5a"},                         // releases what a has begun
+        {"08 02 8001 07"},                         // answers it
+        {"08 02 0001 5a"},                         // releases what b was offered
+        {"08"},                                    // ends inside its header
+        {"08 02 00"},                              //
+        {"08 01 01 05"},                           // a reference of one octet
+        {"08 00 05"},                              // none
+        {"08 02 0001 07", "80d1"},                 // a call that isn't there
+        {"08 02 0001 05", "84a2"},                 // a SETUP without its element
+        {"08 02 0001 05 7e 0003 05 20b8", "84a2"}, // or with a broken one
+    };
+    for (const ip_addr& target : {a.addr, b.addr}) {
+        memory_peer stranger(host);
+        ASSERT_TRUE(stranger.connect({target, 1720}));
+        for (const auto& [message, answer] : cases) {
+            stranger.write(framed(message));
+            const bool answered = !stranger.read().empty();
+            EXPECT_EQ(answered ? hex(last(q931_type::release_complete).first(q931_ie::cause)) : "",
+                      answer)
+                << message;
+        }
+        stranger.write(bytes("03 00 0004"));
+        EXPECT_FALSE(stranger.connected());
+    }
+    EXPECT_EQ(caller.heard() + callee.heard(), "");
+}
+
+TEST_F(h323_trunk, a_message_out_of_place_ends_its_call) {
+    memory_host& host = add_stranger();
+    memory_peer peer(host);
+    peer.listen(1720);
+    sig_event_setup setup{.addr = host.addr(), .media = app_media(channels_command::proposal)};
+    app_call& caller = from.dial(setup);
+    peer.write(framed("08 02 8001 0d")); // needs no element
+    peer.write(framed("08 02 8001 0d"));
+    EXPECT_EQ(wire(), "SETUP SETUP-ACK SETUP-ACK RELEASE");
+    EXPECT_EQ(caller.heard_to_the_end(), "SIG_SETUP_ACK LOG_ERROR SIG_REL");
+    EXPECT_EQ(caller.last<log_event_error>().message, "Unexpected Message(d), State=2");
+
+    app_call& second = from.dial(setup);
+    peer.write(framed("08 02 8002 07")); // needs one
+    EXPECT_EQ(second.heard_to_the_end(), "SIG_REL");
+    EXPECT_FALSE(peer.connected());
+}
+
+TEST_F(h323_trunk, the_call_references_can_run_out) {
+    a.provider().set_connection_policy(from.sig(), true);
+    memory_peer sink(add_stranger());
+    sink.listen(1720);
+    net.watch_streams = nullptr;
+    sig_event_setup setup = voice_to("1");
+    setup.addr = ip_addr::v4(192, 0, 2, 66);
+    std::vector<serial*> held;
+    event_recorder<> user;
+    for (int i = 0; i < 0x7fff; ++i)
+        user.send(held.emplace_back(from.sig().create_call(user, 0, 0, "CALL", false)), setup);
+    EXPECT_EQ(dial(setup).last<sig_event_rel>().cause.value(), cause_channel_unavailable);
+    EXPECT_EQ(user.heard(), "");
+
+    sink.reset();
+    for (serial* each : held)
+        user.send(from.partner, serial_event_close{each});
+}
+
+} // namespace

@@ -1,0 +1,280 @@
+// The gatekeeper with endpoints that the test plays, and with several users.
+#include "common/protocol/h323/ras/vendor_block.h"
+#include "test/unit/protocol/h323/h323_stories.h"
+
+using namespace tarv_os;
+
+namespace {
+
+class h323_gatekeeper : public h323_story {
+protected:
+    static h235_credentials signed_by(const char16_t* name, const char* key = "secret") {
+        return {octets(std::string_view(key)), {name}};
+    }
+    void log_in(ras_peer& who, const char* name) {
+        first.password = octets("secret");
+        who.send(1, who.grq(name));
+        who.send(2, who.rrq(name), signed_by(u""));
+        wire();
+    }
+    static ras::registration_request keep_alive(const char16_t* identifier) {
+        return {.version = 4, .keep_alive = true, .endpoint_id = {identifier}};
+    }
+    context_t asked(const h323_registrar& user) const {
+        return user.last<ras_event_registration>().context;
+    }
+
+    h323_registrar& first = b.add_gatekeeper("first");
+    h323_line& office = *first.line;
+    const memory_endpoint gatekeeper{b.addr, 1719};
+    ras_peer phone{a.tcp, 2000, gatekeeper};
+};
+
+TEST_F(h323_gatekeeper, a_request_goes_to_the_users_that_serve_its_identifier) {
+    h323_registrar& second = b.registrars.emplace_back(b.provider(), "second", "old");
+    first.line = nullptr;
+    const struct {
+        const char16_t* wanted;
+        const char* offered;
+    } cases[] = {{u"", "first 00 second 00 "},
+                 {u"first", "first 10 "},
+                 {u"branch@second", "second 10 "},
+                 {u"old", "second 11 "},
+                 {u"mysecond", ""}};
+    for (const auto& [wanted, expected] : cases) {
+        ras::gatekeeper_request grq = phone.grq("anna");
+        grq.gatekeeper_id = {wanted};
+        phone.send(1, grq);
+        std::string offered;
+        for (h323_registrar* user : {&first, &second}) {
+            if (user->heard().empty())
+                continue;
+            const auto& e = user->last<ras_event_discovery>();
+            offered +=
+                lib_string("%s %u%u ", user == &first ? "first" : "second", e.own_id, e.second_id);
+            user->tell(ras_event_discovery_reject{e.context});
+        }
+        EXPECT_EQ(offered, expected);
+        EXPECT_EQ(wire(), "GRQ"); // no reject without an alternate
+    }
+}
+
+TEST_F(h323_gatekeeper, the_refusals_of_all_users_make_one_reject) {
+    h323_registrar& second = b.registrars.emplace_back(b.provider(), "second");
+    first.line = nullptr;
+    const ip_addr other = ip_addr::v4(192, 0, 2, 9);
+    const struct {
+        ras_event_registration_reject one, two;
+        const char* reject;
+    } cases[] = {
+        {{}, {}, "6"},
+        {{.reason = 33}, {}, "33"},
+        {{.reason = 267}, {.reason = 33}, "11"},
+        {{.silent = true}, {}, ""},
+        {{.addr = other, .silent = true}, {.addr = b.addr}, "6 192.0.2.9:1719"},
+    };
+    for (auto [one, two, reject] : cases) {
+        phone.send(1, phone.rrq("anna"));
+        one.context = asked(first);
+        first.tell(one);
+        two.context = asked(second);
+        second.tell(two);
+        std::string answer;
+        if (wire() != "RRQ") {
+            const auto& rrj = last_ras<ras::registration_reject>();
+            answer = lib_string("%u", rrj.reason);
+            if (rrj.alternate)
+                answer +=
+                    lib_string(" %a:%u", rrj.alternate->address.ip, rrj.alternate->address.port);
+        }
+        EXPECT_EQ(answer, reject);
+    }
+    EXPECT_TRUE(
+        str::contains(b.logged(), "GK 0 REGISTER-REJ->192.0.2.9(192.0.2.1:2000),H323=anna"));
+}
+
+TEST_F(h323_gatekeeper, an_endpoint_gets_only_what_we_have) {
+    const struct {
+        uint32_t features;
+        bool nat;
+        const char* answer;
+    } cases[] = {
+        {ras_feature::keep_connection | 0x100000, false, "RCF 0"},
+        {8, false, "RRJ"},
+        {0, true, "RRJ"},
+        {ras_feature::keep_connection, true, "RCF 20000"},
+    };
+    uint16_t port = 3000;
+    for (const auto& [features, nat, answer] : cases) {
+        ras_peer own(a.tcp, ++port, gatekeeper);
+        ras::registration_request rrq = own.rrq("anna");
+        rrq.vendor.maker = own_h221_identity;
+        rrq.own_data = vendor_block{.features = features}.encode();
+        rrq.ras_address.port += nat;
+        rrq.time_to_live = 500;
+        own.send(1, rrq);
+        const ras_message came = own.take();
+        const auto* rcf = std::get_if<ras::registration_confirm>(&came.body);
+        EXPECT_EQ(rcf ? lib_string("RCF %x", vendor_block::decode(rcf->own_data)->features) : "RRJ",
+                  answer);
+        EXPECT_TRUE(rcf ? rcf->time_to_live == 120 && rcf->maintain_connection == nat
+                        : last_ras<ras::registration_reject>().reason == 16);
+    }
+}
+
+TEST_F(h323_gatekeeper, a_repeated_request_is_confirmed_again_and_another_starts_afresh) {
+    phone.send(1, phone.rrq("anna"));
+    phone.send(1, phone.rrq("anna"));
+    phone.send(2, phone.rrq("bob"));
+    EXPECT_EQ(wire(), "RRQ RCF RRQ RCF RRQ");
+    EXPECT_EQ(first.heard(), "RAS_REGISTRATION RAS_UNREGISTRATION");
+    phone.send(2, phone.rrq("bob"));
+    phone.send(3, phone.grq("bob")); // has it restarted?
+    run_for(10 * ticks_per_second + 1);
+    EXPECT_EQ(wire(), "RRQ RCF GRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ");
+    EXPECT_EQ(first.heard(), "RAS_REGISTRATION RAS_UNREGISTRATION");
+}
+
+TEST_F(h323_gatekeeper, a_registration_is_verified) {
+    log_in(phone, "anna");
+    first.line = nullptr;
+    first.tell(ras_event_registration_verify{a.addr, 2000});
+    const auto& again = first.last<ras_event_registration>();
+    EXPECT_EQ(std::tuple(again.verify, again.refreshed, again.authenticated),
+              std::tuple(true, 1u, 1u));
+    first.tell(ras_event_registration_confirm{again.context, 1, &office.sig(), again.alias, true});
+    EXPECT_EQ(wire(), "");
+
+    first.tell(ras_event_registration_verify{});
+    first.tell(
+        ras_event_registration_confirm{asked(first), 1, &office.sig(), h323_aliases("bob"), true});
+    EXPECT_TRUE(b.logged().ends_with(",Reason=Alias changed\n"));
+    const uint16_t number = phone.take().number;
+    phone.send(number, ras::unregistration_confirm{}); // without the password
+    first.heard();
+    phone.send(number, ras::unregistration_confirm{}, signed_by(u"anna"));
+    EXPECT_EQ(wire(), "URQ UCF UCF");
+    EXPECT_EQ(first.heard(), "RAS_UNREGISTRATION");
+}
+
+TEST_F(h323_gatekeeper, a_user_is_told_of_an_endpoint_that_left_before_its_confirm) {
+    first.line = nullptr;
+    phone.send(1, phone.rrq("anna"));
+    phone.send(2, phone.rrq("bob"));
+    first.tell(ras_event_stop{});
+    first.tell(ras_event_registration_confirm{asked(first) + 1, 4}); // no such request
+    first.tell(ras_event_registration_confirm{asked(first), 5});
+    EXPECT_EQ(first.heard(), "RAS_REGISTRATION RAS_UNREGISTRATION RAS_STOP_COMPLETE");
+    EXPECT_EQ(first.last<ras_event_unregistration>().reference, 5u);
+}
+
+TEST_F(h323_gatekeeper, two_users_may_choose_the_same_reference_and_may_go_first) {
+    h323_registrar& second = b.add_gatekeeper("second");
+    ras_peer other(a.tcp, 2001, gatekeeper);
+    ras::registration_request rrq = other.rrq("bob");
+    rrq.gatekeeper_id = {u"second"};
+    phone.send(1, phone.rrq("anna"));
+    other.send(1, rrq);
+    EXPECT_EQ(last_ras<ras::registration_confirm>().endpoint_id.utf8(), "00000002");
+    second.tell(ras_event_non_standard_info{1, octets("?")});
+    EXPECT_TRUE(std::holds_alternative<ras::info_request>(other.take().body));
+
+    second.tell(ras_event_stop{});
+    second.line->close();
+    wire();
+    other.send(2, ras::admission_request{{{u"00000002"}}});
+    other.send(3, ras::unregistration_request{.endpoint_id = {u"00000002"}});
+    EXPECT_EQ(wire(), "ARQ ARJ URQ UCF");
+}
+
+TEST_F(h323_gatekeeper, it_admits_32_calls_a_second) {
+    phone.send(1, phone.rrq("anna"));
+    const auto admitted = [&](uint8_t call) {
+        phone.send(call, ras::admission_request{{.endpoint_id = {u"00000001"}, .call_id = {call}}});
+        return wire().ends_with("ACF");
+    };
+    for (uint8_t call = 0; call < 32; ++call)
+        EXPECT_TRUE(admitted(call));
+    EXPECT_FALSE(admitted(32));
+    run_for(ticks_per_second);
+    EXPECT_TRUE(admitted(32));
+    phone.send(1, ras::bandwidth_request{{{u"00000001"}}, 640});
+    EXPECT_EQ(last_ras<ras::bandwidth_confirm>().bandwidth, 640u);
+
+    h323_line& caller = a.add_line({.addr = b.addr});
+    for (const auto& [call, reference] : {std::pair(5, 1u), {5, 0u}, {0, 0u}}) {
+        sig_event_setup setup = voice_to("1");
+        setup.call_id = {static_cast<uint8_t>(call)};
+        caller.dial(setup, with_channel::no);
+        EXPECT_EQ(office.offer().reference, reference);
+    }
+}
+
+// ---- Strangers
+
+TEST_F(h323_gatekeeper, nobody_speaks_for_a_registered_endpoint) {
+    log_in(phone, "anna");
+    ras_peer neighbour(a.tcp, 2001, gatekeeper), stranger(add_stranger(), 2000, gatekeeper);
+    const ras::unregistration_request urq{.endpoint_id = {u"00000001"}};
+    stranger.send(3, urq, signed_by(u"anna"));
+    neighbour.send(3, urq, signed_by(u"anna", "guessed"));
+    neighbour.send(3, urq, signed_by(u"bob"));
+    phone.send(3, urq);
+    phone.send(3, phone.rrq("anna"));
+    phone.send(3, phone.rrq("bob"), signed_by(u"anna", "guessed"));
+    EXPECT_EQ(wire(), "URQ URQ URQ URQ RRQ RRQ");
+    EXPECT_FALSE(str::contains(kernel.debug, "fix port"));
+
+    neighbour.send(4, keep_alive(u"00000001"), signed_by(u"anna")); // her NAT has a new port
+    EXPECT_EQ(wire(), "RRQ RCF");
+    EXPECT_EQ(neighbour.take().number, 4);
+    EXPECT_TRUE(kernel.debug.ends_with("find_client port mismatch 2000 2001\nfix port\n"));
+}
+
+TEST_F(h323_gatekeeper, a_password_proves_only_what_it_was_given_for) {
+    h323_registrar& second = b.add_gatekeeper("second");
+    first.password = octets("secret");
+    const struct {
+        const char* name;
+        const char16_t* at;
+        const char* key;
+        uint32_t authenticated;
+    } cases[] = {{"anna", u"first", "secret", 1},
+                 {"boss", u"first", "secret", 0},
+                 {"anna", u"second", "secret", 0},
+                 {"anna", u"first", "", 0}};
+    uint16_t port = 3000;
+    for (const auto& [name, at, key, authenticated] : cases) {
+        ras_peer who(a.tcp, ++port, gatekeeper);
+        ras::registration_request rrq = who.rrq(name);
+        rrq.gatekeeper_id = {at};
+        who.send(1, who.grq("anna"));
+        who.send(2, rrq, signed_by(u"anna", key));
+        const auto& offer = (*at == 'f' ? first : second).last<ras_event_registration>();
+        EXPECT_EQ(std::pair(offer.port, offer.authenticated), std::pair(port, authenticated));
+    }
+}
+
+TEST_F(h323_gatekeeper, a_certificate_proves_only_the_first_name_and_only_if_trusted) {
+    const struct {
+        const char* certificate;
+        const char* first_name;
+        bool trusted;
+        uint32_t authenticated;
+    } cases[] = {{"anna", "anna", true, 2},
+                 {"anna", "anna", false, 0},
+                 {"anna", "boss", true, 0},
+                 {"IP200-0a-0B-0c", "0200000a0b0c", true, 2},
+                 {"IP200-0a-0b-0d", "0200000a0b0c", true, 0}};
+    for (const auto& [certificate, first_name, trusted, authenticated] : cases) {
+        a.tls.certificate_name = certificate;
+        a.tls.certificate_trusted = trusted;
+        signaling_config config = anna("", voip_option::ras_over_h225 | voip_option::h225_tls);
+        config.alias = h323_aliases(first_name);
+        alias_list_put_h323(config.alias, "anna");
+        EXPECT_EQ(a.add_line(config).heard(), "RAS_REGISTRATION_UP");
+        EXPECT_EQ(first.last<ras_event_registration>().authenticated, authenticated) << certificate;
+    }
+}
+
+} // namespace

@@ -1,0 +1,102 @@
+// The H.323 module: its options, its listeners, and signalings that are used again.
+#include "common/protocol/h323/provider/h323_options.h"
+#include "test/unit/protocol/h323/h323_stories.h"
+
+using namespace tarv_os;
+
+namespace {
+
+TEST(h323_options, are_read_and_kept_within_their_limits) {
+    const std::pair<std::string, const char*> cases[] = {
+        {"", "1719 1720 v5 fix=1 1000 19 50 1500 00"},
+        {"/ras-rrq-ttl 5 /ras-retry-count 0 /ras-request-timeout 0 /ras-restart-timeout 3",
+         "1719 1720 v5 fix=1 10 2 50 500 00"},
+        {"/RAS-RRQ-TTL 4000 /ras-request-timeout 010 /V2 /fix 0 /sig-port-tcp 0x10 /ras-trace",
+         "1719 16 v2 fix=0 1800 19 400 1500 01"},
+        {"/ras-port /trace /v4 /unknown 7 /ras-port", "1719 1720 v4 fix=1 1000 19 50 1500 11"},
+    };
+    for (auto [line, expected] : cases) {
+        line = "H323 0 TCP - - - - - " + line;
+        const h323_options o = h323_options::parse(lib_tokenize(line.data(), 64).words);
+        EXPECT_EQ(lib_string("%u %u v%u fix=%u %u %u %u %u %u%u", o.ras_port, o.sig_port_tcp,
+                             o.h225_version, o.fix, o.ras.time_to_live, o.ras.retry_count,
+                             o.ras.request_timeout, o.ras.restart_timeout, o.h225_trace,
+                             o.ras_trace),
+                  expected);
+    }
+}
+
+class h323_provider : public h323_story {
+protected:
+    bool answers(uint16_t port) { return memory_peer(a.tcp).connect({b.addr, port}); }
+};
+
+TEST_F(h323_provider, a_caller_goes_to_the_smallest_network_that_has_him) {
+    const auto network = [&](uint32_t type, uint8_t host, uint8_t mask) -> h323_line& {
+        return b.add_line({.addr = ip_addr::v4(192, 0, 2, host),
+                           .mask = ip_addr::v4(255, 255, 255, mask),
+                           .port = 1720,
+                           .voip_type = type});
+    };
+    network(voip_type::gateway, 128, 128);
+    EXPECT_FALSE(answers(1720));
+
+    h323_line& caller = a.add_line({.addr = b.addr, .port = 1720});
+    const auto takes_the_call = [&](h323_line& line) {
+        caller.dial(voice_to("1"), with_channel::no);
+        return line.listener.heard() == "SIG_SETUP";
+    };
+    EXPECT_TRUE(takes_the_call(network(voip_type::gateway, 0, 0)));
+    EXPECT_TRUE(takes_the_call(network(voip_type::gateway, 0, 252)));
+    EXPECT_FALSE(takes_the_call(network(voip_type::gateway, 0, 240)));
+}
+
+TEST_F(h323_provider, a_trunk_with_a_port_of_its_own_takes_only_its_peers) {
+    b.add_line({.addr = ip_addr::v4(192, 0, 2, 9), .port = 2000});
+    b.add_line({.addr = ip_addr::v4(192, 0, 2, 9), .port = 2002, .alt_gk = a.addr});
+    EXPECT_FALSE(answers(2000));
+    EXPECT_TRUE(answers(2002));
+}
+
+TEST_F(h323_provider, the_shared_listeners_stay_while_anybody_needs_them) {
+    h323_line& old = b.add_line({.port = 1720});
+    h323_line& next = b.create_line({.port = 1720});
+    old.listener.tell(sig_event_listen_cancel{});
+    old.listener.close();
+    old.tell(ras_event_unregister{});
+    old.send(b.provider(), serial_event_close{old.partner.get()});
+    next.listen(); // while they are being cancelled
+    EXPECT_TRUE(answers(1720));
+    next.close();
+    EXPECT_EQ(b.tcp.socket_count() + b.tls.socket_count(), 0u);
+}
+
+TEST_F(h323_provider, a_registration_that_is_configured_alike_goes_on) {
+    h323_line& office = *b.add_gatekeeper().line;
+    h323_line& old = a.add_line(anna());
+    signaling_config config = anna();
+    config.existing = &old.sig();
+    h323_line& same = a.create_line(config);
+    old.listener.tell(sig_event_listen_cancel{});
+    same.listen();
+    old.partner = nullptr;
+    EXPECT_EQ(&same.sig(), config.existing);
+    EXPECT_EQ(same.heard(), "RAS_REGISTRATION_UP");
+    office.dial(voice_to("12", 1), with_channel::no);
+    EXPECT_EQ(wire(), "RRQ RCF SETUP");
+
+    config.alias = h323_aliases("bob"); // that one lets the old one go first
+    EXPECT_NE(&a.add_line(config).sig(), config.existing);
+    run_for(2 * ticks_per_second);
+    EXPECT_EQ(wire(), "");
+    run_for(9 * ticks_per_second);
+    EXPECT_EQ(wire(), "RRQ RCF");
+}
+
+TEST_F(h323_provider, a_password_is_kept_as_its_digest) {
+    EXPECT_EQ(hex(a.provider().protect_password("abc")),
+              "a9993e364706816aba3e25717850c26c9cd0d89d");
+    EXPECT_TRUE(a.provider().protect_password(nullptr).empty());
+}
+
+} // namespace

@@ -1,0 +1,379 @@
+// An endpoint of the own make at its gatekeeper.
+#include "common/protocol/h323/ras/vendor_block.h"
+#include "test/unit/protocol/h323/h323_stories.h"
+#include "test/unit/rig/command_service.h"
+
+using namespace tarv_os;
+
+namespace {
+
+constexpr const char* anna_key = "sixteen or more octets";
+
+class h323_registration : public h323_story {
+protected:
+    h323_registration() { gatekeeper.password = octets(std::string_view(anna_key)); }
+
+    void lose_all() {
+        loses = [](auto&, auto&) { return true; };
+    }
+    size_t count_in_wire(const char* name) {
+        std::string all = wire();
+        size_t count = 0;
+        for (size_t at = 0; (at = all.find(name, at)) != all.npos; ++at)
+            ++count;
+        return count;
+    }
+
+    // Each way; the endpoint's is cleared by DISCONNECT, the gatekeeper's refused.
+    void call_both_ways(h323_line& phone) {
+        app_call& caller = phone.dial({.media = app_media(channels_command::proposal)});
+        EXPECT_EQ(office.offer().reference, 1u);
+        app_call& callee = office.accept();
+        callee.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+        EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 5000);
+
+        app_call& back = office.dial(voice_to("12", 1), with_channel::no);
+        app_call& rung = phone.accept(with_channel::no);
+        rung.tell(sig_event_alert{});
+        connections_in_use = mem_client_count_is("h323_socket", 2) ? 1 : 2;
+        rung.tell(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
+        EXPECT_EQ(back.heard(), "SIG_ALERT SIG_REL");
+
+        caller.tell(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+        EXPECT_EQ(callee.last<sig_event_disc>().cause.value(), cause_normal);
+        callee.tell(sig_event_rel{});
+        for (app_call* side : {&caller, &callee})
+            EXPECT_TRUE(side->heard_to_the_end().ends_with("SIG_REL"));
+    }
+
+    h323_registrar& gatekeeper = b.add_gatekeeper();
+    h323_line& office = *gatekeeper.line;
+    int connections_in_use = 0;
+};
+
+TEST_F(h323_registration, from_discovery_to_unregistration) {
+    signaling_config anywhere = anna(anna_key);
+    anywhere.addr = {};
+    h323_line& phone = a.create_line(anywhere);
+    a.provider().mark_relay_signaling(phone.sig());
+    phone.tell(ras_event_start{octets("hello")});
+    phone.listen();
+    EXPECT_EQ(wire(), "GRQ GCF RRQ RCF");
+    const auto& asked = gatekeeper.last<ras_event_registration>();
+    EXPECT_EQ(std::tuple(asked.authenticated, asked.v6, asked.gateway, asked.flags, asked.parameter,
+                         asked.product),
+              std::tuple(1u, true, false, 1u, octets("hello"), octets("PRODUCT")));
+    const auto& up = phone.last<ras_event_registration_up>();
+    EXPECT_EQ(std::tuple(up.addr, up.name.utf8(), up.own_peer, up.v6, hex(up.alias)),
+              std::tuple(b.addr, "gk", true, true, hex(anywhere.alias)));
+
+    run_for(120 * 45 - 1);
+    EXPECT_EQ(wire(), "");
+    a.provider().set_user_agent(phone.sig(), "newer");
+    run_for(1);
+    EXPECT_EQ(wire(), "RRQ RCF");
+    EXPECT_EQ(gatekeeper.last<ras_event_update>().data, octets("newer"));
+
+    call_both_ways(phone);
+    EXPECT_EQ(wire(), "ARQ ACF SETUP CONNECT SETUP ARQ ACF ALERTING DRQ RELEASE DCF "
+                      "DISCONNECT RELEASE DRQ DCF");
+    EXPECT_EQ(connections_in_use, 2);
+
+    phone.tell(ras_event_unregister{"Moved"});
+    EXPECT_EQ(wire(), "URQ UCF");
+    EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP RAS_UNREGISTER_CONFIRM");
+    EXPECT_EQ(gatekeeper.heard(), "RAS_DISCOVERY RAS_REGISTRATION RAS_UPDATE RAS_UNREGISTRATION");
+    EXPECT_EQ(a.logged(),
+              "EP 0 REGISTRATION-UP(192.0.2.2:1719),GK-ID=gk,H323=anna,E164=12\n"
+              "EP 0 REGISTRATION-DN(192.0.2.2:1719),GK-ID=gk,H323=anna,E164=12,Reason=Moved\n");
+    const std::string who = lib_string("(192.0.2.1:%u),H323=anna,E164=12\n", asked.port);
+    EXPECT_EQ(b.logged(), "GK 0 DISCOVER-IN" + who + "GK 0 DISCOVER-OK" + who + "GK 0 REGISTER-IN" +
+                              who + "GK 0 REGISTER-OK" + who + "GK 0 UNREGISTER-IN" + who);
+    run_for(200 * ticks_per_second);
+    EXPECT_EQ(wire(), "");
+}
+
+TEST_F(h323_registration, over_a_connection_that_all_calls_share) {
+    h323_line& own = b.add_line({.addr = ip_addr::v4(203, 0, 113, 1),
+                                 .mask = ip_addr::v4(255, 255, 255, 255),
+                                 .voip_type = voip_type::registrar});
+    h323_line& phone = a.add_line(anna(anna_key, voip_option::ras_over_h225));
+    EXPECT_EQ(wire(), "(GRQ) (GCF) (RRQ) (RCF)");
+    call_both_ways(phone);
+    EXPECT_EQ(wire(), "SETUP CONNECT SETUP ALERTING RELEASE DISCONNECT RELEASE");
+    EXPECT_EQ(connections_in_use, 1);
+
+    gatekeeper.line = &own; // the next registration takes its connection there
+    net.unplug(a.addr);
+    net.plug_in(a.addr);
+    serial_queue_run();
+    EXPECT_EQ(gatekeeper.last<ras_event_unregistration>().reference, 1u);
+    EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 1);
+    run_for(60 * ticks_per_second);
+    phone.dial(voice_to("1"), with_channel::no);
+    EXPECT_EQ(own.offer().reference, 2u);
+}
+
+TEST_F(h323_registration, a_call_signs_its_whole_messages) {
+    h323_line& phone = a.add_line(anna(anna_key));
+    packet sent;
+    net.watch_streams = [&](const memory_datagram& d) { sent = d.data; };
+    phone.dial(voice_to("1"), with_channel::no);
+    sent.drop_head(4);
+    const std::string before_hash = bytes("07 0008816b000206 00 60");
+    const auto position = static_cast<int>(sent.str().find(before_hash) + before_hash.size());
+    const h235_tokens token{.count = 1, .hash_positions = {position}};
+    EXPECT_TRUE(token.prove(sent, std::string_view(anna_key)));
+    EXPECT_FALSE(token.prove(sent, "another"));
+}
+
+TEST_F(h323_registration, a_wrong_password_is_denied) {
+    gatekeeper.line = nullptr;
+    h323_line& phone = a.add_line(anna("guessed"));
+    const auto& who = gatekeeper.last<ras_event_discovery>();
+    gatekeeper.tell(ras_event_discovery_confirm{who.context, who.addr, who.port,
+                                                gatekeeper.password, 0, security_id{7}});
+    EXPECT_EQ(wire(), "GRQ GCF RRQ RRJ");
+    EXPECT_EQ(last_ras<ras::registration_reject>().reason, 11);
+    EXPECT_EQ(gatekeeper.heard(), "RAS_DISCOVERY RAS_SECURITY_DENIAL");
+    EXPECT_EQ(gatekeeper.last<ras_event_security_denial>().id, security_id{7});
+    EXPECT_TRUE(b.logged().ends_with(",Reason=Authentication failed\n"));
+    EXPECT_EQ(phone.heard(), ""); // the reject has the password that it lacks
+}
+
+TEST_F(h323_registration, tls_is_used_where_the_gatekeeper_grants_it) {
+    h323_line& phone = a.create_line(anna());
+    a.provider().allow_tls(phone.sig());
+    phone.listen();
+    const size_t tls_before = a.tls.socket_count();
+    phone.dial(voice_to("1"), with_channel::no);
+    office.dial(voice_to("12", 1), with_channel::no);
+    EXPECT_EQ(wire(), "RRQ RCF ARQ ACF SETUP SETUP");
+    EXPECT_EQ(a.tls.socket_count(), tls_before + 2);
+}
+
+TEST_F(h323_registration, vendor_data_survive_a_lost_acknowledgement_and_a_new_registration) {
+    h323_line& phone = a.create_line(anna(anna_key));
+    a.provider().set_signaling_option(phone.sig());
+    phone.listen();
+    std::string block;
+    while (block.size() < 1200)
+        block += "clear text ";
+    block.resize(1200);
+    const auto register_again = [&] {
+        loses = nullptr;
+        gatekeeper.tell(ras_event_registration_verify{.unregister = true});
+        run_for(5 * ticks_per_second);
+    };
+
+    for (int registration = 0; registration < 2; ++registration, register_again()) {
+        const context_t reference = gatekeeper.last_reference;
+        for (const bool up : {true, false}) {
+            wire();
+            loses = [seen = 0](auto&, const memory_datagram& d) mutable {
+                EXPECT_FALSE(str::contains(d.data.str(), "clear text"));
+                return ++seen == 4;
+            };
+            (up ? phone : office)
+                .tell(ras_event_tarvelonics_data{up ? 0 : reference, packet(block), 9});
+            EXPECT_EQ(count_in_wire("DATA"), 4u);
+            run_for(ticks_per_second);
+            EXPECT_EQ(count_in_wire("DATA"), 4u);
+            const auto& came = (up ? office : phone).last<ras_event_tarvelonics_data>();
+            EXPECT_EQ(std::tuple(came.reference, came.cmd, came.data.str()),
+                      std::tuple(up ? reference : 0, 9, block));
+        }
+    }
+    for (const char* first_block : {"x", "y"}) { // both have the number 1
+        gatekeeper.tell(ras_event_tarvelonics_data{gatekeeper.last_reference, packet(first_block)});
+        EXPECT_EQ(phone.last<ras_event_tarvelonics_data>().data.str(), first_block);
+        register_again();
+    }
+}
+
+TEST_F(h323_registration, a_silent_endpoint_is_polled_and_lost) {
+    a.add_line(anna());
+    loses = [](auto& message, auto&) {
+        return std::holds_alternative<ras::registration_request>(message.body);
+    };
+    run_for(120 * ticks_per_second);
+    EXPECT_TRUE(wire().ends_with("IRQ IRR")); // that keeps it too
+
+    lose_all();
+    run_for((120 + 19) * ticks_per_second - 1);
+    EXPECT_EQ(count_in_wire("IRQ"), 19u);
+    EXPECT_EQ(gatekeeper.heard(), "RAS_REGISTRATION");
+    run_for(1);
+    EXPECT_EQ(gatekeeper.heard(), "RAS_UNREGISTRATION");
+    EXPECT_TRUE(str::contains(b.logged(), "GK 0 REGISTRATION-LOST(192.0.2.1:"));
+}
+
+TEST_F(h323_registration, a_silent_gatekeeper_gives_way_to_the_alternate) {
+    signaling_config config = anna();
+    config.addr = ip_addr::v4(192, 0, 2, 99);
+    config.alt_gk = b.addr;
+    h323_line& phone = a.add_line(config);
+    for (int second = 0; second < 100 && phone.events.empty(); ++second)
+        run_for(ticks_per_second);
+    EXPECT_EQ(count_in_wire("RRQ"), 20u);
+    EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 1);
+    run_for(30 * ticks_per_second);
+    EXPECT_TRUE(phone.last<ras_event_registration_up>().standby);
+
+    lose_all(); // then it tries the first one again, at once
+    run_for(120 * 45 + 21 * ticks_per_second);
+    EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_DOWN RAS_REGISTRATION_UP RAS_REGISTRATION_DOWN");
+    EXPECT_FALSE(last_ras<ras::registration_request>().keep_alive);
+    EXPECT_TRUE(a.logged().ends_with(",Reason=Keep-Alive Failed\n"));
+}
+
+TEST_F(h323_registration, it_is_stopped_and_started_again) {
+    h323_line& phone = a.add_line(anna());
+    phone.tell(ras_event_stop{});
+    run_for(200 * ticks_per_second);
+    EXPECT_EQ(wire(), "RRQ RCF URQ UCF");
+    EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 2);
+    EXPECT_EQ(phone.dial(voice_to("1"), with_channel::no).heard(), "SIG_REL");
+
+    gatekeeper.line = nullptr; // it confirms only after the next stop
+    phone.tell(ras_event_start{});
+    loses = [](auto& message, auto&) { return message.body.index() == 6; };
+    phone.tell(ras_event_stop{});
+    loses = nullptr;
+    gatekeeper.tell(ras_event_registration_confirm{
+        gatekeeper.last<ras_event_registration>().context, 5, &office.sig()});
+    EXPECT_EQ(wire(), "RRQ URQ RCF URQ UCF");
+    EXPECT_EQ(gatekeeper.last<ras_event_unregistration>().reference, 5u);
+}
+
+TEST_F(h323_registration, nothing_is_sent_after_it_was_given_up) {
+    lose_all();
+    h323_line& phone = a.add_line(anna("", voip_option::ras_over_h225));
+    h323_line& waiting = a.add_line(anna());
+    phone.tell(ras_event_unregister{});
+    waiting.tell(ras_event_unregister{});
+    run_for(200 * ticks_per_second);
+    EXPECT_EQ(wire(), "(RRQ) (RCF) RRQ (URQ) (UCF)");
+    EXPECT_EQ(waiting.heard(), "RAS_UNREGISTER_CONFIRM");
+}
+
+TEST_F(h323_registration, a_device_that_stops_ends_all_registrations) {
+    h323_line& phone = a.add_line(anna());
+    phone.send(b.provider(), module_event_stop{3});
+    EXPECT_EQ(wire(), "RRQ RCF URQ UCF");
+    EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 2);
+    run_for(5 * ticks_per_second);
+    phone.send(a.provider(), module_event_stop{3});
+    EXPECT_EQ(wire(), "RRQ RCF URQ UCF");
+    EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP RAS_REGISTRATION_DOWN RAS_REGISTRATION_UP");
+}
+
+TEST_F(h323_registration, the_gatekeeper_has_a_command_run_once) {
+    const auto commands = command_service::start("CMD");
+    commands->output_of = [](auto&) { return std::vector{std::string(2040, 'o'), {"more"}}; };
+    h323_box radio(net, "C", ip_addr::v4(192, 0, 2, 3));
+    radio.add_line(anna());
+    gatekeeper.tell(ras_event_non_standard_info{1, octets("info")});
+    EXPECT_EQ(gatekeeper.last<ras_event_non_standard_info>().data.size(), 2028u);
+    run_for(10 * ticks_per_second);
+    EXPECT_EQ(commands->commands, std::vector<std::string>{"info"});
+    EXPECT_EQ(commands->stream_count(), 0u);
+}
+
+// ---- At another maker's gatekeeper
+
+class h323_endpoint : public h323_story {
+protected:
+    h323_line& registered() {
+        h323_line& phone = a.add_line(anna());
+        gatekeeper.answer(ras::registration_confirm{.version = 4, .endpoint_id = {u"ep"}});
+        wire();
+        return phone;
+    }
+
+    ras_peer gatekeeper{b.tcp, 1719, {}};
+};
+
+TEST_F(h323_endpoint, it_dials_digit_by_digit) {
+    h323_line& far = b.add_line({.port = 1720});
+    app_call& caller = registered().dial(voice_to("1"), with_channel::no);
+    const ras::admission_reject more{ras::admission_reject::incomplete_address};
+    gatekeeper.answer(more);
+    run_for(20 * ticks_per_second);
+    caller.tell(sig_event_info{.cdpn = number("2")});
+    caller.tell(sig_event_info{.cdpn = number("3")}); // while the request is on its way
+    gatekeeper.answer(more);
+    EXPECT_EQ(hex(last_ras<ras::admission_request>().destination),
+              hex(h323_aliases(nullptr, "123")));
+    gatekeeper.answer(ras::admission_confirm{.destination = {b.addr, 1720}});
+    EXPECT_EQ(wire(), "ARQ ARJ ARQ ARJ ARQ ACF SETUP");
+    EXPECT_EQ(far.offer().cdpn.digits(), "123");
+
+    gatekeeper.send(9, ras::disengage_request{{{u"ep"}, 1, caller.its_call()->conf_id}});
+    gatekeeper.answer(ras::disengage_confirm{});
+    EXPECT_EQ(wire(), "DRQ DCF DRQ RELEASE DCF");
+    EXPECT_EQ(caller.heard(), "SIG_REL");
+}
+
+TEST_F(h323_endpoint, a_call_that_is_not_admitted_ends_for_both) {
+    h323_line& phone = registered();
+    app_call& out = phone.dial(voice_to("1"), with_channel::no);
+    gatekeeper.answer(ras::admission_reject{2});
+    EXPECT_EQ(wire(), "ARQ ARJ RRQ"); // is it still registered?
+    EXPECT_EQ(out.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
+
+    h323_line& far = b.add_line({.addr = a.addr});
+    b.provider().set_remote_port(far.sig(),
+                                 last_ras<ras::registration_request>().call_address.port);
+    app_call& caller = far.dial(voice_to("12"), with_channel::no);
+    phone.accept(with_channel::no).tell(sig_event_alert{});
+    gatekeeper.answer(ras::admission_reject{2});
+    EXPECT_EQ(wire(), "SETUP ARQ ARJ RELEASE");
+    EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
+}
+
+TEST_F(h323_endpoint, a_stranger_gives_no_orders) {
+    h323_line& phone = registered();
+    ras_peer stranger(add_stranger(), 1719, gatekeeper.other);
+    stranger.send(1, ras::unregistration_request{});
+    stranger.send(2, ras::disengage_request{{{u"ep"}}});
+    stranger.send(3, ras::info_request{packet("reset")});
+    stranger.send(4, ras::vendor_message{packet(bytes("0300 41"))});
+    EXPECT_EQ(wire(), "URQ DRQ IRQ DATA");
+    EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP");
+}
+
+TEST_F(h323_endpoint, it_leaves_a_gatekeeper_that_lacks_tls) {
+    h323_line& phone = a.create_line(anna());
+    a.provider().allow_tls(phone.sig());
+    phone.listen();
+    gatekeeper.answer(ras::registration_confirm{.endpoint_id = {u"ep"}});
+    gatekeeper.answer(ras::unregistration_confirm{});
+    EXPECT_EQ(wire(), "RRQ RCF URQ UCF");
+    EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 3);
+    EXPECT_TRUE(a.logged().starts_with("EP 0 REGISTRATION-CANCEL("));
+}
+
+TEST_F(h323_endpoint, it_follows_four_redirections) {
+    h323_line& phone = a.add_line(anna());
+    for (int i = 0; i < 5; ++i)
+        gatekeeper.answer(ras::registration_reject{4, 40, {{gatekeeper.here, {u"other"}}}});
+    EXPECT_EQ(wire(), "RRQ RRJ RRQ RRJ RRQ RRJ RRQ RRJ RRQ RRJ");
+    EXPECT_EQ(last_ras<ras::registration_request>().gatekeeper_id.utf8(), "other");
+    EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 256 + 40);
+    run_for(2 * ticks_per_second); // soon, while the device is starting
+    EXPECT_EQ(wire(), "RRQ");
+}
+
+TEST_F(h323_endpoint, one_that_only_discovers_goes_on_asking) {
+    h323_line& scout = a.create_line({.addr = b.addr, .voip_type = voip_type::discovery});
+    scout.tell(ras_event_start{});
+    EXPECT_EQ(hex(last_ras<ras::gatekeeper_request>().aliases),
+              hex(h323_aliases(kernel::get_serial_number())));
+    gatekeeper.answer(ras::gatekeeper_confirm{.ras_address = gatekeeper.here});
+    run_for(ticks_per_second);
+    EXPECT_EQ(wire(), "GRQ GCF GRQ");
+    EXPECT_EQ(scout.last<ras_event_discovery_confirm>().port, 1719);
+}
+
+} // namespace

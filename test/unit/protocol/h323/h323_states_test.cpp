@@ -1,0 +1,209 @@
+// However a call ends, in whichever state: each side hears one SIG_REL, and nothing is left.
+#include "test/unit/protocol/h323/h323_stories.h"
+#include "test/unit/rig/disorder.h"
+
+using namespace tarv_os;
+
+namespace {
+
+// An endpoint and its gatekeeper, with calls in either direction.
+struct registered_pair : h323_rig {
+    explicit registered_pair(uint64_t options = 0)
+        : phone(a.add_line({.addr = b.addr,
+                            .voip_type = voip_type::reg_endpoint,
+                            .alias = h323_aliases("anna"),
+                            .options = options})) {}
+
+    static sig_event_setup setup() {
+        return {.reference = 1, .media = app_media(channels_command::proposal)};
+    }
+    static call_media answer() { return app_media(channels_command::select, 5000); }
+
+    template <class Request>
+    void lose() {
+        loses = [](auto& message, auto&) { return std::holds_alternative<Request>(message.body); };
+    }
+
+    // What the call logic does by itself.
+    void follow() {
+        for (h323_line* line : {&phone, &office})
+            for (app_call& call : line->calls)
+                if (str::contains(call.channel.heard(), "PH-DEACTIVATE"))
+                    call.close_channel();
+    }
+
+    h323_line& office = *b.add_gatekeeper().line;
+    h323_line& phone;
+};
+
+template <class E>
+size_t count_of(const app_call& call) {
+    return std::ranges::count_if(call.events, [](const event& e) { return e.is<E>(); });
+}
+
+struct call_in_a_state : registered_pair {
+    void out() { caller = &phone.dial(setup()); }
+    void taken() {
+        out();
+        callee = &office.accept();
+    }
+    void answered_by(event e) {
+        taken();
+        callee->tell(std::move(e));
+    }
+    void active() { answered_by(sig_event_conn{.media = answer()}); }
+
+    app_call* caller = nullptr;
+    app_call* callee = nullptr;
+};
+
+TEST(h323_states, each_side_hears_one_release) {
+    using story = call_in_a_state;
+    const std::pair<const char*, void (*)(story&)> states[] = {
+        {"26", [](story& s) { s.lose<ras::admission_request>(), s.out(); }},
+        {"1 and 6", [](story& s) { s.taken(); }},
+        {"2 and 25", [](story& s) { s.answered_by(sig_event_setup_ack{}); }},
+        {"3 and 9", [](story& s) { s.answered_by(sig_event_call_proc{}); }},
+        {"4 and 7", [](story& s) { s.answered_by(sig_event_alert{.media = s.answer()}); }},
+        {"10", [](story& s) { s.active(); }},
+        {"11 and 12", [](story& s) { s.active(), s.caller->tell(sig_event_disc{}); }},
+        {"29 to come", [](story& s) { s.active(), s.lose<ras::disengage_request>(); }},
+        {"awaiting the channel", [](story& s) { s.answered_by(sig_event_conn{}); }},
+        {"34",
+         [](story& s) {
+             s.lose<ras::admission_request>();
+             s.caller = &s.office.dial(s.setup());
+             s.callee = &s.phone.accept();
+             s.callee->tell(sig_event_alert{});
+         }},
+    };
+    const std::pair<const char*, void (*)(story&)> ends[] = {
+        {"caller", [](story& s) { s.caller->tell(sig_event_rel{}); }},
+        {"callee", [](story& s) { (s.callee ? s.callee : s.caller)->tell(sig_event_rel{}); }},
+        {"both at once",
+         [](story& s) {
+             s.caller->send(s.caller->partner, sig_event_disc{});
+             (s.callee ? s.callee : s.caller)->tell(sig_event_disc{});
+         }},
+        {"network", [](story& s) { s.net.unplug(s.b.addr), s.net.plug_in(s.b.addr); }},
+    };
+    for (const auto& [state, reach] : states) {
+        for (const auto& [by, end] : ends) {
+            SCOPED_TRACE(lib_string("state %s, ended by %s", state, by));
+            story s;
+            reach(s);
+            end(s);
+            for (int second = 0; second < 45; ++second, run_for(ticks_per_second))
+                s.follow();
+            for (const app_call* side : {s.caller, s.callee})
+                EXPECT_EQ(side ? count_of<sig_event_rel>(*side) : 1, 1u) << (side == s.caller);
+            EXPECT_TRUE(mem_client_count_is("h323_socket", 0));
+            s.close_all();
+            EXPECT_EQ(s.alive(), "");
+        }
+    }
+}
+
+// Both call logics do anything at any time, while the network loses, doubles and garbles.
+class h323_players : chance, registered_pair {
+public:
+    explicit h323_players(unsigned seed)
+        : chance(seed), registered_pair(seed % 2 ? +voip_option::ras_over_h225 : 0) {
+        loses = [this](auto&, memory_datagram& datagram) {
+            if (one_in(12))
+                garble(datagram.data, 0);
+            return one_in(8);
+        };
+        net.watch_streams = [this](const memory_datagram& sent) {
+            if (packet shared = sent.data; one_in(25))
+                garble(shared, 4);
+        };
+    }
+
+    void step() {
+        h323_line& line = one_in(2) ? phone : office;
+        switch (below(12)) {
+        case 0:
+        case 1: {
+            sig_event_setup call = setup();
+            call.reference = b.registrars.front().last_reference;
+            line.dial(call, with_channel{!one_in(4)});
+            return;
+        }
+        case 2:
+            one_in(4) ? line.listener.tell(sig_event_accept{.connect = one_in(2)})
+                      : void(line.accept(with_channel{!one_in(4)}));
+            return;
+        case 3:
+            return run_for(pick({1u, 50u, 200u, 1500u}));
+        case 4:
+            return one_in(2) ? follow() : disturb();
+        default:
+            if (!line.calls.empty())
+                act(one_of(line.calls));
+        }
+    }
+
+    void wind_up() {
+        loses = nullptr;
+        net.watch_streams = nullptr;
+        close_all();
+        run_for(200 * ticks_per_second);
+    }
+
+private:
+    void garble(packet& octets, int from) {
+        packet_cursor at;
+        octets.read(at, nullptr, from + static_cast<int>(below(octets.length() - from)));
+        const auto wrong = static_cast<uint8_t>(below(256));
+        octets.write(at, &wrong, 1);
+    }
+
+    void disturb() {
+        event_recorder<>& gatekeeper = b.registrars.front();
+        switch (below(6)) {
+        case 0:
+            net.unplug(b.addr);
+            return net.plug_in(b.addr);
+        case 1:
+            return gatekeeper.tell(
+                ras_event_registration_verify{.unregister = one_in(3), .poll_now = one_in(2)});
+        case 2:
+            return phone.tell(one_in(3) ? event(ras_event_stop{}) : ras_event_start{});
+        case 3:
+            return phone.tell(ras_event_tarvelonics_data{.data = packet(std::string(700, 'x'))});
+        default:
+            return phone.tell(one_in(2) ? event(sig_event_facility{}) : sig_event_status_inq{});
+        }
+    }
+
+    void act(app_call& call) {
+        const call_media media = one_in(3) ? call_media{} : answer();
+        event all[] = {sig_event_setup_ack{},
+                       sig_event_call_proc{media},
+                       sig_event_alert{.media = media},
+                       sig_event_progress{.media = media},
+                       sig_event_conn{.media = media},
+                       sig_event_conn{.media = media},
+                       sig_event_channels{media},
+                       sig_event_info{.cdpn = number("1")},
+                       sig_event_facility{},
+                       sig_event_user_info{},
+                       sig_event_status_inq{},
+                       sig_event_disc{.in_band_info = one_in(2)},
+                       sig_event_rel{},
+                       setup()};
+        if (one_in(15))
+            one_in(2) ? call.close() : call.close_channel();
+        else
+            call.tell(std::move(one_of(all)));
+    }
+};
+
+TEST(h323_states, nothing_stays_after_disorder) {
+    play_disorder<h323_players>(200, 120,
+                                {"h323_signaling", "h323_socket", "h323_call", "h323_call_user",
+                                 "h323_channel", "h323_gk_user", "h323_ras_client"});
+}
+
+} // namespace

@@ -1,0 +1,134 @@
+// Two devices with an H.323 module each on a network in memory, in running time. The test plays
+// their call logic.
+//
+//     h323_rig rig;
+//     h323_line& from = rig.a.add_line({.addr = rig.b.addr});
+//     h323_line& to = rig.b.add_line({.port = 1720});
+//     app_call& caller = from.dial({.cdpn = party_number::from_text("12"), .media = offer});
+//     app_call& callee = to.accept();
+//     callee.tell(sig_event_conn{.media = answer});
+//     EXPECT_EQ(rig.wire(), "SETUP CONNECT");
+//
+// What the test makes happen has been handled when the call returns.
+#pragma once
+
+#include "common/os/vars.h"
+#include "common/protocol/h323/h225/q931.h"
+#include "common/protocol/h323/h225/ras_message.h"
+#include "common/voip/ras_event.h"
+#include "common/voip/voip_options.h"
+#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/stack_rig.h"
+
+#include <list>
+
+namespace tarv_os {
+
+packet h323_aliases(const char* name, std::string_view number = {}); // an alias list
+
+enum class with_channel : bool { no, yes };
+
+// The user of one signaling, with a listener there.
+class h323_line : public event_recorder<> {
+public:
+    h323_line(voip_provider& provider, signaling_config config);
+    signaling& sig() const { return *static_cast<signaling*>(partner.get()); }
+
+    void listen(); // and so it starts
+    app_call& new_call(with_channel channel);
+    app_call& dial(sig_event_setup setup, with_channel channel = with_channel::yes);
+    app_call& accept(with_channel channel = with_channel::yes); // the oldest offer
+    const sig_event_setup& offer() const { return listener.last<sig_event_setup>(); }
+    void close(); // with its calls, as the call logic must
+
+    uint32_t call_options = call_option::faststart | call_option::h245_tunneling;
+    app_call listener;
+    std::list<app_call> calls;
+
+private:
+    voip_provider& provider_;
+};
+
+// The user of a gatekeeper. While it has a line it confirms each request at once.
+class h323_registrar : public event_recorder<> {
+public:
+    h323_registrar(voip_provider& provider, const char* id, const char* second_id = nullptr);
+
+    h323_line* line = nullptr;
+    octets password;
+    context_t last_reference = 0;
+
+private:
+    void serial_event(serial*, event& e) override;
+};
+
+// A host with the socket providers "NAME_TCP" and "NAME_TLS", a log, and the module "NAME".
+class h323_box {
+public:
+    h323_box(memory_network& net, const std::string& name, const ip_addr& addr,
+             const std::string& options = {});
+    ~h323_box();
+
+    voip_provider& provider() const {
+        return *get_interface<voip_provider>(*module_->get_serial());
+    }
+    h323_line& create_line(signaling_config config);       // not started
+    h323_line& add_line(signaling_config config);          // it listens
+    h323_registrar& add_gatekeeper(const char* id = "gk"); // with a line for its endpoints
+    std::string logged();                                  // since the last call, a line each
+
+    const ip_addr addr;
+    memory_host& tcp;
+    memory_host& tls;
+    std::list<h323_line> lines;
+    std::list<h323_registrar> registrars;
+
+private:
+    std::unique_ptr<recording_module<event_recorder<>>> log_;
+    std::unique_ptr<module_entity> module_;
+};
+
+class h323_rig {
+public:
+    // `a` is at 192.0.2.1, `b` at 192.0.2.2. Options of both start lines; a command service that is
+    // started before under the name "CMD" is theirs.
+    explicit h323_rig(const std::string& options = {});
+    ~h323_rig() { the_vars = vars_before_; }
+
+    // The messages since the last call, lost ones too: "ARQ ACF SETUP". RAS on a connection stands
+    // in brackets; H.245 on connections of its own is left out.
+    std::string wire();
+    template <class Body>
+    const Body& last_ras() const {
+        for (auto at = ras_seen.rbegin(); at != ras_seen.rend(); ++at)
+            if (const Body* found = std::get_if<Body>(&at->body))
+                return *found;
+        fail("no such RAS message came");
+    }
+    const q931_message& last(q931_type type) const;
+    user_user last_element(q931_type type) const;
+
+    void close_all();           // lines and gatekeepers
+    static std::string alive(); // the kinds of calls, connections and the like that are left
+
+    stack_kernel kernel;
+    running_time time;
+    memory_network net;
+    h323_box a;
+    h323_box b;
+
+    // Sees each RAS datagram and may change it; true loses it.
+    std::function<bool(const ras_message&, memory_datagram&)> loses;
+    std::vector<ras_message> ras_seen;
+    std::vector<q931_message> q931_seen;
+
+private:
+    void note(std::string_view name);
+    std::optional<ras_message> note_ras(const packet& octets, const char* form);
+    void note_stream(packet frame);
+
+    std::string wire_;
+    vars_api* const vars_before_ = the_vars;
+};
+
+} // namespace tarv_os
