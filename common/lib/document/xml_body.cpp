@@ -127,7 +127,9 @@ std::string xml_body_element::source() const {
     std::string start = "<" + std::string(name()), inner;
     for (const auto& [attribute, value] : attributes())
         start.append(" ").append(attribute).append("=\"").append(xml_escape(value)).append("\"");
-    for (auto i = document_->get_first(node_); i != xml_io::none; i = document_->get_next(node_, i))
+    // The children of an element that it refers to are left out: references may go in a circle.
+    for (auto i = document_->get_first(node_); i != xml_io::none && document_->parent(i) == node_;
+         i = document_->get_next(node_, i))
         if (document_->type(i) == xml_io::node_type::element)
             inner += xml_body_element(document_, i).source();
         else if (document_->type(i) == xml_io::node_type::content)

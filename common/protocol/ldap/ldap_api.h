@@ -23,7 +23,7 @@ struct ldap_conn_config {
     bool tls = false;
 };
 
-// Takes the requests of its user and answers each, in their order.
+// Takes the requests of its user and answers each.
 class ldap_conn : public serial {
 public:
     using serial::serial;

@@ -93,6 +93,50 @@ bool ldap_entry::is_deleted() const {
     return str::is_true(value("isDeleted"));
 }
 
+static size_t drop_attribute(std::vector<ldap_attribute>& from, std::string_view name) {
+    return std::erase_if(
+        from, [&](const ldap_attribute& each) { return str::equal_nocase(each.name, name); });
+}
+
+static uint32_t apply_mod(const ldap_mod& mod, std::vector<ldap_attribute>& to) {
+    const auto same = std::ranges::find_if(to, [&](const ldap_attribute& each) {
+        return str::equal_nocase(each.name, mod.name) && each.value == mod.value;
+    });
+    switch (mod.op) {
+    case ldap_mod_op::add:
+        if (same != to.end())
+            return ldap_result::attribute_or_value_exists;
+        break;
+    case ldap_mod_op::replace:
+        drop_attribute(to, mod.name);
+        break;
+    case ldap_mod_op::remove:
+        if (same != to.end())
+            to.erase(same);
+        else if (!mod.value.empty() || !drop_attribute(to, mod.name))
+            return ldap_result::no_such_attribute;
+        return ldap_result::success;
+    }
+    if (!mod.value.empty())
+        to.push_back({mod.name, mod.value});
+    return ldap_result::success;
+}
+
+uint32_t ldap_entry::modify(const ldap_mods& mods) {
+    for (const ldap_mod& mod : mods)
+        if (const uint32_t refused = apply_mod(mod, attributes))
+            return refused;
+    return ldap_result::success;
+}
+
+void ldap_entry::replace(const ldap_mods& mods) {
+    for (const ldap_mod& mod : mods)
+        drop_attribute(attributes, mod.name);
+    for (const ldap_mod& mod : mods)
+        if (!mod.value.empty())
+            attributes.push_back({mod.name, mod.value});
+}
+
 ldap_event_search ldap_event_search::notification(context_t context) {
     return {.scope = 2, .filter = "(objectclass=*)", .context = context, .notify_search = true};
 }

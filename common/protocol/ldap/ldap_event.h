@@ -40,18 +40,6 @@ struct ldap_attribute {
     friend bool operator==(const ldap_attribute&, const ldap_attribute&) = default;
 };
 
-// Names of attributes are alike in both cases.
-struct ldap_entry {
-    std::string dn;
-    std::vector<ldap_attribute> attributes; // one with several values repeats its name
-
-    std::string_view value(std::string_view name) const; // the first; empty without one
-    std::vector<std::string> values(std::string_view name) const;
-    bool
-    is_deleted() const; // a notification of an entry that is gone: it has only `guid` and `usn`
-    friend bool operator==(const ldap_entry&, const ldap_entry&) = default;
-};
-
 enum class ldap_mod_op : uint32_t { add, remove, replace };
 
 struct ldap_mod {
@@ -61,6 +49,24 @@ struct ldap_mod {
     friend bool operator==(const ldap_mod&, const ldap_mod&) = default;
 };
 using ldap_mods = std::vector<ldap_mod>;
+
+// Names of attributes are alike in both cases.
+struct ldap_entry {
+    std::string dn;
+    std::vector<ldap_attribute> attributes; // one with several values repeats its name
+
+    std::string_view value(std::string_view name) const; // the first; empty without one
+    std::vector<std::string> values(std::string_view name) const;
+    bool
+    is_deleted() const; // a notification of an entry that is gone: it has only `guid` and `usn`
+
+    // As the requests of these names change it. The first stops at a modification that can't be
+    // made, and gives its result code.
+    uint32_t modify(const ldap_mods& mods);
+    void replace(const ldap_mods& mods);
+
+    friend bool operator==(const ldap_entry&, const ldap_entry&) = default;
+};
 
 // RFC 2696. A search asks for the page behind the cookie; the last page brings an empty one.
 struct ldap_paged_control {

@@ -35,6 +35,12 @@ struct ldap_filter {
     bool operator==(const ldap_filter&) const = default;
 };
 
+// A request with its filter read. The text of the filter doesn't count any more.
+struct ldap_query {
+    ldap_event_search request;
+    ldap_filter filter;
+};
+
 // The order of an attribute's values: `guid` by its bytes, `usn` as a number, all others as texts
 // without regard to case.
 int ldap_compare_values(std::string_view attribute, std::string_view a, std::string_view b);

@@ -1,8 +1,10 @@
 // The module `ldapdir NAME 0 [TCP [TLS]]`: the directory of the box, and the way to others.
 #include "common/os/module.h"
-#include "common/os/vars.h"
 #include "common/protocol/ldap/directory/ldap_dn.h"
 #include "common/protocol/ldap/directory/ldap_local_conn.h"
+#include "common/protocol/ldap/net/ldap_client_conn.h"
+#include "common/protocol/ldap/net/ldap_replicator.h"
+#include "common/protocol/ldap/net/ldap_server.h"
 
 namespace tarv_os {
 
@@ -22,14 +24,26 @@ private:
     void on_ctl(ldap_event_ctl& e);
 
     const std::shared_ptr<ldap_store> store_ = ldap_store::of_the_box();
+    const ldap_transports transports_;
+    ldap_server server_{*this, *store_, transports_};
     std::map<const serial*, std::unique_ptr<ldap_conn>> connections_;
 };
 
-ldapdir::ldapdir(arguments args) : ldapapi(args[0], 0, false, this), module_entity(args[0]) {
-    if (the_vars && text(args[0]) == "LDAPREP0")
-        the_vars->create(args[0], "STATUS", -1,
-                         ldap_replicator_state_name(ldap_replicator_state::disabled),
-                         vars_type::plain);
+socket_provider* provider_at(arguments args, size_t position) {
+    return position < args.size() ? modman::find_interface<socket_provider>(args[position])
+                                  : nullptr;
+}
+
+bool is_the_box(const ip_addr& addr) {
+    constexpr ip_addr loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
+    return ip_addr_is_any(addr) || addr == loopback;
+}
+
+ldapdir::ldapdir(arguments args)
+    : ldapapi(args[0], 0, false, this),
+      module_entity(args[0]), transports_{provider_at(args, 2), provider_at(args, 3)} {
+    if (text(args[0]) == "LDAPREP0") // DECT waits for this before it lets handsets subscribe
+        ldap_publish_status(*this, ldap_replicator_state::disabled);
 }
 
 void* ldapdir::get_interface(interface_id wanted) {
@@ -37,7 +51,11 @@ void* ldapdir::get_interface(interface_id wanted) {
 }
 
 ldap_conn* ldapdir::create_conn(const ldap_conn_config& config) {
-    std::unique_ptr<ldap_conn> made = std::make_unique<ldap_local_conn>(*this, *store_, config);
+    std::unique_ptr<ldap_conn> made;
+    if (is_the_box(config.addr))
+        made = std::make_unique<ldap_local_conn>(*this, *store_, config);
+    else
+        made = std::make_unique<ldap_client_conn>(*this, transports_, config);
     made->bind(*config.user, config.context);
     ldap_conn* connection = made.get();
     connections_[connection] = std::move(made);
@@ -45,7 +63,9 @@ ldap_conn* ldapdir::create_conn(const ldap_conn_config& config) {
 }
 
 void ldapdir::serial_event(serial* sender, event& e) {
-    if (!answer(*sender, e))
+    if (const auto* mapping = e.as<ldap_event_server_map_dn>())
+        server_.map(sender, *mapping);
+    else if (!answer(*sender, e))
         dispatch<&ldapdir::on_close, &ldapdir::on_ctl>(*this, e);
 }
 

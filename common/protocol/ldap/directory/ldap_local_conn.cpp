@@ -1,6 +1,7 @@
 #include "common/protocol/ldap/directory/ldap_local_conn.h"
 
 #include "common/protocol/ldap/directory/ldap_dn.h"
+#include "common/protocol/ldap/net/ldap_replicator.h"
 
 namespace tarv_os {
 
@@ -14,7 +15,8 @@ ldap_local_conn::~ldap_local_conn() = default;
 void ldap_local_conn::serial_event(serial*, event& e) {
     using self = ldap_local_conn;
     dispatch<&self::on_search, &self::on_add_replace, &self::on_add, &self::on_modify,
-             &self::on_delete, &self::on_bind, &self::on_unbind, &self::on_ctl>(*this, e);
+             &self::on_delete, &self::on_bind, &self::on_unbind, &self::on_ctl,
+             &self::on_replicator_config, &self::on_replicator_close>(*this, e);
 }
 
 void ldap_local_conn::on_bind(ldap_event_bind& e) {
@@ -77,6 +79,17 @@ void ldap_local_conn::on_delete(ldap_event_delete& e) {
 
 void ldap_local_conn::on_ctl(ldap_event_ctl& e) {
     send(service_, std::move(e));
+}
+
+void ldap_local_conn::on_replicator_config(ldap_event_replicator_config& e) {
+    if (!replicator_)
+        replicator_ = std::make_unique<ldap_replicator>(*this, service_, store_);
+    replicator_->configure(std::move(e));
+}
+
+void ldap_local_conn::on_replicator_close(ldap_event_replicator_close& e) {
+    replicator_.reset();
+    send_bound(e);
 }
 
 } // namespace tarv_os

@@ -6,6 +6,8 @@
 
 namespace tarv_os {
 
+class ldap_replicator;
+
 class ldap_local_conn final : public ldap_conn {
 public:
     MEM_CLASS(ldap_local_conn, "ldap_local_conn")
@@ -23,6 +25,8 @@ private:
     void on_add_replace(ldap_event_tarv_add_replace& e);
     void on_delete(ldap_event_delete& e);
     void on_ctl(ldap_event_ctl& e);
+    void on_replicator_config(ldap_event_replicator_config& e);
+    void on_replicator_close(ldap_event_replicator_close& e);
 
     template <class Result, class Request, class Write>
     void write(const Request& e, Write to_entry);
@@ -31,6 +35,7 @@ private:
     ldap_store& store_;
     naming_context* context_ = nullptr; // null while it isn't bound
     std::list<ldap_notification> notifications_;
+    std::unique_ptr<ldap_replicator> replicator_;
 };
 
 } // namespace tarv_os

@@ -6,12 +6,6 @@
 
 namespace tarv_os {
 
-// A request with its filter read. The text of the filter doesn't count any more.
-struct ldap_query {
-    ldap_event_search request;
-    ldap_filter filter;
-};
-
 // The entries come in the order of their names unless the query sorts them. The cookie of a page is
 // the place of its last entry in that order, so no change between two pages hides another entry.
 ldap_event_search_result ldap_search_in(const naming_context& context, const ldap_query& query);

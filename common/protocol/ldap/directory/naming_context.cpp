@@ -55,11 +55,6 @@ static std::vector<ldap_attribute> own_attributes(const ldap_entry& entry) {
     return own;
 }
 
-static size_t drop_attribute(std::vector<ldap_attribute>& from, std::string_view name) {
-    return std::erase_if(
-        from, [&](const ldap_attribute& each) { return str::equal_nocase(each.name, name); });
-}
-
 static std::string_view guid_among(const ldap_mods& mods) {
     for (const ldap_mod& mod : mods)
         if (str::equal_nocase(mod.name, "guid"))
@@ -72,30 +67,6 @@ static std::string new_entry_guid() {
     return {drawn.begin(), drawn.end()};
 }
 
-static uint32_t apply_mod(const ldap_mod& mod, std::vector<ldap_attribute>& to) {
-    const auto same = std::ranges::find_if(to, [&](const ldap_attribute& each) {
-        return str::equal_nocase(each.name, mod.name) && each.value == mod.value;
-    });
-    switch (mod.op) {
-    case ldap_mod_op::add:
-        if (same != to.end())
-            return ldap_result::attribute_or_value_exists;
-        break;
-    case ldap_mod_op::replace:
-        drop_attribute(to, mod.name);
-        break;
-    case ldap_mod_op::remove:
-        if (same != to.end())
-            to.erase(same);
-        else if (!mod.value.empty() || !drop_attribute(to, mod.name))
-            return ldap_result::no_such_attribute;
-        return ldap_result::success;
-    }
-    if (!mod.value.empty())
-        to.push_back({mod.name, mod.value});
-    return ldap_result::success;
-}
-
 uint32_t naming_context::add(const std::string& cn, const ldap_mods& mods) {
     if (find(cn) || find_by_guid(guid_among(mods)))
         return ldap_result::entry_already_exists;
@@ -106,14 +77,12 @@ uint32_t naming_context::modify(const std::string& cn, const ldap_mods& mods) {
     const ldap_entry* entry = find(cn);
     if (!entry)
         return ldap_result::no_such_object;
-    attributes own = own_attributes(*entry);
-    for (const ldap_mod& mod : mods) {
-        if (is_kept_by_context(mod.name))
-            return ldap_result::unwilling_to_perform;
-        if (const uint32_t refused = apply_mod(mod, own))
-            return refused;
-    }
-    store(cn, std::string(entry->value("guid")), std::move(own));
+    if (std::ranges::any_of(mods, is_kept_by_context, &ldap_mod::name))
+        return ldap_result::unwilling_to_perform;
+    ldap_entry changed = *entry;
+    if (const uint32_t refused = changed.modify(mods))
+        return refused;
+    store(cn, std::string(entry->value("guid")), own_attributes(changed));
     return ldap_result::success;
 }
 
@@ -125,15 +94,11 @@ uint32_t naming_context::add_or_replace(const std::string& cn, const ldap_mods& 
         return ldap_result::entry_already_exists;
 
     const ldap_entry* before = of_name ? of_name : of_guid;
-    attributes own = before ? own_attributes(*before) : attributes();
-    for (const ldap_mod& mod : mods)
-        drop_attribute(own, mod.name);
-    for (const ldap_mod& mod : mods)
-        if (!mod.value.empty() && !is_kept_by_context(mod.name))
-            own.push_back({mod.name, mod.value});
+    ldap_entry changed = before ? *before : ldap_entry();
+    changed.replace(mods);
     if (guid.empty())
         guid = before ? std::string(before->value("guid")) : new_entry_guid();
-    store(cn, std::move(guid), std::move(own));
+    store(cn, std::move(guid), own_attributes(changed));
     return ldap_result::success;
 }
 

@@ -1,0 +1,72 @@
+#include "common/protocol/ldap/net/ldap_link.h"
+
+namespace tarv_os {
+
+socket* ldap_link::open(socket_provider& provider) {
+    provider_ = &provider;
+    socket_ = provider.create_socket(socket_type::stream, socket_option::keepalive, owner_, 0,
+                                     owner_.name(), false);
+    return socket_;
+}
+
+void ldap_link::close() {
+    socket* closing = socket_.take();
+    if (!closing)
+        return;
+    owner_.send(*closing, socket_event_shutdown{});
+    owner_.send(provider_, serial_event_close{closing});
+}
+
+void ldap_link::lose(uint32_t reason) {
+    close();
+    user_.on_link_lost(reason);
+}
+
+void ldap_link::send(const ldap_message& message) {
+    message.write(unsent_);
+    flush();
+}
+
+void ldap_link::flush() {
+    if (is_open() && !unsent_.empty() && std::exchange(may_send_, false))
+        owner_.send(*socket_, socket_event_send{std::exchange(unsent_, {})});
+}
+
+void ldap_link::on_socket_event(serial* sender, event& e) {
+    if (!is_open() || sender != socket_.get())
+        return;
+    if (e.is<socket_event_shutdown>()) {
+        owner_.send(provider_, serial_event_close{socket_.take()});
+        return lose(ldap_result::unavailable);
+    }
+    if (auto* received = e.as<socket_event_recv_result>()) {
+        asked_for_more_ = false;
+        peer_closed_ = received->result == socket_event_recv_result::closed ||
+                       received->result == socket_event_recv_result::error;
+        unread_.join(std::move(received->data));
+    } else if (e.is<socket_event_connect_complete, socket_event_accept_complete,
+                    socket_event_send_result>()) {
+        may_send_ = true;
+        flush();
+    } else {
+        return;
+    }
+    proceed();
+}
+
+void ldap_link::proceed() {
+    constexpr int32_t piece = 16384;
+    ldap_message message;
+    auto outcome = ldap_message::outcome::complete;
+    while (may_read() && (outcome = message.read(unread_)) == ldap_message::outcome::complete)
+        user_.on_message(message);
+
+    if (outcome == ldap_message::outcome::malformed)
+        lose(ldap_result::protocol_error);
+    else if (may_read() && peer_closed_)
+        lose(ldap_result::unavailable);
+    else if (may_read() && !std::exchange(asked_for_more_, true))
+        owner_.send(*socket_, socket_event_recv{piece, socket_event_recv::partial});
+}
+
+} // namespace tarv_os

@@ -1,0 +1,57 @@
+// Keeps a naming context of the box a copy of one on a server.
+#pragma once
+
+#include "common/os/serial_ptr.h"
+#include "common/os/timer.h"
+#include "common/protocol/ldap/directory/naming_context.h"
+#include "common/protocol/ldap/ldap_api.h"
+
+#include <set>
+
+namespace tarv_os {
+
+// Into the variable "STATUS" of the directory module's instance.
+void ldap_publish_status(const ldapapi& service, ldap_replicator_state state);
+
+// Asks for notifications first and then copies page by page, so nothing that changes meanwhile is
+// missed. What the server lacks is deleted only after the last page.
+class ldap_replicator final : public serial {
+public:
+    MEM_CLASS(ldap_replicator, "ldap_replicator")
+    // The connection owns it; its user hears each state.
+    ldap_replicator(ldap_conn& connection, ldapapi& service, ldap_store& store);
+    ~ldap_replicator() override;
+
+    void configure(ldap_event_replicator_config config); // begins anew unless it is the same
+
+private:
+    enum : context_t { notifications = 16, pages };
+
+    void serial_event(serial* sender, event& e) override;
+    void serial_timeout(context_t) override { start(); }
+    void on_bind_complete(ldap_event_bind_complete& e);
+    void on_search_result(ldap_event_search_result& e);
+    void on_disconnected(ldap_event_disconnected&) { fail(); }
+
+    void start();
+    void try_next_server();
+    void ask_for_page(std::string cookie);
+    void take(const ldap_entry& entry);
+    void complete();
+    void fail();
+    void hang_up();
+    void enter(ldap_replicator_state state);
+
+    ldap_conn& connection_;
+    ldapapi& service_;
+    ldap_store& store_;
+    ldap_event_replicator_config config_;
+    naming_context* copy_ = nullptr;
+    std::list<ldap_conn_config> untried_;
+    serial_ptr<ldap_conn> server_;
+    std::set<std::string, std::less<>> copied_; // the guids, until the copy is complete
+    ldap_replicator_state state_ = ldap_replicator_state::disabled;
+    p_timer retry_timer_{*this};
+};
+
+} // namespace tarv_os

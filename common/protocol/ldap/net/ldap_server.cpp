@@ -1,0 +1,96 @@
+#include "common/protocol/ldap/net/ldap_server.h"
+
+#include "common/lib/crypto/hmac.h"
+#include "common/protocol/ldap/directory/ldap_dn.h"
+#include "common/protocol/ldap/ldap_api.h"
+#include "common/protocol/ldap/net/ldap_session.h"
+
+namespace tarv_os {
+
+ldap_server::ldap_server(const serial& module, ldap_store& store, const ldap_transports& transports)
+    : serial(module, "LDAP-SERVER", module.level()),
+      store_(store), listeners_{{{transports.tcp, ldap_port}, {transports.tls, ldap_tls_port}}} {}
+
+ldap_server::~ldap_server() {
+    for (listener& each : listeners_)
+        stop_listening(each);
+}
+
+// ---- Mappings
+
+void ldap_server::map(const serial* sender, const ldap_event_server_map_dn& e) {
+    if (e.user.empty() || e.password.empty())
+        mappings_.erase(sender);
+    else
+        mappings_[sender] = {ldap_context_name(e.outer_name), ldap_context_name(e.inner_name),
+                             e.user.c_str(), e.password.c_str()};
+
+    std::erase_if(sessions_, [&](const auto& each) {
+        return std::ranges::none_of(mappings_, [&](const auto& mapping) {
+            return each.second->may_stay_with(mapping.second);
+        });
+    });
+    for (listener& each : listeners_)
+        mappings_.empty() ? stop_listening(each) : listen(each);
+}
+
+const ldap_mapping* ldap_server::admit(std::string_view dn, std::string_view password) const {
+    const auto names = ldap_split_dn(dn);
+    if (!names || names->size() != 2)
+        return nullptr;
+    // Dynamic instances may share a System Name and a password, but no context's own name.
+    const ldap_mapping* found = nullptr;
+    for (const auto& [sender, mapping] : mappings_)
+        if (mapping.user == names->front() && mapping.has_name(names->back()) &&
+            same_secret(mapping.password, password) &&
+            (!found || mapping.inner_name == names->back()))
+            found = &mapping;
+    return found;
+}
+
+naming_context& ldap_server::context_of(const ldap_mapping& mapping) const {
+    return store_.context(mapping.inner_name);
+}
+
+// ---- Listening
+
+void ldap_server::listen(listener& at) {
+    if (at.listening || !at.provider)
+        return;
+    at.listening = at.provider->create_socket(socket_type::stream, 0, *this, 0, name(), false);
+    if (!at.listening)
+        return;
+    send(*at.listening, socket_event_bind{.port = at.port});
+    send(*at.listening, socket_event_listen{});
+}
+
+void ldap_server::stop_listening(listener& at) {
+    socket* closing = at.listening.take();
+    if (!closing || !at.provider)
+        return;
+    send(*closing, socket_event_listen_cancel{});
+    send(*at.provider, serial_event_close{closing});
+}
+
+void ldap_server::accept(const listener& at) {
+    auto session = std::make_unique<ldap_session>(*this);
+    socket* taker = session->open(*at.provider);
+    send(*at.listening, socket_event_accept{.socket = taker});
+    if (const serial* key = session.get(); taker)
+        sessions_[key] = std::move(session);
+}
+
+void ldap_server::serial_event(serial* sender, event& e) {
+    if (const auto* close = e.as<serial_event_close>())
+        sessions_.erase(close->closing);
+    for (listener& each : listeners_) {
+        if (!each.listening || sender != each.listening.get())
+            continue;
+        if (e.is<socket_event_listen_result>())
+            accept(each);
+        else if (e.is<socket_event_shutdown>())
+            send(*each.provider, serial_event_close{each.listening.take()});
+    }
+}
+
+} // namespace tarv_os

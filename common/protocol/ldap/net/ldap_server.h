@@ -1,0 +1,52 @@
+// The directory of the box as a server on the network, for peers that know a mapping's password.
+#pragma once
+
+#include "common/protocol/ldap/directory/naming_context.h"
+#include "common/protocol/ldap/net/ldap_link.h"
+
+namespace tarv_os {
+
+class ldap_session;
+
+// Who may search which naming context.
+struct ldap_mapping {
+    std::string outer_name;
+    std::string inner_name; // the context's own
+    std::string user;
+    std::string password;
+
+    bool has_name(std::string_view name) const { return name == outer_name || name == inner_name; }
+};
+
+// Listens while it has a mapping, and owns the sessions of its peers.
+class ldap_server final : public serial {
+public:
+    ldap_server(const serial& module, ldap_store& store, const ldap_transports& transports);
+    ~ldap_server() override;
+
+    // Sessions outlast a change of the password, but not their mapping.
+    void map(const serial* sender, const ldap_event_server_map_dn& e);
+
+    // For the sessions.
+    const ldap_mapping* admit(std::string_view dn, std::string_view password) const; // or null
+    naming_context& context_of(const ldap_mapping& mapping) const;
+
+private:
+    struct listener {
+        serial_ptr<socket_provider> provider;
+        uint16_t port;
+        serial_ptr<socket> listening;
+    };
+
+    void serial_event(serial* sender, event& e) override;
+    void listen(listener& at);
+    void stop_listening(listener& at);
+    void accept(const listener& at);
+
+    ldap_store& store_;
+    std::array<listener, 2> listeners_;
+    std::map<const serial*, ldap_mapping> mappings_; // by their senders
+    std::map<const serial*, std::unique_ptr<ldap_session>> sessions_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,38 @@
+// One peer of the LDAP server.
+#pragma once
+
+#include "common/os/timer.h"
+#include "common/protocol/ldap/directory/ldap_search.h"
+#include "common/protocol/ldap/net/ldap_server.h"
+
+namespace tarv_os {
+
+// Ends by SERIAL_CLOSE to its server: with its connection, or when the peer doesn't bind in time.
+class ldap_session final : public serial, ldap_link::user {
+public:
+    MEM_CLASS(ldap_session, "ldap_session")
+    explicit ldap_session(ldap_server& server);
+
+    socket* open(socket_provider& provider) { return link_.open(provider); }
+    bool may_stay_with(const ldap_mapping& mapping) const; // it is bound by that one, or by none
+
+private:
+    void serial_event(serial* sender, event& e) override { link_.on_socket_event(sender, e); }
+    void serial_timeout(context_t) override { end(); }
+    void on_message(ldap_message& message) override;
+    void on_link_lost(uint32_t) override { end(); }
+
+    uint32_t bind(const ldap_bind_request& request);
+    void search(int32_t id, ldap_query query);
+    text inner_base(const text& base) const;
+    void send_entry(int32_t id, ldap_entry entry);
+    void end();
+
+    ldap_server& server_;
+    ldap_link link_{*this, *this, ldap_link::role::server};
+    std::optional<ldap_mapping> bound_by_;
+    std::map<int32_t, ldap_notification> notifications_; // by the id of their request
+    p_timer bind_timer_;
+};
+
+} // namespace tarv_os

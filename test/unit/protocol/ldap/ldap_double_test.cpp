@@ -1,0 +1,61 @@
+#include "common/protocol/ldap/ldap_api.h"
+#include "common/protocol/ldap/ldap_event.h"
+#include "test/unit/script_run.h"
+
+namespace tarv_os {
+
+// Searches, and writes the entry that it gets back under another name.
+class ldap_copier final : public tested_module {
+public:
+    explicit ldap_copier(arguments args)
+        : tested_module(args),
+          connection_(modman::find_interface<ldapapi>(args[1])->create_conn({.user = this})) {
+        send(*connection_, ldap_event_search{.filter = "(cn=a)", .context = 16});
+    }
+
+private:
+    void serial_event(serial*, event& e) override {
+        const auto* found = e.as<ldap_event_search_result>();
+        ldap_event_tarv_add_replace copy{"cn=b"};
+        for (const auto& [name, value] : found->entries.at(0).attributes)
+            copy.mods.push_back({ldap_mod_op::replace, name, value});
+        if (found->context == 16)
+            send(*connection_, std::move(copy));
+    }
+
+    ldap_conn* connection_;
+};
+static module_of<ldap_copier> ldap_copier_kind("ldap_copier");
+
+TEST(ldap_double, checks_searches_and_writes) {
+    const std::string started = start("test_ldaprep LDAP") + start("ldap_copier COPIER LDAP");
+    const std::string connected = started + "<chk obj='LDAP'><create_conn ret='c'/></chk>";
+    const auto search = [&](const std::string& attributes) {
+        return connected + "<chk obj='c'><ev><ldap_search " + attributes + "/></ev></chk>";
+    };
+    const auto write = [&](const std::string& dn, const std::string& second) {
+        return search("context='$>s'") +
+               "<exe obj='c'><ev><ldap_search_result context='$s'><objs><obj dn='cn=a'>"
+               "<attrib name='dn'>A</attrib><attrib>lost</attrib><attrib name='e164'>12</attrib>"
+               "</obj></objs></ldap_search_result></ev></exe>"
+               "<chk obj='c'><ev><ldap_tarv_add_replace " +
+               dn +
+               "><mods>"
+               "<mod op='LDAP_MOD_REPLACE' name='dn'>A</mod>" +
+               second + "</mods></ldap_tarv_add_replace></ev></chk>";
+    };
+    const char* failed = "event compare failed";
+    expect_runs({
+        {started, "chk failed", "create_conn"},
+        {search("base='x' scope='2'"), "", ""},
+        {search("filter='(cn=b)'"), failed, "filter missmatch"},
+        {write("dn='cn=b'", "<mod op='2' name='e164' type='bin'>3132</mod>"), "", ""},
+        {write("dn='cn=c'", "<mod op='2' name='e164'>12</mod>"), failed, "dn dismatch"},
+        {write("", "<mod op='2' name='e164'>13</mod>"), failed, "event 2 mods:"},
+        {write("", "<mod op='0' name='e164'>12</mod>"), failed, "mod op dismatch: 0"},
+        {write("", "<mod op='2' name='h323'>12</mod>"), failed, "mod type dismatch: h323"},
+        {write("", ""), failed, "mods length dismatch"},
+    });
+}
+
+} // namespace tarv_os
