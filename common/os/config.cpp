@@ -8,8 +8,6 @@
 #include <algorithm>
 #include <cstring>
 
-using namespace std::string_literals;
-
 namespace tarv_os {
 
 constexpr size_t max_form_line = 4000;
@@ -87,7 +85,7 @@ void config_context::xml_form(xml_io& form, xml_io::index element, arguments wor
 
 bool config_context::mod_form(serial& from, serial& requester, const char* configuration_name,
                               arguments words, serial* store) {
-    if (pending_results_)
+    if (writer_.busy())
         return false;
     if (str::view(str::args_value(words, "/save")) == "Cancel" ||
         str::args_value(words, "/userlevel")) {
@@ -111,11 +109,7 @@ bool config_context::mod_form(serial& from, serial& requester, const char* confi
     if (lines.rem.size() >= max_form_line || lines.add.size() >= max_form_line)
         return false;
 
-    for (const std::string& line : {lines.rem, lines.add, "write"s, "activate"s}) {
-        from.send(store ? *store : requester, module_event_config{.data = packet(line)});
-        ++pending_results_;
-    }
-    requester_ = &requester;
+    writer_.write(from, &requester, {lines.rem, lines.add}, store);
     return true;
 }
 
@@ -146,9 +140,9 @@ void config_context::take_form_field(arguments group, config_lines& lines) {
 }
 
 bool config_context::config_result(serial& from) {
-    if (!pending_results_ || --pending_results_)
+    if (!writer_.count_result())
         return false;
-    from.send(requester_, module_event_cmd_result{.data = xml_info({})});
+    writer_.answer(from, xml_info({}));
     return true;
 }
 

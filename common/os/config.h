@@ -14,6 +14,7 @@
 #include "common/lib/document/xml.h"
 #include "common/lib/ip_addr.h"
 #include "common/lib/packet.h"
+#include "common/os/config_writer.h"
 
 #include <optional>
 
@@ -277,8 +278,7 @@ private:
 
     config_var* newest_ = nullptr;
     serial* watcher_;
-    serial_ref requester_; // of the form that is being stored
-    int pending_results_ = 0;
+    config_writer writer_;
 };
 
 } // namespace tarv_os

@@ -129,24 +129,21 @@ packet sip::xml_info(const text& user_level) const {
 // The maps change when the store activates the new command line.
 packet sip::store_form(arguments words, serial* sender) {
     const text user_level = str::args_value(words, "/userlevel");
-    if (form_.outstanding)
+    if (form_writer_.busy())
         return xml_info(user_level);
 
-    const std::string lines[] = {lib_string("rem %s /q931-maps /sip-maps", instance_name()),
-                                 lib_string("add %s /q931-maps %s /sip-maps %s", instance_name(),
-                                            read_cause_map(words, q931_map_form).to_hex(),
-                                            read_cause_map(words, code_map_form).to_hex()),
-                                 "write", "activate"};
-    if (serial_is_alive(sender))
-        form_ = {.requester = sender, .user_level = user_level, .outstanding = std::size(lines)};
-    for (const std::string& line : lines)
-        send(serial_ref(sender), module_event_config{.data = packet(line)});
+    form_user_level_ = user_level;
+    form_writer_.write(*this, sender,
+                       {lib_string("rem %s /q931-maps /sip-maps", instance_name()),
+                        lib_string("add %s /q931-maps %s /sip-maps %s", instance_name(),
+                                   read_cause_map(words, q931_map_form).to_hex(),
+                                   read_cause_map(words, code_map_form).to_hex())});
     return {};
 }
 
 void sip::on_config_result(module_event_config_result&, serial*) {
-    if (form_.outstanding && --form_.outstanding == 0)
-        send(form_.requester, module_event_cmd_result{.data = xml_info(form_.user_level)});
+    if (form_writer_.count_result())
+        form_writer_.answer(*this, xml_info(form_user_level_));
 }
 
 } // namespace tarv_os

@@ -3,6 +3,7 @@
 
 #include "common/lib/text_index.h"
 #include "common/media/stun_client.h"
+#include "common/os/config_writer.h"
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/sip/provider/sip_start_line.h"
 #include "common/protocol/sip/sip_forward.h"
@@ -175,17 +176,11 @@ private:
     packet store_form(arguments words, serial* sender);
     packet xml_info(const text& user_level) const;
 
-    // A form whose lines the configuration store has yet to confirm.
-    struct write_back {
-        serial_ref requester;
-        text user_level;
-        unsigned outstanding = 0;
-    };
-
     sip_protocol protocol_ = sip_protocol::udp;
     sip_start_line start_line_; // the last one
     bool stopped_ = false;
-    write_back form_;
+    config_writer form_writer_;
+    text form_user_level_;
 
     std::string nonce_;
     uint32_t nonce_drawn_ = 0; // a time stamp
