@@ -3,6 +3,8 @@
 #include "common/lib/str.h"
 #include "common/os/log_events.h"
 #include "common/os/vars.h"
+#include "common/pbx/admin/admin_commands.h"
+#include "common/pbx/admin/phonebook.h"
 #include "common/pbx/module/pbx_replication.h"
 #include "common/pbx/module/pbx_soap_methods.h"
 #include "common/pbx/users/pbx_user.h"
@@ -171,11 +173,13 @@ packet pbx::admin_cmd(serial& requester, arguments words, admin_level level) {
     const str::view command = words.empty() ? nullptr : words[0];
     if (str::equal_nocase(command, "xml-info") || str::equal_nocase(command, "form"))
         return options_.form_command(requester, words, level);
+    if (str::equal_nocase(command, "xml-phonebook"))
+        return xml_phonebook(*this, words);
     return packet::empty_packet();
 }
 
-const char* pbx::admin(soap_http_session&, xml_io&, packet) {
-    return "<error title=\"unknown command\"/>\r\n";
+const char* pbx::admin(soap_http_session& session, xml_io& command, packet text) {
+    return admin_command(*this, session, command, std::move(text));
 }
 
 std::unique_ptr<soap_handle_session> pbx::create_session(soap_message&) {

@@ -167,6 +167,15 @@ const user_record& user_store::latest(const pbx_user& user) const {
     return busy != busy_.end() && busy->second.user ? *busy->second.user : user.record();
 }
 
+const user_record* user_store::latest(std::string_view cn) const {
+    if (const pbx_user* user = pbx_.users().find_user_by_cn(cn))
+        return &latest(*user);
+    for (const auto& [key, busy] : busy_)
+        if (busy.user && busy.user->cn == cn)
+            return &*busy.user;
+    return nullptr;
+}
+
 const admin_record& user_store::latest_admin() const {
     const auto busy = busy_.find(std::string(admin_cn));
     return busy != busy_.end() && busy->second.admin ? *busy->second.admin : admin_;

@@ -42,6 +42,7 @@ public:
 
     // What the next change builds on: while writes are under way the record that was written last.
     const user_record& latest(const pbx_user& user) const;
+    const user_record* latest(std::string_view cn) const; // of who has or gets the name; or null
     const admin_record& latest_admin() const;
     const admin_record& admin() const { return admin_; } // in force, with the access lists
 

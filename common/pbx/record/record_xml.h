@@ -21,6 +21,14 @@ std::string xml_text_of(const Record& record) {
     return xml_text_of([&](xml_body_node top) { record.write_xml(top); });
 }
 
+// Appends an element of that name, which `fill` gets.
+template <std::invocable<xml_body_node> Fill>
+void append_xml(packet& out, const char* name, Fill fill) {
+    xml_io document;
+    fill(xml_body_node(document, xml_io::none).add(name));
+    document.encode(out);
+}
+
 // Reads a stored text; a user's contacts alone may be more than a peer's document may hold.
 class stored_xml : public xml_body_reader {
 public:
@@ -33,6 +41,12 @@ Bytes bytes_of_hex(std::string_view digits) {
     Bytes bytes;
     str::hex_to_bytes(digits, bytes);
     return bytes;
+}
+
+inline std::optional<guid> guid_of_hex(std::string_view digits) { // none unless there are just 32
+    guid id;
+    const bool whole = digits.size() == 2 * id.size() && str::hex_to_bytes(digits, id) == id.size();
+    return whole ? std::optional(id) : std::nullopt;
 }
 
 inline std::string hex_of_bytes(std::span<const uint8_t> bytes) {

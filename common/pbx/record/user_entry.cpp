@@ -169,4 +169,8 @@ ldap_mods user_record::write(const user_record* before) const {
     return mods;
 }
 
+ldap_mod user_record::guid_mod() const {
+    return {ldap_mod_op::replace, "guid", {guid.begin(), guid.end()}};
+}
+
 } // namespace tarv_os

@@ -91,6 +91,7 @@ struct user_record {
     // For an add-or-replace over the entry that `before` was read from (null: there is none). cn,
     // guid and repsrc are not among them.
     ldap_mods write(const user_record* before) const;
+    ldap_mod guid_mod() const; // with it the entry is renamed, if its name was another
 
     bool operator==(const user_record&) const = default;
 };

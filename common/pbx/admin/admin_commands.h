@@ -1,0 +1,26 @@
+// The administration's XML commands, and the map of this folder.
+//
+//     <add><user cn="Anna" h323="anna" e164="10" pwd="secret"/></add>       <ok/>
+//     <show><user cn="Anna"/><call/></show>
+//
+//   object_change.h  how the rest of the system changes, deletes and imports objects
+//   admin_entry.h    the same for the PBX's password, filters and access networks
+//   pbx_secrets.h    that password, and the key for those of the users
+//   listings.h       the state of the PBX as XML; user_element.h has that of one user
+//   phonebook.h      its users for other devices
+//
+// Each change is one write to the directory. The PBX's objects follow when it is read again.
+#pragma once
+
+#include "common/lib/document/xml.h"
+
+namespace tarv_os {
+
+class pbx_api;
+class soap_http_session;
+
+// Null when the reply follows through the session.
+const char* admin_command(pbx_api& pbx, soap_http_session& session, const xml_io& command,
+                          packet request);
+
+} // namespace tarv_os

@@ -1,0 +1,63 @@
+#include "common/pbx/admin/admin_entry.h"
+
+#include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/record/pbx_filter.h"
+
+namespace tarv_os {
+
+admin_record next_admin_record(pbx_api& pbx) {
+    admin_record record = pbx.store().latest_admin();
+    record.secrets = pbx.secrets().seal(record.secrets);
+
+    // Filters that are only named so far are stored too, but not one whose deletion is under way.
+    for (const filter_record& filter : pbx.filters().records()) {
+        const auto has_it = [&](const admin_record& entry) {
+            return std::ranges::count(entry.filters, filter.name, &filter_record::name);
+        };
+        if (!has_it(record) && !has_it(pbx.store().admin()))
+            record.filters.push_back(filter);
+    }
+    std::ranges::stable_sort(record.filters, {}, &filter_record::name);
+    return record;
+}
+
+directory_write admin_entry_write(admin_record record, ldap_mod_op op) {
+    return {.request = ldap_event_tarv_add_replace{ldap_dn_of(admin_cn), record.write(op)},
+            .cn = std::string(admin_cn),
+            .admin = std::move(record)};
+}
+
+const char* set_passwords(pbx_api& pbx, object_update_pending* requester,
+                          const admin_update& update) {
+    if (!is_open_for_changes(pbx))
+        return pbx_not_started;
+    pbx_secrets& secrets = pbx.secrets();
+    if (!update.kerberos_password.value_or("").empty() && !secrets.has_key() && !update.password)
+        return pbx_password_not_set;
+
+    admin_record record = next_admin_record(pbx);
+    if (update.password && !secrets.has_key() && !record.secrets.key) {
+        secrets.create(*update.password);
+    } else if (update.password && !secrets.has_key()) {
+        if (!secrets.open(record.secrets, *update.password))
+            return "wrong password";
+        secrets.mark_synchronised();
+        if (!update.kerberos_password && !update.filters && !update.access) {
+            if (requester)
+                requester->update_done(true);
+            return nullptr;
+        }
+    }
+
+    record.h323 = "pbx-admin";
+    record.secrets = secrets.seal(record.secrets, update.password, update.kerberos_password);
+    record.filters = update.filters.value_or(record.filters);
+    record.access = update.access.value_or(record.access);
+    directory_write write = admin_entry_write(std::move(record), ldap_mod_op::replace);
+    write.applied = object_update_pending::completion(requester);
+    pbx.store().write(std::move(write));
+    return nullptr;
+}
+
+} // namespace tarv_os

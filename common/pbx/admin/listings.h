@@ -1,0 +1,67 @@
+// The state of a PBX as XML. Each listing appends its elements to the packet. Where a name selects
+// one element, the empty name and "*" select all.
+#pragma once
+
+#include "common/os/kernel.h"
+#include "common/pbx/admin/user_element.h"
+
+namespace tarv_os {
+
+class pbx_api;
+class xml_body_element;
+
+// The reply to <show>: the listings that its children ask for.
+packet xml_show(pbx_api& pbx, xml_body_element command, with_secrets secrets);
+
+// ---- Users: user_listings.cpp
+
+// A name of one character, or one that begins with '*', selects all too.
+void xml_users(packet& out, pbx_api& pbx, std::string_view cn, user_view view,
+               with_secrets secrets);
+void xml_user_by_guid(packet& out, pbx_api& pbx, const guid& id, std::string_view hw_id,
+                      with_secrets secrets);
+
+struct user_search {
+    std::string_view text;     // the beginning of a name, or digits as dialled in the root
+    std::string_view location; // where given, only its users
+    std::string_view group;    // and of these only the members
+    std::string_view sort;
+};
+void xml_search(packet& out, pbx_api& pbx, const user_search& search, with_secrets secrets);
+void xml_location_users(packet& out, pbx_api& pbx, std::string_view location,
+                        std::string_view group, with_secrets secrets);
+void xml_node_users(packet& out, pbx_api& pbx, std::string_view node, with_secrets secrets);
+
+void xml_regs(packet& out, pbx_api& pbx, std::string_view cn, std::string_view sort,
+              with_secrets secrets);
+void xml_unknown(packet& out, pbx_api& pbx);                   // who has registered without a user
+void xml_reg_texts(packet& out, pbx_api& pbx, const guid& id); // that user's diversions
+
+// ---- Calls, one for each leg: call_listings.cpp
+
+namespace call_listing {
+enum : uint32_t { ordinary_only = 1, with_media_only = 2 };
+}
+void xml_calls(packet& out, pbx_api& pbx, uint32_t flags = 0);
+// With the id of its conference the call is released too; that is the result.
+bool xml_call(packet& out, pbx_api& pbx, uint32_t leg_id, const guid* conference = nullptr);
+
+// ---- The rest
+
+void xml_locs(packet& out, pbx_api& pbx, std::string_view name = {});      // ".": the local one
+void xml_loc_groups(packet& out, pbx_api& pbx, std::string_view location); // none: the local one
+void xml_admin(packet& out, pbx_api& pbx);
+void xml_filters(packet& out, pbx_api& pbx, std::string_view name = {});
+void xml_bools(packet& out, pbx_api& pbx, std::string_view name = {});
+void xml_templates(packet& out, pbx_api& pbx, std::string_view name = {});
+void xml_access(packet& out, pbx_api& pbx);
+void xml_access_pwd(packet& out, pbx_api& pbx);
+void xml_voip(packet& out, pbx_api& pbx);
+void xml_reg_parms(packet& out, pbx_api& pbx);
+void xml_ctrl(packet& out, pbx_api& pbx);         // the SOAP sessions
+void xml_session_info(packet& out, pbx_api& pbx); // those of the clients
+void xml_pseudo_types(packet& out);
+void xml_activities(packet& out);
+void xml_presence(packet& out);
+
+} // namespace tarv_os

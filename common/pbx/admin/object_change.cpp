@@ -1,0 +1,219 @@
+#include "common/pbx/admin/object_change.h"
+
+#include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/module/user_store.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/record/record_xml.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_table.h"
+#include "common/pbx/users/user_templates.h"
+
+namespace tarv_os {
+
+admin_rights admin_rights::of(const user_record& administrator) {
+    return {administrator.admin, administrator.admin_node, administrator.admin_pbx};
+}
+
+std::function<void(bool)> object_update_pending::completion(object_update_pending* requester) {
+    if (!requester)
+        return {};
+    ++*requester->under_way_;
+    return [requester, alive = std::weak_ptr(requester->under_way_)](bool ok) {
+        if (alive.expired())
+            return;
+        --*requester->under_way_;
+        requester->update_done(ok);
+    };
+}
+
+bool is_open_for_changes(pbx_api& pbx) {
+    return pbx.store().connected() && pbx.store().users_read();
+}
+
+namespace {
+
+constexpr const char* invalid_guid = "Invalid GUID";
+constexpr const char* reserved_name = "cn is reserved Name";
+constexpr const char* insufficient_rights = "Unsufficient rights";
+
+// ---- Rights
+
+bool may_touch(pbx_api& pbx, const admin_rights& rights, const user_record& object) {
+    const auto within = [&](const std::string& confined_to, const std::string& place) {
+        return confined_to.empty() ||
+               confined_to == (place.empty() ? pbx.numbers().local().name() : place);
+    };
+    return rights.level == admin_level::none ||
+           (within(rights.node, object.node) && within(rights.location, object.loc) &&
+            !(rights.level >= admin_level::non_critical && object.critical));
+}
+
+bool may_set(admin_level level, const pbx_object_update& update, const user_record* object) {
+    using enum admin_level;
+    // With the password of a mightier administrator he could become that one.
+    const bool takes_over = update.pwd && object && object->admin != none && object->admin < level;
+    if (level > full && (update.admin || update.admin_node || update.admin_pbx || takes_over))
+        return false;
+    if (level >= non_critical && update.critical.value_or(false))
+        return false;
+    return level < cf_grp || !(update.h323 || update.e164 || update.hw_id ||
+                               update.settings.filter || update.settings.cd_filter);
+}
+
+// ---- A modification
+
+class modification {
+public:
+    modification(pbx_api& pbx, const pbx_object_update& update) : pbx_(pbx), update_(update) {}
+
+    const char* prepare(const admin_rights& rights);
+    void send(object_update_pending* requester);
+
+private:
+    const char* find_object();
+    const char* check_name() const;
+    const char* check_number() const;
+    const char* check_names_and_devices() const;
+    bool is_another(const pbx_user* found) const { return found && found->cn() != own_cn_; }
+
+    pbx_api& pbx_;
+    const pbx_object_update& update_;
+    const user_record* before_ = nullptr; // as it was written last; null for a new object
+    std::string own_cn_;                  // under which the PBX knows it now
+    enum class found_by : uint8_t { reference, guid, cn } found_by_ = found_by::reference;
+    user_record record_;
+};
+
+const char* modification::prepare(const admin_rights& rights) {
+    if (const char* error = find_object())
+        return error;
+    if (before_)
+        record_ = *before_;
+    update_.apply_to(record_, inherited_settings(record_, finder_of(pbx_.templates())));
+    if (before_ && found_by_ == found_by::cn) // he may be on his way to another name
+        record_.cn = before_->cn;
+
+    if (const char* error = check_name())
+        return error;
+    if (update_.pwd && !pbx_.secrets().has_key())
+        return pbx_password_not_set;
+    if ((before_ && !may_touch(pbx_, rights, *before_)) || !may_set(rights.level, update_, before_))
+        return insufficient_rights;
+    if (update_.pwd)
+        record_.password =
+            update_.pwd->empty() ? std::nullopt : pbx_.secrets().encipher(*update_.pwd);
+
+    const char* error = check_number();
+    return error ? error : check_names_and_devices();
+}
+
+const char* modification::find_object() {
+    const user_table& users = pbx_.users();
+    const std::string text = update_.guid.value_or("");
+    if (text.starts_with('*') || text.starts_with('?')) {
+        found_by_ = found_by::cn;
+        own_cn_ = update_.cn.value_or("");
+        before_ = pbx_.store().latest(own_cn_);
+        return !before_ && text[0] == '*' && update_.cn ? "Invalid CN" : nullptr;
+    }
+    if (!text.empty())
+        found_by_ = found_by::guid;
+    else if (!update_.object)
+        return nullptr;
+
+    const auto id = !text.empty() ? guid_of_hex(text) : update_.object;
+    const pbx_user* object = id ? users.find_user_by_guid(*id) : nullptr;
+    if (!object)
+        return invalid_guid;
+    own_cn_ = object->cn();
+    before_ = &pbx_.store().latest(*object);
+    return nullptr;
+}
+
+const char* modification::check_name() const {
+    if (record_.cn.empty())
+        return "cn Missing";
+    if (const user_record* of_name = pbx_.store().latest(record_.cn); of_name && of_name != before_)
+        return "cn already exists";
+    if (is_reserved_cn(record_.cn) || is_reserved_cn(own_cn_))
+        return reserved_name;
+    return record_.cn.starts_with(' ') ? "Invalid cn" : nullptr;
+}
+
+// Only what the change sets is checked, so that a clash which came from elsewhere blocks no other
+// change of the object.
+const char* modification::check_number() const {
+    if (!update_.e164 && !update_.node)
+        return nullptr;
+    number_plan& numbers = pbx_.numbers();
+    const pbx_location* node =
+        record_.node.empty() ? &numbers.local() : numbers.locations().find(record_.node);
+    endpoint_addr address;
+    address.set_e164(std::string_view(record_.e164));
+    return node && is_another(node->find_number(address.number.digits())) ? "Duplicate Number"
+                                                                          : nullptr;
+}
+
+const char* modification::check_names_and_devices() const {
+    const user_table& users = pbx_.users();
+    if (update_.h323 && is_another(users.find_user_by_h323(record_.h323)))
+        return "Duplicate Name";
+    if (update_.h323 && is_another(users.find_user_by_device(record_.h323)))
+        return "Conflict with Device Name";
+
+    auto devices = update_.devices.value_or(std::vector<device_record>());
+    if (update_.hw_id)
+        devices.push_back({.hw = record_.hw_id});
+    for (const device_record& device : devices) {
+        if (is_another(users.find_user_by_h323(device.hw)))
+            return "Device conflicts with Name";
+        if (is_another(users.find_user_by_device(device.hw)))
+            return "Duplicate Device";
+    }
+    const auto is_taken = [&](auto& email) { return is_another(users.find_user_by_email(email)); };
+    return update_.email && std::ranges::any_of(record_.emails, is_taken) ? "Duplicate email"
+                                                                          : nullptr;
+}
+
+void modification::send(object_update_pending* requester) {
+    ldap_mods mods = record_.write(before_);
+    if (found_by_ == found_by::guid || (before_ && before_->cn != record_.cn))
+        mods.insert(mods.begin(), record_.guid_mod());
+    pbx_.store().write({.request = ldap_event_tarv_add_replace{ldap_dn_of(record_.cn), mods},
+                        .cn = record_.cn,
+                        .user = std::move(record_),
+                        .applied = object_update_pending::completion(requester)});
+}
+
+} // namespace
+
+const char* object_modify(pbx_api& pbx, object_update_pending* requester,
+                          const pbx_object_update& update) {
+    if (!is_open_for_changes(pbx))
+        return pbx_not_started;
+    modification change(pbx, update);
+    const char* error = change.prepare(requester ? requester->rights() : admin_rights());
+    if (!error)
+        change.send(requester);
+    return error;
+}
+
+const char* object_delete(pbx_api& pbx, object_update_pending* requester, const guid& object) {
+    if (!is_open_for_changes(pbx))
+        return pbx_not_started;
+    const pbx_user* user = pbx.users().find_user_by_guid(object);
+    if (!user)
+        return invalid_guid;
+    if (user->is_reserved())
+        return reserved_name;
+    const user_record& record = pbx.store().latest(*user);
+    if (requester && !may_touch(pbx, requester->rights(), record))
+        return insufficient_rights;
+    pbx.store().write({.request = ldap_event_delete{ldap_dn_of(record.cn)},
+                       .cn = record.cn,
+                       .applied = object_update_pending::completion(requester)});
+    return nullptr;
+}
+
+} // namespace tarv_os

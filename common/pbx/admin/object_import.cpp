@@ -1,0 +1,89 @@
+// Reads what user_element.cpp writes in the stored view.
+#include "common/pbx/admin/admin_entry.h"
+#include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/admin/user_element.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/record/record_xml.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_table.h"
+#include "common/pbx/watch/user_presence.h"
+
+namespace tarv_os {
+
+static void import_admin_entry(pbx_api& pbx, xml_body_element element) {
+    admin_record record{element.text_attribute("h323"), pbx.store().latest_admin().secrets};
+    const stored_secrets given = stored_secrets::read_xml(element);
+    if (given.key && given.pwd &&
+        (given.key != record.secrets.key || given.pwd != record.secrets.pwd))
+        record.secrets = given;
+    for (const xml_body_element child : element.children())
+        record.read_child(child);
+    pbx.store().write(admin_entry_write(std::move(record), ldap_mod_op::replace));
+}
+
+// All but his password.
+static user_record read_exported_user(xml_body_element element) {
+    ldap_entry entry;
+    for (const std::string& name : user_record::attribute_names())
+        if (const text value = element.attribute(name.c_str()); value && name != "guid")
+            entry.attributes.push_back({name, value.c_str()});
+    user_record record = user_record::read(entry);
+    record.guid = guid_of_hex(element.attribute("guid")).value_or(guid());
+    record.read_settings(element);
+    record.password.reset();
+    record.other_attributes.clear();
+    for (const xml_body_element child : element.children())
+        record.read_child(child, child.source());
+
+    // An export shows what the PBX finds out by itself, too.
+    if (!record.no_dev)
+        std::erase(record.devices, device_record{.hw = record.h323});
+    for (presence_record& each : record.presence)
+        if (each.contact == user_presence::phones || each.contact == user_presence::chats)
+            each.status = presence::unset;
+    return record;
+}
+
+const char* import_object(pbx_api& pbx, xml_body_element element) {
+    if (!is_open_for_changes(pbx))
+        return pbx_not_started;
+    if (!element.is("user") || element.attribute("cn").empty())
+        return "cn Missing";
+    if (element.attribute("cn") == admin_cn) {
+        import_admin_entry(pbx, element);
+        return nullptr;
+    }
+
+    user_record record = read_exported_user(element);
+    const pbx_user* of_guid = pbx.users().find_user_by_guid(record.guid);
+    const user_record* of_name = pbx.store().latest(record.cn);
+    const user_record* before = of_guid ? &pbx.store().latest(*of_guid) : of_name;
+    if (is_reserved_cn(record.cn) || (of_guid && of_guid->is_reserved()))
+        return "cn is reserved Name";
+    if (of_name && of_name != before)
+        return "cn already exists";
+
+    // A user who had a password must not come back without one.
+    if (const text password = element.attribute("pwd"); !password.empty()) {
+        if (password != hidden_password)
+            record.password = pbx.secrets().encipher(password);
+        else if (const text stored = element.attribute("pwdx"))
+            record.password = bytes_of_hex<stored_password>(stored);
+        else if (before)
+            record.password = before->password;
+        if (!record.password)
+            return pbx_password_not_set;
+    }
+
+    ldap_mods mods = record.write(before);
+    if (record.guid != guid())
+        mods.insert(mods.begin(), record.guid_mod());
+    else if (before)
+        record.guid = before->guid;
+    pbx.store().write({.request = ldap_event_tarv_add_replace{ldap_dn_of(record.cn), mods},
+                       .cn = record.cn,
+                       .user = std::move(record)});
+    return nullptr;
+}
+
+} // namespace tarv_os

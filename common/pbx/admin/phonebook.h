@@ -1,0 +1,14 @@
+// The users of a PBX for the phone books of other devices.
+#pragma once
+
+#include "common/lib/command_line.h"
+#include "common/lib/packet.h"
+
+namespace tarv_os {
+
+class pbx_api;
+
+// "/node NAME": the numbers as they are dialled there. "/type gsm": as settings of a GSM gateway.
+packet xml_phonebook(pbx_api& pbx, arguments options);
+
+} // namespace tarv_os
