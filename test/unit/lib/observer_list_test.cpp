@@ -1,0 +1,53 @@
+#include "common/lib/observer_list.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+
+using namespace tarv_os;
+
+namespace {
+
+struct listener : observer {
+    char name = 0;
+};
+
+struct audience_of_four {
+    audience_of_four() {
+        for (const char name : {'a', 'b', 'c', 'd'})
+            add(name);
+    }
+    void add(char name) {
+        members[name].name = name;
+        list->add(members[name]);
+    }
+    // Who hears of it when 'b' does that in his turn.
+    std::string told(const std::function<void(audience_of_four&)>& by_b) {
+        std::string names;
+        list->tell([&](const listener& each) {
+            if ((names += each.name).back() == 'b')
+                by_b(*this);
+        });
+        return names;
+    }
+
+    std::map<char, listener> members;
+    std::unique_ptr<observer_list<listener>> list = std::make_unique<observer_list<listener>>();
+};
+
+TEST(observer_lists, may_change_while_they_are_walked) {
+    using self = audience_of_four;
+    const std::pair<std::function<void(self&)>, const char*> cases[] = {
+        {[](self& all) { all.members.erase('b'); }, "abcd"},
+        {[](self& all) { all.members.erase('c'); }, "abd"},
+        {[](self& all) { all.members.clear(); }, "ab"},
+        {[](self& all) { all.add('e'); }, "abcd"},
+        {[](self& all) { all.add('b'); }, "abcd"},
+        {[](self& all) { all.list.reset(); }, "ab"},
+        {[](self& all) { all.told([](self& inner) { inner.members.erase('c'); }); }, "abd"},
+    };
+    for (const auto& [by_b, expected] : cases)
+        EXPECT_EQ(self().told(by_b), expected);
+}
+
+} // namespace

@@ -1,0 +1,226 @@
+// Who may register with the PBX, and what becomes of registrations.
+#include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/record/record_xml.h"
+#include "common/pbx/registrar/registrar.h"
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_registrations.h"
+#include "common/voip/ph_event.h"
+#include "test/unit/rig/pbx_rig.h"
+
+#include <gtest/gtest.h>
+
+using namespace tarv_os;
+
+namespace {
+
+constexpr ip_addr phone_addr = ip_addr::v4(192, 0, 2, 9);
+
+struct registrar_rig : pbx_rig {
+    explicit registrar_rig(const std::string& options = {}) : pbx_rig(options) {
+        pbx().secrets().create("pbx-secret");
+    }
+    std::string with_password(const char* password) {
+        return lib_string("<user pwd='%s'/>", hex_of_bytes(*pbx().secrets().encipher(password)));
+    }
+    event_recorder<>& gatekeeper() { return stack().gatekeeper; }
+    void tell(event e) {
+        gatekeeper().heard();
+        gatekeeper().send_bound(std::move(e));
+        serial_queue_run();
+    }
+
+    // The password that is asked for, "-" for a refusal, or the address to go to.
+    std::string discover(const char* alias) {
+        ras_event_discovery discovery{.context = 5, .addr = phone_addr};
+        if (sig_party::from_text(alias).name)
+            alias_list_put_h323(discovery.alias, alias);
+        else
+            alias_list_put_e164(discovery.alias, alias);
+        tell(discovery);
+        if (gatekeeper().heard() == "RAS_DISCOVERY_CONFIRM")
+            return std::string(byte_view(gatekeeper().last<ras_event_discovery_confirm>().password).characters());
+        const ip_addr other = gatekeeper().last<ras_event_discovery_reject>().addr;
+        return ip_addr_is_any(other) ? "-" : lib_string("%a", other);
+    }
+    // "user/device", or "-".
+    std::string owner_of(context_t reference) {
+        const pbx_registration* found = pbx().registrations().find(reference);
+        return found ? found->user().cn() + "/" + found->endpoint().hw : "-";
+    }
+    std::string admit(const char* alias, bool authenticated, const ip_addr& from = phone_addr) {
+        return owner_of(stack().admit(alias, {.addr = from, .port = 5060, .authenticated = authenticated}));
+    }
+};
+
+TEST(pbx_registrar, knows_who_may_register) {
+    registrar_rig rig;
+    rig.put_user("open", "10");
+    rig.put_user("anna", "20", {rig.with_password("secret"), "<device hw='desk'/>", "<device hw='box' admin='true'/>"});
+    rig.put_user("bare", "30", {"<user no-dev='true'/>"});
+    rig.put_user("foreign", "40", {"<user pwd='" + std::string(48, '7') + "'/>"}); // of another key
+    rig.put_user("staff", "", {"<pseudo type='config'/>"});
+    rig.put_entry("_ADMIN_", {{"h323", "admin"}});
+    rig.put_user("north", "7", {"<pseudo type='loc'/>"});
+    rig.stack().admit("north", {.addr = ip_addr::v4(192, 0, 2, 70)});
+    rig.put_entry("nina", {{"h323", "nina"}, {"loc", "north"}});
+    rig.put_entry("sven", {{"h323", "sven"}, {"loc", "south"}});
+
+    const struct {
+        const char *alias, *asked, *without_password, *with_password;
+    } cases[] = {
+        {"open", "", "open/open", "open/open"},
+        {"10", "", "open/open", "open/open"},
+        {"ANNA", "secret", "-", "anna/anna"},
+        {"anna@pbx.example", "secret", "-", "anna/anna"},
+        {"desk", "secret", "-", "anna/desk"},
+        {"20", "secret", "-", "anna/anna"},
+        {"box", "pbx-secret", "-", "anna/box"},
+        {"bare", "", "bare/", "bare/"},
+        {"_MOH_", "pbx-secret", "-", "_MOH_/"},
+        {"._standby", "pbx-secret", "-", "_STANDBY_/"},
+        {"sven", "", "sven/sven", "sven/sven"}, // his own PBX isn't there
+        {"nina", "192.0.2.70", "-", "-"},
+        {"foreign", "-", "-", "-"},
+        {"staff", "-", "-", "-"},
+        {"admin", "-", "-", "-"},
+        {"_UNKNOWN_", "-", "-", "-"},
+        {"_HTTP_", "-", "-", "-"},
+        {"nobody", "-", "-", "-"},
+        {"2", "-", "-", "-"},
+    };
+    for (const auto& [alias, asked, without_password, with_password] : cases) {
+        EXPECT_EQ(rig.discover(alias), asked) << alias;
+        EXPECT_EQ(rig.admit(alias, false), without_password) << alias;
+        EXPECT_EQ(rig.admit(alias, true), with_password) << alias;
+    }
+    EXPECT_EQ(rig.admit("desk", false, str::to_ip("::1").address), "anna/desk");
+    const auto& confirm = rig.gatekeeper().last<ras_event_registration_confirm>();
+    EXPECT_EQ(confirm.sig, &rig.phones());
+    EXPECT_EQ(alias_list_entries(confirm.alias), (std::vector{alias_entry::of_name(u"anna"), {alias_type::e164, "20"}}));
+}
+
+TEST(pbx_registrar, keeps_to_the_access_lists) {
+    registrar_rig rig;
+    rig.put_user("anna", "10");
+    rig.put_entry("_ADMIN_", {{"pbx", "<access><net addr='192.0.2.0' mask='255.255.255.0'/></access>"},
+                              {"pbx", "<access-pwd><net addr='198.51.100.0' mask='255.255.255.0'/></access-pwd>"}});
+    EXPECT_EQ(rig.admit("anna", false), "anna/anna");
+    EXPECT_EQ(rig.admit("anna", false, ip_addr::v4(198, 51, 100, 1)), "-");
+    EXPECT_EQ(rig.admit("anna", true, ip_addr::v4(198, 51, 100, 1)), "anna/anna");
+    EXPECT_EQ(rig.admit("anna", true, ip_addr::v4(203, 0, 113, 1)), "-");
+}
+
+TEST(pbx_registrar, hands_an_unknown_phone_to_the_user_who_claims_it) {
+    registrar_rig rig("/reg-unknown");
+    const pbx_phone desk = rig.register_phone("desk"), other = rig.register_phone("other");
+    const auto again = [&](const char* alias, const pbx_phone& phone) {
+        return rig.stack().admit(alias, {.addr = phone_addr, .verify = true, .authenticated = 1, .refreshed = phone.reference});
+    };
+    EXPECT_EQ(rig.owner_of(desk.reference), "_UNKNOWN_/");
+    rig.gatekeeper().heard();
+
+    rig.put_user("anna", "10", {"<device hw='Desk'/>"});
+    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY");
+    EXPECT_EQ(again("desk", desk), desk.reference);
+    EXPECT_EQ(rig.owner_of(desk.reference), "anna/Desk");
+
+    // Whatever it has once proved, it wasn't this password.
+    rig.put_user("bob", "20", {rig.with_password("secret"), "<device hw='other'/>"});
+    EXPECT_EQ(again("other", other), 0u);
+    EXPECT_TRUE(rig.gatekeeper().last<ras_event_registration_reject>().verify);
+    EXPECT_EQ(rig.pbx().registrations().count(), 1u);
+}
+
+TEST(pbx_registrar, ends_the_registrations_of_a_device_or_user_that_is_removed) {
+    registrar_rig rig;
+    rig.put_user("anna", "10", {"<device hw='desk'/>"});
+    rig.put_user("bob", "20");
+    rig.admit("desk", false);
+    rig.admit("bob", false); // a second line of the same phone
+    rig.admit("bob", false, {});
+    const auto unregisters = [&] { return rig.gatekeeper().last<ras_event_registration_verify>().unregister; };
+
+    rig.put_user("anna", "10");
+    EXPECT_TRUE(rig.user("anna").registrations().empty());
+    EXPECT_FALSE(unregisters());
+
+    rig.gatekeeper().heard();
+    rig.delete_entry("bob");
+    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY"); // none for "all addresses"
+    EXPECT_TRUE(unregisters());
+    EXPECT_EQ(rig.pbx().registrations().count(), 0u);
+}
+
+TEST(pbx_registrar, provisions_phones) {
+    registrar_rig rig;
+    const auto provisioned = [&] {
+        std::string sent;
+        for (const event& e : std::exchange(rig.gatekeeper().events, {}))
+            if (const auto* data = e.as<ras_event_tarvelonics_data>())
+                sent += lib_string("%u:%s ", data->cmd, data->data.str());
+        return sent;
+    };
+    rig.put_user("staff", "", {"<user phone-config='true'/>", "<pseudo type='config'/>", "<phone a=\"1\"/>"});
+    rig.add_phone("plain", "20", {"<phone/>"});
+    const pbx_phone anna = rig.add_phone("anna", "10", {"<user config='staff'/>", "<phone b=\"2\"/>"});
+    EXPECT_EQ(provisioned(), "1:<phone a=\"1\"/><phone b=\"2\"/> 2: ");
+
+    rig.put_entry("anna", {{"dn", "Anna"}});
+    EXPECT_EQ(provisioned(), "");
+    rig.gatekeeper().send_bound(ras_event_tarvelonics_data{anna.reference, packet("<add_profile name='work'/>"), 3});
+    serial_queue_run();
+    EXPECT_EQ(provisioned(), "1:<phone a=\"1\"/><phone b=\"2\"/> 2:<profile id=\"1\" name=\"work\"/> ");
+}
+
+TEST(pbx_registrar, registers_elsewhere_for_a_device) {
+    registrar_rig rig;
+    rig.put_user("anna", "10", {rig.with_password("secret"), "<device hw='far'><reg prim='192.0.2.50' gk-id='far.example'/></device>"});
+    const pbx_phone bob = rig.add_phone("bob", "20");
+    fake_signaling& far = *rig.stack().signalings.at(1);
+    EXPECT_STREQ(far.name(), "PBX-OUT-REG");
+    EXPECT_EQ(far.config.addr, ip_addr::v4(192, 0, 2, 50));
+    EXPECT_EQ(byte_view(far.config.key).characters(), "secret");
+    EXPECT_EQ(bob.dial("10")->cause(), 20);
+
+    far.send_bound(ras_event_registration_up{.addr = far.config.addr});
+    const fake_call_ptr out = far.offer(pbx_phone::setup_to("20"));
+    EXPECT_EQ(bob.call()->setup().cgpn.digits(), "10");
+
+    rig.put_user("anna", "10");
+    EXPECT_TRUE(rig.user("anna").registrations().empty());
+    EXPECT_EQ(rig.stack().signalings.size(), 2u); // until its call has ended
+    out->hang_up();
+    EXPECT_EQ(rig.stack().signalings.size(), 1u);
+}
+
+TEST(pbx_registrar, makes_lines_for_devices_without_a_protocol) {
+    struct line_owner : pbx_sig_info {
+        void recv(pbx_registration&, event& e) override { heard += e.type()->name; }
+        void registration_gone() override { heard += "gone"; }
+        std::string heard;
+    } first, second;
+    const auto lines = start_module<fake_stack>("test_fake_stack", "LINES");
+    lines->protocol = voip_protocol::none;
+    registrar_rig rig;
+    rig.pbx().interfaces().add(*lines);
+    rig.put_user("anna", "10", {"<device hw='web'><reg voip='LINES'/></device>"});
+    registrar& all = rig.pbx().registrations();
+    EXPECT_EQ(all.register_sig(first, rig.user("anna"), "anna", "", phone_addr), nullptr);
+    const context_t line = all.register_sig(first, rig.user("anna"), "web", "", phone_addr)->reference();
+    all.register_sig(second, rig.user("anna"), "web", "", phone_addr);
+    ASSERT_EQ(lines->signalings.size(), 3u);
+
+    const fake_call_ptr call = rig.add_phone("bob", "20").dial("10");
+    EXPECT_TRUE(lines->signalings[1]->take_call() && lines->signalings[2]->take_call());
+    lines->signalings[1]->send_bound(sig_event_channels{});
+    call->hang_up();
+
+    all.release_sig(line);
+    rig.delete_entry("anna");
+    EXPECT_EQ(first.heard, "SIG_CHANNELS");
+    EXPECT_EQ(second.heard, "gone");
+    EXPECT_EQ(lines->signalings.size(), 1u);
+}
+
+} // namespace
