@@ -10,7 +10,8 @@ namespace {
 // Stands for a call that another system has told of.
 class remote_dialog final : public pbx_connector_api {
 public:
-    explicit remote_dialog(pbx_api& pbx) : pbx_connector_api(pbx) {}
+    remote_dialog(pbx_api& pbx, std::function<void(remote_dialog&)> ended)
+        : pbx_connector_api(pbx), tell_end_(std::move(ended)) {}
 
     void describe(const fty_event_cp_group_indication_on& on) {
         set_call_id(on.call_id);
@@ -35,6 +36,11 @@ public:
             set_parked();
         set_flag(call_flag::holding, word & call_flag::holding);
     }
+
+private:
+    void on_end() override { tell_end_(*this); }
+
+    const std::function<void(remote_dialog&)> tell_end_;
 };
 
 class pbx_dialog_monitor final : public pbx_monitor {
@@ -50,7 +56,7 @@ private:
             if (leg.marks().shown)
                 monitor.add(leg, start.to_endpoint);
         }
-        void connector_deleted(pbx_connector_api& leg) override { monitor.remove(leg.id()); }
+        void connector_deleted(pbx_connector_api& leg) override { monitor.remove(leg); }
 
         pbx_dialog_monitor& monitor;
     };
@@ -62,15 +68,13 @@ private:
     void report_rights() override { info_.set_flags(rights()); }
 
     void add(pbx_connector_api& leg, bool to_endpoint) {
-        if (shown_.insert(leg.id()).second)
+        if (shown_.emplace(leg.id(), &leg).second)
             info_.dialog_added(leg, to_endpoint);
     }
 
-    void remove(uint32_t id) {
-        if (!shown_.erase(id) || ended())
-            return;
-        if (pbx_connector_api* leg = pbx().legs().find(id))
-            info_.dialog_deleted(*leg);
+    void remove(pbx_connector_api& leg) {
+        if (shown_.erase(leg.id()) && !ended())
+            info_.dialog_deleted(leg);
     }
 
     void watch(pbx_user& user) override {
@@ -79,16 +83,16 @@ private:
 
     void unwatch(pbx_user& user) override {
         watched_.erase(&user);
-        for (const pbx_connector_api* leg : user.calls().legs())
-            remove(leg->id());
+        for (pbx_connector_api* leg : user.calls().legs())
+            remove(*leg);
     }
 
     void unwatch_all() override {
         watched_.clear();
         while (!remote_.empty())
-            end_remote(remote_.begin()->first);
+            end_remote(*remote_.begin()->second);
         while (!shown_.empty())
-            remove(*shown_.begin());
+            remove(*shown_.begin()->second);
     }
 
     // ---- Calls at another system
@@ -97,40 +101,37 @@ private:
 
     void take_news(std::vector<event> facilities) override {
         for (const event& facility : facilities) {
-            if (ended())
-                return;
-            if (const auto* on = facility.as<fty_event_cp_group_indication_on>())
+            const auto* on = facility.as<fty_event_cp_group_indication_on>();
+            const auto* off = facility.as<fty_event_cp_group_indication_off>();
+            if (on && !ended())
                 show_remote(*on);
-            else if (const auto* off = facility.as<fty_event_cp_group_indication_off>())
-                end_remote(off->call_id);
+            else if (off && remote_.contains(off->call_id))
+                end_remote(*remote_[off->call_id]);
         }
     }
 
     void show_remote(const fty_event_cp_group_indication_on& on) {
-        leg_table& legs = pbx().legs();
-        uint32_t& id = remote_[on.call_id];
-        auto* known = static_cast<remote_dialog*>(legs.find(id));
-        remote_dialog& leg = known ? *known : legs.make<remote_dialog>(pbx());
-        id = leg.id();
+        remote_dialog*& known = remote_[on.call_id];
+        if (!known)
+            known = &pbx().legs().make<remote_dialog>(
+                pbx(), [this](remote_dialog& leg) { end_remote(leg); });
+        remote_dialog& leg = *known;
         leg.describe(on);
         add(leg, on.sig_call_state & call_flag::to_endpoint);
         if (!leg.ended())
             leg.follow(on.sig_call_state);
     }
 
-    void end_remote(const call_identifier& call_id) {
-        const auto known = remote_.extract(call_id);
-        if (!known)
-            return;
-        remove(known.mapped());
-        if (pbx_connector_api* leg = pbx().legs().find(known.mapped()))
-            leg->end();
+    void end_remote(remote_dialog& leg) {
+        remote_.erase(leg.call_id());
+        remove(leg);
+        leg.end();
     }
 
     pbx_dialog_info& info_;
     std::map<const pbx_user*, watched> watched_;
-    std::set<uint32_t> shown_;                   // the ids of legs
-    std::map<call_identifier, uint32_t> remote_; // the same
+    std::map<uint32_t, pbx_connector_api*> shown_; // by their ids
+    std::map<call_identifier, remote_dialog*> remote_;
 };
 
 } // namespace

@@ -16,7 +16,8 @@ using namespace tarv_os;
 namespace {
 
 bool reconfigure(started_pbx& running, const std::string& options) {
-    return running.pbx().module().update(packet(running.pbx().instances().dyn_start_format("PBX0") + options));
+    return running.pbx().module().update(
+        packet(running.pbx().instances().dyn_start_format("PBX0") + options));
 }
 
 std::string form_of(started_pbx& running) {
@@ -28,8 +29,10 @@ TEST(pbx_module, takes_its_role_from_the_command_line) {
     const std::pair<const char*, const char*> cases[] = {
         {"", "(none)"},
         {"/start", "<info state=\"Master\" pbx=\".\" node=\"\"/>"},
-        {"/start /standby 192.0.2.1 /loc a\"b", "<info state=\"Standby\" pbx=\"a&quot;b\" node=\"\"/>"},
-        {"/start /standby 192.0.2.1 /slave 192.0.2.2", "<info state=\"Slave\" pbx=\".\" node=\"\"/>"},
+        {"/start /standby 192.0.2.1 /loc a\"b",
+         "<info state=\"Standby\" pbx=\"a&quot;b\" node=\"\"/>"},
+        {"/start /standby 192.0.2.1 /slave 192.0.2.2",
+         "<info state=\"Slave\" pbx=\".\" node=\"\"/>"},
         {"/mode stdby-slv", "<info state=\"Standby-Slave\" pbx=\".\" node=\"\"/>"}};
     for (const auto& [options, info] : cases) {
         pbx_surroundings world;
@@ -43,18 +46,23 @@ TEST(pbx_module, takes_only_such_changes_as_need_no_restart) {
     const std::string same = "/mode master /gk-id pbx.example ";
     pbx_rig rig;
     const pbx_settings& settings = rig.pbx().settings();
-    EXPECT_TRUE(reconfigure(rig, same + "/cfnr 2000 /tones 10 /_access-online /_access-note /_access-dialog /pickup 1"));
+    EXPECT_TRUE(reconfigure(
+        rig,
+        same + "/cfnr 2000 /tones 10 /_access-online /_access-note /_access-dialog /pickup 1"));
     EXPECT_EQ(settings.cfnr, 100000u);
     EXPECT_EQ(settings.default_rights, 8u);
-    EXPECT_EQ(byte_view(settings.tone_command(pbx_tone::busy)).characters(), "\3TONE?tone=busy&tones=4");
+    EXPECT_EQ(byte_view(settings.tone_command(pbx_tone::busy)).characters(),
+              "\3TONE?tone=busy&tones=4");
 
-    for (const char* change : {"/loc north", "/slave 192.0.2.2", "/static-user-db", "/gk-id other", "/mode slave"}) {
+    for (const char* change :
+         {"/loc north", "/slave 192.0.2.2", "/static-user-db", "/gk-id other", "/mode slave"}) {
         EXPECT_FALSE(reconfigure(rig, same + change)) << change;
         EXPECT_EQ(settings.cfnr, 100000u);
     }
     EXPECT_TRUE(str::contains(form_of(rig), " reset=\"true\""));
     EXPECT_TRUE(reconfigure(rig, same));
     EXPECT_TRUE(reconfigure(rig, same));
+    serial_queue_run();
     EXPECT_EQ(rig.log().heard(), "LOG_ALARM LOG_ALARM_CLEAR");
 }
 
@@ -80,7 +88,8 @@ TEST(pbx_module, stops_and_starts_again) {
     EXPECT_EQ(rig.pbx().settings().mode, pbx_mode::off);
     EXPECT_TRUE(str::contains(rig.kernel.debug, "PBX Stopped"));
     EXPECT_TRUE(call->closed());
-    EXPECT_EQ(rig.pbx().users().count() + rig.pbx().legs().count() + rig.stack().signalings.size(), 0u);
+    EXPECT_EQ(rig.pbx().users().count() + rig.pbx().legs().count() + rig.stack().signalings.size(),
+              0u);
     EXPECT_EQ(rig.vars.value("PBX0", "INFO"), "(none)");
 
     EXPECT_TRUE(reconfigure(rig, "/mode master /loc north"));
@@ -95,7 +104,8 @@ TEST(pbx_module, starts_instances_like_itself) {
     const char* const sub_object[] = {"pbx_admin", "ADMIN", "/trace"};
     dyn_instances& instances = rig.pbx().instances();
     instances.cmd(sub_object);
-    EXPECT_EQ(instances.dyn_extra_cmds("PBX0-1"), std::vector<std::string>{"cmd PBX0-1 pbx_admin ADMIN"});
+    EXPECT_EQ(instances.dyn_extra_cmds("PBX0-1"),
+              std::vector<std::string>{"cmd PBX0-1 pbx_admin ADMIN"});
 
     modman::start_cmdline((instances.dyn_start_format("PBX0-1").substr(6) + "/start").c_str());
     const std::unique_ptr<modular> instance(dynamic_cast<modular*>(modman::find("PBX0-1")));
@@ -104,14 +114,17 @@ TEST(pbx_module, starts_instances_like_itself) {
     EXPECT_FALSE(rig.pbx().settings().is_dyn_instance);
     EXPECT_NE(rig.vars.value("PBX0-1", "STATE"), "(none)");
     EXPECT_EQ(rig.vars.value("LOGIN", "PBX0-1"), "(none)");
-    EXPECT_EQ(rig.vars.value("LOGIN", "PBX0"), "<login mod=\"PBX0\"><if if=\"ADMIN\" file=\"pbx_config.xml%3fxsl=admin.xsl\" text=\"PBX Administration\"/></login>");
+    EXPECT_EQ(rig.vars.value("LOGIN", "PBX0"),
+              "<login mod=\"PBX0\"><if if=\"ADMIN\" file=\"pbx_config.xml%3fxsl=admin.xsl\" "
+              "text=\"PBX Administration\"/></login>");
 }
 
 TEST(pbx_module, lets_users_log_in_by_their_names) {
     pbx_rig rig;
     rig.pbx().secrets().create("pbx-secret");
     const std::string password = hex_of_bytes(*rig.pbx().secrets().encipher("secret"));
-    rig.put_entry("Anna", {{"h323", "anna"}, {"pbx", "<user admin='full' pwd='" + password + "'/>"}});
+    rig.put_entry("Anna",
+                  {{"h323", "anna"}, {"pbx", "<user admin='full' pwd='" + password + "'/>"}});
     rig.put_user("bob", "20", {"<user admin='all-objects' pwd='" + password + "'/>"});
 
     const modular_account anna = rig.pbx().module().lookup("anna", true, 0);
@@ -124,7 +137,8 @@ TEST(pbx_peers, a_slave_tells_its_master_where_it_is) {
     pbx_surroundings world;
     world.vars.create("PBX1", "AUTH", -1, std::string_view("secret"));
     started_pbx master("PBX0", "/start");
-    started_pbx slave("PBX1", "/start /slave 192.0.2.1 /loc north /gk-id north.example /slave-gk-id PBX0");
+    started_pbx slave("PBX1",
+                      "/start /slave 192.0.2.1 /loc north /gk-id north.example /slave-gk-id PBX0");
     fake_signaling& upstream = *slave.stack().signalings.at(1);
     EXPECT_EQ(upstream.config.gk_id, "PBX0");
     EXPECT_EQ(byte_view(upstream.config.key).characters(), "secret");
@@ -132,8 +146,9 @@ TEST(pbx_peers, a_slave_tells_its_master_where_it_is) {
     EXPECT_EQ(byte_view(document).characters(), "<slave module=\"PBX1\" gk-id=\"north.example\"/>");
 
     master.put_user("north", "7", {"<pseudo type='loc'/>"});
-    const context_t reference = master.stack().admit(alias_list_take_h323(upstream.config.alias),
-        {.addr = ip_addr::v4(192, 0, 2, 2), .parameter = document});
+    const context_t reference =
+        master.stack().admit(alias_list_take_h323(upstream.config.alias),
+                             {.addr = ip_addr::v4(192, 0, 2, 2), .parameter = document});
     const pbx_address found = master.pbx().peers().location_address("north");
     EXPECT_EQ(lib_string("%a %s", found.addr, found.path), "192.0.2.2 PBX1");
     EXPECT_EQ(master.pbx().users().find_domain("north.example"), &master.user("north"));
@@ -142,7 +157,8 @@ TEST(pbx_peers, a_slave_tells_its_master_where_it_is) {
 
     upstream.send_bound(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 1)});
     serial_queue_run();
-    EXPECT_EQ(world.vars.value("PBX1", "INFO"), "<info state=\"Slave\" pbx=\"north\" node=\"\" reg=\"192.0.2.1\"/>");
+    EXPECT_EQ(world.vars.value("PBX1", "INFO"),
+              "<info state=\"Slave\" pbx=\"north\" node=\"\" reg=\"192.0.2.1\"/>");
     EXPECT_TRUE(reconfigure(slave, ""));
     serial_queue_run();
     EXPECT_TRUE(slave.stack().signalings.empty());
@@ -151,7 +167,8 @@ TEST(pbx_peers, a_slave_tells_its_master_where_it_is) {
 TEST(pbx_peers, a_standby_serves_only_while_the_active_one_is_away) {
     pbx_surroundings world;
     started_pbx standby("PBX0", "/mode stdby-slv /slave 192.0.2.1 /standby 192.0.2.2 /loc north");
-    fake_signaling &to_master = *standby.stack().signalings.at(1), &to_active = *standby.stack().signalings.at(2);
+    fake_signaling &to_master = *standby.stack().signalings.at(1),
+                   &to_active = *standby.stack().signalings.at(2);
     EXPECT_EQ(alias_list_take_h323(to_active.config.alias), "north_standby");
     EXPECT_EQ(to_master.heard(), "RAS_STOP");
 
@@ -165,7 +182,8 @@ TEST(pbx_peers, a_standby_serves_only_while_the_active_one_is_away) {
     EXPECT_EQ(to_master.heard(), "RAS_STOP");
     EXPECT_EQ(standby.stack().gatekeeper.heard(), "RAS_REGISTRATION_VERIFY");
     EXPECT_FALSE(standby.register_phone("anna").reference);
-    EXPECT_EQ(standby.stack().gatekeeper.last<ras_event_registration_reject>().addr, ip_addr::v4(192, 0, 2, 2));
+    EXPECT_EQ(standby.stack().gatekeeper.last<ras_event_registration_reject>().addr,
+              ip_addr::v4(192, 0, 2, 2));
 }
 
 } // namespace

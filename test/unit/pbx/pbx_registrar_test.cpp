@@ -39,7 +39,8 @@ struct registrar_rig : pbx_rig {
             alias_list_put_e164(discovery.alias, alias);
         tell(discovery);
         if (gatekeeper().heard() == "RAS_DISCOVERY_CONFIRM")
-            return std::string(byte_view(gatekeeper().last<ras_event_discovery_confirm>().password).characters());
+            return std::string(
+                byte_view(gatekeeper().last<ras_event_discovery_confirm>().password).characters());
         const ip_addr other = gatekeeper().last<ras_event_discovery_reject>().addr;
         return ip_addr_is_any(other) ? "-" : lib_string("%a", other);
     }
@@ -49,14 +50,17 @@ struct registrar_rig : pbx_rig {
         return found ? found->user().cn() + "/" + found->endpoint().hw : "-";
     }
     std::string admit(const char* alias, bool authenticated, const ip_addr& from = phone_addr) {
-        return owner_of(stack().admit(alias, {.addr = from, .port = 5060, .authenticated = authenticated}));
+        return owner_of(
+            stack().admit(alias, {.addr = from, .port = 5060, .authenticated = authenticated}));
     }
 };
 
 TEST(pbx_registrar, knows_who_may_register) {
     registrar_rig rig;
     rig.put_user("open", "10");
-    rig.put_user("anna", "20", {rig.with_password("secret"), "<device hw='desk'/>", "<device hw='box' admin='true'/>"});
+    rig.put_user(
+        "anna", "20",
+        {rig.with_password("secret"), "<device hw='desk'/>", "<device hw='box' admin='true'/>"});
     rig.put_user("bare", "30", {"<user no-dev='true'/>"});
     rig.put_user("foreign", "40", {"<user pwd='" + std::string(48, '7') + "'/>"}); // of another key
     rig.put_user("staff", "", {"<pseudo type='config'/>"});
@@ -97,14 +101,17 @@ TEST(pbx_registrar, knows_who_may_register) {
     EXPECT_EQ(rig.admit("desk", false, str::to_ip("::1").address), "anna/desk");
     const auto& confirm = rig.gatekeeper().last<ras_event_registration_confirm>();
     EXPECT_EQ(confirm.sig, &rig.phones());
-    EXPECT_EQ(alias_list_entries(confirm.alias), (std::vector{alias_entry::of_name(u"anna"), {alias_type::e164, "20"}}));
+    EXPECT_EQ(alias_list_entries(confirm.alias),
+              (std::vector{alias_entry::of_name(u"anna"), {alias_type::e164, "20"}}));
 }
 
 TEST(pbx_registrar, keeps_to_the_access_lists) {
     registrar_rig rig;
     rig.put_user("anna", "10");
-    rig.put_entry("_ADMIN_", {{"pbx", "<access><net addr='192.0.2.0' mask='255.255.255.0'/></access>"},
-                              {"pbx", "<access-pwd><net addr='198.51.100.0' mask='255.255.255.0'/></access-pwd>"}});
+    rig.put_entry(
+        "_ADMIN_",
+        {{"pbx", "<access><net addr='192.0.2.0' mask='255.255.255.0'/></access>"},
+         {"pbx", "<access-pwd><net addr='198.51.100.0' mask='255.255.255.0'/></access-pwd>"}});
     EXPECT_EQ(rig.admit("anna", false), "anna/anna");
     EXPECT_EQ(rig.admit("anna", false, ip_addr::v4(198, 51, 100, 1)), "-");
     EXPECT_EQ(rig.admit("anna", true, ip_addr::v4(198, 51, 100, 1)), "anna/anna");
@@ -115,7 +122,9 @@ TEST(pbx_registrar, hands_an_unknown_phone_to_the_user_who_claims_it) {
     registrar_rig rig("/reg-unknown");
     const pbx_phone desk = rig.register_phone("desk"), other = rig.register_phone("other");
     const auto again = [&](const char* alias, const pbx_phone& phone) {
-        return rig.stack().admit(alias, {.addr = phone_addr, .verify = true, .authenticated = 1, .refreshed = phone.reference});
+        return rig.stack().admit(
+            alias,
+            {.addr = phone_addr, .verify = true, .authenticated = 1, .refreshed = phone.reference});
     };
     EXPECT_EQ(rig.owner_of(desk.reference), "_UNKNOWN_/");
     rig.gatekeeper().heard();
@@ -139,7 +148,9 @@ TEST(pbx_registrar, ends_the_registrations_of_a_device_or_user_that_is_removed) 
     rig.admit("desk", false);
     rig.admit("bob", false); // a second line of the same phone
     rig.admit("bob", false, {});
-    const auto unregisters = [&] { return rig.gatekeeper().last<ras_event_registration_verify>().unregister; };
+    const auto unregisters = [&] {
+        return rig.gatekeeper().last<ras_event_registration_verify>().unregister;
+    };
 
     rig.put_user("anna", "10");
     EXPECT_TRUE(rig.user("anna").registrations().empty());
@@ -161,21 +172,27 @@ TEST(pbx_registrar, provisions_phones) {
                 sent += lib_string("%u:%s ", data->cmd, data->data.str());
         return sent;
     };
-    rig.put_user("staff", "", {"<user phone-config='true'/>", "<pseudo type='config'/>", "<phone a=\"1\"/>"});
+    rig.put_user("staff", "",
+                 {"<user phone-config='true'/>", "<pseudo type='config'/>", "<phone a=\"1\"/>"});
     rig.add_phone("plain", "20", {"<phone/>"});
-    const pbx_phone anna = rig.add_phone("anna", "10", {"<user config='staff'/>", "<phone b=\"2\"/>"});
+    const pbx_phone anna =
+        rig.add_phone("anna", "10", {"<user config='staff'/>", "<phone b=\"2\"/>"});
     EXPECT_EQ(provisioned(), "1:<phone a=\"1\"/><phone b=\"2\"/> 2: ");
 
     rig.put_entry("anna", {{"dn", "Anna"}});
     EXPECT_EQ(provisioned(), "");
-    rig.gatekeeper().send_bound(ras_event_tarvelonics_data{anna.reference, packet("<add_profile name='work'/>"), 3});
+    rig.gatekeeper().send_bound(
+        ras_event_tarvelonics_data{anna.reference, packet("<add_profile name='work'/>"), 3});
     serial_queue_run();
-    EXPECT_EQ(provisioned(), "1:<phone a=\"1\"/><phone b=\"2\"/> 2:<profile id=\"1\" name=\"work\"/> ");
+    EXPECT_EQ(provisioned(),
+              "1:<phone a=\"1\"/><phone b=\"2\"/> 2:<profile id=\"1\" name=\"work\"/> ");
 }
 
 TEST(pbx_registrar, registers_elsewhere_for_a_device) {
     registrar_rig rig;
-    rig.put_user("anna", "10", {rig.with_password("secret"), "<device hw='far'><reg prim='192.0.2.50' gk-id='far.example'/></device>"});
+    rig.put_user("anna", "10",
+                 {rig.with_password("secret"),
+                  "<device hw='far'><reg prim='192.0.2.50' gk-id='far.example'/></device>"});
     const pbx_phone bob = rig.add_phone("bob", "20");
     fake_signaling& far = *rig.stack().signalings.at(1);
     EXPECT_STREQ(far.name(), "PBX-OUT-REG");
@@ -195,7 +212,7 @@ TEST(pbx_registrar, registers_elsewhere_for_a_device) {
 }
 
 TEST(pbx_registrar, makes_lines_for_devices_without_a_protocol) {
-    struct line_owner : pbx_sig_info {
+    struct line_owner final : pbx_sig_info {
         void recv(pbx_registration&, event& e) override { heard += e.type()->name; }
         void registration_gone() override { heard += "gone"; }
         std::string heard;
@@ -207,7 +224,8 @@ TEST(pbx_registrar, makes_lines_for_devices_without_a_protocol) {
     rig.put_user("anna", "10", {"<device hw='web'><reg voip='LINES'/></device>"});
     registrar& all = rig.pbx().registrations();
     EXPECT_EQ(all.register_sig(first, rig.user("anna"), "anna", "", phone_addr), nullptr);
-    const context_t line = all.register_sig(first, rig.user("anna"), "web", "", phone_addr)->reference();
+    const context_t line =
+        all.register_sig(first, rig.user("anna"), "web", "", phone_addr)->reference();
     all.register_sig(second, rig.user("anna"), "web", "", phone_addr);
     ASSERT_EQ(lines->signalings.size(), 3u);
 

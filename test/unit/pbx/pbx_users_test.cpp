@@ -36,7 +36,8 @@ struct numbering_rig : pbx_rig {
     }
     std::string reached(const char* by, const char* dialled) {
         const sig_party target = sig_party::from_text(dialled);
-        const pbx_destination found = pbx().numbers().find(user(by).node(), target.number, target.name);
+        const pbx_destination found =
+            pbx().numbers().find(user(by).node(), target.number, target.name);
         if (!found)
             return found.result == pbx_destination::outcome::incomplete ? "incomplete" : "unknown";
         return found.object->cn() + (found.rest.empty() ? "" : "+" + found.rest);
@@ -48,16 +49,34 @@ TEST(pbx_number_plan, finds_objects) {
     const struct {
         const char *by, *dialled, *reached;
     } cases[] = {
-        {"anna", "20", "anna"},        {"anna", "2", "incomplete"},  {"anna", "201", "unknown"},
-        {"anna", "5", "unknown"},      {"anna", "0", "trunk"},       {"anna", "01", "trunk+1"},
-        {"anna", "012", "fax"},        {"anna", "0123", "trunk+123"}, {"anna", "7", "incomplete"},
-        {"anna", "720", "nina"},       {"anna", "7320", "leo"},      {"anna", "78", "unknown"},
-        {"anna", "40", "lisa"},        {"nina", "20", "nina"},       {"nina", "205", "nora"},
-        {"nina", "9", "incomplete"},   {"nina", "920", "anna"},      {"nina", "9044", "trunk+44"},
-        {"nina", "044", "trunk+44"},   {"nina", "9720", "nina"},     {"leo", "720", "nina"},
-        {"lisa", "20", "anna"},        {"leo", "NINA", "nina"},      {"leo", "nina@PBX.example", "nina"},
-        {"leo", "boss", "anna"},       {"leo", "anna@mail.example", "anna"},
-        {"leo", "nina@other.example", "unknown"},                    {"leo", "_UNKNOWN_", "unknown"},
+        {"anna", "20", "anna"},
+        {"anna", "2", "incomplete"},
+        {"anna", "201", "unknown"},
+        {"anna", "5", "unknown"},
+        {"anna", "0", "trunk"},
+        {"anna", "01", "trunk+1"},
+        {"anna", "012", "fax"},
+        {"anna", "0123", "trunk+123"},
+        {"anna", "7", "incomplete"},
+        {"anna", "720", "nina"},
+        {"anna", "7320", "leo"},
+        {"anna", "78", "unknown"},
+        {"anna", "40", "lisa"},
+        {"nina", "20", "nina"},
+        {"nina", "205", "nora"},
+        {"nina", "9", "incomplete"},
+        {"nina", "920", "anna"},
+        {"nina", "9044", "trunk+44"},
+        {"nina", "044", "trunk+44"},
+        {"nina", "9720", "nina"},
+        {"leo", "720", "nina"},
+        {"lisa", "20", "anna"},
+        {"leo", "NINA", "nina"},
+        {"leo", "nina@PBX.example", "nina"},
+        {"leo", "boss", "anna"},
+        {"leo", "anna@mail.example", "anna"},
+        {"leo", "nina@other.example", "unknown"},
+        {"leo", "_UNKNOWN_", "unknown"},
     };
     for (const auto& [by, dialled, reached] : cases)
         EXPECT_EQ(rig.reached(by, dialled), reached) << by << " dials " << dialled;
@@ -68,8 +87,8 @@ TEST(pbx_number_plan, says_what_to_dial) {
     number_plan& numbers = rig.pbx().numbers();
     const struct {
         const char *by, *called, *digits;
-    } cases[] = {{"anna", "leo", "7320"}, {"nina", "leo", "320"},  {"nina", "anna", "920"},
-                 {"nina", "nora", "205"}, {"leo", "nina", "720"},  {"nina", "lisa", "40"},
+    } cases[] = {{"anna", "leo", "7320"}, {"nina", "leo", "320"}, {"nina", "anna", "920"},
+                 {"nina", "nora", "205"}, {"leo", "nina", "720"}, {"nina", "lisa", "40"},
                  {"lisa", "nora", "7205"}};
     for (const auto& [by, called, digits] : cases) {
         EXPECT_EQ(numbers.as_dialled(rig.user(called), rig.user(by).node()).digits(), digits);
@@ -79,8 +98,9 @@ TEST(pbx_number_plan, says_what_to_dial) {
     EXPECT_EQ(number_plan::new_e164(numbers.root(), "20"), "21");
 
     std::string in_order;
-    for (const pbx_user* next = numbers.find_user_by_number("1", number_plan::search::this_or_next); next;
-         next = numbers.find_user_by_number(numbers.from_root(*next).digits(), number_plan::search::next))
+    for (const pbx_user* next = numbers.find_user_by_number("1", number_plan::search::this_or_next);
+         next; next = numbers.find_user_by_number(numbers.from_root(*next).digits(),
+                                                  number_plan::search::next))
         in_order += next->cn() + " ";
     EXPECT_EQ(in_order, "anna lisa north nina nora lab leo ");
 }
@@ -94,7 +114,7 @@ TEST(pbx_number_plan, survives_nodes_that_hang_in_each_other) {
 }
 
 TEST(pbx_number_plan, and_filters_give_calls_their_causes) {
-    struct night_switch : pbx_bool_api {
+    struct night_switch final : pbx_bool_api {
         bool value() const override { return on; }
         bool_reason reason() const override { return bool_reason::manual; }
         bool on = false;
@@ -102,8 +122,10 @@ TEST(pbx_number_plan, and_filters_give_calls_their_causes) {
     pbx_rig rig;
     const named_ref<pbx_bool> switched = rig.pbx().booleans().get("night");
     switched->define(&night);
-    rig.put_entry("_ADMIN_", {{"pbx", "<filter name='national'><dest e164='000' next='nok'/>"
-                                      "<dest e164='0' next='nok' bool='night'/><dest e164='21' next='nok'/></filter>"}});
+    rig.put_entry(
+        "_ADMIN_",
+        {{"pbx", "<filter name='national'><dest e164='000' next='nok'/>"
+                 "<dest e164='0' next='nok' bool='night'/><dest e164='21' next='nok'/></filter>"}});
     rig.put_user("staff", "", {"<user filter='national'/>", "<pseudo type='config'/>"});
     const pbx_phone anna = rig.add_phone("anna", "10", {"<user config='staff'/>"});
     const pbx_phone boss = rig.add_phone("boss", "21", {"<user config='staff' filter=''/>"});
@@ -128,10 +150,12 @@ TEST(pbx_number_plan, and_filters_give_calls_their_causes) {
 }
 
 TEST(pbx_location_type, turns_options_into_its_element) {
-    const char* const options[] = {"/no-resp.h323", "desk", "/esc",        "1234567890", "/incomplete.e164",
-                                   "4",             "/dialtone", "/prefix-ntl", "/prefix-intl", "00"};
-    const std::string element = "<pseudo type=\"loc\" esc=\"123456\" dialtone=\"true\" prefix-intl=\"00\">"
-                                "<incomplete e164=\"4\"/><no-resp h323=\"desk\"/></pseudo>";
+    const char* const options[] = {"/no-resp.h323",    "desk", "/esc",      "1234567890",
+                                   "/incomplete.e164", "4",    "/dialtone", "/prefix-ntl",
+                                   "/prefix-intl",     "00"};
+    const std::string element =
+        "<pseudo type=\"loc\" esc=\"123456\" dialtone=\"true\" prefix-intl=\"00\">"
+        "<incomplete e164=\"4\"/><no-resp h323=\"desk\"/></pseudo>";
     text error;
     EXPECT_EQ(pbx_pseudo_handler::find("loc")->type_xml(options, error).str(), element);
 
@@ -146,8 +170,11 @@ TEST(pbx_location_type, turns_options_into_its_element) {
 TEST(pbx_users, leave_to_the_first_what_two_have) {
     pbx_rig rig("/gk-domain");
     const user_table& users = rig.pbx().users();
-    rig.put_entry("first", {{"h323", "anna"}, {"e164", "10"}, {"hw-id", "desk"}, {"email", "boss@pbx.example"}});
-    rig.put_entry("second", {{"h323", "Anna"}, {"e164", "10"}, {"hw-id", "desk"}, {"email", "boss;own"}});
+    rig.put_entry(
+        "first",
+        {{"h323", "anna"}, {"e164", "10"}, {"hw-id", "desk"}, {"email", "boss@pbx.example"}});
+    rig.put_entry("second",
+                  {{"h323", "Anna"}, {"e164", "10"}, {"hw-id", "desk"}, {"email", "boss;own"}});
     rig.put_entry("third", {{"e164", "10"}});
     rig.put_entry("fourth", {{"e164", "10"}, {"node", "north"}});
 
@@ -168,7 +195,10 @@ TEST(pbx_users, leave_to_the_first_what_two_have) {
     EXPECT_EQ(rig.pbx().numbers().find_user_by_number("10"), &rig.user("third"));
 }
 
-struct user_news : pbx_user_info, pbx_group_connector_info, pbx_user_profile_info, pbx_user_config_info {
+struct user_news final : pbx_user_info,
+                         pbx_group_connector_info,
+                         pbx_user_profile_info,
+                         pbx_user_config_info {
     void user_added(pbx_user* user) override { note("+" + (user ? user->cn() : "")); }
     void user_changed(pbx_user&, change) override {}
     void user_removed(pbx_user& user) override { note("-" + user.cn()); }
@@ -250,7 +280,8 @@ TEST(pbx_users, lose_no_change_that_overlaps_another) {
                              .applied = [&](bool ok) { applied = ok; }});
 
     const uint16_t profile = user.profiles().add_profile("work");
-    user.profiles().contact_command(packet("<add_contact profile='1' name='bob' presence='true'/>"));
+    user.profiles().contact_command(
+        packet("<add_contact profile='1' name='bob' presence='true'/>"));
     user.profiles().add_contact(profile, {.num = "30"});
     user.profiles().contact_command(packet("<update_contact profile='1' id='2' num='31'/>"));
     user.profiles().contact_command(packet("<delete_contact profile='1' id='1'/>"));
@@ -263,7 +294,8 @@ TEST(pbx_users, lose_no_change_that_overlaps_another) {
     EXPECT_EQ(anna.heard(), "");
     rig.put_entry("Anna B.", {{"dn", "read again"}});
     EXPECT_EQ(&rig.user("Anna B."), &user);
-    EXPECT_EQ(user.record().profiles, (std::vector<profile_record>{{1, "office", {{.id = 2, .num = "31"}}}}));
+    EXPECT_EQ(user.record().profiles,
+              (std::vector<profile_record>{{1, "office", {{.id = 2, .num = "31"}}}}));
     EXPECT_EQ(rig.pbx().users().find_user_by_cn("anna"), nullptr);
 }
 

@@ -15,17 +15,15 @@ using namespace tarv_os;
 
 namespace {
 
-const std::string all_for_anna = "<allow name='anna' act='true' note='true' dialog='true' ids='true' otf='true'/>";
+const std::string all_for_anna =
+    "<allow name='anna' act='true' note='true' dialog='true' ids='true' otf='true'/>";
 
-fake_call_ptr ask_for(const pbx_phone& phone, const char* target, std::vector<event> service, const char* as = "") {
+fake_call_ptr ask_for(const pbx_phone& phone, const char* target, std::vector<event> service,
+                      const char* as = "") {
     sig_event_setup setup = pbx_phone::setup_to(target, std::move(service));
     setup.media = {};
     setup.source_email = ucs2_text::from_utf8(as);
     return phone.dial(std::move(setup));
-}
-
-fake_call_ptr watch_presence(const pbx_phone& phone, const char* target) {
-    return ask_for(phone, target, facility_list(fty_event_presence_subscribe{}));
 }
 
 fake_call_ptr watch_dialogs(const pbx_phone& phone, const char* target) {
@@ -37,7 +35,11 @@ int rights_in(const fake_call_ptr& subscription) { // -1: it was refused
 }
 
 // An application, which notes all that it is told.
-struct watching_app : pbx_presence_info, pbx_dialog_info, pbx_im_session_info, pbx_im_session_ep, pbx_user_config_info {
+struct watching_app final : pbx_presence_info,
+                            pbx_dialog_info,
+                            pbx_im_session_info,
+                            pbx_im_session_ep,
+                            pbx_user_config_info {
     void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override {
         note(up ? lib_string("up(%n,%u)", target.number, rights) : "down");
     }
@@ -45,7 +47,8 @@ struct watching_app : pbx_presence_info, pbx_dialog_info, pbx_im_session_info, p
     void presence_update(const std::vector<fty_event_presence_notify>& entries) override {
         for (const fty_event_presence_notify& entry : entries)
             if (entry.status == presence::open || entry.activity || entry.note)
-                note(lib_string("%s%s,%u,%s", entry.contact, presence_status_name(entry.status), entry.activity, entry.note.view()));
+                note(lib_string("%s%s,%u,%s", entry.contact, presence_status_name(entry.status),
+                                entry.activity, entry.note.view()));
         note("|");
     }
     void dialog_added(pbx_connector_api& added, bool to_endpoint) override {
@@ -57,7 +60,9 @@ struct watching_app : pbx_presence_info, pbx_dialog_info, pbx_im_session_info, p
         (session = &offered)->add_ep(*this);
         note(lib_string("chat(%s)", offered.remote().cn));
     }
-    void im_state_changed(pbx_im_session&, im_state state) override { note(lib_string("state%u", static_cast<int>(state))); }
+    void im_state_changed(pbx_im_session&, im_state state) override {
+        note(lib_string("state%u", static_cast<int>(state)));
+    }
     void im_recv(const fty_event_im_message& message) override { note(message.message.c_str()); }
     void config_changed() override {}
     void unallowed_changed() override { note("unallowed"); }
@@ -81,9 +86,13 @@ struct watching_app : pbx_presence_info, pbx_dialog_info, pbx_im_session_info, p
 
 TEST(pbx_watching, needs_rights) {
     pbx_rig rig("/_access-online /_access-ids");
-    rig.put_user("staff", "", {"<pseudo type='config'/>", "<allow name='eva' note='true'/>", "<allow name='anna'/>"});
-    rig.put_user("bob", "20", {"<user config='staff'/>", "<grp name='sales'/>", "<allow name='Anna' act='true' _online='true'/>",
-                               "<allow name='board' grp='true' dialog='true'/>"});
+    rig.put_user(
+        "staff", "",
+        {"<pseudo type='config'/>", "<allow name='eva' note='true'/>", "<allow name='anna'/>"});
+    rig.put_user("bob", "20",
+                 {"<user config='staff'/>", "<grp name='sales'/>",
+                  "<allow name='Anna' act='true' _online='true'/>",
+                  "<allow name='board' grp='true' dialog='true'/>"});
     rig.put_entry("nameless", {{"e164", "21"}});
     rig.put_entry("also nameless", {{"hw-id", "desk"}});
     rig.put_user("anna", "10", {"<grp name='board'/>"});
@@ -99,24 +108,32 @@ TEST(pbx_watching, needs_rights) {
         const char *claimed_name, *claimed_group;
         int rights;
     } cases[] = {
-        {"bob", "20", "", "", 47},          {"anna", "20", "", "", 1},
-        {"carl", "bob", "", "", 10},        {"dora", "20", "", "", 12},
-        {"eva", "20", "", "", 40},          {"finn", "20", "", "", 0},
-        {"desk", "21", "", "", 0},          {"finn", "20", "bob", "board", 0},
-        {"gateway", "20", "bob", "board", 0}, {"north", "20", "anna", "", 1},
-        {"north", "20", "nina", "board", 10}, {"anna", "55", "", "", -1},
+        {"bob", "20", "", "", 47},
+        {"anna", "20", "", "", 1},
+        {"carl", "bob", "", "", 10},
+        {"dora", "20", "", "", 12},
+        {"eva", "20", "", "", 40},
+        {"finn", "20", "", "", 0},
+        {"desk", "21", "", "", 0},
+        {"finn", "20", "bob", "board", 0},
+        {"gateway", "20", "bob", "board", 0},
+        {"north", "20", "anna", "", 1},
+        {"north", "20", "nina", "board", 10},
+        {"anna", "55", "", "", -1},
         {"anna", ".board", "", "", -1},
     };
     for (const auto& [watcher, target, name, group, rights] : cases)
-        EXPECT_EQ(rights_in(ask_for(rig.register_phone(watcher), target,
-                                    facility_list(fty_event_presence_subscribe{}, fty_event_monitor_group{group}), name)),
+        EXPECT_EQ(rights_in(ask_for(
+                      rig.register_phone(watcher), target,
+                      facility_list(fty_event_presence_subscribe{}, fty_event_monitor_group{group}),
+                      name)),
                   rights)
             << watcher << " watches " << target;
 }
 
 TEST(pbx_watching, shows_presence_as_far_as_the_rights_go) {
     pbx_rig rig;
-    const pbx_phone anna = rig.add_phone("anna", "10");
+    rig.add_phone("anna", "10");
     watching_app app, bobs_app;
     app.monitor = monitor_presence(rig.user("anna"), app, sig_party::from_text("20"));
     rig.put_user("bob", "20");
@@ -129,9 +146,14 @@ TEST(pbx_watching, shows_presence_as_far_as_the_rights_go) {
     EXPECT_EQ(rig.user("bob").watchers().unallowed().at(0).address.cn, "anna");
 
     const pbx_phone bob = rig.register_phone("bob");
-    EXPECT_EQ(ask_for(bob, "10", facility_list(fty_event_presence_publish{.activity = presence::lunch, .note = "back at 2"}))->cause(), 16);
+    EXPECT_EQ(ask_for(bob, "10",
+                      facility_list(fty_event_presence_publish{.activity = presence::lunch,
+                                                               .note = "back at 2"}))
+                  ->cause(),
+              16);
     EXPECT_EQ(app.heard(), "");
-    rig.user("bob").watchers().set_allow("anna", false, pbx_right::online | pbx_right::activity | pbx_right::on_the_phone);
+    rig.user("bob").watchers().set_allow(
+        "anna", false, pbx_right::online | pbx_right::activity | pbx_right::on_the_phone);
     EXPECT_EQ(app.heard(), "rights(25) tel:open,9, |");
     EXPECT_EQ(bobs_app.heard(), "unallowed");
     EXPECT_TRUE(rig.user("anna").record().presence.empty());
@@ -151,9 +173,11 @@ TEST(pbx_watching, shows_presence_as_far_as_the_rights_go) {
 TEST(pbx_watching, shows_a_call_once_however_many_phones_ring) {
     pbx_rig rig;
     const pbx_phone anna = rig.add_phone("anna", "10"), carl = rig.add_phone("carl", "30");
-    const pbx_phone desk = rig.add_phone("bob", "20", {all_for_anna}), cordless = rig.register_phone("bob");
+    const pbx_phone desk = rig.add_phone("bob", "20", {all_for_anna}),
+                    cordless = rig.register_phone("bob");
     const fake_call_ptr lamp = watch_dialogs(anna, "20"), dark = watch_dialogs(carl, "20");
     const auto shown = [&] {
+        serial_queue_run();
         const auto& on = lamp->last<fty_event_cp_group_indication_on>();
         return lib_string("%x %n", on.sig_call_state, on.parked_calling.number);
     };
@@ -188,7 +212,8 @@ TEST(pbx_watching, shows_a_call_once_however_many_phones_ring) {
 TEST(pbx_watching, shows_a_group_to_its_active_members) {
     const std::string active = "<grp name='sales' mode='active'/>", passive = "<grp name='sales'/>";
     pbx_rig rig;
-    const pbx_phone anna = rig.add_phone("anna", "10", {active}), bob = rig.add_phone("bob", "20", {passive});
+    const pbx_phone anna = rig.add_phone("anna", "10", {active}),
+                    bob = rig.add_phone("bob", "20", {passive});
     EXPECT_TRUE(watch_dialogs(bob, ".sales")->is_over());
     const fake_call_ptr lamp = watch_dialogs(anna, ".sales");
     EXPECT_EQ(lamp->heard(), "SIG_CONN");
@@ -217,10 +242,13 @@ TEST(pbx_watching, asks_the_pbx_that_serves_the_target) {
     app.monitor = monitor_dialog(rig.user("anna"), app, sig_party::from_text("70"));
 
     fake_call_ptr there = north.call();
-    EXPECT_EQ(there->heard(), "SIG_SETUP(FTY_DIALOG_INFO_SUBSCRIBE FTY_MONITOR_GROUP FTY_NAME_IDENTIFICATION)");
+    EXPECT_EQ(there->heard(),
+              "SIG_SETUP(FTY_DIALOG_INFO_SUBSCRIBE FTY_MONITOR_GROUP FTY_NAME_IDENTIFICATION)");
     EXPECT_EQ(there->setup().source_email.utf8(), "anna");
-    there->say(sig_event_conn{.facilities = event_to_packet(facility_list(fty_event_monitor_allow{5}))});
-    there->say_facility(fty_event_cp_group_indication_on{.call_id{1}, .parked_calling = sig_party::from_text("99"), .sig_call_state = 0x84});
+    there->say(
+        sig_event_conn{.facilities = event_to_packet(facility_list(fty_event_monitor_allow{5}))});
+    there->say_facility(fty_event_cp_group_indication_on{
+        .call_id{1}, .parked_calling = sig_party::from_text("99"), .sig_call_state = 0x84});
     EXPECT_EQ(app.heard(), "up(70,5) +called");
     EXPECT_TRUE(app.leg->state().is_ringing() && app.leg->parties().remote.number.digits() == "99");
 
@@ -268,7 +296,8 @@ TEST(pbx_chats, reach_phones_and_come_from_them) {
     in->answer();
     chat->send(anna, {.message = "hello"});
     serial_queue_run();
-    EXPECT_EQ(in->heard(), "SIG_SETUP(FTY_IM_SETUP FTY_NAME_IDENTIFICATION) SIG_FACILITY(FTY_IM_MESSAGE)");
+    EXPECT_EQ(in->heard(),
+              "SIG_SETUP(FTY_IM_SETUP FTY_NAME_IDENTIFICATION) SIG_FACILITY(FTY_IM_MESSAGE)");
     EXPECT_EQ(rig.user("bob").calls().busy(), 0u);
     in->hang_up();
     EXPECT_EQ(anna.heard(), "state2 state0");
