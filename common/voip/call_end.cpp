@@ -1,13 +1,17 @@
 #include "common/voip/call_end.h"
 
+#include "common/voip/ras_event.h"
+
 namespace tarv_os {
 
 struct shared_signaling::closer {
     closer(serial& user, voip_provider& provider, signaling& made)
         : user(&user), provider(&provider), made(&made) {}
     ~closer() {
-        if (user && made)
-            user->send(provider, serial_event_close{.closing = made});
+        if (!user || !made)
+            return;
+        user->send(*made, ras_event_unregister{});
+        user->send(provider, serial_event_close{.closing = made});
     }
 
     serial_ptr<serial> user;

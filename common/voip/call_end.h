@@ -12,7 +12,8 @@ class shared_signaling {
 public:
     shared_signaling() = default;
     shared_signaling(signaling& of_another); // which its owner closes, if anybody does
-    // The last copy that goes sends SERIAL_CLOSE from the user to the provider.
+    // The last copy that goes sends RAS_UNREGISTER from the user, which a stack wants first, and
+    // then SERIAL_CLOSE to the provider.
     shared_signaling(serial& user, voip_provider& provider, signaling& made);
 
     signaling* get() const { return signaling_; } // null when there is none, or it is gone

@@ -35,6 +35,9 @@ const char* set_passwords(pbx_api& pbx, object_update_pending* requester,
     pbx_secrets& secrets = pbx.secrets();
     if (!update.kerberos_password.value_or("").empty() && !secrets.has_key() && !update.password)
         return pbx_password_not_set;
+    if (update.filters &&
+        !std::ranges::all_of(*update.filters, filter_record::is_name, &filter_record::name))
+        return "wrong name";
 
     admin_record record = next_admin_record(pbx);
     if (update.password && !secrets.has_key() && !record.secrets.key) {

@@ -15,7 +15,7 @@ filter_record filter_record::read_xml(xml_body_element element) {
         std::string pattern = dest.text_attribute("e164").substr(0, max_pattern);
         std::fill(std::ranges::find(pattern, '.'), pattern.end(), '.');
         std::string next = dest.text_attribute("next");
-        if (next.empty() || next.size() > max_name)
+        if (!is_name(next))
             next = "nok";
         filter.destinations.push_back({pattern, next, bool_condition::read_xml(dest)});
     }

@@ -9,6 +9,7 @@ namespace tarv_os {
 // <filter>: which numbers may be called.
 struct filter_record {
     static constexpr size_t max_name = 15;
+    static bool is_name(std::string_view name) { return !name.empty() && name.size() <= max_name; }
 
     struct destination {
         std::string pattern; // digits and '?', then a '.' for each further digit

@@ -15,10 +15,6 @@ static bool fits_pattern(std::string_view pattern, std::string_view digits) {
     return true;
 }
 
-static bool is_filter_name(std::string_view name) {
-    return !name.empty() && name.size() <= filter_record::max_name;
-}
-
 bool filter_table::is_on(const destination& each) const {
     return each.condition.name.empty() || each.condition.holds(value_of_(each.condition.name));
 }
@@ -55,7 +51,7 @@ filter_table::verdict filter_table::judge(std::string_view name, std::string_vie
 // ---- Defining
 
 filter_table::hold filter_table::hold_on(const std::string& name) {
-    return is_filter_name(name) ? filters_.get(name) : nullptr;
+    return filter_record::is_name(name) ? filters_.get(name) : nullptr;
 }
 
 void filter_table::define(const std::vector<filter_record>& filters) {
@@ -64,7 +60,7 @@ void filter_table::define(const std::vector<filter_record>& filters) {
     defined_.clear();
 
     for (const filter_record& given : filters) {
-        if (!is_filter_name(given.name))
+        if (!filter_record::is_name(given.name))
             continue;
         pbx_filter& filter = *defined_.emplace_back(filters_.get(given.name));
         filter_record ordered = filter.record();

@@ -1,0 +1,71 @@
+#include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_registrations.h"
+#include "common/pbx/users/user_table.h"
+#include "test/unit/rig/h323_rig.h"
+#include "test/unit/rig/pbx_admin_client.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+// A master and a slave that speak LDAP and H.323 with each other. Their directories share the store
+// of this process, so the master's instance has the name of a dynamic one.
+TEST(two_pbxs, the_slave_copies_its_master_and_a_call_crosses) {
+    pbx_surroundings around;
+    memory_network net;
+    h323_box north(net, "NORTH", ip_addr::v4(192, 0, 2, 1));
+    h323_box south(net, "SOUTH", ip_addr::v4(192, 0, 2, 2));
+    started_pbx master("PBX0-m", "/mode master /gk-id pbx.example /loc north", "NORTH_TCP",
+                       "NORTH");
+    master.pbx().interfaces().add(master.stack());
+    pbx_admin_client masters_admin(master);
+    masters_admin.command("<add><admin pwd='shared'/></add>");
+    for (const char* user : {
+             "<user cn='South' h323='south' loc='north'><pseudo type='loc'/></user>",
+             "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
+             "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>",
+             "<user cn='Cleo' h323='cleo' pwd='s3'/>",
+         })
+        masters_admin.command(lib_string("<add>%s</add>", user));
+
+    started_pbx slave("PBX0",
+                      "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave on "
+                      "/rep-slave-id m",
+                      "SOUTH_TCP", "SOUTH");
+    slave.pbx().interfaces().add(slave.stack());
+    const auto status = [&] { return around.vars.value("PBX0-DIR", "STATUS"); };
+    around.kernel.random += 1; // its first key is another than the master's
+    pbx_admin_client(slave).command("<add><admin pwd='wrong'/></add>");
+    EXPECT_EQ(status(), "Down");
+    pbx_admin_client(slave).command("<add><admin pwd='shared'/></add>");
+    EXPECT_EQ(status(), "Completed");
+    EXPECT_TRUE(slave.user("Anna").record() == master.user("Anna").record());
+    EXPECT_TRUE(pbx_admin_client(slave, "cleo", "s3").logged_in());
+
+    masters_admin.command("<del><user cn='Cleo'/></del>");
+    EXPECT_EQ(slave.pbx().users().find_user_by_cn("Cleo"), nullptr);
+    masters_admin.command("<add><admin pwd='renewed'/></add>");
+    run_for(11 * ticks_per_second);
+    EXPECT_EQ(slave.pbx().secrets().password(), "renewed");
+    EXPECT_EQ(status(), "Completed");
+
+    ASSERT_EQ(master.user("South").registrations().count(), 1u);
+    const pbx_phone anna = master.register_phone("anna"), ben = slave.register_phone("ben");
+    for (const auto& [caller, from, callee, to] :
+         {std::tuple{anna, "10", ben, "20"}, {ben, "20", anna, "10"}}) {
+        const fake_call_ptr out = caller.dial(to), in = callee.call();
+        ASSERT_TRUE(out && in) << to;
+        EXPECT_EQ(in->setup().cgpn.digits(), from);
+        in->answer();
+        EXPECT_EQ(out->last<sig_event_conn>().cn.digits(), to);
+        in->hang_up();
+        run_for(ticks_per_second);
+        EXPECT_EQ(out->cause(), cause_normal);
+        EXPECT_EQ(master.pbx().legs().count() + slave.pbx().legs().count(), 0u);
+    }
+}
+
+} // namespace tarv_os
