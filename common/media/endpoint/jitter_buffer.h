@@ -1,0 +1,90 @@
+// Between packets that come when they come and sound that is needed frame by frame.
+#pragma once
+
+#include "common/media/endpoint/media_endpoint.h"
+
+namespace tarv_os {
+
+struct jitter_settings {
+    uint8_t media_type = media_type::none;
+    uint32_t packet_ms = 0;
+    uint32_t frame_bytes = 0; // where the coder doesn't fix them
+    uint32_t min_delay_ms = 0;
+    uint32_t target_delay_ms = 0;
+    uint32_t max_delay_ms = 0;
+    bool small_frames = false; // those that only describe silence are sent too
+};
+
+// A media endpoint whose subclass calls send_frame() and play() once in each frame's time. Time is
+// counted in samples, 8000 a second.
+class jitter_buffer : public media_endpoint {
+public:
+    using media_endpoint::media_endpoint;
+
+    // The samples of a frame; 0, and nothing is played or sent, when it can't be held.
+    uint32_t configure(const jitter_settings& settings);
+
+    void send_frame();
+    enum class delivery : uint8_t { silent, play_out };
+    bool play(delivery how); // false: there is no frame
+
+    void ph_recv(packet data, uint32_t timestamp, uint32_t payload_type) override;
+
+    bool trace_packets = false;
+
+protected:
+    virtual size_t produce(std::span<uint8_t> room) = 0; // the bytes of the frame that it wrote
+    virtual void play_out(byte_view frame) = 0;          // empty: none
+
+private:
+    static constexpr size_t slot_count = 128;
+    static constexpr uint32_t window_samples = 5600;
+    static constexpr uint32_t measured_frames = 200; // for each decision on the delay
+
+    struct slot {
+        enum : uint8_t { empty, partial, complete } state = empty;
+        uint16_t samples = 0; // as counted in the fill
+        uint16_t offset = 0;  // in the ring
+        uint16_t length = 0;
+    };
+
+    bool is_sampled() const; // a byte is a sample, and a packet may end anywhere in a frame
+    slot& slot_of(uint64_t frame) { return slots_[frame % slot_count]; }
+    void release(slot& s);
+    void place(byte_view payload, uint32_t position);
+    void store(uint64_t frame, size_t offset, byte_view bytes);
+    byte_view next_frame();
+    void adapt_delay();
+    void send_packet();
+
+    // The configuration
+    uint8_t type_ = media_type::none;
+    uint32_t frame_samples_ = 0;
+    uint32_t frame_bytes_ = 0;
+    uint32_t horizon_ = 0; // the frames that may wait
+    uint32_t min_delay_ = 0, max_delay_ = 0;
+    uint32_t target_frames_ = 0;
+    uint32_t packet_samples_ = 0;
+    bool small_frames_ = false;
+
+    // Receiving. Frames from `oldest_` up to `next_` have been played, and go with the next packet.
+    std::array<uint8_t, 6400> ring_{};
+    std::array<slot, slot_count> slots_;
+    uint64_t oldest_ = 0;
+    uint64_t next_ = 0;
+    uint32_t oldest_timestamp_ = 0;
+    bool reset_pending_ = false;
+    bool synchronised_ = false;
+    uint32_t fill_ = 0; // the samples of all slots that aren't empty
+    uint32_t min_fill_ = 0, max_fill_ = 0;
+    uint32_t countdown_ = 0; // frames until the next decision; the last of them are measured
+    bool insert_silence_ = false;
+
+    // Sending
+    std::array<uint8_t, 2048> unsent_{};
+    size_t unsent_size_ = 0;
+    uint32_t due_samples_ = 0;
+    uint32_t send_timestamp_ = 0;
+};
+
+} // namespace tarv_os

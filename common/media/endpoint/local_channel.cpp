@@ -1,0 +1,55 @@
+#include "common/media/endpoint/local_channel.h"
+
+#include "common/voip/ph_event.h"
+
+namespace tarv_os {
+
+bool local_channel::bind(serial& binder) {
+    serial& endpoint = reports_to->media_owner();
+    endpoint.send(binder, channel_event_media_bind_complete{});
+    endpoint.send(endpoint, channel_event_init{{.coder = coder_, .peer_id = peer_id_}});
+    return false;
+}
+
+void local_channel::tell_peer(event e) {
+    if (serial* peer = reports_to ? reports_to->media_peer() : nullptr)
+        reports_to->media_owner().send(*peer, std::move(e));
+}
+
+void local_channel::ph_send(packet data, uint32_t timestamp, uint32_t payload_type) {
+    tell_peer(ph_event_send{std::move(data), timestamp, payload_type});
+}
+
+void local_channel::rtp_dtmf(char digit) {
+    tell_peer(ph_event_dtmf_start{digit});
+    tell_peer(ph_event_dtmf{dtmf_digit(digit)});
+}
+
+void local_channel::describe(const void* object, packet& into) {
+    const auto& channel = *static_cast<const local_channel*>(object);
+    medialib* user = channel.reports_to;
+    if (!user)
+        return;
+    const serial* peer = user->media_peer();
+    into.put_tail(lib_string("local_channel(%s.%u) peer=%s.%u id=%x, medialib->id=%x",
+                             user->media_owner().name(), user->media_owner().level(),
+                             peer ? peer->name() : "-", peer ? peer->level() : 0, channel.peer_id_,
+                             user->get_id()));
+}
+
+// The order of the descriptor with the higher id counts.
+uint16_t local_channel_coder(const packet& own, const packet& peer, uint16_t preferred) {
+    if (!own || !peer)
+        return coder::undefined;
+    channels leading = channels::decode(peer), other = channels::decode(own);
+    if (leading.id < other.id)
+        std::swap(leading, other);
+    if (preferred)
+        leading.select({.coder = preferred}, {}, peer_place::remote, {});
+    for (const coder_entry& entry : leading.coders)
+        if (other.find_coder(entry.coder))
+            return entry.coder;
+    return coder::undefined;
+}
+
+} // namespace tarv_os

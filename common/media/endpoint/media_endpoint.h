@@ -1,0 +1,59 @@
+// Where the media of a call end inside the device.
+#pragma once
+
+#include "common/media/medialib.h"
+
+namespace tarv_os {
+
+// Borrows the media channel that a call offers. With another endpoint it is joined by local
+// channels, once the two have exchanged their descriptors through the call logic:
+// CHANNEL_UNPAUSE, then from each side CHANNEL_UNPAUSE_ACK, _START and _DONE.
+class media_endpoint : public serial, public medialib {
+public:
+    media_endpoint(const char* name, module_entity* owner, bool trace);
+
+    void serial_event(serial* sender, event& e) override;
+
+    bool close(); // false: jb_closed() follows
+
+protected:
+    virtual void channel_init(const coder_config&) {}
+    virtual void channel_connect() {}
+    virtual void channel_disconnect() {}
+    virtual void channel_control(serial& /*sender*/, const packet& /*control*/) {} // is acknowledged
+    virtual void other_event(serial* /*sender*/, event&) {} // tones and caller ids among them
+    virtual void jb_closed() {}
+
+private:
+    enum class state : uint8_t { open, closing, closed };
+    static constexpr uint16_t no_coder_yet = 0xffff;
+
+    bool media_event(event& e);
+    bool line_event(event& e);
+    void on_init(channel_event_init& e);
+
+    void bind_request(serial& from) override;
+    void answer_waiting_offer();
+    void media_closed() override;
+    void media_error(uint32_t code, const char* text, const char* source) override;
+
+    void on_unpause(channel_event_unpause&);
+    void on_unpause_ack(channel_event_unpause_ack& e);
+    void on_unpause_start(channel_event_unpause_start& e);
+    void on_unpause_done(channel_event_unpause_done& e);
+    void send_unpause_done();
+    void join(const packet& peer_channels);
+
+    state state_ = state::open;
+    serial_ref waiting_offer_; // for the end of a loan
+    serial_ref dtmf_receiver_;
+    uint16_t coder_ = no_coder_yet; // of the first CHANNEL_INIT
+
+    uint32_t token_; // tells the answers to the last CHANNEL_UNPAUSE from older ones
+    uint32_t peer_token_ = 0;
+    // What waits for the old media to close.
+    bool done_is_due_ = false;
+    packet peer_channels_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,73 @@
+// Error correction (T.30, annex A): a page travels in blocks of numbered frames, and those that are
+// missing are asked for again. The coders outlive the framers.
+#pragma once
+
+#include "common/lib/packet.h"
+
+#include <bitset>
+#include <map>
+
+namespace tarv_os {
+
+class g3_receiver;
+class g3_sender;
+
+constexpr size_t ecm_block_frames = 256;
+constexpr int ecm_frame_size = 256;
+
+class ecm_sender {
+public:
+    MEM_CLASS(ecm_sender, "facsimile_ECM")
+
+    explicit ecm_sender(g3_sender& coder) : coder_(coder) {}
+
+    // A whole FCD or RCP frame. None: the coder has nothing now, or the block is sent.
+    packet next_frame();
+    bool block_sent() const { return rcp_sent_ == rcp_count; }
+    bool page_sent() const;
+
+    std::array<uint8_t, 3> pps_counters() const;
+    void on_ppr(byte_view information);
+    void confirmed(); // on to the next block, or page
+
+private:
+    static constexpr int rcp_count = 3;
+    packet data_frame(size_t number) const;
+
+    g3_sender& coder_;
+    uint8_t page_ = 0, block_ = 0;
+    packet uncut_;
+    std::vector<packet> frames_; // the data of this block
+    std::bitset<ecm_block_frames> asked_again_;
+    int rcp_sent_ = 0;
+};
+
+class ecm_receiver {
+public:
+    MEM_CLASS(ecm_receiver, "facsimile_ECM")
+
+    explicit ecm_receiver(g3_receiver& coder) : coder_(coder) {}
+
+    void on_fcd(byte_view information, size_t frame_size);
+    bool on_rcp(); // true: the last one
+    enum class ends : uint8_t { block, page };
+    void on_pps(byte_view information, ends what);
+    void on_eor(ends what); // the sender gives the block up
+
+    bool block_complete() const { return block_complete_; }
+    bool has_gaps() const { return has_gaps_; } // the document lacks what was given up
+    std::array<uint8_t, ecm_block_frames / 8> ppr_map() const;
+
+private:
+    void end_block(ends what);
+
+    g3_receiver& coder_;
+    uint8_t page_ = 0, block_ = 0;
+    std::map<uint8_t, packet> frames_;
+    size_t frame_count_ = 0; // of this block, as far as a PPS has told it
+    int rcp_received_ = 0;
+    bool block_complete_ = true;
+    bool has_gaps_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,40 @@
+// The document of a fax call, and the map of what works on it:
+//
+//     sending     sff_reader -> g3_sender (with header_line) [-> ecm_sender] -> t30
+//     receiving   t30 [-> ecm_receiver] -> g3_receiver (with t4_decoder) -> sff_writer
+#pragma once
+
+#include "common/lib/packet.h"
+
+namespace tarv_os {
+
+// Its file. Nothing here waits for it.
+class fax_document {
+public:
+    struct piece {
+        packet data;      // what has been read since the last call, if anything
+        bool end = false; // no more will come
+    };
+    virtual piece read_document() = 0;
+    virtual void write_document(byte_view data) = 0;
+    virtual void flush_document() = 0;
+    virtual std::string header_template() const = 0;
+
+protected:
+    ~fax_document() = default;
+};
+
+// What the two terminals call themselves.
+struct fax_identities {
+    std::string local;
+    std::string remote;
+};
+
+enum class fax_resolution : uint8_t { standard = 0, fine = 1, superfine = 0xfe }; // as in SFF
+
+constexpr uint16_t fax_widths[] = {1728, 2048, 2432}; // in pixels
+constexpr bool is_fax_width(uint32_t pixels) {
+    return std::ranges::count(fax_widths, pixels);
+}
+
+} // namespace tarv_os

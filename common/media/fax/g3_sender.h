@@ -1,0 +1,58 @@
+// Makes the pages of a document into what a fax terminal sends.
+#pragma once
+
+#include "common/media/fax/sff.h"
+
+#include <deque>
+
+namespace tarv_os {
+
+// All pages go out in fine resolution.
+class g3_sender {
+public:
+    MEM_CLASS(g3_sender, "facsimile_g3")
+
+    g3_sender(fax_document& document, const fax_identities& identities)
+        : document_(document), identities_(identities), reader_(document) {}
+
+    int min_line_octets = 0; // a printer needs its time for each line
+
+    // A line behind its EOL, or at last RTC. None: the file has to be waited for, the page is sent,
+    // or there is an error.
+    packet next_line();
+    bool page_sent() const { return page_read_ && lines_.empty(); }
+    const char* error() const { return error_; } // null for none
+
+    // When a page is sent
+    bool is_last_page() const { return !next_page_; }
+    bool repeat_page(); // false: it was too long to be kept
+    void next_page();
+
+    uint32_t pages_done() const { return pages_done_; }
+    uint32_t page_count() const; // 0: not known
+
+private:
+    bool read(); // false: nothing came of it
+    void begin_page(const sff_page& page);
+    void add_document_line(byte_view code);
+    void add_line(byte_view code);
+    void end_page();
+    void keep(const packet& line);
+
+    fax_document& document_;
+    const fax_identities& identities_;
+    sff_reader reader_;
+    const char* error_ = nullptr;
+    uint32_t pages_done_ = 0;
+
+    std::optional<sff_page> page_, next_page_;
+    int covered_lines_ = 0; // of the document's, still to come, by the header line
+    std::deque<packet> lines_;
+    bool page_read_ = false;
+
+    std::deque<packet> sent_; // of this page
+    int sent_octets_ = 0;
+    bool repeatable_ = true;
+};
+
+} // namespace tarv_os

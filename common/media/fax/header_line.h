@@ -1,0 +1,21 @@
+// The line at the top of each page that says who has sent it and when.
+#pragma once
+
+#include "common/media/fax/fax_document.h"
+#include "common/media/fax/t4.h"
+
+namespace tarv_os {
+
+struct header_facts {
+    const fax_identities& identities;
+    uint32_t page = 0;  // from 1
+    uint32_t pages = 0; // 0: not known
+    uint32_t width = 0; // in pixels
+};
+
+// Fills in the fields "$[-][width]letter", and gives Latin-1.
+std::string header_line_text(std::string_view pattern, const header_facts& facts);
+
+t4_code header_line_row(std::string_view text, int row, uint32_t width);
+
+} // namespace tarv_os

@@ -1,0 +1,245 @@
+// The states of the terminal that sends the document.
+#include "common/media/t30/t30.h"
+
+namespace tarv_os {
+
+constexpr uint32_t modem_change_ticks = 4;
+constexpr uint32_t queued_ahead_ms = 500;
+
+const t30::state t30::node_d{"D", &t30::on_d};
+const t30::state t30::node_i{"I", &t30::on_i};
+const t30::state t30::node_ii{"II", &t30::on_ii};
+const t30::state t30::node_iv{"IV", &t30::on_iv};
+const t30::state t30::node_v{"V", &t30::on_v};
+const t30::state t30::node_vi{"VI", &t30::on_vi};
+const t30::state t30::rr_response_rec{"rr-response-rec", &t30::on_rr_response_rec};
+const t30::state t30::ctc_response_rec{"ctc-response-rec", &t30::on_ctc_response_rec};
+const t30::state t30::transmit_facsimile{"transmit facsimile", &t30::on_transmit_facsimile};
+
+// ---- The training check
+
+bool t30::on_d(const t30_event& e) {
+    const bool may_try = tries_ < max_tries;
+    if (e.is(input::enter))
+        return send_training();
+    if (e.is(input::transmit_ended))
+        return go(response_rec);
+    if (e.is(input::no_response))
+        return may_try ? send_training() : abort(fax_cause::timeout, "training, max. tries");
+    if (e.is(input::dis, input::dtc))
+        return may_try ? take_dis(e)
+                       : abort(fax_cause::bad_connection, "wrong response, max. tries");
+    if (e.is(input::ftt))
+        return terms_.fall_back() ? send_training()
+                                  : abort(fax_cause::bad_connection, "training failed, max. tries");
+    return e.is(input::cfr) ? go(node_i) : unexpected(e, node_c);
+}
+
+bool t30::send_training() {
+    constexpr int check_ticks = 75;
+    const fax_modem& modem = terms_.modem();
+    x_bit_ = true;
+    say({input::tsi, input::dcs}, modem_change_ticks);
+    trace_("Start training %s.", modem.name);
+    transmitter_.queue_signal(modem.training.indicator, modem.training.ticks);
+    transmitter_.queue_page_data(packet(std::vector<uint8_t>(check_ticks * modem.octets_a_tick())));
+    transmitter_.queue_end(fax_field::t4_sig_end, 1);
+    trace_("Stop training.");
+    transmitter_.queue_signal(fax_indicator::no_signal, 0);
+    return true;
+}
+
+// ---- Phase C: a page, or a block of it
+
+bool t30::on_i(const t30_event& e) {
+    if (e.is(input::enter) && terms_.ecm())
+        return go(node_iv);
+    return send_carrier(e, fax_field::t4_sig_end, node_ii);
+}
+
+bool t30::on_iv(const t30_event& e) {
+    return send_carrier(e, fax_field::hdlc_sig_end, node_v);
+}
+
+bool t30::send_carrier(const t30_event& e, fax_field sig_end, const state& next) {
+    const fax_modem& modem = terms_.modem();
+    if (e.is(input::enter)) {
+        transmitter_.queue_pause(modem_change_ticks);
+        transmitter_.queue_signal(modem.page.indicator, modem.page.ticks);
+        trace_("Start msg carrier %s.", modem.name);
+        return stay(g1_, modem.page.ticks + 1);
+    }
+    if (e.is(input::back)) {
+        transmitter_.queue_end(sig_end, 1);
+        transmitter_.queue_signal(fax_indicator::no_signal, modem_change_ticks);
+        return true;
+    }
+    if (e.is(input::g1))
+        return go(transmit_facsimile);
+    return e.is(input::transmit_ended) && go(next);
+}
+
+bool t30::on_transmit_facsimile(const t30_event& e) {
+    if (!e.is(input::enter, input::g1, input::transmit_ended))
+        return false;
+    if (e.is(input::enter)) {
+        if (!pages_out_)
+            pages_out_ = std::make_unique<g3_sender>(document_, identities_);
+        if (!blocks_out_ && terms_.ecm())
+            blocks_out_ = std::make_unique<ecm_sender>(*pages_out_);
+        pages_out_->min_line_octets = terms_.min_line_octets();
+        report(fax_status::transmitting);
+    }
+    const uint32_t queued_ms =
+        terms_.ecm() ? queue_frames() : queue_lines(e.is(input::transmit_ended));
+    if (pages_out_->error())
+        return abort(fax_cause::file_type, pages_out_->error());
+    if (!(terms_.ecm() ? blocks_out_->block_sent() : pages_out_->page_sent()))
+        return stay(g1_, std::max(queued_ms / 20, 1u));
+    if (!transmitter_.is_idle())
+        return true;
+    g1_.stop();
+    return go_back(input::back);
+}
+
+// While the file keeps it waiting, the carrier is held with fill.
+uint32_t t30::queue_lines(bool ran_dry) {
+    const int octets_a_tick = terms_.modem().octets_a_tick();
+    packet lines;
+    const auto milliseconds = [&] { return static_cast<uint32_t>(lines.length() * 20 / octets_a_tick); };
+    while (milliseconds() < queued_ahead_ms) {
+        packet line = pages_out_->next_line();
+        if (!line)
+            break;
+        lines.join(std::move(line));
+    }
+    if (lines.empty() && ran_dry && !pages_out_->page_sent() && !pages_out_->error())
+        lines.put_tail(std::vector<uint8_t>(octets_a_tick));
+    const uint32_t queued_ms = milliseconds();
+    if (!lines.empty())
+        transmitter_.queue_page_data(std::move(lines));
+    return queued_ms;
+}
+
+// The pause behind a frame is the time of the zeros that HDLC may put into it.
+uint32_t t30::queue_frames() {
+    const int octets_a_tick = terms_.modem().octets_a_tick();
+    uint32_t queued_ms = 0;
+    while (queued_ms < queued_ahead_ms) {
+        packet frame = blocks_out_->next_frame();
+        if (!frame)
+            break;
+        const int length = frame.length();
+        const uint32_t stuffing = (length + 5 * octets_a_tick - 1) / (5 * octets_a_tick);
+        trace_("transmit facsimile frame with size %i and delay %ims.", length, stuffing * 20);
+        queued_ms += length * 20 / octets_a_tick + stuffing * 20;
+        transmitter_.queue_frame(std::move(frame), stuffing + 1);
+        if (blocks_out_->block_sent())
+            trace_("transmit facsimile completed.");
+    }
+    return queued_ms;
+}
+
+// ---- Phase D without error correction
+
+bool t30::on_ii(const t30_event& e) {
+    if (e.is(input::no_response) && tries_ >= max_tries)
+        return abort(fax_cause::timeout, "no response, max. tries");
+    if (e.is(input::enter, input::no_response))
+        return say({pages_out_->is_last_page() ? input::eop : input::mps});
+    if (e.is(input::transmit_ended))
+        return go(response_rec);
+    if (e.is(input::rtn))
+        return pages_out_->repeat_page() ? go(node_d)
+                                         : abort(fax_cause::bad_connection, "bad quality by remote");
+    if (!e.is(input::mcf, input::rtp))
+        return unexpected(e, node_c);
+    const bool last = pages_out_->is_last_page();
+    pages_out_->next_page();
+    return last ? complete_document() : go(e.is(input::mcf) ? node_i : node_d);
+}
+
+bool t30::complete_document() {
+    report(fax_status::completed);
+    return go(node_c);
+}
+
+// ---- Phase D with error correction
+
+bool t30::on_v(const t30_event& e) {
+    constexpr uint32_t max_corrections = 3; // with one modem
+    const bool page_ends = blocks_out_->page_sent(), last = page_ends && pages_out_->is_last_page();
+    if (e.is(input::enter, input::no_response))
+        return tries_ < max_tries
+                   ? say({last ? input::pps_eop : page_ends ? input::pps_mps : input::pps_null})
+                   : abort(fax_cause::timeout, "synchronisation lost during error correction");
+    if (e.is(input::transmit_ended))
+        return go(response_rec);
+    if (e.is(input::rnr))
+        return go(rr_response_rec);
+    if (e.is(input::no_rr_response))
+        return abort(fax_cause::timeout, "remote not ready");
+    if (e.is(input::ctc_response))
+        return go(node_iv);
+    if (e.is(input::no_ctc_response))
+        return abort(fax_cause::timeout, "no continue to correct");
+    if (e.is(input::ppr)) {
+        blocks_out_->on_ppr(e.information);
+        if (++ppr_count_ <= max_corrections)
+            return go(node_iv);
+        return terms_.fall_back() ? go(ctc_response_rec) : go(node_vi);
+    }
+    if (!e.is(input::mcf))
+        return unexpected(e, node_c);
+    ppr_count_ = 0;
+    blocks_out_->confirmed();
+    return last ? complete_document() : go(node_iv);
+}
+
+// It gives up.
+bool t30::on_vi(const t30_event& e) {
+    const bool page_ends = blocks_out_->page_sent(), last = page_ends && pages_out_->is_last_page();
+    if (e.is(input::enter, input::no_response))
+        return tries_ < max_tries
+                   ? say({last ? input::eor_eop : page_ends ? input::eor_mps : input::eor_null})
+                   : abort(fax_cause::timeout,
+                           "synchronisation lost after max. tries for error correction");
+    if (e.is(input::transmit_ended))
+        return go(response_rec);
+    if (e.is(input::rnr))
+        return go(rr_response_rec);
+    if (e.is(input::no_rr_response))
+        return abort(fax_cause::timeout, "remote not ready");
+    if (e.is(input::err))
+        return abort(fax_cause::bad_connection, "error correction aborted, max. tries");
+    return unexpected(e, node_c);
+}
+
+// The receiver is busy, and is asked again and again.
+bool t30::on_rr_response_rec(const t30_event& e) {
+    constexpr uint32_t t5_ticks = 60 * ticks_per_second;
+    if (e.is(input::enter) && !t5_.running())
+        t5_.start(t5_ticks);
+    if (e.is(input::transmit_ended))
+        return go(response_rec);
+    if (e.is(input::rnr))
+        return go_back(t5_.running() ? e : input::no_rr_response);
+    const bool asks = e.is(input::enter, input::no_response);
+    if (asks && t5_.running() && tries_ < max_tries)
+        return say({input::rr});
+    if (!asks && !e.is_frame())
+        return false;
+    t5_.stop();
+    return go_back(asks ? input::no_rr_response : e);
+}
+
+// It goes on with a slower modem.
+bool t30::on_ctc_response_rec(const t30_event& e) {
+    if (e.is(input::enter, input::no_response))
+        return tries_ < max_tries ? say({input::ctc}) : go_back(input::no_ctc_response);
+    if (e.is(input::transmit_ended))
+        return go(response_rec);
+    return e.is_frame() && go_back(e.is(input::ctr) ? input::ctc_response : input::no_ctc_response);
+}
+
+} // namespace tarv_os

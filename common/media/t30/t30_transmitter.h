@@ -1,0 +1,70 @@
+// Sends what a fax terminal has to say at the speed of its modem.
+#pragma once
+
+#include "common/media/t30/t30_trace.h"
+#include "common/media/t38/fax_control.h"
+#include "common/os/part_timer.h"
+
+#include <deque>
+
+namespace tarv_os {
+
+class t30_transmitter_user {
+public:
+    virtual void transmit(fax_message message) = 0;
+    virtual void transmit_ended() = 0; // may come from within any call that queues
+    virtual bool hears_v21() const = 0;
+
+protected:
+    ~t30_transmitter_user() = default;
+};
+
+// Each item is followed by a pause of so many ticks. Data go out on the carrier of the last
+// indicator. V.21 doesn't begin while the peer's lasts.
+class t30_transmitter {
+public:
+    t30_transmitter(serial& owner, t30_transmitter_user& user, const t30_trace& trace);
+
+    void queue_signal(fax_indicator indicator, uint32_t pause);
+    void queue_end(fax_field sig_end, uint32_t pause);
+    void queue_pause(uint32_t pause);
+    void queue_frame(packet frame, uint32_t pause = 0); // its FCS follows
+    void queue_page_data(packet data);
+
+    void peer_fell_silent();
+    bool is_idle() const { return state_ == state::idle && queue_.empty(); }
+
+private:
+    static constexpr int v21_rate = 300;
+    enum class state : uint8_t { idle, pumping, pausing };
+    struct item {
+        std::optional<fax_control> control; // none: only the pause
+        packet data;
+        uint32_t pause = 0;
+
+        bool is(fax_field field) const {
+            return control && !control->is_indicator() && control->field() == field;
+        }
+    };
+
+    void queue_control(fax_control control, uint32_t pause);
+    void queue(item next);
+    void run();
+    void begin();
+    void pump();
+    void pause(uint32_t ticks);
+    void timeout();
+
+    t30_transmitter_user& user_;
+    const t30_trace& trace_;
+    part_timer timer_;
+    state state_ = state::idle;
+    std::deque<item> queue_;
+    item current_;
+    int rate_ = v21_rate;
+    fax_carrier carrier_ = fax_carrier::v21;
+    int64_t ahead_ = 0;                // of the line, with what it has sent; in 1/72000 s
+    std::optional<uint32_t> measured_; // the time stamp at which that was so
+};
+
+} // namespace tarv_os

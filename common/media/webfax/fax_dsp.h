@@ -1,0 +1,39 @@
+// The two channels of a signal processor that carry a fax where the call has only sound.
+#pragma once
+
+#include "common/media/t38/udptl.h"
+#include "common/voip/channel_event.h"
+
+namespace tarv_os {
+
+// One has the call's sound, the other is the modem behind it. Owns both until they have deactivated.
+class fax_dsp {
+public:
+    explicit fax_dsp(serial& channel) : channel_(channel) {}
+    ~fax_dsp();
+
+    bool open(); // false: the device has none to spare
+    bool in_use() const { return audio_ && !disconnected_; }
+    bool exists() const { return audio_ || modem_; }
+    serial* audio() const { return audio_; }
+    serial* modem() const { return modem_; }
+
+    void connect(const channel_event_connect& e);
+    void disconnect();
+    void release(const serial* which);
+
+    // Some modems take and give whole datagrams.
+    fax_message to_modem(fax_message message);
+    fax_messages from_modem(fax_message message) const;
+
+private:
+    serial& channel_;
+    serial* audio_ = nullptr;
+    serial* modem_ = nullptr;
+    bool raw_udptl_ = false;
+    uint16_t next_number_ = 0;
+    bool connected_ = false;
+    bool disconnected_ = false;
+};
+
+} // namespace tarv_os

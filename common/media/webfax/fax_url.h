@@ -1,0 +1,24 @@
+// The texts between the call logic and a fax channel. They look like URLs, but nothing in them is
+// encoded.
+#pragma once
+
+#include "common/media/t30/t30.h"
+#include "common/voip/channel_event.h"
+
+namespace tarv_os {
+
+// One CHANNEL_CONTROL: a length, a type, and a part of a text.
+struct fax_text {
+    std::string text;
+    bool more = false; // parts follow
+
+    static std::optional<fax_text> read(const packet& control); // none: it is empty
+    static std::vector<channel_event_control> write(std::string_view text);
+    static channel_event_control disconnect(std::string_view result); // in one message
+};
+
+std::string fax_progress_url(const fax_report& report); // also of a failure
+std::string fax_aborted_url(const char* cause, std::string_view description);
+std::string fax_error_url(const char* cause, std::string_view description);
+
+} // namespace tarv_os

@@ -1,0 +1,63 @@
+// The calling tone, by which the far side knows that the call is a fax.
+#include "common/media/webfax/webfax_ch.h"
+
+namespace tarv_os {
+
+constexpr uint32_t tick_ms = 1000 / ticks_per_second;
+
+static jitter_settings fax_audio_settings(uint8_t type, uint32_t packet_ms) {
+    const auto in_frames = [&](uint32_t frame_ms, uint32_t bytes) {
+        return jitter_settings{type, std::max(packet_ms / frame_ms, 1u) * frame_ms, bytes, 40, 50, 60};
+    };
+    switch (type) {
+    case media_type::g711a:
+    case media_type::g711u:
+    case media_type::g722:
+        return {type, packet_ms, packet_ms * 8, 0, 60, 120};
+    case media_type::g723:
+        return in_frames(30, 24);
+    case media_type::g729:
+        return in_frames(10, 10);
+    }
+    return {};
+}
+
+void webfax_ch::configure_audio(uint16_t coder, uint32_t packet_ms) {
+    const jitter_settings settings =
+        fax_audio_settings(channel_coder_to_media_coder(coder), packet_ms);
+    const bool was_paced = audio_.frames;
+    if (coder != coder_ || settings.packet_ms != audio_.packet_ms)
+        audio_ = {.packet_ms = settings.packet_ms,
+                  .frame_bytes = settings.frame_bytes,
+                  .tone = fax_tone(settings.media_type)};
+    coder_ = settings.media_type || coder == coder::t38udp ? coder : uint16_t{coder::undefined};
+    const uint32_t frame_samples = configure(settings);
+    if (frame_samples && settings.packet_ms >= tick_ms) {
+        audio_.frames = settings.packet_ms * 8 / frame_samples;
+        audio_timer_.start(settings.packet_ms / tick_ms);
+    } else if (was_paced) {
+        audio_timer_.stop();
+    }
+}
+
+// After a long stall it doesn't try to catch up.
+void webfax_ch::pace_audio() {
+    constexpr uint32_t longest_stall = 4000;
+    if (!audio_.frames || state_ >= state::closing)
+        return;
+    audio_timer_.start(audio_.packet_ms / tick_ms);
+    const uint32_t now = kernel::get_timestamp(), packet_samples = audio_.packet_ms * 8;
+    if (!audio_.sent_until || now - *audio_.sent_until > longest_stall)
+        audio_.sent_until = now;
+    for (; now - *audio_.sent_until >= packet_samples; *audio_.sent_until += packet_samples)
+        for (uint32_t i = 0; i < audio_.frames; ++i)
+            send_frame();
+}
+
+size_t webfax_ch::produce(std::span<uint8_t> room) {
+    if (state_ != state::audio || room.size() < audio_.frame_bytes)
+        return 0;
+    return audio_.tone.fill(room.first(audio_.frame_bytes));
+}
+
+} // namespace tarv_os

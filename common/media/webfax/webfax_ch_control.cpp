@@ -1,0 +1,109 @@
+// What the call logic tells a fax channel, and what it hears from it.
+#include "common/lib/str.h"
+#include "common/media/webfax/fax_url.h"
+#include "common/media/webfax/webfax_ch.h"
+
+namespace tarv_os {
+
+void webfax_ch::channel_control(serial& sender, const packet& control) {
+    if (state_ >= state::closing)
+        return;
+    call_control_ = &sender;
+    const std::optional<fax_text> part = fax_text::read(control);
+    if (!part)
+        return;
+    if (!part->more && str::equal_nocase(part->text, "CONNECTED"))
+        return connect_timer_.start(6 * ticks_per_second);
+    note("webfax_ch::channel_control() call: 0x%X, data: 0x%X", static_cast<const void*>(&sender),
+         static_cast<const void*>(&control));
+    partial_url_ += part->text;
+    if (!part->more)
+        parse_url(std::exchange(partial_url_, {}));
+}
+
+// FILE?NAME=VALUE&...
+void webfax_ch::parse_url(std::string_view url) {
+    note("webfax_ch::parse_url() url=%s", url);
+    const std::string_view name = url.substr(0, url.find('?'));
+    if (!name.empty() && name != file_name_ && !file_.exists()) {
+        file_name_ = name;
+        note("webfax_ch::parse_url() new filename=%s", name);
+    }
+    for (url.remove_prefix(name.size()); !url.empty();) {
+        const std::string_view argument = url.substr(1, url.find('&', 1) - 1);
+        url.remove_prefix(1 + argument.size());
+        if (!argument.empty())
+            parse_argument(argument);
+    }
+    start();
+}
+
+void webfax_ch::parse_argument(std::string_view argument) {
+    constexpr std::pair<const char*, fax_modems> modems[] = {{"modem=V27", fax_modems::v27},
+                                                             {"modem=V29", fax_modems::v27_v29},
+                                                             {"modem=V17", fax_modems::all}};
+    const auto is = [&](const char* known) { return str::equal_nocase(argument, known); };
+    note("webfax_ch::parse_args() %.*s", argument.size(), argument);
+    if (is("direction=incoming")) {
+        set_direction(fax_direction::incoming);
+    } else if (is("direction=outgoing")) {
+        set_direction(fax_direction::outgoing);
+    } else if (is("trace=true") || is("trace=false")) {
+        trace = is("trace=true");
+        note("webfax_ch::parse_args() trace enabled.");
+    } else if (is("disable-ECM")) {
+        ecm_allowed_ = false;
+    } else if (const auto line = str::after_prefix(argument, "header-line=")) {
+        header_line_ = *line;
+    } else if (const auto id = str::after_prefix(argument, "subscriber-id=")) {
+        subscriber_id_ = *id;
+        if (t30_)
+            t30_->set_subscriber_id(*id);
+    } else if (const auto* named = std::ranges::find_if(modems, is, [](auto& m) { return m.first; });
+               named != std::end(modems)) {
+        modems_ = named->second;
+        if (t30_)
+            t30_->set_modems(modems_);
+    } else {
+        note("webfax_ch::parse_args() unknown argument '%.*s'", argument.size(), argument);
+    }
+}
+
+void webfax_ch::set_direction(fax_direction direction) {
+    if (direction_ != fax_direction::unknown && direction_ != direction)
+        return fail(fax_error_url("uui", "illegal direction change"));
+    direction_ = direction;
+    if (!file_name_.empty() && !file_.exists())
+        file_.open(file_name_, direction);
+}
+
+// ---- Reports
+
+void webfax_ch::tell(std::string_view text) {
+    for (channel_event_control& message : fax_text::write(text))
+        send(call_control_, std::move(message));
+}
+
+// A failure is told when the far side has been bid farewell.
+void webfax_ch::fax_progress(const fax_report& report) {
+    if (report.status == fax_status::aborted || report.status == fax_status::error)
+        final_url_ = fax_progress_url(report);
+    else
+        tell(fax_progress_url(report));
+}
+
+void webfax_ch::fax_ended() {
+    hang_up();
+    t30_.reset();
+}
+
+void webfax_ch::fail(std::string url) {
+    final_url_ = std::move(url);
+    hang_up();
+}
+
+void webfax_ch::hang_up() {
+    send(std::exchange(call_control_, {}), fax_text::disconnect(final_url_));
+}
+
+} // namespace tarv_os
