@@ -11,10 +11,10 @@ pbx                voip/ protocol/ldap/ldap_api.h protocol/ldap/ldap_event.h pro
 media/rtp          protocol/tls/dtls.h protocol/tls/srtp_session.h protocol/tls/rsa_event.h
 protocol           voip/ media/ protocol/inet/* protocol/tls/certificate_manager.h
 pbx                protocol/soap/ protocol/http/httpfile.h protocol/httpclient/httpclient.h
-media              protocol/soap/
 relay              protocol/http/httpfile.h
 dect               protocol/http/httpfile.h
 protocol/dummysig  protocol/soap/
+protocol/remote_media protocol/soap/
 protocol/sip       protocol/ntlm/
 '
 

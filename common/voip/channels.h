@@ -54,6 +54,8 @@ struct candidate {
     uint32_t rtcp_priority = 0;
     candidate_type type = candidate_type::host;
     bounded_text<33> foundation;
+
+    friend bool operator==(const candidate&, const candidate&) = default;
 };
 
 // What ICE and DTLS need to know of one kind of media.
@@ -71,6 +73,8 @@ struct candidate_section {
     }
     void new_credentials();                              // random ones; none without candidates
     void trace(trace_text& out, const char* name) const; // the password is not shown
+
+    friend bool operator==(const candidate_section&, const candidate_section&) = default;
 };
 
 enum class peer_place : uint8_t { remote, nearby };

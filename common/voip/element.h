@@ -58,6 +58,7 @@ public:
     operator std::string_view() const { return view(); }
     operator format_value() const { return view(); }
     bool empty() const { return !characters_[0]; }
+    friend bool operator==(const bounded_text&, const bounded_text&) = default;
     friend bool operator==(const bounded_text& a,
                            const std::convertible_to<std::string_view> auto& b) {
         return a.view() == std::string_view(b);

@@ -20,7 +20,8 @@ protected:
     virtual void channel_init(const coder_config&) {}
     virtual void channel_connect() {}
     virtual void channel_disconnect() {}
-    virtual void channel_control(serial& /*sender*/, const packet& /*control*/) {} // is acknowledged
+    virtual void channel_control(serial& /*sender*/, const packet& /*control*/) {
+    }                                                       // is acknowledged
     virtual void other_event(serial* /*sender*/, event&) {} // tones and caller ids among them
     virtual void jb_closed() {}
 

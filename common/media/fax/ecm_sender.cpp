@@ -36,8 +36,8 @@ packet ecm_sender::next_frame() {
 
 packet ecm_sender::data_frame(size_t number) const {
     debug::printf("facsimile_ECM: send FCD frame %u (%u,%u).", number, page_, block_);
-    packet frame =
-        t30_frame_of(t30_input::fcd, false, std::array{reversed_bits(static_cast<uint8_t>(number))});
+    packet frame = t30_frame_of(t30_input::fcd, false,
+                                std::array{reversed_bits(static_cast<uint8_t>(number))});
     frame.join(frames_[number]);
     return frame;
 }

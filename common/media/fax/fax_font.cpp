@@ -75,10 +75,10 @@ constexpr std::string_view drawn[] = {
 };
 
 // The letters of Latin-1 from 0xc0 on, each as a drawn one with an accent.
-constexpr std::string_view plain_letters =
-    "AAAAAAACEEEEIIIIDNOOOOOxOUUUUYP\x7f" "aaaaaaaceeeeiiiidnooooo:ouuuuypy";
-constexpr std::string_view letter_accents =
-    "`'^~:o ,`'^:`'^: ~`'^~:  `'^:'  " "`'^~:o ,`'^:`'^: ~`'^~:  `'^:' :";
+constexpr std::string_view plain_letters = "AAAAAAACEEEEIIIIDNOOOOOxOUUUUYP\x7f"
+                                           "aaaaaaaceeeeiiiidnooooo:ouuuuypy";
+constexpr std::string_view letter_accents = "`'^~:o ,`'^:`'^: ~`'^~:  `'^:'  "
+                                            "`'^~:o ,`'^:`'^: ~`'^~:  `'^:' :";
 constexpr std::string_view accent_names = "`'^~:o,";
 constexpr std::string_view drawn_accents[] = {
     ".#... ...#. ..#.. .##.# .#.#. .###. ..#..",

@@ -58,7 +58,8 @@ std::optional<std::string> header_field::of_date(std::optional<std::tm>& now) co
 
 std::string header_line_text(std::string_view pattern, const header_facts& facts) {
     constexpr size_t tab = 15;
-    const std::string latin1 = str::is_utf8(pattern) ? str::to_latin1(pattern) : std::string(pattern);
+    const std::string latin1 =
+        str::is_utf8(pattern) ? str::to_latin1(pattern) : std::string(pattern);
     std::string text;
     std::optional<std::tm> now;
     bool centred = false;
@@ -108,8 +109,9 @@ t4_code header_line_row(std::string_view text, int row, uint32_t width) {
     uint32_t run = 0;
     for (uint32_t x = 0; x < width; ++x, ++run) {
         const size_t column = x / fax_glyph_size;
-        const bool pixel = column < text.size() &&
-                           fax_font[static_cast<uint8_t>(text[column])][row] >> x % fax_glyph_size & 1;
+        const bool pixel =
+            column < text.size() &&
+            fax_font[static_cast<uint8_t>(text[column])][row] >> x % fax_glyph_size & 1;
         if (std::exchange(black, pixel) != pixel)
             code.put_run(std::exchange(run, 0));
     }

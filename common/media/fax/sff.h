@@ -44,7 +44,7 @@ public:
 
     explicit sff_reader(fax_document& document) : document_(document) {}
 
-    item next(); // not behind the end or an error
+    item next();                                        // not behind the end or an error
     uint16_t page_count() const { return page_count_; } // 0: the header doesn't say
 
 private:

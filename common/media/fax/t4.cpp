@@ -123,8 +123,8 @@ void t4_decoder::take_bit(bool bit) {
     run_open_ = number > make_up_step;
     line_->pixels += run_open_ ? (number - make_up_step) * make_up_step : number - 1;
     black_ ^= !run_open_;
-    line_->sound =
-        line_->pixels <= std::ranges::max(fax_widths) && line_->code.octets().size() <= longest_code;
+    line_->sound = line_->pixels <= std::ranges::max(fax_widths) &&
+                   line_->code.octets().size() <= longest_code;
 }
 
 } // namespace tarv_os

@@ -7,10 +7,19 @@
 #include "common/media/t30/t30_capabilities.h"
 #include "common/media/t30/t30_frame.h"
 #include "common/media/t30/t30_transmitter.h"
+#include "common/os/kernel.h"
 
 namespace tarv_os {
 
-enum class fax_status : uint8_t { none, connected, transmitting, receiving, completed, aborted, error };
+enum class fax_status : uint8_t {
+    none,
+    connected,
+    transmitting,
+    receiving,
+    completed,
+    aborted,
+    error
+};
 enum class fax_cause : uint8_t {
     unknown,
     no_response,
@@ -41,8 +50,8 @@ protected:
     ~t30_user() = default;
 };
 
-// A state for each node of the flow diagram in T.30, section 5.2. States call each other at once, so
-// a change of state is the last thing that a handler does.
+// A state for each node of the flow diagram in T.30, section 5.2. States call each other at once,
+// so a change of state is the last thing that a handler does.
 class t30 final : public serial, t30_transmitter_user {
 public:
     MEM_CLASS(t30, "t30")

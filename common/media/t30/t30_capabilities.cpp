@@ -169,8 +169,7 @@ void t30_capabilities::take_dcs(byte_view information) {
 }
 
 void t30_capabilities::take_ctc(byte_view information) {
-    use(information.size() < 2 ? nullptr
-                               : fax_modem::find(t30_field{0, information[1]}.modems()));
+    use(information.size() < 2 ? nullptr : fax_modem::find(t30_field{0, information[1]}.modems()));
     trace_("CTC modem %s", modem_name());
 }
 

@@ -46,7 +46,9 @@ public:
         superfine = 41,
     };
 
-    t30_field(std::initializer_list<uint8_t> octets = {}) { std::ranges::copy(octets, at_.begin()); }
+    t30_field(std::initializer_list<uint8_t> octets = {}) {
+        std::ranges::copy(octets, at_.begin());
+    }
     static std::optional<t30_field> read(byte_view information); // none: it is malformed
     byte_view octets() const;
 

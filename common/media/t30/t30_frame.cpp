@@ -75,10 +75,14 @@ bool has_second_fcf(uint8_t fcf) {
 }
 
 std::string unknown_fcf(uint8_t fcf) {
-    constexpr const char* groups[] = {"Initial ident",         nullptr,
-                                      "Pre message response",  "Post message response",
-                                      "Command to receive",    "Other line control",
-                                      "Command",               "Post message"};
+    constexpr const char* groups[] = {"Initial ident",
+                                      nullptr,
+                                      "Pre message response",
+                                      "Post message response",
+                                      "Command to receive",
+                                      "Other line control",
+                                      "Command",
+                                      "Post message"};
     if (fcf & fcf_x)
         return "Command to send unknown.";
     if (has_second_fcf(fcf))

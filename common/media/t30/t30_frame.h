@@ -1,5 +1,5 @@
-// The frames of T.30, and all else that moves its procedure. The first bit on the line is the highest
-// of its octet.
+// The frames of T.30, and all else that moves its procedure. The first bit on the line is the
+// highest of its octet.
 #pragma once
 
 #include "common/lib/packet.h"

@@ -106,7 +106,9 @@ bool t30::on_transmit_facsimile(const t30_event& e) {
 uint32_t t30::queue_lines(bool ran_dry) {
     const int octets_a_tick = terms_.modem().octets_a_tick();
     packet lines;
-    const auto milliseconds = [&] { return static_cast<uint32_t>(lines.length() * 20 / octets_a_tick); };
+    const auto milliseconds = [&] {
+        return static_cast<uint32_t>(lines.length() * 20 / octets_a_tick);
+    };
     while (milliseconds() < queued_ahead_ms) {
         packet line = pages_out_->next_line();
         if (!line)
@@ -150,8 +152,9 @@ bool t30::on_ii(const t30_event& e) {
     if (e.is(input::transmit_ended))
         return go(response_rec);
     if (e.is(input::rtn))
-        return pages_out_->repeat_page() ? go(node_d)
-                                         : abort(fax_cause::bad_connection, "bad quality by remote");
+        return pages_out_->repeat_page()
+                   ? go(node_d)
+                   : abort(fax_cause::bad_connection, "bad quality by remote");
     if (!e.is(input::mcf, input::rtp))
         return unexpected(e, node_c);
     const bool last = pages_out_->is_last_page();
@@ -171,7 +174,9 @@ bool t30::on_v(const t30_event& e) {
     const bool page_ends = blocks_out_->page_sent(), last = page_ends && pages_out_->is_last_page();
     if (e.is(input::enter, input::no_response))
         return tries_ < max_tries
-                   ? say({last ? input::pps_eop : page_ends ? input::pps_mps : input::pps_null})
+                   ? say({last        ? input::pps_eop
+                          : page_ends ? input::pps_mps
+                                      : input::pps_null})
                    : abort(fax_cause::timeout, "synchronisation lost during error correction");
     if (e.is(input::transmit_ended))
         return go(response_rec);
@@ -201,7 +206,9 @@ bool t30::on_vi(const t30_event& e) {
     const bool page_ends = blocks_out_->page_sent(), last = page_ends && pages_out_->is_last_page();
     if (e.is(input::enter, input::no_response))
         return tries_ < max_tries
-                   ? say({last ? input::eor_eop : page_ends ? input::eor_mps : input::eor_null})
+                   ? say({last        ? input::eor_eop
+                          : page_ends ? input::eor_mps
+                                      : input::eor_null})
                    : abort(fax_cause::timeout,
                            "synchronisation lost after max. tries for error correction");
     if (e.is(input::transmit_ended))

@@ -41,8 +41,8 @@ void fax_dsp::disconnect() {
 
 void fax_dsp::release(const serial* which) {
     if (which)
-        channel_.send(modman::manager(),
-                      serial_event_close{std::exchange(which == audio_ ? audio_ : modem_, nullptr)});
+        channel_.send(modman::manager(), serial_event_close{std::exchange(
+                                             which == audio_ ? audio_ : modem_, nullptr)});
 }
 
 fax_message fax_dsp::to_modem(fax_message message) {

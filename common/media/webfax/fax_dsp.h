@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// One has the call's sound, the other is the modem behind it. Owns both until they have deactivated.
+// One has the call's sound, the other is the modem behind it. Owns both until they have
+// deactivated.
 class fax_dsp {
 public:
     explicit fax_dsp(serial& channel) : channel_(channel) {}

@@ -11,7 +11,8 @@ namespace tarv_os {
 
 enum class fax_direction : uint8_t { unknown, incoming, outgoing };
 
-// Reads ahead and collects what is written, as a fax can't wait. Owns the file until that has closed.
+// Reads ahead and collects what is written, as a fax can't wait. Owns the file until that has
+// closed.
 class fax_file {
 public:
     // After a failure, which is told as a URL, the file closes.

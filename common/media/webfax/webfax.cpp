@@ -21,14 +21,16 @@ public:
         configure(args);
         modman::register_driver(*this);
         if (the_vars)
-            the_vars->create("FAX", "CHANNELS", -1, std::to_string(max_channels_), vars_type::plain);
+            the_vars->create("FAX", "CHANNELS", -1, std::to_string(max_channels_),
+                             vars_type::plain);
         if (trace)
             debug::printf("webfax::webfax()");
     }
 
     void configure(arguments args) {
         const auto has = [&](const char* option) {
-            return std::ranges::any_of(args, [&](auto word) { return str::equal_nocase(word, option); });
+            return std::ranges::any_of(args,
+                                       [&](auto word) { return str::equal_nocase(word, option); });
         };
         trace = has("/trace");
         ecm_allowed_ = !has("/disable-ECM");
@@ -76,7 +78,8 @@ public:
     module_entity* create(arguments args) override {
         if (args.size() > 1 && str::to_int(args[1]))
             return nullptr;
-        if (auto* files = modman::find_interface<file_provider>(args.size() > 2 ? args[2] : nullptr))
+        if (auto* files =
+                modman::find_interface<file_provider>(args.size() > 2 ? args[2] : nullptr))
             return new webfax(args, *files);
         debug::printf("WEBFAX: file provider module not found.");
         return nullptr;

@@ -45,7 +45,8 @@ void webfax_ch::serial_event(serial* sender, event& e) {
 
 // True: the event has been dealt with.
 bool webfax_ch::is_for_dsp(event& e) {
-    if (auto* init = e.as<channel_event_init>(); init && coder_bit(init->config.coder) & t38_coders) {
+    if (auto* init = e.as<channel_event_init>();
+        init && coder_bit(init->config.coder) & t38_coders) {
         init->config.coder = coder::t38udp; // the call can do without it after all
         t38_requested_ = true;
         dsp_.disconnect();

@@ -10,8 +10,8 @@
 namespace tarv_os {
 
 // The call logic names file and direction by CHANNEL_CONTROL, and hears of progress and of the end
-// ("DISC") in the same way. After CHANNEL_DISCONNECT the channel sends PH-DEACTIVATE, and the module
-// deletes it when SERIAL_CLOSE comes back.
+// ("DISC") in the same way. After CHANNEL_DISCONNECT the channel sends PH-DEACTIVATE, and the
+// module deletes it when SERIAL_CLOSE comes back.
 class webfax_ch final : public jitter_buffer, channel_ctrl, t30_user, fax_document {
 public:
     MEM_CLASS(webfax_ch, "webfax_ch")

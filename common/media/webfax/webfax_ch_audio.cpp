@@ -7,7 +7,8 @@ constexpr uint32_t tick_ms = 1000 / ticks_per_second;
 
 static jitter_settings fax_audio_settings(uint8_t type, uint32_t packet_ms) {
     const auto in_frames = [&](uint32_t frame_ms, uint32_t bytes) {
-        return jitter_settings{type, std::max(packet_ms / frame_ms, 1u) * frame_ms, bytes, 40, 50, 60};
+        return jitter_settings{type, std::max(packet_ms / frame_ms, 1u) * frame_ms, bytes, 40, 50,
+                               60};
     };
     switch (type) {
     case media_type::g711a:

@@ -59,7 +59,8 @@ void webfax_ch::parse_argument(std::string_view argument) {
         subscriber_id_ = *id;
         if (t30_)
             t30_->set_subscriber_id(*id);
-    } else if (const auto* named = std::ranges::find_if(modems, is, [](auto& m) { return m.first; });
+    } else if (const auto* named =
+                   std::ranges::find_if(modems, is, [](auto& m) { return m.first; });
                named != std::end(modems)) {
         modems_ = named->second;
         if (t30_)

@@ -1,0 +1,127 @@
+// The four calls to a remote media server, as far as both wires have them alike.
+#pragma once
+
+#include "common/os/debug.h"
+#include "common/protocol/remote_media/remote_media_session.h"
+
+namespace tarv_os {
+
+template <class Request>
+struct remote_media_row;
+
+template <>
+struct remote_media_row<remote_media_event_channel> {
+    using result = remote_media_event_channel_result;
+    static constexpr const char* names[] = {"RemoteMediaChannel", "_remote_media_call_channel",
+                                            "_remote_media_json_call_channel"};
+};
+template <>
+struct remote_media_row<remote_media_event_connect> {
+    using result = remote_media_event_connect_result;
+    static constexpr const char* names[] = {"RemoteMediaConnect", "_remote_media_call_connect",
+                                            "_remote_media_json_call_connect"};
+};
+template <>
+struct remote_media_row<remote_media_event_disconnect> {
+    using result = remote_media_event_disconnect_result;
+    static constexpr const char* names[] = {"RemoteMediaDisconnect",
+                                            "_remote_media_call_disconnect",
+                                            "_remote_media_json_call_disconnect"};
+};
+template <>
+struct remote_media_row<remote_media_event_delete> {
+    using result = remote_media_event_delete_result;
+    static constexpr const char* names[] = {"RemoteMediaDelete", "_remote_media_call_delete",
+                                            "_remote_media_json_call_delete"};
+};
+
+// Among a row's names, behind that of its method: what the end of a call reports. Without the
+// underscore it is the call's memory class.
+enum remote_media_wire : size_t { soap_wire = 1, json_wire };
+
+// Calls `take` with the event if it is one of the four.
+template <class Take>
+bool for_remote_media_request(event& e, Take take) {
+    const auto any_of = [&]<class... Requests>(Requests*... requests) {
+        return ((requests && (take(*requests), true)) || ...);
+    };
+    return any_of(e.as<remote_media_event_channel>(), e.as<remote_media_event_connect>(),
+                  e.as<remote_media_event_disconnect>(), e.as<remote_media_event_delete>());
+}
+
+// It may outlive its session.
+template <class Request, remote_media_wire Wire, class WireCall>
+class remote_media_call : public WireCall {
+public:
+    using row = remote_media_row<Request>;
+    using result = typename row::result;
+    static constexpr const char* method = row::names[0];
+    static constexpr const char* memory_class = row::names[Wire] + 1;
+
+    template <class... Arguments>
+    remote_media_call(Request request, serial& session, serial& requester, Arguments... arguments)
+        : WireCall(arguments..., method), request_(std::move(request)), session_(&session),
+          requester_(&requester) {}
+    ~remote_media_call() override { watch(row::names[Wire]); }
+
+protected:
+    // `read` adds to the result what an answer of the right type holds.
+    template <class Read>
+    void answered(str::view type, bool error, Read read) {
+        result answer{remote_media_result::failed};
+        if (type == std::string(method) + "Result") {
+            answer.result = error ? remote_media_result::failed : remote_media_result::ok;
+            if constexpr (std::is_same_v<result, remote_media_event_channel_result>)
+                read(answer);
+        }
+        tell(std::move(answer));
+    }
+
+    const Request request_;
+
+private:
+    void closed() override { tell({remote_media_result::aborted}); }
+    void tell(result answer) {
+        if (serial* session = session_.get())
+            session->send(requester_, std::move(answer));
+    }
+
+    const serial_ref session_, requester_;
+};
+
+// A websocket session that makes each request into a `Call`.
+template <class Session, template <class> class Call>
+class remote_media_connection_of : public Session, public remote_media_link {
+public:
+    using Session::Session;
+
+private:
+    void call(event request, serial& requester) override {
+        for_remote_media_request(request, [&]<class Request>(Request& e) {
+            this->start(std::make_unique<Call<Request>>(std::move(e), *session, requester));
+        });
+    }
+    void ask_to_close() override { this->send_message({}, true); }
+    void end_now() override { this->logout(); }
+};
+
+// The members of a coder entry behind its coder, in the order of the wire. Those that are 0 or
+// unspecified aren't written.
+template <class Entry, class Visit>
+void visit_coder_entry(Entry& entry, Visit member) {
+    member("number", entry.number);
+    member("xmitPacket", entry.xmit);
+    member("recvPacket", entry.recv);
+    member("rate", entry.rate);
+    member("addr", entry.addr);
+    member("mcAddr", entry.multicast_addr);
+    member("port", entry.port);
+    member("mcPort", entry.multicast_port);
+    member("flags", entry.flags);
+    member("pt", entry.pt);
+}
+
+template <class T>
+concept address_member = std::is_same_v<std::remove_cvref_t<T>, ip_addr>;
+
+} // namespace tarv_os

@@ -1,0 +1,87 @@
+// A user's session with a remote media server, whatever they speak on the wire.
+#pragma once
+
+#include "common/voip/remote_media.h"
+
+#include <map>
+
+namespace tarv_os {
+
+class remote_media_session;
+
+// The websocket of a server. Its module owns it.
+class remote_media_link {
+public:
+    virtual void call(event request, serial& requester) = 0;
+    virtual void ask_to_close() = 0; // it ends when the server has logged out
+    virtual void end_now() = 0;
+
+    remote_media_session* session = nullptr; // null once another has taken its place
+
+protected:
+    remote_media_link() = default;
+    remote_media_link(const remote_media_link&) = delete;
+    ~remote_media_link();
+};
+
+// What a module knows of each of its sessions.
+class remote_media_entry : public serial {
+public:
+    remote_media_entry(const serial& module, const char* name, text id)
+        : serial(module, name, 0), id(std::move(id)) {}
+
+    const text id;
+};
+
+// Finds sessions by the names that servers log in with; it doesn't own them.
+class remote_media_index {
+public:
+    using by_name = std::map<std::string, remote_media_entry*, std::less<>>;
+
+    bool add(remote_media_entry& entry); // false: its id is taken
+    void remove(const remote_media_entry& entry);
+    void rename(remote_media_entry& entry, const text& old_h323, const text& h323);
+
+    remote_media_entry* find(std::string_view name) const; // by id, else the first by H.323 name
+    const by_name& all() const { return by_id_; }
+
+private:
+    bool has(const remote_media_entry& entry) const;
+
+    by_name by_id_;
+    std::map<std::pair<std::string, std::string>, remote_media_entry*> by_h323_; // and id
+};
+
+class remote_media_session : public remote_media_entry {
+public:
+    MEM_CLASS(remote_media_session, "remote_media_session")
+
+    remote_media_session(const serial& module, remote_media_index& index, text id, text h323,
+                         text password);
+    ~remote_media_session() override;
+
+    const text& h323() const { return h323_; }
+    const text& password() const { return password_; }
+    bool closing() const { return closing_; }
+
+    bool connected() const { return link_; }
+    void connect(remote_media_link& link, const ip_addr& server);
+    void give_way_to(const ip_addr& server); // which has lost its connection without a word
+    void link_ended();
+
+private:
+    void serial_event(serial* sender, event& e) override;
+    template <class Request>
+    void forward(event& e, serial& requester);
+    void on_update(remote_media_event_update_session& e);
+    void on_close(remote_media_event_close_session&);
+
+    remote_media_index& index_;
+    text h323_;
+    text password_;
+    remote_media_link* link_ = nullptr;
+    ip_addr server_;
+    bool closing_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,25 @@
+// A session that answers by itself, for trying out its users without a server.
+#pragma once
+
+#include "common/lib/document/xml.h"
+#include "common/protocol/remote_media/remote_media_session.h"
+
+namespace tarv_os {
+
+class simulated_remote_media_session final : public remote_media_entry {
+public:
+    MEM_CLASS(simulated_remote_media_session, "simulated_remote_media_session")
+
+    // Each codec offers that entry, under its own number and port.
+    simulated_remote_media_session(const serial& module, text id, coder_entry offered);
+
+    void xml_info(xml_io& info, xml_io::index simulation) const;
+
+private:
+    void serial_event(serial* sender, event& e) override;
+    void set_remote(int32_t codec, packet channels);
+
+    std::array<packet, remote_media_codecs> local_, remote_;
+};
+
+} // namespace tarv_os
