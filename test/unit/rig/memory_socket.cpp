@@ -146,8 +146,15 @@ void memory_socket::refuse_callers() {
             caller->end();
 }
 
+// The caller that it has offered can still be accepted.
 void memory_socket::on_listen_cancel(socket_event_listen_cancel&) {
+    decltype(callers_) offered;
+    if (!callers_.empty()) {
+        offered.push_back(callers_.front());
+        callers_.pop_front();
+    }
     refuse_callers();
+    callers_ = std::move(offered);
     send_bound(socket_event_listen_cancel_complete{});
 }
 

@@ -49,13 +49,9 @@ h323_media_message h323_channel::setup_faststart(call_media given) {
 }
 
 call_media h323_channel::message_received(h323_media_message message) {
-    const channels_command command =
-        message.efc_command & efc::proposal  ? channels_command::proposal
-        : message.efc_command & efc::request ? channels_command::request
-                                             : channels_command::select;
     h323_peer_media* peer = call_.peer_media();
     if (!peer || close_requested_)
-        return {.command = command};
+        return {};
     packet_list tunneled = std::exchange(message.h245, {});
     peer->note(message);
 
@@ -76,11 +72,12 @@ call_media h323_channel::message_received(h323_media_message message) {
         else
             drop_late_answer(message);
     }
+    if (result.channels)
+        result.command = channels_command::select;
     // After a FACILITY the call logic has just heard of it.
     if (state_ == state::opened_efc && proposal_pending_ && sends_setup_ &&
         message.in != message.carrier::facility)
-        result.channels = peer_.encode();
-    result.command = command;
+        result = {.channels = peer_.encode(), .command = channels_command::proposal};
 
     other_leg_unaware_ = static_cast<bool>(result.channels);
     h245_address();

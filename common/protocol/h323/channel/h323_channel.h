@@ -61,8 +61,8 @@ public:
     h323_media_message local_channels(call_media user);
     h323_media_message user_channels_command(call_media user); // the FACILITY for SIG_CHANNELS
 
-    // For every decoded message but a SETUP. The result goes into the message's event, with its
-    // command; after a FACILITY into a SIG_CHANNELS, if it has a descriptor.
+    // For every decoded message but a SETUP. The result goes into the message's event; after a
+    // FACILITY into a SIG_CHANNELS, if it has a descriptor.
     call_media message_received(h323_media_message message);
 
     // Between the two, H.245 messages for the other leg wait: they must not overtake the event that

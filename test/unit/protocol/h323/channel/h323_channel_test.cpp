@@ -1,0 +1,253 @@
+// Two channels back to back, and one against messages as other peers send them.
+#include "test/unit/hex.h"
+#include "test/unit/protocol/h323/channel/channel_rig.h"
+
+using namespace tarv_os;
+
+namespace {
+
+constexpr h323_media_settings with_efc{.tunneling = true, .fast_start = true},
+    fast_and_tunneled{.tunneling = true, .fast_start = true, .no_efc = true},
+    fast_and_tcp{.fast_start = true}, slow_and_tunneled{.tunneling = true}, slow_and_tcp{};
+
+void expect_media(const leg& a, const leg& b, uint8_t type) {
+    EXPECT_EQ(a.sends_to(), b.receives_at());
+    EXPECT_EQ(b.sends_to(), a.receives_at());
+    EXPECT_EQ(a.rtp()->remote.media_type, type);
+    EXPECT_EQ(b.rtp()->remote.media_type, type);
+    EXPECT_EQ(a.alarms + b.alarms, "");
+}
+
+template <class Message>
+std::vector<Message> sent_by(const leg& end) {
+    std::vector<Message> found;
+    for (const h245_message& message : end.tunneled)
+        if (const auto* wanted = std::get_if<Message>(&message))
+            found.push_back(*wanted);
+    return found;
+}
+
+const struct way {
+    h323_media_settings settings;
+    const char* protocol;
+} ways[] = {{with_efc, "H323EFC"},
+            {fast_and_tunneled, "H323FC"},
+            {fast_and_tcp, "H323FC"},
+            {slow_and_tunneled, "H323/H245T"},
+            {slow_and_tcp, "H323/H245"}};
+
+TEST(h323_channel, finds_the_media_in_every_way_and_carries_digits) {
+    for (const way& how : ways) {
+        SCOPED_TRACE(how.protocol);
+        channel_rig rig;
+        leg &a = rig.add(), &b = rig.add();
+        a.settings = b.settings = how.settings;
+        rig.connect(a, b);
+        expect_media(a, b, media_type::g711a);
+        EXPECT_STREQ(a.heard.last<sig_event_media_info>().protocol, how.protocol);
+        EXPECT_EQ(b.heard.last<channel_event_init>().config.frame, 20);
+
+        b.heard.forget();
+        a.tell(ph_event_dtmf{.digit = '7'});
+        serial_queue_run();
+        EXPECT_EQ(a.rtp()->digits, how.settings.fast_start ? "7" : "");
+        EXPECT_EQ(b.heard.heard(), how.settings.fast_start ? "" : "PH-DTMF-START PH-DTMF");
+    }
+}
+
+TEST(h323_channel, protects_the_media_as_both_sides_allow) {
+    using namespace srtp_keying;
+    const des_block h235{1, 2, 3};
+    const struct {
+        uint8_t caller, called;
+        std::optional<des_block> key;
+        const char* security;
+        h323_media_settings settings = with_efc;
+    } rows[] = {{sdes_dtls, sdes_dtls, {}, "SDES"}, {dtls_sdes, dtls_sdes, {}, "DTLS"},
+                {sdes, dtls_sdes, {}, "SDES"},      {dtls, sdes_dtls, {}, "DTLS"},
+                {sdes, dtls, {}, ""},               {no_srtp, sdes_dtls, {}, ""},
+                {sdes, sdes, h235, "SDES"},         {sdes, sdes, h235, "SDES", slow_and_tunneled}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        channel_rig rig;
+        const auto add = [&](uint8_t keying) -> leg& {
+            return rig.add({.coder = coder::g711a, .frame = 20, .srtp = 0x22, .keying = keying}, row.key);
+        };
+        leg &a = add(row.caller), &b = add(row.called);
+        a.settings = b.settings = row.settings;
+        rig.connect(a, b);
+        for (const bool resumed : {false, true}) {
+            if (resumed) { // a call that was encrypted stays so
+                a.tell(channel_event_pause{});
+                serial_queue_run();
+                a.tell(channel_event_unpause_done{.channels = rig.own_media()});
+                serial_queue_run();
+            }
+            expect_media(a, b, media_type::g711a);
+            const media_config &at_a = a.rtp()->remote, &at_b = b.rtp()->remote;
+            EXPECT_STREQ(a.heard.last<sig_event_media_info>().security, row.security);
+            EXPECT_STREQ(b.heard.last<sig_event_media_info>().security, row.security);
+            EXPECT_EQ(at_a.own_key.suite != 0, row.security == std::string("SDES"));
+            EXPECT_EQ(at_a.own_key, at_b.peer_key);
+            EXPECT_EQ(at_b.own_key, at_a.peer_key);
+            EXPECT_EQ(at_a.peer_ice && !at_a.peer_ice->fingerprint.empty(),
+                      row.security == std::string("DTLS"));
+        }
+    }
+}
+
+TEST(h323_channel, raises_an_alarm_without_common_ground) {
+    const uint16_t alaw[] = {coder::g711a}, g729[] = {coder::g729};
+    for (const h323_media_settings& settings : {with_efc, slow_and_tunneled}) {
+        channel_rig rig;
+        leg &a = rig.add(), &b = rig.add();
+        a.settings = b.settings = settings;
+        rig.connect(a, b, rig.own_media(alaw), rig.own_media(g729));
+        EXPECT_EQ(b.alarms, "Media incompatible");
+        EXPECT_TRUE(sent_by<h245_open_channel>(b).empty());
+    }
+    channel_rig rig;
+    leg& a = rig.add({.coder = coder::g711a, .srtp = srtp_suite::aes128_32}, des_block{});
+    leg& b = rig.add({.coder = coder::g711a, .srtp = srtp_suite::aes128_80}, des_block{});
+    rig.connect(a, b);
+    EXPECT_EQ(b.alarms, "SRTP Key Mismatch");
+}
+
+TEST(h323_channel, the_callers_preference_counts_in_fast_start_and_the_masters_in_h245) {
+    for (const auto& [settings, type] : {std::pair{with_efc, media_type::g729},
+                                         std::pair{slow_and_tunneled, media_type::g711u}}) {
+        channel_rig rig;
+        leg& a = rig.add({.coder = coder::g729a, .frame = 100});
+        leg& b = rig.add({.coder = coder::g711u, .frame = 30});
+        a.settings = b.settings = settings;
+        a.settings.terminal_type = 50;
+        rig.connect(a, b);
+        expect_media(a, b, type);
+        EXPECT_EQ(b.heard.last<channel_event_init>().config.frame, settings.fast_start ? 80 : 30);
+    }
+}
+
+TEST(h323_channel, goes_from_audio_to_fax_and_back) {
+    for (const way& how : ways) {
+        SCOPED_TRACE(how.protocol);
+        channel_rig rig;
+        leg &a = rig.add(), &b = rig.add();
+        a.settings = b.settings = how.settings;
+        rig.connect(a, b);
+        b.tell(channel_event_init{{.coder = coder::t38udp}});
+        serial_queue_run();
+        EXPECT_EQ(a.heard.last<channel_event_init>().config.coder, coder::t38udp);
+        EXPECT_EQ(a.rtp()->remote.media_type, media_type::t38udp);
+        EXPECT_EQ(a.sends_to().port, b.rtp()->own.t38_port);
+        EXPECT_EQ(b.sends_to().port, a.rtp()->own.t38_port);
+
+        b.tell(channel_event_init{{.coder = coder::g711a}});
+        serial_queue_run();
+        expect_media(a, b, media_type::g711a);
+    }
+}
+
+// ---- Against the test's own messages
+
+class h245_session : public testing::Test {
+protected:
+    // It has called, been refused fast start, and sent its capabilities and its determination.
+    h245_session() {
+        end.settings = slow_and_tunneled;
+        end.order(leg::setup, {descriptor_of(channels_type::remote, {coder::g711a, coder::g729},
+                                             {ip_addr::v4(192, 0, 2, 9), 4000})});
+        serial_queue_run();
+        says(h245_delay_request{});
+        number = sent_by<h245_determination>(end).at(0).number;
+    }
+    std::vector<h245_message> says(const h245_message& message) {
+        const size_t before = end.tunneled.size();
+        end.receive_h245(h245_encode(message));
+        return {end.tunneled.begin() + before, end.tunneled.end()};
+    }
+    template <class Message>
+    Message answer_to(const h245_message& message) {
+        const auto answers = says(message);
+        EXPECT_TRUE(!answers.empty() && std::holds_alternative<Message>(answers[0]));
+        return std::get<Message>(answers.at(0));
+    }
+    void open_as(bool master) {
+        using kind = h245_capability::kind;
+        says(h245_capability_set{
+            0, {{0, kind::media, {coder::g711a, 30}}, {1, kind::media, {coder::g729, 20}}}, {{0, 1}}});
+        says(h245_determination_ack{master});
+        ASSERT_EQ(sent_by<h245_open_channel>(end).size(), 1);
+    }
+    static h245_open_channel opens(h245_data_type data, std::optional<transport_address> at = {}) {
+        return {.number = 4, .data = std::move(data), .rtp = {{.media = at}}};
+    }
+
+    channel_rig rig;
+    leg& end = rig.add();
+    uint32_t number = 0;
+
+    void TearDown() override { says(h245_end_command{}); }
+};
+
+TEST_F(h245_session, decides_on_master_and_slave) {
+    const auto peer_is_master = [&](uint8_t type, uint32_t difference) {
+        return answer_to<h245_determination_ack>(
+                   h245_determination{type, (number + difference) & 0xffffff})
+            .receiver_is_master;
+    };
+    EXPECT_FALSE(peer_is_master(50, 0));
+    EXPECT_TRUE(peer_is_master(70, 1));
+    EXPECT_FALSE(peer_is_master(60, 0x7fffff));
+    EXPECT_TRUE(peer_is_master(60, 0x800000));
+    EXPECT_NE(answer_to<h245_determination>(h245_determination{60, number}).number, number);
+}
+
+TEST_F(h245_session, the_master_rejects_another_coder_and_everybody_an_unknown_one) {
+    open_as(true);
+    EXPECT_EQ(answer_to<h245_open_reject>(opens(h245_media{coder::g729, 20})).cause,
+              h245_open_reject::master_slave_conflict);
+    EXPECT_EQ(answer_to<h245_open_reject>(opens(h245_media{coder::t38tcp})).cause,
+              h245_open_reject::data_type_not_supported);
+    EXPECT_EQ(answer_to<h245_open_ack>(opens(h245_media{coder::g711a, 20})).media->port, 4000);
+
+    says(h245_open_ack{0, 1, {{ip_addr::v4(192, 0, 2, 7), 5000}}});
+    const coder_entry selected =
+        channels::decode(end.heard.last<sig_event_channels>().media.channels).coders.at(0);
+    EXPECT_EQ(std::tuple(selected.coder, selected.xmit, selected.port),
+              std::tuple(coder::g711a, 20, 5000));
+}
+
+TEST_F(h245_session, the_slave_opens_again_with_the_masters_coder_when_it_is_rejected) {
+    open_as(false);
+    answer_to<h245_open_ack>(opens(h245_media{coder::g729, 20}));
+    EXPECT_EQ(answer_to<h245_open_channel>(h245_open_reject{0}).media()->coder, coder::g729);
+}
+
+TEST_F(h245_session, the_slave_closes_a_channel_that_was_accepted_and_opens_it_again) {
+    open_as(false);
+    answer_to<h245_open_ack>(opens(h245_media{coder::g729, 20}));
+    answer_to<h245_close_channel>(h245_open_ack{0});
+    EXPECT_EQ(answer_to<h245_open_channel>(h245_close_ack{0}).media()->coder, coder::g729);
+}
+
+TEST_F(h245_session, a_pause_with_music_opens_a_channel_when_all_others_have_closed) {
+    open_as(true);
+    says(h245_open_ack{0});
+    says(opens(h245_media{coder::g711a, 20}));
+    end.tunneled.clear();
+    end.tell(channel_event_pause{coder::g729});
+    serial_queue_run();
+    EXPECT_TRUE(sent_by<h245_capability_set>(end).at(0).table.empty());
+    EXPECT_EQ(sent_by<h245_close_channel>(end).size(), 1);
+    EXPECT_TRUE(says(h245_close_ack{0}).empty());
+    says(h245_close_channel{4});
+    EXPECT_EQ(*sent_by<h245_open_channel>(end).at(0).media(), (h245_media{coder::g729, 100}));
+}
+
+TEST_F(h245_session, survives_what_it_cannot_read) {
+    end.receive_h245(packet(bytes("02 30")));
+    EXPECT_EQ(rig.debug(), "H245 decode error");
+    EXPECT_EQ(answer_to<h245_delay_response>(h245_delay_request{5}).sequence, 5);
+}
+
+} // namespace

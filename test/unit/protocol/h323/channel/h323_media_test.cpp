@@ -1,0 +1,156 @@
+// The channel in the whole module: with real RTP channels, and joined with the channel of SIP.
+#include "test/unit/protocol/h323/channel/channel_rig.h"
+#include "test/unit/protocol/sip/sip_rig.h"
+#include "test/unit/rig/h323_rig.h"
+
+using namespace tarv_os;
+
+namespace {
+
+constexpr uint32_t efc_call = call_option::faststart | call_option::h245_tunneling;
+constexpr uint32_t kinds_of_call[] = {efc_call, efc_call | call_option::no_efc,
+                                      call_option::faststart, call_option::h245_tunneling, 0};
+
+// Ends them as the call logic must.
+void hang_up(h323_rig& rig, app_call& first, app_call& second) {
+    first.tell(sig_event_rel{});
+    for (app_call* end : {&first, &second}) {
+        end->channel.tell(channel_event_media_reject{});
+        EXPECT_TRUE(end->heard_to_the_end().ends_with("SIG_REL"));
+    }
+    rig.close_all();
+    EXPECT_EQ(rig.alive(), "");
+    EXPECT_TRUE(mem_client_count_is("h323_channel", 0));
+}
+
+TEST(h323_media, sound_passes_between_real_rtp_channels) {
+    for (const uint32_t options : kinds_of_call) {
+        SCOPED_TRACE(options);
+        h323_rig rig;
+        const auto media = start_module<module_entity>("media", "MEDIA", "0 A_TCP");
+        h323_line& to = rig.a.add_line({.port = 1720});
+        h323_line& from = rig.a.add_line({.addr = rig.a.addr, .port = 1720});
+        from.call_options = to.call_options = options;
+        const channel_event_init settings{
+            {.coder = coder::g711a, .frame = 20, .srtp = 0x22, .keying = srtp_keying::sdes}};
+
+        app_call& caller = from.new_call(with_channel::yes);
+        caller.channel.tell(settings);
+        caller.tell(sig_event_setup{.media = {channel_rig::own_media(), channels_command::proposal, -1}});
+        app_call& callee = to.accept();
+        callee.channel.tell(settings);
+        callee.tell(sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
+        EXPECT_STREQ(caller.last<sig_event_media_info>().security,
+                     options & call_option::faststart ? "SDES" : "");
+
+        const std::string sound(160, 'U');
+        for (const auto& [speaker, listener] : {std::pair{&caller, &callee}, {&callee, &caller}}) {
+            speaker->channel.tell(ph_event_send{packet(sound), 160, 8});
+            EXPECT_EQ(listener->channel.last<ph_event_recv_result>().data.str(), sound);
+        }
+        hang_up(rig, caller, callee);
+    }
+}
+
+// A SIP phone, which the test plays, and an H.323 phone whose calls meet in the box `rig.a`.
+class sip_meets_h323 {
+public:
+    explicit sip_meets_h323(uint32_t options) {
+        trunk.call_options = phone_line.call_options = options;
+    }
+
+    // Passes on what the two legs say until both are silent. The SIP phone answers each INVITE.
+    void settle(unsigned sip_port) {
+        while (pass(*sip_leg, *h323_leg) || pass(*h323_leg, *sip_leg) || answer_invite(sip_port)) {
+        }
+    }
+    void expect_media(unsigned sip_port) {
+        const channels at_phone = channels::decode(phone_hears());
+        ASSERT_FALSE(at_phone.coders.empty());
+        EXPECT_EQ(at_phone.coders[0].addr, sip.peer.addr.addr);
+        EXPECT_EQ(at_phone.coders[0].port, sip_port);
+        const uint16_t port = phone->last<sig_event_media_info>().local_port;
+        const auto newest = std::find_if(sip.messages.rbegin(), sip.messages.rend(),
+                                         [](const sip_sent& m) { return !m.body().empty(); });
+        EXPECT_TRUE(str::contains(newest->body(), "c=IN IP4 192.0.2.2")) << newest->body();
+        EXPECT_TRUE(str::contains(newest->body(), lib_string("m=audio %u RTP/AVP 8", port)))
+            << newest->body();
+    }
+    app_call& phone_call(app_call& made) {
+        made.channel.tell(channel_event_init{{.coder = coder::g711a, .frame = 20, .keying = srtp_keying::no_srtp}});
+        return *(phone = &made);
+    }
+
+    sip_gateway_rig sip;
+    h323_rig rig;
+    const std::unique_ptr<module_entity> media = start_module<module_entity>("media", "MEDIA");
+    h323_line& trunk = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
+    h323_line& phone_line = rig.b.add_line({.addr = rig.a.addr, .port = 1720});
+    app_call *sip_leg = nullptr, *h323_leg = nullptr, *phone = nullptr;
+
+private:
+    packet phone_hears() const { return phone->last<sig_event_channels>().media.channels; }
+
+    static bool pass(app_call& from, app_call& to) {
+        const bool any = !from.events.empty() || !from.channel.events.empty();
+        for (event& e : std::exchange(from.events, {}))
+            if (e.is<sig_event_alert, sig_event_conn, sig_event_channels>())
+                to.tell(std::move(e));
+        for (event& e : std::exchange(from.channel.events, {}))
+            if (e.is<channel_event_unpause_ack, channel_event_unpause_start,
+                     channel_event_unpause_done>())
+                to.channel.tell(std::move(e));
+        return any;
+    }
+    bool answer_invite(unsigned port) {
+        if (!str::contains(sip.sent(), "INVITE"))
+            return false;
+        sip.peer.join(sip.last("INVITE"));
+        sip.respond("INVITE", 200, {"", sdp_of_peer(++version_, "", port)});
+        return true;
+    }
+
+    const remembering_rtp::in_use rtp_;
+    unsigned version_ = 1;
+};
+
+TEST(h323_media, a_sip_phone_and_an_h323_phone_find_each_other_also_after_a_pause) {
+    for (const uint32_t options : kinds_of_call)
+        for (const bool sip_calls : {true, false}) {
+            SCOPED_TRACE(lib_string("options %x, %s calls", options, sip_calls ? "SIP" : "H.323"));
+            sip_meets_h323 box(options);
+            if (sip_calls) {
+                box.sip.request("INVITE", {.body = sdp_of_peer()});
+                box.sip_leg = &box.sip.accept();
+                box.h323_leg =
+                    &box.trunk.dial({.media = box.sip.listener.last<sig_event_setup>().media});
+                box.phone_call(box.phone_line.accept())
+                    .tell(sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
+            } else {
+                box.phone_call(box.phone_line.new_call(with_channel::yes))
+                    .tell(sig_event_setup{.media = {channel_rig::own_media(), channels_command::proposal, -1}});
+                box.h323_leg = &box.trunk.accept();
+                box.sip_leg = &box.sip.dial({.cdpn = party_number::from_text("100"),
+                                             .media = box.trunk.offer().media});
+            }
+            box.settle(6000);
+            if (sip_calls) {
+                box.sip.peer.join(box.sip.last("200"));
+                box.sip.request("ACK");
+            }
+            box.expect_media(6000);
+
+            for (app_call* end : {box.sip_leg, box.h323_leg})
+                end->channel.tell(channel_event_pause{});
+            box.settle(6000);
+            for (app_call* end : {box.sip_leg, box.h323_leg}) {
+                box.rig.kernel.unique_id += sip_calls ? 1 : -1;
+                end->channel.tell(channel_event_unpause{});
+            }
+            box.settle(6002);
+            box.expect_media(6002);
+            hang_up(box.rig, *box.h323_leg, *box.phone);
+        }
+}
+
+} // namespace

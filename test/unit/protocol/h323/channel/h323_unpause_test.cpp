@@ -1,0 +1,181 @@
+// Two phones whose calls meet in a box, which moves their media about.
+#include "test/unit/protocol/h323/channel/channel_rig.h"
+
+using namespace tarv_os;
+
+namespace {
+
+const struct {
+    const char* name;
+    h323_media_settings settings;
+} phone_kinds[] = {{"efc", {.tunneling = true, .fast_start = true}},
+                   {"fast", {.tunneling = true, .fast_start = true, .no_efc = true}},
+                   {"slow", {.tunneling = true}},
+                   {"tcp", {}}};
+
+enum class move : uint8_t { transit, relay, local, remote, remote_late };
+constexpr const char* move_names[] = {"transit", "relay", "local", "remote", "remote_late"};
+
+class two_calls {
+public:
+    two_calls(h323_media_settings caller, h323_media_settings called) {
+        anna.settings = caller;
+        bert.settings = called;
+        rig.wire(anna, in);
+        rig.wire(out, bert);
+    }
+
+    void call(move how) {
+        join(how);
+        rig.answers_with(bert, rig.own_media());
+        anna.order(leg::setup, {rig.own_media(), channels_command::proposal});
+        serial_queue_run();
+        check(how);
+    }
+
+    void move_media(move how) {
+        for (leg* end : {&in, &out})
+            end->tell(channel_event_pause{});
+        serial_queue_run();
+        if (how == move::transit || how == move::relay) {
+            join(how);
+        } else {
+            play(in, how, 4000);
+            play(out, how, 4002);
+        }
+        for (leg* end : {&in, &out})
+            end->tell(channel_event_unpause{});
+        serial_queue_run();
+    }
+
+    // All that one leg says goes to the other.
+    void join(move how) {
+        const auto retyped = [=](packet& descriptor) {
+            if (how == move::relay)
+                channels_packet_set_type(descriptor, channels_type::relay);
+        };
+        for (const auto& [from, to] : {std::pair{&in, &out}, std::pair{&out, &in}})
+            from->logic = [=, to = to](event& e) {
+                if (auto* message = e.as<leg::heard_event>()) {
+                    retyped(message->media.channels);
+                    to->order(message->what, message->media);
+                } else if (auto* command = e.as<sig_event_channels>()) {
+                    retyped(command->media.channels);
+                    to->order(leg::channels_facility, command->media);
+                } else if (auto* done = e.as<channel_event_unpause_done>()) {
+                    retyped(done->channels);
+                    to->tell(std::move(e));
+                } else if (e.is<channel_event_msg, channel_event_unpause_ack,
+                                channel_event_unpause_start>()) {
+                    to->tell(std::move(e));
+                }
+            };
+    }
+
+    void check(move how) {
+        SCOPED_TRACE(move_names[static_cast<int>(how)]);
+        EXPECT_EQ(anna.alarms + in.alarms + out.alarms + bert.alarms, "");
+        if (how == move::transit)
+            return expect_joined(anna, bert);
+        if (how == move::local || how == move::relay) {
+            expect_joined(anna, in);
+            return expect_joined(bert, out);
+        }
+        EXPECT_EQ(anna.sends_to(), (transport_address{far, 4000}));
+        EXPECT_EQ(bert.sends_to(), (transport_address{far, 4002}));
+        EXPECT_EQ(first_port_of(in.heard.last<sig_event_channels>().media), anna.receives_at().port);
+        EXPECT_EQ(first_port_of(out.heard.last<sig_event_channels>().media), bert.receives_at().port);
+    }
+
+    channel_rig rig;
+    leg &anna = rig.add(), &in = rig.add(), &out = rig.add(), &bert = rig.add();
+
+private:
+    static constexpr ip_addr far = ip_addr::v4(198, 51, 100, 1);
+
+    static void expect_joined(const leg& a, const leg& b) {
+        ASSERT_TRUE(a.rtp() && b.rtp());
+        EXPECT_EQ(a.sends_to(), b.receives_at());
+        EXPECT_EQ(b.sends_to(), a.receives_at());
+    }
+
+    // The other channel is one with media in the box, or that of a SIP call with its offer.
+    static void play(leg& end, move how, uint16_t port) {
+        const packet media =
+            how == move::local
+                ? channel_rig::own_media()
+                : descriptor_of(channels_type::remote, {coder::g711a, coder::dtmf}, {far, port});
+        end.logic = [&end, how, media](event& e) {
+            if (const auto* ack = e.as<channel_event_unpause_ack>()) {
+                end.tell(channel_event_unpause_ack{1});
+                end.tell(channel_event_unpause_start{ack->ref});
+                end.tell(channel_event_unpause_done{
+                    ack->ref,
+                    how == move::remote_late ? packet_from_type(channels_type::remote) : media});
+            } else if (e.is<channel_event_unpause_done>() && how == move::remote_late) {
+                end.order(leg::channels_facility, {media, channels_command::proposal});
+            }
+        };
+    }
+};
+
+TEST(h323_unpause, media_follow_from_each_mode_to_each_other) {
+    using enum move;
+    constexpr move tour[] = {transit, local,   local,  remote, remote, transit, remote_late,
+                             local,   transit, relay,  relay,  local,  relay,   remote,
+                             relay,   transit, transit};
+    for (const auto& caller : phone_kinds)
+        for (const auto& called : phone_kinds)
+            for (const move first : {transit, relay}) {
+                SCOPED_TRACE(lib_string("%s calls %s", caller.name, called.name));
+                two_calls box(caller.settings, called.settings);
+                box.call(first);
+                for (const move& how : tour) {
+                    ASSERT_FALSE(HasFailure());
+                    SCOPED_TRACE(&how - tour);
+                    box.move_media(how);
+                    box.check(how);
+                }
+            }
+}
+
+// Bert answers a proposal that is no longer true.
+TEST(h323_unpause, media_that_move_while_the_phone_rings_are_found_again) {
+    for (const auto& called : phone_kinds)
+        for (const move how : {move::local, move::remote}) {
+            SCOPED_TRACE(called.name);
+            two_calls box(phone_kinds[0].settings, called.settings);
+            box.in.logic = [&](event& e) {
+                if (const auto* offer = e.as<leg::heard_event>()) {
+                    box.in.order(leg::connect, {box.rig.own_media(), channels_command::select});
+                    box.out.order(leg::setup, offer->media);
+                }
+            };
+            box.anna.order(leg::setup, {box.rig.own_media(), channels_command::proposal});
+            serial_queue_run();
+            box.move_media(how);
+            box.bert.order(leg::connect, {box.rig.own_media(), channels_command::select});
+            serial_queue_run();
+            box.check(how);
+        }
+}
+
+// Anna's call has not been answered, and Bert's has not begun.
+TEST(h323_unpause, calls_are_joined_before_their_first_media) {
+    for (const auto& caller : phone_kinds)
+        for (const auto& called : phone_kinds)
+            for (const move how : {move::transit, move::relay}) {
+                SCOPED_TRACE(lib_string("%s calls %s", caller.name, called.name));
+                two_calls box(caller.settings, called.settings);
+                box.anna.order(leg::setup, {box.rig.own_media(), channels_command::proposal});
+                serial_queue_run();
+                box.move_media(how);
+                box.rig.answers_with(box.bert, box.rig.own_media());
+                box.out.order(leg::setup, {});
+                serial_queue_run();
+                box.check(how);
+                ASSERT_FALSE(HasFailure());
+            }
+}
+
+} // namespace
