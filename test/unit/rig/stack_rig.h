@@ -25,7 +25,7 @@ public:
             step_ = element_of(lib_string(
                 "<chk><get_random ret='%u'/><box_unique_id ret='%u'/><get_uptime ret='%u'/>"
                 "<get_timestamp ret='0'/><srtp_mips ret='%u'/><sip_call_deleted/>"
-                "<_media_initialize/>"
+                "<_media_initialize/><_rtp_channel/><ICE_CHECK/><ICE_NOMINATED/><change_irql/>"
                 "<mode mod='PBX0' name='started'/><_pbx_connector_intern/><_pbx_pickup_req/>"
                 "<_pbx_im_session/></chk>",
                 values[0], values[1], values[2], values[3]));

@@ -220,8 +220,8 @@ void h323_channel::open_channel() {
     if (own_entry) {
         if (!audio.coder)
             audio.coder = peer_entry->coder;
-        const uint16_t own_time = own_entry->xmit, peer_time = peer_entry->recv;
-        audio.xmit = own_time && peer_time ? std::min(own_time, peer_time) : own_time | peer_time;
+        const auto [shorter, longer] = std::minmax(own_entry->xmit, peer_entry->recv);
+        audio.xmit = shorter ? shorter : longer; // 0 is none
         audio.xmit_type = dynamic_payload_type(own_entry->pt);
     }
     selected_.peer_id = peer->id;

@@ -228,8 +228,8 @@ bool h323_channel::media_event(event& e) {
     } else if (const auto* report = e.as<channel_event_media_statistics>()) {
         statistics_.add(*report);
         call_.deliver(statistics_.info());
-    } else if (const auto* error = e.as<log_event_error>()) {
-        media_error(error->code, error->message.or_null(), error->source.or_null());
+    } else if (auto* error = e.as<log_event_error>()) {
+        report_error(std::move(*error));
     } else {
         return false;
     }
@@ -267,13 +267,14 @@ void h323_channel::ph_recv(packet data, uint32_t timestamp, uint32_t payload_typ
 }
 
 void h323_channel::media_error(uint32_t code, const char* message, const char* source) {
+    report_error({.code = code, .message = message, .source = source});
+}
+
+void h323_channel::report_error(log_event_error error) {
     const media_stream& audio = selected_.audio;
-    send_bound(log_event_error{
-        .code = code,
-        .message = message,
-        .source = source,
-        .details = media_error_details(audio.coder, audio.remote.ip, audio.remote.port,
-                                       local_.signaling_addr(), local_.transport().rtp_port)});
+    error.details = media_error_details(audio.coder, audio.remote.ip, audio.remote.port,
+                                        local_.signaling_addr(), local_.transport().rtp_port);
+    send_bound(std::move(error));
 }
 
 text h323_channel::get_stun_server() {

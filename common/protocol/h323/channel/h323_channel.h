@@ -18,6 +18,7 @@
 
 namespace tarv_os {
 
+struct log_event_error;
 struct ph_event_dtmf;
 
 struct h323_channel_config {
@@ -130,6 +131,7 @@ private:
     bool media_event(event& e);
     void on_init(channel_event_init& e);
     void on_dtmf(ph_event_dtmf& e);
+    void report_error(log_event_error error);
     void send_channels(call_media media, bool ice_controlling = false);
 
     // channel_media.cpp

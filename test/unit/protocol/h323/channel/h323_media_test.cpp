@@ -93,13 +93,13 @@ private:
 
     static bool pass(app_call& from, app_call& to) {
         const bool any = !from.events.empty() || !from.channel.events.empty();
-        for (event& e : std::exchange(from.events, {}))
-            if (e.is<sig_event_alert, sig_event_conn, sig_event_channels>())
-                to.tell(std::move(e));
         for (event& e : std::exchange(from.channel.events, {}))
             if (e.is<channel_event_unpause_ack, channel_event_unpause_start,
                      channel_event_unpause_done>())
                 to.channel.tell(std::move(e));
+        for (event& e : std::exchange(from.events, {}))
+            if (e.is<sig_event_alert, sig_event_conn, sig_event_channels>())
+                to.tell(std::move(e));
         return any;
     }
     bool answer_invite(unsigned port) {

@@ -1,6 +1,8 @@
 // Two phones whose calls meet in a box, which moves their media about.
 #include "test/unit/protocol/h323/channel/channel_rig.h"
 
+#include <random>
+
 using namespace tarv_os;
 
 namespace {
@@ -176,6 +178,57 @@ TEST(h323_unpause, calls_are_joined_before_their_first_media) {
                 box.check(how);
                 ASSERT_FALSE(HasFailure());
             }
+}
+
+// Whatever comes in whatever order, every channel comes to rest and can be closed.
+TEST(h323_unpause, survives_disorder) {
+    const h245_media alaw{coder::g711a, 20};
+    const h245_message strays[] = {
+        h245_capability_set{},
+        h245_capability_set{1, {{0, h245_capability::kind::media, alaw}}, {{0, 9}}},
+        h245_capability_request{},
+        h245_determination{60, 1},
+        h245_determination_ack{true},
+        h245_determination_reject{},
+        h245_open_channel{.data = h245_media{coder::t38udp}},
+        h245_open_ack{},
+        h245_open_reject{},
+        h245_close_channel{},
+        h245_close_ack{},
+        h245_close_request{},
+        h245_mode_request{1, coder::t38udp},
+        h245_mode_ack{}};
+    for (unsigned seed = 0; seed < 300; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        const auto any = [&](auto& choices) -> auto& { return choices[random() % std::size(choices)]; };
+        two_calls box(any(phone_kinds).settings, any(phone_kinds).settings);
+        leg* const legs[] = {&box.anna, &box.in, &box.out, &box.bert};
+        box.join(static_cast<move>(random() % 2));
+        box.rig.answers_with(box.bert, box.rig.own_media());
+        box.anna.order(leg::setup, {box.rig.own_media(), channels_command::proposal});
+        for (int step = 0; step < 30; ++step) {
+            leg& end = *any(legs);
+            const packet media = descriptor_of(static_cast<channels_type>(random() % 6),
+                                               std::vector<uint16_t>(random() % 2, coder::g711a));
+            const std::function<void()> actions[] = {
+                [&] { end.receive_h245(h245_encode(any(strays))); },
+                [&] { box.move_media(static_cast<move>(random() % 5)); },
+                [&] { end.tell(channel_event_pause{static_cast<uint16_t>(random() % 2)}); },
+                [&] { end.tell(channel_event_unpause{}); },
+                [&] { end.tell(channel_event_unpause_done{0, media}); },
+                [&] { end.tell(channel_event_init{{.coder = coder::t38udp, .fax = true}}); },
+                [&] {
+                    end.order(leg::channels_facility,
+                              {media, static_cast<channels_command>(random() % 5)});
+                },
+                serial_queue_run};
+            any(actions)();
+        }
+        serial_queue_run();
+        for (leg* end : legs)
+            end->ended = true; // its peer may have lost the session
+    }
 }
 
 } // namespace
