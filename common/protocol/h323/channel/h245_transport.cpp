@@ -87,10 +87,16 @@ bool h245_transport::connect(const transport_address& peer) {
     return true;
 }
 
+void h245_transport::use_tunnel() {
+    tunneled_ = true;
+    if (!closing_)
+        give_back(connection_);
+}
+
 void h245_transport::accept() {
     if (listen_cancelled_)
         return;
-    if (connection_.get())
+    if (connection_.get() || tunneled_)
         return owner_.send(listener_, socket_event_accept{});
     connection_ = create_socket(h245_connection_options, "H245_CHANNEL");
     cancel_listening();
@@ -109,11 +115,8 @@ h245_transport::news h245_transport::socket_event(serial* sender, event& e) {
     if (!sender || sender != connection_.get())
         return {};
     if (e.is<socket_event_shutdown>()) {
-        if (!tunneled_) {
-            up_ = false;
-            closing_ = true;
-        }
-        connected_ = false;
+        up_ = connected_ = false;
+        closing_ = true;
         give_back(connection_);
         return {news::socket_gone};
     }
@@ -122,7 +125,7 @@ h245_transport::news h245_transport::socket_event(serial* sender, event& e) {
     if (e.is<socket_event_accept_complete, socket_event_connect_complete>())
         return on_connected();
     auto* received = e.as<socket_event_recv_result>();
-    if (!received || tunneled_)
+    if (!received)
         return {};
     if (received->result != received->closed)
         return on_data(std::move(received->data));
