@@ -311,7 +311,8 @@ void h323_channel::h245_dispatch(const h245_open_channel& channel) {
     }
     media_stream& audio = selected_.audio;
     if (channels_.own_in_use() && !coder_compatible(media->coder, audio.coder, choice::exclusive)) {
-        if (determination_.is_master()) {
+        // Two that both believe to be the slave would trade their coders for ever.
+        if (determination_.is_master() || channels_.gave_way()) {
             transport_.send(
                 h245_open_reject{channel.number, h245_open_reject::master_slave_conflict});
             return;

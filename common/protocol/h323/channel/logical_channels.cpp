@@ -60,6 +60,7 @@ void logical_channels::end_relaying() {
 
 void logical_channels::forget_states() {
     own_ = own_state::none;
+    gave_way_ = false;
     peer_unanswered_.reset();
 }
 
@@ -109,6 +110,7 @@ void logical_channels::close_first(const channel_numbers& stale) {
 }
 
 void logical_channels::give_way() {
+    gave_way_ = true;
     if (own_ == own_state::opening) {
         own_ = own_state::conflicting;
         return;
@@ -125,6 +127,7 @@ bool logical_channels::recv_olc_ack(uint16_t number) {
     if (own_ != own_state::opening)
         return false;
     own_ = own_state::open;
+    gave_way_ = false;
     return true;
 }
 

@@ -51,6 +51,7 @@ public:
     void close_all();
     void close_first(const channel_numbers& stale); // as soon as the session is up
     void give_way();                                // to the master's coder
+    bool gave_way() const { return gave_way_; } // and has not been open since
 
     bool recv_olc_ack(uint16_t number); // true: it is open now
     // True: it shall be opened again.
@@ -74,6 +75,7 @@ private:
     numbers x_chs_, r_chs_;
     own_state own_ = own_state::none;
     uint16_t own_number_ = 0;
+    bool gave_way_ = false;
     std::optional<uint16_t> peer_unanswered_; // there was no port for it
 };
 
