@@ -42,7 +42,7 @@ public:
     void listen();
     uint16_t listen_port() const;                // 0 when it doesn't listen any more
     bool connect(const transport_address& peer); // false: there is a connection already
-    void use_tunnel(); // from then on it has no connection
+    void use_tunnel();                           // from then on it has no connection
     bool can_go_up() const { return !up_ && !closing_ && (tunneled_ || connected_); }
     // Sends what has waited, from the last capability set on. Counts the sets that it has dropped.
     int go_up();

@@ -51,7 +51,7 @@ public:
     void close_all();
     void close_first(const channel_numbers& stale); // as soon as the session is up
     void give_way();                                // to the master's coder
-    bool gave_way() const { return gave_way_; } // and has not been open since
+    bool gave_way() const { return gave_way_; }     // and has not been open since
 
     bool recv_olc_ack(uint16_t number); // true: it is open now
     // True: it shall be opened again.

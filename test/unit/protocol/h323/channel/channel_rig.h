@@ -29,8 +29,7 @@ struct remembering_rtp final : serial, media_channel {
         const rtp_channel_factory real = std::exchange(rtp_channels, make);
     };
 
-    explicit remembering_rtp(const rtp_channel_config& config)
-        : serial("RTP"), owner(config.user) {
+    explicit remembering_rtp(const rtp_channel_config& config) : serial("RTP"), owner(config.user) {
         const auto port = static_cast<uint16_t>(16384 + 4 * all.size());
         own = {config.addr, port, static_cast<uint16_t>(port + 1), static_cast<uint16_t>(port + 2)};
         if (!(config.flags & channels::no_dtls))
@@ -51,7 +50,8 @@ struct remembering_rtp final : serial, media_channel {
     void activate() override { send(*this, ph_event_activate{}); }
     bool bind(serial&) override { return false; }
     void media_unbind(serial&) override {}
-    void local_config(const srtp_key&, const candidate_section&, const candidate_section&) override {}
+    void local_config(const srtp_key&, const candidate_section&,
+                      const candidate_section&) override {}
     void sendrecv() override {}
     void recvonly() override {}
     void sendonly() override {}
@@ -111,7 +111,8 @@ public:
     void tell(event e) { send(*channel, std::move(e)); }
     void order(kind what, call_media media) { send(*this, order_event{what, std::move(media)}); }
     void receive_h245(packet message) {
-        send(*this, wire_event{facility, {.tunneling = true, .h245 = std::vector{std::move(message)}}});
+        send(*this,
+             wire_event{facility, {.tunneling = true, .h245 = std::vector{std::move(message)}}});
         serial_queue_run();
     }
 
@@ -196,7 +197,7 @@ private:
 
     void put_on_wire(kind what, h323_media_message message) {
         using carrier = h323_media_message::carrier;
-        message.in = what == connect ? carrier::connect
+        message.in = what == connect    ? carrier::connect
                      : what == facility ? carrier::facility
                                         : carrier::other;
         message.tunneling = settings.tunneling && (what == setup || peer_media_.tunneling);
@@ -208,7 +209,8 @@ private:
 
     void receive(wire_event& message) {
         if (message.what == setup) {
-            peer_media_.offer = faststart_to_channels(message.media, {h235_key_, shared_secret()}, false);
+            peer_media_.offer =
+                faststart_to_channels(message.media, {h235_key_, shared_secret()}, false);
             peer_media_.note(message.media);
             return deliver(heard_event{setup, peer_media_.offer});
         }
@@ -233,7 +235,9 @@ private:
     void channel_initialized(bool) override { send(*this, ready_event{}); }
     void mark_channel_initialized() override { waits_ = true; }
     void h245_ended() override { ended = true; }
-    void efc_send(h323_media_message message) override { put_on_wire(facility, std::move(message)); }
+    void efc_send(h323_media_message message) override {
+        put_on_wire(facility, std::move(message));
+    }
     void h245_tunnel_send(packet_list messages) override {
         for (const packet& message : messages) {
             tunneled.push_back(h245_decode(message).value());
@@ -284,8 +288,8 @@ public:
     leg& add(coder_config settings = {.coder = coder::g711a, .frame = 20, .fax = true},
              std::optional<des_block> h235_key = {}) {
         const auto number = static_cast<uint8_t>(legs_.size() + 1);
-        hosts_.push_back(&net_.add_host(lib_string("NET%u", number).c_str(),
-                                        ip_addr::v4(192, 0, 2, number)));
+        hosts_.push_back(
+            &net_.add_host(lib_string("NET%u", number).c_str(), ip_addr::v4(192, 0, 2, number)));
         leg& made = *legs_.emplace_back(new leg(*hosts_.back(), h235_key));
         made.tell(channel_event_init{std::move(settings)});
         serial_queue_run();
@@ -311,7 +315,6 @@ public:
         caller.order(leg::setup, {offered, channels_command::proposal});
         serial_queue_run();
     }
-
 
     const std::string& debug() const { return kernel_.debug; }
 

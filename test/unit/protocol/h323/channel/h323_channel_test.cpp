@@ -63,15 +63,20 @@ TEST(h323_channel, protects_the_media_as_both_sides_allow) {
         std::optional<des_block> key;
         const char* security;
         h323_media_settings settings = with_efc;
-    } rows[] = {{sdes_dtls, sdes_dtls, {}, "SDES"}, {dtls_sdes, dtls_sdes, {}, "DTLS"},
-                {sdes, dtls_sdes, {}, "SDES"},      {dtls, sdes_dtls, {}, "DTLS"},
-                {sdes, dtls, {}, ""},               {no_srtp, sdes_dtls, {}, ""},
-                {sdes, sdes, h235, "SDES"},         {sdes, sdes, h235, "SDES", slow_and_tunneled}};
+    } rows[] = {{sdes_dtls, sdes_dtls, {}, "SDES"},
+                {dtls_sdes, dtls_sdes, {}, "DTLS"},
+                {sdes, dtls_sdes, {}, "SDES"},
+                {dtls, sdes_dtls, {}, "DTLS"},
+                {sdes, dtls, {}, ""},
+                {no_srtp, sdes_dtls, {}, ""},
+                {sdes, sdes, h235, "SDES"},
+                {sdes, sdes, h235, "SDES", slow_and_tunneled}};
     for (const auto& row : rows) {
         SCOPED_TRACE(&row - rows);
         channel_rig rig;
         const auto add = [&](uint8_t keying) -> leg& {
-            return rig.add({.coder = coder::g711a, .frame = 20, .srtp = 0x22, .keying = keying}, row.key);
+            return rig.add({.coder = coder::g711a, .frame = 20, .srtp = 0x22, .keying = keying},
+                           row.key);
         };
         leg &a = add(row.caller), &b = add(row.called);
         a.settings = b.settings = row.settings;
@@ -114,8 +119,8 @@ TEST(h323_channel, raises_an_alarm_without_common_ground) {
 }
 
 TEST(h323_channel, the_callers_preference_counts_in_fast_start_and_the_masters_in_h245) {
-    for (const auto& [settings, type] : {std::pair{with_efc, media_type::g729},
-                                         std::pair{slow_and_tunneled, media_type::g711u}}) {
+    for (const auto& [settings, type] :
+         {std::pair{with_efc, media_type::g729}, std::pair{slow_and_tunneled, media_type::g711u}}) {
         channel_rig rig;
         leg& a = rig.add({.coder = coder::g729a, .frame = 100});
         leg& b = rig.add({.coder = coder::g711u, .frame = 30});
@@ -174,7 +179,9 @@ protected:
     void open_as(bool master) {
         using kind = h245_capability::kind;
         says(h245_capability_set{
-            0, {{0, kind::media, {coder::g711a, 30}}, {1, kind::media, {coder::g729, 20}}}, {{0, 1}}});
+            0,
+            {{0, kind::media, {coder::g711a, 30}}, {1, kind::media, {coder::g729, 20}}},
+            {{0, 1}}});
         says(h245_determination_ack{master});
         ASSERT_EQ(sent_by<h245_open_channel>(end).size(), 1);
     }

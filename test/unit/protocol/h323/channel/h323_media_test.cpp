@@ -36,10 +36,12 @@ TEST(h323_media, sound_passes_between_real_rtp_channels) {
 
         app_call& caller = from.new_call(with_channel::yes);
         caller.channel.tell(settings);
-        caller.tell(sig_event_setup{.media = {channel_rig::own_media(), channels_command::proposal, -1}});
+        caller.tell(
+            sig_event_setup{.media = {channel_rig::own_media(), channels_command::proposal, -1}});
         app_call& callee = to.accept();
         callee.channel.tell(settings);
-        callee.tell(sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
+        callee.tell(
+            sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
         EXPECT_STREQ(caller.last<sig_event_media_info>().security,
                      options & call_option::faststart ? "SDES" : "");
 
@@ -77,7 +79,8 @@ public:
             << newest->body();
     }
     app_call& phone_call(app_call& made) {
-        made.channel.tell(channel_event_init{{.coder = coder::g711a, .frame = 20, .keying = srtp_keying::no_srtp}});
+        made.channel.tell(channel_event_init{
+            {.coder = coder::g711a, .frame = 20, .keying = srtp_keying::no_srtp}});
         return *(phone = &made);
     }
 
@@ -125,13 +128,15 @@ TEST(h323_media, a_sip_phone_and_an_h323_phone_find_each_other_also_after_a_paus
                 box.h323_leg =
                     &box.trunk.dial({.media = box.sip.listener.last<sig_event_setup>().media});
                 box.phone_call(box.phone_line.accept())
-                    .tell(sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
+                    .tell(sig_event_conn{
+                        .media = {channel_rig::own_media(), channels_command::select, -1}});
             } else {
                 box.phone_call(box.phone_line.new_call(with_channel::yes))
-                    .tell(sig_event_setup{.media = {channel_rig::own_media(), channels_command::proposal, -1}});
+                    .tell(sig_event_setup{
+                        .media = {channel_rig::own_media(), channels_command::proposal, -1}});
                 box.h323_leg = &box.trunk.accept();
-                box.sip_leg = &box.sip.dial({.cdpn = party_number::from_text("100"),
-                                             .media = box.trunk.offer().media});
+                box.sip_leg = &box.sip.dial(
+                    {.cdpn = party_number::from_text("100"), .media = box.trunk.offer().media});
             }
             box.settle(6000);
             if (sip_calls) {

@@ -85,8 +85,10 @@ public:
         }
         EXPECT_EQ(anna.sends_to(), (transport_address{far, 4000}));
         EXPECT_EQ(bert.sends_to(), (transport_address{far, 4002}));
-        EXPECT_EQ(first_port_of(in.heard.last<sig_event_channels>().media), anna.receives_at().port);
-        EXPECT_EQ(first_port_of(out.heard.last<sig_event_channels>().media), bert.receives_at().port);
+        EXPECT_EQ(first_port_of(in.heard.last<sig_event_channels>().media),
+                  anna.receives_at().port);
+        EXPECT_EQ(first_port_of(out.heard.last<sig_event_channels>().media),
+                  bert.receives_at().port);
     }
 
     channel_rig rig;
@@ -123,9 +125,9 @@ private:
 
 TEST(h323_unpause, media_follow_from_each_mode_to_each_other) {
     using enum move;
-    constexpr move tour[] = {transit, local,   local,  remote, remote, transit, remote_late,
-                             local,   transit, relay,  relay,  local,  relay,   remote,
-                             relay,   transit, transit};
+    constexpr move tour[] = {transit,     local,  local,   remote,  remote, transit,
+                             remote_late, local,  transit, relay,   relay,  local,
+                             relay,       remote, relay,   transit, transit};
     for (const auto& caller : phone_kinds)
         for (const auto& called : phone_kinds)
             for (const move first : {transit, relay}) {
@@ -201,7 +203,9 @@ TEST(h323_unpause, survives_disorder) {
     for (unsigned seed = 0; seed < 300; ++seed) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
-        const auto any = [&](auto& choices) -> auto& { return choices[random() % std::size(choices)]; };
+        const auto any = [&](auto& choices) -> auto& {
+            return choices[random() % std::size(choices)];
+        };
         two_calls box(any(phone_kinds).settings, any(phone_kinds).settings);
         leg* const legs[] = {&box.anna, &box.in, &box.out, &box.bert};
         box.join(static_cast<move>(random() % 2));
@@ -216,7 +220,9 @@ TEST(h323_unpause, survives_disorder) {
                 [&] { box.move_media(static_cast<move>(random() % 5)); },
                 [&] { end.tell(channel_event_pause{static_cast<uint16_t>(random() % 2)}); },
                 [&] { end.tell(channel_event_unpause{}); },
-                [&] { end.tell(channel_event_unpause_done{0, media}); },
+                [&] {
+                    end.tell(channel_event_unpause_done{0, media});
+                },
                 [&] { end.tell(channel_event_init{{.coder = coder::t38udp, .fax = true}}); },
                 [&] {
                     end.order(leg::channels_facility,

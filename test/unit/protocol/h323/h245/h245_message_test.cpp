@@ -40,7 +40,10 @@ TEST(h245_message, has_these_bytes_and_no_shorter_ones) {
                               {6, kind::strings},
                               {7, kind::dtmf}},
                              {{1, 2, 3, 4, 5}, {6, 7}}},
-         "0230020600088175 000a0780000030c0 1d800001811c4008 170800070008816b 00045a0c01600700 08816b00045b3840 0000800002320001 c000033408010180 00043020fe00270f 010a8000054a0808 8600805801000140 0090800006830130 8000078301400080 0101040001000200 0300040005010006 0007"},
+         "0230020600088175 000a0780000030c0 1d800001811c4008 170800070008816b 00045a0c01600700 "
+         "08816b00045b3840 0000800002320001 c000033408010180 00043020fe00270f 010a8000054a0808 "
+         "8600805801000140 0090800006830130 8000078301400080 0101040001000200 0300040005010006 "
+         "0007"},
         {h245_capability_ack{7}, "218007"},
         {h245_capability_request{}, "4480"},
         {h245_open_channel{.data = h245_media{coder::g711a, 20},
@@ -54,7 +57,8 @@ TEST(h245_message, has_these_bytes_and_no_shorter_ones) {
                            .data = h245_media{coder::g729a, 30},
                            .rtp = {{.media = rtp6, .payload_type = 127}},
                            .h235_key = octets("key")},
-         "03c000040604004d 6002801710400108 20010db800000000 0000000000000002 0fa0f80480070000 00026b6579"},
+         "03c000040604004d 6002801710400108 20010db800000000 0000000000000002 0fa0f80480070000 "
+         "00026b6579"},
         {h245_open_ack{0, 3, rtp, rtcp}, "22c000000480135c 0400c00002020fa0 00c00002020fa101 0100"},
         {h245_open_reject{0, h245_open_reject::data_type_not_supported}, "2300000020"},
         {h245_open_reject{0, h245_open_reject::master_slave_conflict}, "230000008400"},
@@ -99,9 +103,11 @@ TEST(h245_message, names_each_coder_in_its_own_form) {
         {{coder::g723_63, 20, true}, "0000000d0000c080 00", {{coder::g723_53, 30, true}}},
         {{coder::g729, 5}, "0000000d40008100", {{coder::g729, 10}}},
         {{coder::g729b, 60}, "0000000e00010581 00"},
-        {{.coder = coder::g711a, .packet_time = 20, .h235_suite = 0x21}, "00000020401c4008 170800070008816b 00045a0c01600700 08816b00045c3840 41138100"},
+        {{.coder = coder::g711a, .packet_time = 20, .h235_suite = 0x21},
+         "00000020401c4008 170800070008816b 00045a0c01600700 08816b00045c3840 41138100"},
         {{.coder = coder::dtmf, .payload_type = 101}, "0000000c10fe0027 0f0215658100"},
-        {{.coder = coder::switch_pcm, .switch_id = 7, .switch_device = device}, "0000000c10fe0027 0f181c0000000000 0007000000000000 0000000002000000 00018100"},
+        {{.coder = coder::switch_pcm, .switch_id = 7, .switch_device = device},
+         "0000000c10fe0027 0f181c0000000000 0007000000000000 0000000002000000 00018100"},
         {{coder::t38udp}, "0000001104108600 805c0100014007c0 0200c80148400090 8100"},
         {{coder::t38tcp}, "0000001104088500 8058010001400090 8100", {}},
         {{coder::h264}, "0000000a000a0000 0700088171000001 8100"},
@@ -111,17 +117,21 @@ TEST(h245_message, names_each_coder_in_its_own_form) {
         const packet encoded = fast_start_encode(element_of_type(row.sent));
         EXPECT_EQ(hex(encoded), hex(bytes(row.bytes)));
         const h245_open_channel read = fast_start_decode(encoded).value();
-        EXPECT_EQ(read.media() ? std::optional(*read.media()) : std::nullopt, row.read) << row.bytes;
+        EXPECT_EQ(read.media() ? std::optional(*read.media()) : std::nullopt, row.read)
+            << row.bytes;
     }
 }
 
 TEST(h245_message, sends_nothing_that_has_no_form) {
     EXPECT_FALSE(fast_start_encode(element_of_type(h245_media{coder::ilbc, 20})));
     EXPECT_FALSE(fast_start_encode(element_of_type(h245_media{})));
-    EXPECT_FALSE(fast_start_encode(element_of_type(h245_media{.coder = coder::g722, .h235_suite = 0x21})));
+    EXPECT_FALSE(
+        fast_start_encode(element_of_type(h245_media{.coder = coder::g722, .h235_suite = 0x21})));
     EXPECT_FALSE(h245_encode(h245_mode_request{1, coder::g726_32}));
-    EXPECT_TRUE(fast_start_encode(element_of_type(h245_wrapped_item{7, octets(std::string(2044, 'v'))})));
-    EXPECT_FALSE(fast_start_encode(element_of_type(h245_wrapped_item{7, octets(std::string(2045, 'v'))})));
+    EXPECT_TRUE(
+        fast_start_encode(element_of_type(h245_wrapped_item{7, octets(std::string(2044, 'v'))})));
+    EXPECT_FALSE(
+        fast_start_encode(element_of_type(h245_wrapped_item{7, octets(std::string(2045, 'v'))})));
 }
 
 TEST(h245_message, own_data_that_is_cut_or_unknown_is_no_coder) {
@@ -161,7 +171,8 @@ TEST(h245_media_key, travels_protected_and_needs_the_length_of_its_suite) {
     const des_block protection{1, 2, 3, 4, 5, 6, 7, 8}, other{9, 9, 9};
 
     const octets sent = key_encode(key, protection);
-    EXPECT_EQ(hex(sent), hex(bytes("802fa0072b060104 01ce0f002023225b ff2099953d2cf3e4 706e76ec5e631299 76df674b26c9fca8 95a274f7ba134fe4 70")));
+    EXPECT_EQ(hex(sent), hex(bytes("802fa0072b060104 01ce0f002023225b ff2099953d2cf3e4 "
+                                   "706e76ec5e631299 76df674b26c9fca8 95a274f7ba134fe4 70")));
     EXPECT_EQ(key_decode(sent, key.suite, protection), key);
     EXPECT_EQ(key_decode(sent, key.suite, other), srtp_key{});
     EXPECT_EQ(key_decode(sent, srtp_suite::aes256_80, protection), srtp_key{});
@@ -178,11 +189,12 @@ TEST(h245_ice, has_these_bytes) {
     candidate_section section{.lite = true, .fingerprint = {0xab, 0xcd}, .usr = "u", .pwd = "pw"};
     section.candidates = {{.addr = rtp.ip, .rtp_port = 4000, .rtcp_port = 4001, .rtp_priority = 1},
                           {rtp6.ip, rtp.ip, 1, 2, 3, 4, 0x7e0000ff, 256, candidate_type::srflx}};
-    const std::string whole = bytes("f8 08 75 02 7077 04 abcd 20"
-                                    "00 00000000000000000000ffffc0000202 0fa0 0fa1 0001 0000"
-                                    "70 01 20010db8000000000000000000000002 0001 0002 c07e0000ff 400100"
-                                    "00000000000000000000ffffc0000202 0003 0004"
-                                    "01 0180");
+    const std::string whole =
+        bytes("f8 08 75 02 7077 04 abcd 20"
+              "00 00000000000000000000ffffc0000202 0fa0 0fa1 0001 0000"
+              "70 01 20010db8000000000000000000000002 0001 0002 c07e0000ff 400100"
+              "00000000000000000000ffffc0000202 0003 0004"
+              "01 0180");
     EXPECT_EQ(hex(ice_encode(section)), hex(whole));
     EXPECT_EQ(hex(ice_encode(ice_decode(whole).value())), hex(whole));
     for (size_t length = 0; length < whole.size(); ++length)
