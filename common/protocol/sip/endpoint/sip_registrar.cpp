@@ -82,10 +82,8 @@ void sip_registrar::on_set_id(ras_event_set_gk_id& e) {
 void sip_registrar::on_verify(ras_event_registration_verify& e) {
     if (!port_)
         return;
-    for (sip_client& client : port_->clients())
-        if (client.registered() &&
-            (ip_addr_is_any(e.addr) || client.matches_addr({e.addr, e.port})))
-            client.registration.registration_verify(e);
+    for (sip_client* client : port_->registered_at({e.addr, e.port}))
+        client->registration.registration_verify(e);
 }
 
 void sip_registrar::on_data(ras_event_tarvelonics_data& e) {

@@ -115,6 +115,7 @@ void sip_port::refile(sip_client& client) {
     if (client.registered()) {
         file(by_handle_, std::to_string(client.registration_handle));
         file(by_aor_, caseless_key(client.aor));
+        file(by_address_, lib_string("%H", client.remote().addr.bytes));
     }
     if (!client.owns_its_address())
         return;
@@ -131,6 +132,20 @@ std::vector<sip_client*> sip_port::bindings_of(std::string_view aor, size_t most
             break;
         found.push_back(&binding);
     }
+    return found;
+}
+
+std::vector<sip_client*> sip_port::registered_at(const sip_socket_addr& at) const {
+    std::vector<sip_client*> found;
+    if (ip_addr_is_any(at.addr)) {
+        for (sip_client& client : clients_)
+            if (client.registered())
+                found.push_back(&client);
+        return found;
+    }
+    for (sip_client& client : by_address_.find(lib_string("%H", at.addr.bytes)))
+        if (client.registered() && client.matches_addr(at))
+            found.push_back(&client);
     return found;
 }
 

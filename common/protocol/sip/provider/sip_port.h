@@ -64,6 +64,7 @@ public:
                                 const sip_signaling* only_at = nullptr) const;
     // The first so many that are registered under that address of record.
     std::vector<sip_client*> bindings_of(std::string_view aor, size_t most = SIZE_MAX) const;
+    std::vector<sip_client*> registered_at(const sip_socket_addr& at) const; // no address: all
 
     // ---- Calls that are bound to its endpoints: in the order of these, then outgoing, incoming
     // and control calls. Each enters and leaves by itself.
@@ -99,6 +100,7 @@ private:
     text_index<sip_client> by_alias_;   // with their address
     text_index<sip_client> by_handle_;  // those that are registered
     text_index<sip_client> by_aor_;     // the same
+    text_index<sip_client> by_address_; // the same
     owning_list<sip_client> clients_;
     owning_list<sip_client> ended_clients_;
 };

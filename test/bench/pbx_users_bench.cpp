@@ -1,0 +1,52 @@
+// What one user costs a PBX that has many others, each with a phone.
+#include "common/pbx/users/pbx_user.h"
+#include "test/bench/ratio.h"
+#include "test/unit/rig/pbx_rig.h"
+
+using namespace tarv_os;
+
+static void compare_among_many_users(benchmark::State& state, void (*deed)(pbx_rig&)) {
+    const std::vector<std::string> staff{"<user config='staff'/>", "<grp name='all'/>"};
+    stopwatch among_few, among_many;
+    for (int round = 0; round < 3; ++round) {
+        pbx_rig rig;
+        rig.put_user("staff", "", {"<user cfnr='20'/>", "<pseudo type='config'/>"});
+        rig.add_phone("anna", "10", staff);
+        int users = 1;
+        const auto populate = [&](int count) {
+            for (; users < count; ++users)
+                rig.add_phone(lib_string("user%u", users), std::to_string(20000 + users), staff);
+        };
+        auto once = [&] {
+            rig.stack().gatekeeper.forget();
+            deed(rig);
+        };
+        populate(10);
+        among_few.turns(300, once);
+        populate(10000);
+        among_many.turns(300, once);
+    }
+    show_ratio(state, among_many, among_few, 2);
+}
+
+// A phone registers and leaves.
+static void pbx_register_among_many(benchmark::State& state) {
+    compare_among_many_users(state, [](pbx_rig& rig) {
+        const pbx_phone phone = rig.register_phone("anna");
+        if (!phone.reference)
+            fail("the phone was not registered");
+        rig.stack().unregister(phone.reference);
+    });
+}
+RATIO_BENCHMARK(pbx_register_among_many);
+
+// The directory gives a user another number and another group, and the PBX follows.
+static void pbx_change_user_among_many(benchmark::State& state) {
+    compare_among_many_users(state, [](pbx_rig& rig) {
+        const std::string next = rig.user("anna").record().e164 == "10" ? "11" : "10";
+        rig.put_user("anna", next, {"<user config='staff'/>", "<grp name='all'/>", "<grp name='" + next + "'/>"});
+        if (rig.user("anna").address().number.digits() != next)
+            fail("the user was not changed");
+    });
+}
+RATIO_BENCHMARK(pbx_change_user_among_many);
