@@ -5,6 +5,7 @@
 #include "common/pbx/module/pbx_links.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/pbx_filter.h"
+#include "common/pbx/registrar/registrar.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"
 
@@ -133,7 +134,9 @@ void user_store::apply(const ldap_entry& entry) {
         return remove(guid_of_entry(entry), entry.value("cn"));
     user_record record = user_record::read(entry);
     if (record.cn == admin_cn) {
-        admin_ = admin_record::read(entry);
+        const admin_record before = std::exchange(admin_, admin_record::read(entry));
+        if (admin_.access != before.access)
+            pbx_.registrations().verify_all();
         pbx_.filters().define(admin_.filters);
         pbx_.secrets().follow(admin_.secrets);
         record = {.cn = record.cn,

@@ -132,7 +132,8 @@ void pbx_user::apply(user_record next, source from) {
 
     if (provisioning_of(*this) != phone_config)
         provision_all();
-    pbx_.registrations().follow_devices(*this);
+    if (from == source::directory || record_.devices != before.devices)
+        pbx_.registrations().follow_devices(*this);
 }
 
 void pbx_user::template_changed() {

@@ -143,7 +143,11 @@ private:
 
     static bool says_the_same(const fty_event_cp_group_indication_on& a,
                               const fty_event_cp_group_indication_on& b) {
-        return a.sig_call_state == b.sig_call_state && a.call_type == b.call_type &&
+        // That its setup has been acknowledged is no news of a call.
+        const auto state = [](uint32_t word) {
+            return static_cast<call_state>(word & 0x0f) == call_state::incomplete ? word - 1 : word;
+        };
+        return state(a.sig_call_state) == state(b.sig_call_state) && a.call_type == b.call_type &&
                a.parked_calling == b.parked_calling;
     }
 

@@ -107,11 +107,13 @@ TEST(pbx_registrar, knows_who_may_register) {
 
 TEST(pbx_registrar, keeps_to_the_access_lists) {
     registrar_rig rig;
-    rig.put_user("anna", "10");
+    rig.add_phone("anna", "10");
+    rig.gatekeeper().heard();
     rig.put_entry(
         "_ADMIN_",
         {{"pbx", "<access><net addr='192.0.2.0' mask='255.255.255.0'/></access>"},
          {"pbx", "<access-pwd><net addr='198.51.100.0' mask='255.255.255.0'/></access-pwd>"}});
+    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY");
     EXPECT_EQ(rig.admit("anna", false), "anna/anna");
     EXPECT_EQ(rig.admit("anna", false, ip_addr::v4(198, 51, 100, 1)), "-");
     EXPECT_EQ(rig.admit("anna", true, ip_addr::v4(198, 51, 100, 1)), "anna/anna");
