@@ -44,7 +44,8 @@ RATIO_BENCHMARK(pbx_register_among_many);
 static void pbx_change_user_among_many(benchmark::State& state) {
     compare_among_many_users(state, [](pbx_rig& rig) {
         const std::string next = rig.user("anna").record().e164 == "10" ? "11" : "10";
-        rig.put_user("anna", next, {"<user config='staff'/>", "<grp name='all'/>", "<grp name='" + next + "'/>"});
+        rig.put_user("anna", next,
+                     {"<user config='staff'/>", "<grp name='all'/>", "<grp name='" + next + "'/>"});
         if (rig.user("anna").address().number.digits() != next)
             fail("the user was not changed");
     });

@@ -1,6 +1,7 @@
 // How two legs become peers that were not before.
 #pragma once
 
+#include "common/voip/cause.h"
 #include "common/voip/endpoint_addr.h"
 
 namespace tarv_os {
