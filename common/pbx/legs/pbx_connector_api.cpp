@@ -57,10 +57,11 @@ void pbx_connector_api::user_ends(pbx_user&) {
 }
 
 void pbx_connector_api::leave_user() {
-    set_counted(false);
+    if (!observing()) // it has none, or his observers are being told
+        return;
     stop_observing();
-    if (user_ && user_->calls().has_leg(*this))
-        user_->calls().remove_leg(*this);
+    set_counted(false);
+    user_->calls().remove_leg(*this);
     user_ = nullptr;
 }
 

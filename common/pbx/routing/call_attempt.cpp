@@ -62,13 +62,17 @@ bool call_attempt::may_be_diverted() const {
 template <class Way>
 route_result call_attempt::instead(Way place) {
     const std::vector<pbx_connector_api*> before = caller().links().dependents();
+    const pbx_connector_api* const peer = caller().links().peer();
     const user_ref called = std::exchange(called_, {});
     auto forks = std::exchange(delayed_forks_, {});
     const bool met_busy = std::exchange(met_busy_, false);
 
-    placing_ = true;
-    const route_result result = place();
-    placing_ = false;
+    placing_ = placing::under_way;
+    route_result result = place();
+    const auto was_there = [&](const pbx_connector_api* leg) { return std::ranges::count(before, leg); };
+    if (std::exchange(placing_, placing::no) == placing::has_lost_a_leg && result &&
+        caller().links().peer() == peer && std::ranges::all_of(caller().links().dependents(), was_there))
+        result = route_result::refused(cause_normal_unspecified);
     if (!result) {
         called_ = called;
         delayed_forks_ = std::move(forks);
@@ -239,8 +243,10 @@ void call_attempt::on_no_reply() {
 
 bool call_attempt::dependent_failed(const pbx_connector_api& dependent, cause_ie& cause) {
     met_busy_ |= cause.is(cause_user_busy);
-    if (placing_)
+    if (placing_ != placing::no) {
+        placing_ = placing::has_lost_a_leg;
         return true;
+    }
     pbx_user* user = called_;
     const bool own_phone = user && dependent.user() == user;
     const bool declined = own_phone && dependent.state().has_seen(call_message::x_alert) &&

@@ -53,6 +53,8 @@ private:
     // A fork's target rings beside the user, and has no forks and no no-reply time itself.
     enum class branch : uint8_t { main, fork, phones_only };
     enum class digits : uint8_t { complete, collected_here, passed_on };
+    // What fails while legs are being placed is judged when all are.
+    enum class placing : uint8_t { no, under_way, has_lost_a_leg };
     struct delayed_fork {
         uint64_t id;
         uint32_t delay; // the seconds that are left
@@ -96,7 +98,7 @@ private:
     digits digits_ = digits::complete;
     party_number dialled_; // as the caller's filter is to see it
     user_ref called_;      // whose diversions and forks count
-    bool placing_ = false;
+    placing placing_ = placing::no;
     bool met_busy_ = false;
     std::vector<delayed_fork> delayed_forks_; // the next one first
     pbx_timer incomplete_timer_;

@@ -83,8 +83,8 @@ static void tell_new_party(pbx_connector_api& leg, transfer_end end) {
 
 void hand_over(pbx_connector_api& transferred, pbx_connector_api& target) {
     make_peers(transferred, target);
+    tell_new_party(target, transfer_end::secondary); // first: an internal party may pass it on
     tell_new_party(transferred, transfer_end::primary);
-    tell_new_party(target, transfer_end::secondary);
     resume_media(transferred, target);
 }
 

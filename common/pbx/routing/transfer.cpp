@@ -15,7 +15,7 @@ namespace {
 // The peer of a leg, if its call is one that can be handed on.
 pbx_connector_api* party_to_transfer(const pbx_connector_api& leg) {
     pbx_connector_api* party = leg.links().peer();
-    const bool settled = party && !leg.released() && !party->released() &&
+    const bool settled = party && !leg.released() && !party->released() && !party->state().is_parked() &&
                          !pbx_transfering::of(leg) && !pbx_transfering::of(*party);
     return settled ? party : nullptr;
 }
@@ -36,12 +36,19 @@ void leave_call(pbx_connector_api& transferring) {
     transferring.xmit(sig_event_rel{.transfer = true});
 }
 
+// What rang for it may have failed while it still had its old peer.
+void release_if_alone(pbx_connector_api& party) {
+    if (!party.links().far_leg() && !pbx_transfering::of(party))
+        party.release();
+}
+
 // The caller's call goes on as that of the party.
 void transfer_ringing(pbx_connector_api& party, pbx_connector_api& caller) {
     party.parties().remote = caller.parties().remote;
     if (call_attempt* own = call_attempt::of(party))
         own->end();
-    call_attempt::of(caller)->hand_to(party);
+    if (call_attempt* attempt = call_attempt::of(caller))
+        attempt->hand_to(party);
     for (pbx_connector_api* ringing : party.links().dependents()) {
         ringing->parties().remote = address_seen_by(party, ringing->user());
         send_ct_complete(*ringing, transfer_end::secondary);
@@ -66,8 +73,10 @@ bool move_call(pbx_connector_api& leg, Way go) {
             attempt.end();
         return false;
     }
-    if (former)
+    if (former) {
         leave_call(*former);
+        release_if_alone(leg);
+    }
     return true;
 }
 
@@ -132,6 +141,7 @@ bool transfer(pbx_connector_api& leg, pbx_connector_api& other) {
     leave_call(other);
     if (target)
         hand_over(party, *target);
+    release_if_alone(party);
     return true;
 }
 

@@ -35,6 +35,7 @@ private:
 
     private:
         void new_state(uint16_t, const char*, bool) override { subscriber_.indicate(key_); }
+        void leg_ended(pbx_connector_api& ended) override { subscriber_.dialog_deleted(ended); }
 
         dialog_subscription& subscriber_;
         const dialog_key key_;
@@ -42,7 +43,7 @@ private:
 
     struct watched_leg {
         dialog_key key;
-        leg_watch* watch; // ends with its leg, in the handler in which that is deleted here
+        leg_watch* watch; // which takes this entry along when its leg ends
     };
 
     struct dialog {

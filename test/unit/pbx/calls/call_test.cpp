@@ -1,0 +1,227 @@
+// The road of one call: who it is from, where it goes, and how it ends.
+#include "common/pbx/legs/call_record.h"
+#include "common/pbx/legs/pbx_connector_intern.h"
+#include "common/os/log_events.h"
+#include "common/pbx/users/user_registrations.h"
+#include "test/unit/pbx/calls/office.h"
+
+using namespace tarv_os;
+
+TEST(pbx_call, rings_is_answered_and_ends_with_the_states_that_observers_expect) {
+    state_log calling, called;
+    office rig;
+    rig.user("anna").calls().add_connector_info(calling);
+    rig.user("bob").calls().add_connector_info(called);
+
+    const fake_call_ptr out = rig.anna.dial("20"), in = rig.bob.call();
+    in->say(sig_event_call_proc{});
+    in->alert();
+    EXPECT_EQ(rig.user("bob").calls().alerting(), 1u);
+    EXPECT_EQ(rig.user("bob").calls().busy(), 0u);
+    in->answer();
+    EXPECT_EQ(out->heard(), "SIG_ALERT SIG_CONN");
+    EXPECT_EQ(out->last<sig_event_conn>().cn.digits(), "20");
+    EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 4000);
+    EXPECT_FALSE(out->joined_anew_with(*in));
+    EXPECT_EQ(rig.user("bob").calls().alerting(), 0u);
+    EXPECT_EQ(rig.user("bob").calls().busy(), 1u);
+
+    out->press('5');
+    EXPECT_EQ(in->digits(), "5");
+    out->hang_up(cause_normal_unspecified);
+    EXPECT_EQ(in->cause(), cause_normal_unspecified);
+    EXPECT_TRUE(in->closed() && out->closed());
+    EXPECT_EQ(calling.log, "x-setup:1 r-alert:4 r-conn:5 x-rel:7 ended deleted ");
+    EXPECT_EQ(called.log, "r-setup:81 x-call-proc:83 x-alert:84 x-conn:85 r-rel:86 x-rel:87 ended deleted ");
+}
+
+TEST(pbx_call, phone_is_who_it_registered_as_and_a_gateway_speaks_for_others) {
+    office rig;
+    const pbx_phone line = rig.add_gateway();
+    const auto presented = [&](const pbx_phone& from, const char* claimed) {
+        sig_event_setup setup =
+            pbx_phone::setup_to("20", facility_list(fty_event_name_identification{.name = "Boss"}));
+        setup.cgpn = party_number::from_text(claimed);
+        from.dial(setup);
+        const fake_call_ptr in = rig.bob.call();
+        EXPECT_EQ(in->setup().hops, setup.hops - 1);
+        return lib_string("%s%s %s", in->setup().cgpn.is_restricted() ? "R" : "",
+                          in->setup().cgpn.digits(), in->last<fty_event_name_identification>().name);
+    };
+    EXPECT_EQ(presented(rig.anna, "99"), "10 anna");
+    EXPECT_EQ(presented(rig.anna, "R99"), "R10 anna");
+    EXPECT_EQ(presented(line, "5550100"), "5550100 Boss");
+
+    EXPECT_FALSE((pbx_phone{&rig.phones(), 4711}.dial("20")));
+    EXPECT_EQ(rig.phones().refusal.value(), cause_call_rejected);
+}
+
+TEST(pbx_call, refusals_have_their_causes) {
+    office rig("/reg-unknown");
+    rig.define_filter();
+    rig.add_gateway();
+    rig.put_user("anna", "10", {"<user filter='local'/>"});
+    rig.put_user("absent", "40");
+    const std::pair<const char*, int> cases[] = {
+        {"20", -1}, {"bob", -1}, {"0555", -1}, {"00555", 52}, {"30", 52}, {"carol", 52}, {"99", 1},
+        {"200", 1}, {"nobody", 1}, {"2", 28},  {"", 28},      {"40", 20},
+    };
+    for (const auto& [target, cause] : cases)
+        EXPECT_EQ(rig.anna.dial(target)->cause(), cause) << target;
+
+    sig_event_setup tired = pbx_phone::setup_to("20");
+    tired.hops = 0;
+    EXPECT_EQ(rig.anna.dial(tired)->cause(), cause_routing_error);
+    EXPECT_EQ(rig.register_phone("stranger").dial("20")->cause(), cause_call_rejected);
+}
+
+static fake_call_ptr dial_slowly(const pbx_phone& from, const char* first, std::string_view more) {
+    sig_event_setup setup = pbx_phone::setup_to(first);
+    setup.sending_complete = false;
+    const fake_call_ptr out = from.dial(setup);
+    for (const char& digit : more)
+        out->say(sig_event_info{.cdpn = party_number::from_text({&digit, 1})});
+    return out;
+}
+
+TEST(pbx_call, digits_are_collected_until_they_fit_or_stop_coming) {
+    office rig;
+    const fake_call_ptr out = dial_slowly(rig.anna, "", "20");
+    EXPECT_EQ(out->heard(), "SIG_SETUP_ACK");
+    EXPECT_TRUE(rig.bob.call()->setup().sending_complete);
+
+    const fake_call_ptr hesitant = dial_slowly(rig.anna, "", "2");
+    rig.wait(3);
+    EXPECT_FALSE(hesitant->is_over());
+    rig.wait(1);
+    EXPECT_EQ(hesitant->cause(), cause_invalid_number);
+    EXPECT_FALSE(out->is_over());
+}
+
+TEST(pbx_call, digits_follow_to_a_gateway_as_far_as_the_filter_allows) {
+    office rig;
+    rig.define_filter();
+    const pbx_phone line = rig.add_gateway();
+    rig.put_user("anna", "10", {"<user filter='local'/>"});
+
+    dial_slowly(rig.anna, "0", "55");
+    EXPECT_EQ(line.call()->heard(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_INFO SIG_INFO");
+    for (const char* gateway : {"0", "line"}) {
+        EXPECT_EQ(dial_slowly(rig.anna, gateway, "05")->cause(), cause_outgoing_calls_barred);
+        EXPECT_EQ(line.call()->heard(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_REL") << gateway;
+    }
+
+    // Nor can a caller dial on behind somebody else's diversion.
+    rig.put_user("bob", "20", {"<user type='gw'/>", "<cd type='cfu'><ep e164='0'/></cd>"});
+    dial_slowly(rig.anna, "20", "05");
+    EXPECT_FALSE(str::contains(line.call()->heard(), "SIG_INFO"));
+}
+
+TEST(pbx_call, disconnect_passes_only_with_something_to_hear) {
+    office rig;
+    const conversation quiet = rig.connect(rig.anna, "20", rig.bob);
+    quiet.called->say(sig_event_disc{.cause = cause_ie::of(cause_temporary_failure)});
+    EXPECT_EQ(quiet.called->heard(), "SIG_REL");
+    EXPECT_EQ(quiet.caller->heard(), "SIG_REL");
+    EXPECT_EQ(quiet.caller->cause(), cause_temporary_failure);
+
+    const conversation told = rig.ring(rig.anna, "20", rig.bob);
+    told.called->say(sig_event_disc{.in_band_info = true});
+    EXPECT_EQ(told.caller->heard(), "SIG_DISC");
+    EXPECT_FALSE(told.called->is_over());
+}
+
+TEST(pbx_call, answer_that_crosses_the_release_joins_nobody) {
+    office rig;
+    const conversation late = rig.ring(rig.anna, "20", rig.bob);
+    late.called->slow = true;
+    late.caller->hang_up();
+    late.called->answer();
+    EXPECT_EQ(rig.user("bob").calls().busy(), 0u);
+    EXPECT_EQ(late.called->heard(), "SIG_REL");
+}
+
+TEST(pbx_call, removal_of_a_user_ends_his_calls) {
+    office rig;
+    const conversation talking = rig.connect(rig.anna, "20", rig.bob);
+    const conversation ringing = rig.ring(rig.carol, "20", rig.bob);
+    rig.delete_entry("bob");
+    EXPECT_TRUE(talking.caller->closed() && ringing.caller->closed());
+}
+
+// As a trunk does.
+TEST(pbx_call, intercept_turns_a_refusal_into_another_way) {
+    struct overflow final : pbx_connector_info {
+        struct hook final : pbx_intercept {
+            bool intercept_xmit(event& e) override {
+                return !e.is<sig_event_rel>() || std::exchange(tried, true) ||
+                       !leg()->reroute(*leg()->user(), sig_party::from_text("30"));
+            }
+            bool tried = false;
+        };
+        void connector_added(pbx_connector_api& leg, const leg_start&) override {
+            leg.intercepts().make<hook>();
+        }
+    } observer;
+    office rig;
+    rig.user("anna").calls().add_connector_info(observer);
+
+    const fake_call_ptr misdialled = rig.anna.dial("99");
+    const fake_call_ptr in = rig.carol.call();
+    EXPECT_EQ(first_port_of(in->setup().media), 4000);
+    in->answer();
+    EXPECT_EQ(misdialled->heard(), "SIG_CONN");
+
+    const conversation declined = rig.ring(rig.anna, "20", rig.bob);
+    declined.called->hang_up(cause_user_busy);
+    rig.carol.call()->hang_up(cause_call_rejected);
+    EXPECT_EQ(declined.caller->cause(), cause_call_rejected);
+}
+
+TEST(pbx_call, held_setup_goes_where_the_leg_says_when_a_digit_passes) {
+    struct holder final : pbx_connector_info {
+        void connector_added(pbx_connector_api& leg, const leg_start& start) override {
+            leg.hold_setup(*start.setup);
+        }
+    } observer;
+    office rig;
+    rig.user("anna").calls().add_connector_info(observer);
+    const fake_call_ptr out = dial_slowly(rig.anna, "20", "");
+    EXPECT_EQ(out->heard(), "SIG_SETUP_ACK");
+    EXPECT_FALSE(rig.bob.call());
+
+    rig.leg_of("anna").parties().remote = {.h323 = ucs2_text::from_utf8("carol")};
+    out->say(sig_event_info{});
+    EXPECT_TRUE(rig.carol.call());
+}
+
+TEST(pbx_call, api_call_has_no_peer_and_an_offer_that_a_phone_takes) {
+    office rig;
+    pbx_connector_api* leg = rig.pbx().router().api_call(
+        *rig.user("anna").registrations().first(), {.media = app_media(channels_command::proposal, 0)});
+    const fake_call_ptr in = rig.anna.call();
+    EXPECT_EQ(first_port_of(in->setup().media), 9);
+    in->answer();
+    EXPECT_TRUE(leg->state().is(call_state::connected) && !leg->marks().shown);
+    EXPECT_EQ(rig.user("anna").calls().busy(), 0u);
+    in->say(sig_event_disc{.in_band_info = true});
+    EXPECT_TRUE(in->closed());
+}
+
+TEST(pbx_call, internal_leg_keeps_a_record_and_without_a_user_ends_with_the_answer) {
+    office rig;
+    auto& leg = rig.pbx().legs().make<pbx_connector_intern>(rig.pbx());
+    leg.parties().remote.set_e164("20");
+    leg.begin_record(std::make_unique<call_record>(rig.user("anna"), party_number::from_text("10"),
+                                                   call_record::direction::from));
+    pbx_cdr_add_event(leg, "setup-from");
+    ASSERT_TRUE(rig.pbx().router().route(rig.user("anna"), leg, pbx_phone::setup_to("20")));
+    const fake_call_ptr in = rig.bob.call();
+    in->answer();
+    EXPECT_TRUE(in->closed());
+
+    const auto& sent = rig.log().last<log_event_packet>();
+    EXPECT_EQ(sent.kind, log_kind::call_record);
+    EXPECT_TRUE(str::contains(sent.data.str(), R"(cn="anna" e164="10" dir="from"><event msg="setup-from")"))
+        << sent.data.str();
+}

@@ -1,0 +1,265 @@
+// Phones, applications and administrators do anything at any time, and observers end whatever they
+// are told of. When all have hung up, nothing is left.
+#include "common/pbx/routing/pbx_transfering.h"
+#include "common/pbx/routing/pickup.h"
+#include "common/pbx/routing/transfer.h"
+#include "common/pbx/routing/wakeup_clock.h"
+#include "common/pbx/users/group_peers.h"
+#include "common/pbx/watch/monitors.h"
+#include "test/unit/pbx/calls/office.h"
+#include "test/unit/rig/disorder.h"
+
+#include <list>
+
+using namespace tarv_os;
+
+namespace {
+
+class pbx_disorder_players : chance {
+public:
+    explicit pbx_disorder_players(unsigned seed) : chance(seed) {
+        for (size_t user = 0; user < std::size(names); ++user) {
+            change_user(user);
+            phones_.push_back(rig_.register_phone(names[user]));
+        }
+    }
+
+    void step() {
+        switch (below(12)) {
+        case 0:
+        case 1:
+            dial();
+            break;
+        case 2:
+        case 3:
+            application_acts();
+            break;
+        case 4:
+            one_in(2) ? administer() : observe();
+            break;
+        case 5:
+            rig_.wait(pick({1, 3, 15}));
+            break;
+        default:
+            phone_acts();
+        }
+        serial_queue_run();
+    }
+
+    void wind_up() {
+        calm_ = true;
+        for (const char* name : names)
+            rig_.put_user(name, "", {});
+        rig_.wait(200); // wake-up calls and recalls
+        for (const pbx_connector_api* leg : rig_.pbx().legs().all())
+            EXPECT_FALSE(is_forgotten(*leg)) << leg->state().name() << " " << leg->id();
+        for (int round = 0; round < 5; ++round) // the end of one call may begin another
+            for (const fake_call_ptr& each : rig_.phones().open_calls())
+                each->hang_up();
+        for (const fake_call_ptr& each : rig_.tones().open_calls())
+            EXPECT_TRUE(each->is_over()) << "music for nobody";
+        for (const fake_call_ptr& each : rig_.tones().open_calls())
+            each->hang_up();
+        observers_.clear();
+        serial_queue_run();
+    }
+
+private:
+    static constexpr const char* names[] = {"anna", "bob", "carol", "line"};
+
+    // Hears of legs in all the ways there are, and now and then ends something.
+    struct meddler final : pbx_connector_info, pbx_group_connector_info, pbx_transfering_info,
+                           pbx_dialog_info, pbx_pickup_req_info {
+        struct hook final : pbx_intercept {
+            explicit hook(pbx_disorder_players& players) : players(players) {}
+            bool intercept_xmit(event&) override { return act(); }
+            bool intercept_recv(event&) override { return act(); }
+            void new_state(uint16_t, const char*, bool) override { act(); }
+            void leg_ended(pbx_connector_api& ended) override { players.meddle(ended); }
+            bool act() {
+                pbx_connector_api& own = *leg();
+                if (players.one_in(20))
+                    remove();
+                players.meddle(own);
+                return true;
+            }
+            pbx_disorder_players& players;
+        };
+
+        explicit meddler(pbx_disorder_players& players) : players(players) {}
+        void told_of(pbx_connector_api& leg) {
+            if (players.one_in(10))
+                pbx_connector_info::stop_observing();
+            if (players.one_in(10))
+                monitor.reset();
+            players.meddle(leg);
+        }
+        void connector_added(pbx_connector_api& leg, const leg_start&) override {
+            leg.intercepts().make<hook>(players);
+            told_of(leg);
+        }
+        void connector_deleted(pbx_connector_api& leg) override { told_of(leg); }
+        void group_connector_added(pbx_connector_api& leg, const leg_start&) override { told_of(leg); }
+        void transfer_added(pbx_connector_api& leg) override { told_of(leg); }
+        void transfer_removed(pbx_connector_api& leg) override { told_of(leg); }
+        void monitor_state(const endpoint_addr&, bool, uint32_t) override {}
+        void dialog_added(pbx_connector_api& leg, bool) override { told_of(leg); }
+        void dialog_deleted(pbx_connector_api& leg) override { told_of(leg); }
+        void pickup_result(bool) override { request.reset(); }
+
+        pbx_disorder_players& players;
+        monitor_handle monitor;
+        std::unique_ptr<pbx_pickup_req> request;
+    };
+
+    static bool is_forgotten(const pbx_connector_api& leg) {
+        return leg.marks().shown && !leg.released() && !leg.links().far_leg() && !pbx_transfering::of(leg);
+    }
+
+    std::string any_number() { return pick({"10", "20", "30", "0555", "10", "20", "30", "2", "99"}); }
+    sig_party any_party() { return sig_party::from_text(any_number()); }
+    pbx_user* any_user() { return rig_.pbx().users().find_user_by_cn(one_of(names)); }
+    pbx_connector_api* any_leg() {
+        std::vector<pbx_connector_api*> legs = rig_.pbx().legs().all();
+        return legs.empty() ? nullptr : one_of(legs);
+    }
+
+    void meddle(pbx_connector_api& leg) {
+        if (calm_ || !one_in(15))
+            return;
+        pbx_connector_api* victim = one_in(2) ? &leg : any_leg();
+        if (victim)
+            one_in(3) ? victim->end() : victim->release();
+    }
+
+    void change_user(size_t user) {
+        std::vector<std::string> values{lib_string("<user %s/>", user == 3 ? "type='gw'" : pick({"", "", "busy-out='0'", "busy-out='1'"}))};
+        for (const char* value : {"<cd type='cfu'><ep e164='#'/></cd>", "<cd type='cfb'><ep e164='#'/></cd>",
+                                  "<cd type='cfnr'><ep e164='#'/></cd>", "<fork e164='#'/>",
+                                  "<fork e164='#' delay='2'/>", "<wakeup h='7' num='#' retry='1'/>"}) {
+            std::string filled = value;
+            if (one_in(4))
+                values.push_back(filled.replace(filled.find('#'), 1, any_number()));
+        }
+        if (!one_in(4))
+            values.push_back("<grp name='all' mode='active'/>");
+        rig_.put_user(names[user], user == 3 ? "0" : lib_string("%u0", user + 1), values);
+    }
+
+    void administer() {
+        const size_t user = below(std::size(names));
+        if (one_in(5))
+            return rig_.delete_entry(names[user]);
+        if (one_in(5))
+            return rig_.stack().unregister(one_of(phones_).reference);
+        change_user(user);
+        if (one_in(2))
+            phones_.push_back(rig_.register_phone(names[user]));
+    }
+
+    void observe() {
+        if (!observers_.empty() && one_in(4))
+            return observers_.pop_front();
+        pbx_user* user = any_user();
+        if (!user)
+            return;
+        meddler& added = observers_.emplace_back(*this);
+        user->calls().add_connector_info(added);
+        user->calls().add_transfering_info(added);
+        user->peers().add_group_connector_info(added);
+        added.monitor = monitor_dialog(*user, added, any_party());
+    }
+
+    void dial() {
+        std::vector<event> facilities;
+        if (const pbx_connector_api* wanted = any_leg(); wanted && one_in(5))
+            facilities.emplace_back(fty_event_cp_pick_direct{wanted->call_id()});
+        else if (one_in(8))
+            facilities.emplace_back(fty_event_ct_setup{identity_});
+        const bool subscribes = facilities.empty() && one_in(10);
+        if (subscribes)
+            facilities.emplace_back(fty_event_dialog_info_subscribe{});
+        sig_event_setup setup = pbx_phone::setup_to(any_number(), std::move(facilities));
+        if (subscribes)
+            setup.media = {};
+        setup.sending_complete = one_in(2);
+        one_of(phones_).dial(std::move(setup));
+    }
+
+    void phone_acts() {
+        std::vector<fake_call_ptr> calls = (one_in(8) ? rig_.tones() : rig_.phones()).open_calls();
+        if (calls.empty())
+            return;
+        fake_call& call = *one_of(calls);
+        call.slow = one_in(4);
+        const bool called = !call.events.empty() && call.events[0].is<sig_event_setup>();
+        switch (below(called ? 14 : 9)) {
+        case 0:
+            return call.hang_up(pick({cause_normal, cause_user_busy, cause_no_answer}));
+        case 1:
+            return call.say(sig_event_disc{.in_band_info = one_in(2)});
+        case 2:
+            return call.say(sig_event_info{.cdpn = party_number::from_text("0")});
+        case 3:
+            return call.say_facility(one_in(2) ? event(fty_event_hold_notify{}) : event(fty_event_retrieve_notify{}));
+        case 4:
+            call.say_facility(fty_event_ct_identify{});
+            if (str::contains(call.heard(), "IDENTIFY_RESULT"))
+                identity_ = call.last<fty_event_ct_identify_result>().id;
+            return;
+        case 5:
+        case 6:
+            return call.say_facility(fty_event_ct_initiate{identity_, any_party().number});
+        case 7:
+            return call.say_facility(one_in(2) ? event(fty_event_cp_park{})
+                                               : event(fty_event_diversion_callreroute{.called = {any_party().number}}));
+        case 8:
+            call.press('1');
+            return call.say(sig_event_channels{.media = app_media(channels_command::proposal)});
+        case 9:
+            return call.say(sig_event_alert{.media = app_media(channels_command::select)});
+        default:
+            return call.answer();
+        }
+    }
+
+    void application_acts() {
+        pbx_connector_api *leg = any_leg(), *other = any_leg();
+        pbx_user* user = any_user();
+        if (!leg || !user)
+            return;
+        switch (below(7)) {
+        case 0:
+            return leg->hold_request();
+        case 1:
+            return leg->retrieve_request();
+        case 2:
+            return void(park(*leg, *user));
+        case 3:
+            return void(transfer(*leg, *other));
+        case 4:
+            if (leg->marks().shown && leg->links().partner())
+                leg->links().partner()->reroute(*user, any_party());
+            return;
+        case 5:
+            return void(rig_.pbx().wakeups().run_wakeup(*user, "7"));
+        default:
+            if (!observers_.empty())
+                observers_.back().request = std::make_unique<pbx_pickup_req>(*user, observers_.back(), pickup_wish{});
+        }
+    }
+
+    office rig_;
+    std::vector<pbx_phone> phones_;
+    std::list<meddler> observers_;
+    uint32_t identity_ = 0;
+    bool calm_ = false;
+};
+
+} // namespace
+
+TEST(pbx_disorder, leaves_no_leg_and_no_user_busy) {
+    play_disorder<pbx_disorder_players>(300, 150,
+                                        {"pbx_connector", "call_attempt", "pbx_transfering",
+                                         "pbx_dialtone", "pbx_parked", "pbx_automatic_call"});
+}

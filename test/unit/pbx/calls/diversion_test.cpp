@@ -1,0 +1,220 @@
+// Diversions and forks.
+#include "common/pbx/routing/forwarding.h"
+#include "common/pbx/routing/pbx_mobility_api.h"
+#include "common/pbx/users/user_forks.h"
+#include "test/unit/pbx/calls/office.h"
+
+using namespace tarv_os;
+
+namespace {
+
+std::string rule(const char* type, const char* number, const char* more = "", const char* inner = "") {
+    return lib_string("<cd type='%s' %s><ep e164='%s'/>%s</cd>", type, more, number, inner);
+}
+
+enum class bob_is { ringing, silent, refusing, declining, talking, unregistered };
+
+// What becomes of Anna's call to Bob: "carol 2" when it rings there for that reason, else "bob" or
+// the cause.
+std::string fate_of_call(const std::vector<std::string>& bobs_values, bob_is behaviour,
+                         std::vector<event> facilities = {}) {
+    office rig;
+    rig.define_filter();
+    if (behaviour == bob_is::talking)
+        rig.connect(rig.bob, "10", rig.anna);
+    if (behaviour == bob_is::unregistered)
+        rig.stack().unregister(rig.bob.reference);
+    rig.put_user("bob", "20", bobs_values);
+
+    const fake_call_ptr out = rig.anna.dial(pbx_phone::setup_to("20", std::move(facilities)));
+    const fake_call_ptr at_bob = rig.bob.call();
+    if (at_bob && behaviour != bob_is::refusing)
+        at_bob->alert();
+    if (at_bob && (behaviour == bob_is::refusing || behaviour == bob_is::declining))
+        at_bob->hang_up(behaviour == bob_is::refusing ? cause_user_busy : cause_call_rejected);
+    rig.wait(behaviour == bob_is::silent ? 15 : 14);
+
+    if (const fake_call_ptr at_carol = rig.carol.call()) {
+        EXPECT_TRUE(!at_bob || at_bob->closed());
+        const auto& diverted = at_carol->last<fty_event_diverting_leg2>();
+        EXPECT_EQ(diverted.diverting.number.digits(), "20");
+        at_carol->answer();
+        EXPECT_EQ(out->last<sig_event_conn>().cn.digits(), "30");
+        return lib_string("carol %u", diverted.reason);
+    }
+    return out->is_over() ? std::to_string(out->cause()) : "bob";
+}
+
+} // namespace
+
+TEST(pbx_diversion, rules_decide_where_a_call_ends_up) {
+    using enum bob_is;
+    const std::string cfu = rule("cfu", "30"), cfb = rule("cfb", "30"), cfnr = rule("cfnr", "30");
+    const struct {
+        std::vector<std::string> values;
+        bob_is behaviour;
+        const char* fate;
+    } cases[] = {
+        {{cfu}, ringing, "carol 1"},
+        {{cfb}, silent, "bob"},
+        {{cfb}, refusing, "carol 2"},
+        {{cfb}, declining, "carol 2"},
+        {{cfb}, talking, "bob"},
+        {{"<user busy-out='1'/>", cfb}, talking, "carol 2"},
+        {{"<user busy-out='0'/>"}, talking, "17"},
+        {{"<user busy-out='2'/>"}, talking, "bob"},
+        {{cfnr}, ringing, "bob"},
+        {{cfnr}, silent, "carol 3"},
+        {{"<user cfnr='5'/>", cfnr}, ringing, "carol 3"},
+        {{cfnr}, refusing, "17"},
+        {{cfnr}, unregistered, "carol 3"},
+        {{cfb}, unregistered, "20"},
+        // Targets that can't be reached
+        {{rule("cfu", "99")}, ringing, "1"},
+        {{rule("cfb", "99")}, refusing, "17"},
+        {{rule("cfnr", "99")}, silent, "bob"},
+        {{rule("cfu", "20")}, ringing, "25"},
+        {{"<user cd-filter='local'/>", cfu}, ringing, "52"},
+        {{"<user filter='local'/>", cfu}, ringing, "carol 1"},
+        // Conditions
+        {{rule("cfu", "30", "bool='night'")}, ringing, "bob"},
+        {{rule("cfu", "30", "bool='night' bool-not='true'")}, ringing, "carol 1"},
+        {{rule("cfu", "30", "", "<src type='do'><ep e164='10'/></src>")}, ringing, "carol 1"},
+        {{rule("cfu", "30", "", "<src type='dont'><ep e164='10'/></src>")}, ringing, "bob"},
+    };
+    for (const auto& [values, behaviour, fate] : cases)
+        EXPECT_EQ(fate_of_call(values, behaviour), fate)
+            << testing::PrintToString(values) << static_cast<int>(behaviour);
+
+    EXPECT_EQ(fate_of_call({cfu, cfnr}, silent, facility_list(fty_event_diversion_override{})), "bob");
+}
+
+TEST(pbx_diversion, second_one_keeps_who_was_called_first) {
+    office rig;
+    const pbx_phone dave = rig.add_phone("dave", "40");
+    rig.put_user("bob", "20", {rule("cfb", "30")});
+    set_forward(rig.user("carol"), diversion_kind::cfu, sig_party::from_text("dave"));
+    EXPECT_EQ(get_forward(rig.user("carol"), diversion_kind::cfu)->name.utf8(), "dave");
+
+    rig.anna.dial("20");
+    rig.bob.call()->hang_up(cause_user_busy);
+    const fake_call_ptr in = dave.call();
+    const auto& diverted = in->last<fty_event_diverting_leg2>();
+    EXPECT_EQ(lib_string("%u %s:%u %s:%u", diverted.counter, diverted.original_called.number.digits(),
+                         diverted.original_reason, diverted.diverting.number.digits(), diverted.reason),
+              "2 20:2 30:1");
+
+    clear_forward(rig.user("carol"), diversion_kind::cfu);
+    rig.anna.dial("30");
+    EXPECT_TRUE(rig.carol.call());
+}
+
+TEST(pbx_diversion, phone_deflects_a_call_within_its_users_filter) {
+    office rig;
+    rig.define_filter();
+    const fty_event_diversion_callreroute to_carol{.called = {party_number::from_text("30")}, .reason = 1};
+    const conversation first = rig.ring(rig.anna, "20", rig.bob);
+    first.called->say_facility(to_carol);
+    EXPECT_EQ(first.called->heard(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE_RESULT) SIG_REL");
+    rig.carol.call()->answer();
+    EXPECT_EQ(first.caller->heard(), "SIG_CONN");
+
+    rig.put_user("bob", "20", {"<user cd-filter='local'/>"});
+    const conversation barred = rig.ring(rig.anna, "20", rig.bob);
+    barred.called->say_facility(to_carol);
+    EXPECT_EQ(barred.caller->cause(), cause_outgoing_calls_barred);
+    EXPECT_FALSE(rig.carol.call());
+}
+
+TEST(pbx_fork, each_rings_after_its_delay) {
+    const struct {
+        const char* fork;
+        bool bob_has_phone;
+        int carol_rings_after; // seconds; -1: not at all
+    } cases[] = {
+        {"<fork e164='30'/>", true, 0},
+        {"<fork h323='carol' delay='3'/>", true, 3},
+        {"<fork e164='30' delay='3'/>", false, 0},
+        {"<fork e164='30' off='true'/>", true, -1},
+        {"<fork e164='30' bool='night'/>", true, -1},
+        {"<fork e164='30' mobility='missing'/>", true, -1},
+    };
+    for (const auto& [fork, has_phone, expected] : cases) {
+        office rig;
+        rig.put_user("bob", "20", {fork});
+        if (!has_phone)
+            rig.stack().unregister(rig.bob.reference);
+        rig.anna.dial("20");
+        int rang = -1;
+        for (int second = 0; second < 5 && rang < 0; ++second, rig.wait(1))
+            rang = rig.carol.call() ? second : -1;
+        EXPECT_EQ(rang, expected) << fork;
+    }
+}
+
+TEST(pbx_fork, first_answer_wins_and_only_the_last_refusal_counts) {
+    office rig;
+    const pbx_phone second = rig.register_phone("bob");
+    rig.put_user("bob", "20", {"<fork e164='30'/>"});
+    rig.put_user("carol", "30", {"<fork e164='20'/>"}); // a fork's target has no forks
+
+    const fake_call_ptr out = rig.anna.dial("20");
+    const fake_call_ptr desk = rig.bob.call(), other = second.call(), fork = rig.carol.call();
+    EXPECT_FALSE(rig.bob.call());
+    desk->alert();
+    fork->alert();
+    desk->hang_up(cause_user_busy);
+    fork->answer();
+    EXPECT_EQ(out->heard(), "SIG_ALERT SIG_CONN");
+    EXPECT_EQ(other->cause(), cause_answered_elsewhere);
+
+    const fake_call_ptr again = rig.anna.dial("20");
+    rig.carol.call()->hang_up(cause_user_busy);
+    rig.bob.call()->hang_up(cause_no_answer);
+    EXPECT_FALSE(again->is_over());
+    second.call()->hang_up(cause_no_answer);
+    EXPECT_EQ(again->cause(), cause_user_busy);
+}
+
+TEST(pbx_fork, waiting_one_rings_at_once_when_the_phones_have_failed) {
+    office rig;
+    rig.put_user("bob", "20", {"<fork e164='30' delay='20'/>"});
+    const fake_call_ptr out = rig.anna.dial("20");
+    rig.bob.call()->hang_up(cause_destination_out_of_order);
+    rig.carol.call()->answer();
+    EXPECT_EQ(out->heard(), "SIG_CONN");
+}
+
+TEST(pbx_fork, caller_who_heard_anothers_early_media_is_joined_anew) {
+    office rig;
+    rig.put_user("bob", "20", {"<fork e164='30'/>"});
+    const fake_call_ptr out = rig.anna.dial("20"), desk = rig.bob.call(), fork = rig.carol.call();
+    fork->say(sig_event_progress{.media = app_media(channels_command::select, 7000)});
+    desk->say(sig_event_alert{.media = app_media(channels_command::select, 8000)});
+    EXPECT_EQ(first_port_of(out->last<sig_event_progress>().media), 7000);
+    EXPECT_FALSE(out->last<sig_event_alert>().media.channels);
+    desk->answer();
+    EXPECT_TRUE(out->joined_anew_with(*desk));
+}
+
+TEST(pbx_fork, mobility_object_is_asked_with_delay_and_busy_state) {
+    struct mobile final : pbx_mobility_api {
+        std::string asked;
+        route_result fork_call(pbx_connector_api&, pbx_fork&, const sig_event_setup& setup,
+                               const ringing& how) override {
+            asked += lib_string("%s %u %u %u,", setup.cdpn.digits(), how.delay, how.user_is_busy,
+                                how.no_reply_time);
+            return route_result::refused(cause_user_busy);
+        }
+        pbx_connector_api* device_call(pbx_fork&, sig_event_setup) override { return nullptr; }
+        void device_cmd(pbx_fork&, arguments) override {}
+    } object;
+    office rig;
+    rig.put_user("bob", "20", {"<user busy-out='1'/>", rule("cfnr", "30"),
+                               "<fork e164='0555' mobility='mobile' delay='4'/>"});
+    rig.pbx().mobilities().find("mobile")->define(&object);
+
+    rig.connect(rig.anna, "20", rig.bob);
+    EXPECT_EQ(rig.carol.dial("20")->cause(), cause_user_busy);
+    EXPECT_EQ(object.asked, "0555 4 0 750,0555 0 1 750,");
+}

@@ -1,0 +1,147 @@
+// Park and pickup, and wake-up calls.
+#include "common/pbx/routing/pickup.h"
+#include "common/pbx/routing/wakeup_clock.h"
+#include "test/unit/pbx/calls/office.h"
+
+using namespace tarv_os;
+
+namespace {
+
+bool picks_up(pbx_user& user, const pickup_wish& wish) {
+    struct requester final : pbx_pickup_req_info {
+        void pickup_result(bool given) override { ok = given; }
+        std::optional<bool> ok;
+    } info;
+    const auto request = std::make_unique<pbx_pickup_req>(user, info, wish);
+    serial_queue_run();
+    return info.ok.value();
+}
+
+} // namespace
+
+TEST(pbx_pickup, takes_only_calls_that_the_user_is_shown) {
+    const char *member = "<grp name='sales'/>", *active = "<grp name='sales' mode='active'/>";
+    const struct {
+        const char *bobs, *carols;
+        bool may;
+    } cases[] = {
+        {"<user/>", "<user/>", false},
+        {member, active, true},
+        {member, "<grp name='support' mode='active'/>", false},
+        {"<allow name='carol' dialog='true' ids='true'/>", "<user/>", true},
+        {"<allow name='carol' act='true'/>", "<user/>", false},
+    };
+    for (const auto& [bobs, carols, may] : cases) {
+        for (const bool by_phone : {false, true}) {
+            SCOPED_TRACE(lib_string("%s %s %u", bobs, carols, by_phone));
+            office rig;
+            rig.put_user("bob", "20", {bobs});
+            rig.put_user("carol", "30", {carols});
+            const auto [anna, bob] = rig.ring(rig.anna, "20", rig.bob);
+            if (by_phone) {
+                const fake_call_ptr carol = rig.carol.dial(pbx_phone::setup_to(
+                    "20", facility_list(fty_event_cp_pick_direct{rig.leg_of("bob").call_id()})));
+                EXPECT_EQ(carol->heard(), may ? "SIG_CONN" : "SIG_REL");
+                EXPECT_EQ(anna->joined_anew_with(*carol), may);
+            } else {
+                EXPECT_EQ(picks_up(rig.user("carol"), {.at = sig_party::from_text("20")}), may);
+                if (const fake_call_ptr carol = rig.carol.call())
+                    carol->answer();
+            }
+            EXPECT_EQ(bob->closed(), may);
+            EXPECT_EQ(anna->heard(), may ? "SIG_CONN" : "");
+        }
+    }
+}
+
+TEST(pbx_pickup, without_a_wish_takes_the_oldest_ringing_call_of_the_group) {
+    office rig;
+    const pbx_phone dave = rig.add_phone("dave", "40", {"<grp name='sales'/>"});
+    rig.put_user("bob", "20", {"<grp name='sales'/>"});
+    rig.put_user("carol", "30", {"<grp name='sales' mode='active'/>", "<cd type='cfu'><ep e164='10'/></cd>"});
+    rig.connect(rig.anna, "20", rig.bob);
+    EXPECT_FALSE(picks_up(rig.user("carol"), {}));
+
+    const conversation older = rig.ring(rig.anna, "40", dave), newer = rig.ring(rig.anna, "20", rig.bob);
+    EXPECT_TRUE(picks_up(rig.user("carol"), {}));
+    EXPECT_TRUE(older.called->closed() && !newer.called->is_over());
+    EXPECT_EQ(first_port_of(rig.carol.call()->setup().media), 4000);
+}
+
+TEST(pbx_park, call_waits_with_music_at_its_position_until_it_is_taken) {
+    state_log states;
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    rig.user("carol").calls().add_connector_info(states);
+    const uint32_t parked = park(rig.leg_of("bob"), rig.user("carol"), 3)->id();
+    const fake_call_ptr music = rig.tones().take_call();
+    music->answer();
+    EXPECT_TRUE(bob->closed() && anna->joined_anew_with(*music));
+    EXPECT_EQ(states.take(), "update:8 ");
+    EXPECT_EQ(rig.user("carol").calls().busy(), 0u);
+
+    EXPECT_FALSE(picks_up(rig.user("carol"), {.position = 2}));
+    EXPECT_FALSE(picks_up(rig.user("bob"), {.at = sig_party::from_text("30"), .position = 3}));
+    EXPECT_TRUE(picks_up(rig.user("carol"), {.position = 3}));
+    EXPECT_EQ(rig.leg_of("carol").parties().replaced_leg, parked);
+    const fake_call_ptr carol = rig.carol.call();
+    EXPECT_FALSE(music->is_over());
+    carol->answer();
+    EXPECT_TRUE(music->closed() && anna->joined_anew_with(*carol));
+}
+
+TEST(pbx_park, phone_gets_the_position_that_it_asks_for_or_the_lowest_free_one) {
+    office rig;
+    std::string results;
+    for (const int32_t position : {1, any_position, any_position, 1}) {
+        const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+        bob->say_facility(fty_event_cp_park{.park_position = static_cast<uint32_t>(position)});
+        const auto& result = bob->last<fty_event_cp_park_result>();
+        results += result.error ? "refused" : lib_string("%u ", result.park_position);
+        EXPECT_EQ(bob->closed(), !result.error);
+        EXPECT_FALSE(anna->is_over());
+    }
+    EXPECT_EQ(results, "1 0 2 refused");
+}
+
+static void set_clock(uint32_t hour, uint32_t minute, uint32_t second) {
+    const std::tm day{.tm_sec = static_cast<int>(second), .tm_min = static_cast<int>(minute),
+                      .tm_hour = static_cast<int>(hour), .tm_mday = 1, .tm_year = 120};
+    kernel::set_date(kernel::local_to_date(day));
+}
+
+TEST(pbx_wakeup, calls_the_user_at_his_time_and_joins_him_with_the_target) {
+    office rig;
+    set_clock(6, 59, 55);
+    rig.put_user("bob", "20", {"<wakeup h='7' num='30'/>", "<wakeup h='7' m='5' bool='workday' mult='true'/>",
+                               "<cd type='cfu'><ep e164='10'/></cd>"});
+    rig.wait(10);
+    EXPECT_FALSE(rig.bob.call());
+    set_clock(7, 0, 5);
+    rig.wait(10);
+    const fake_call_ptr bob = rig.bob.call();
+    ASSERT_TRUE(bob);
+    EXPECT_FALSE(rig.carol.call());
+    bob->answer();
+    const fake_call_ptr carol = rig.carol.call();
+    carol->answer();
+    EXPECT_TRUE(bob->joined_anew_with(*carol));
+
+    EXPECT_EQ(rig.user("bob").record().wakeups.size(), 1u);
+    set_clock(7, 5, 0);
+    rig.wait(10);
+    EXPECT_FALSE(rig.bob.call());
+}
+
+TEST(pbx_wakeup, tries_again_as_often_as_ordered) {
+    office rig;
+    set_clock(12, 0, 0);
+    rig.put_user("bob", "20", {"<wakeup h='7' m='30' retry='2'/>"});
+    EXPECT_FALSE(rig.pbx().wakeups().run_wakeup(rig.user("bob"), "7:31"));
+    EXPECT_TRUE(rig.pbx().wakeups().run_wakeup(rig.user("bob"), "07:30:00"));
+    rig.bob.call()->hang_up(cause_user_busy);
+    rig.wait(300);
+    for (int round = 0; round < 2; ++round)
+        EXPECT_TRUE(rig.bob.call()->closed());
+    EXPECT_FALSE(rig.bob.call());
+}

@@ -1,0 +1,208 @@
+// Hold and transfer.
+#include "common/os/log_events.h"
+#include "common/pbx/routing/transfer.h"
+#include "test/unit/pbx/calls/office.h"
+
+using namespace tarv_os;
+
+static fty_event_ct_initiate transfer_to(const char* number, uint32_t identity = 0) {
+    return {.id = identity, .rerouting = party_number::from_text(number)};
+}
+
+static uint32_t identify(fake_call& consultation) {
+    consultation.say_facility(fty_event_ct_identify{});
+    consultation.heard();
+    return consultation.last<fty_event_ct_identify_result>().id;
+}
+
+static std::string new_party(const fake_call& told) {
+    return std::string(told.last<fty_event_ct_complete>().redirection.number.digits());
+}
+
+TEST(pbx_hold, by_a_phone_passes_as_it_is) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    bob->say_facility(fty_event_hold_notify{});
+    EXPECT_EQ(rig.leg_of("bob").state().call_flags(), 0x185);
+    bob->say_facility(fty_event_retrieve_notify{});
+    EXPECT_EQ(rig.leg_of("bob").state().call_flags(), 0x85);
+    EXPECT_EQ(anna->heard(), "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+    EXPECT_FALSE(rig.tones().take_call());
+}
+
+TEST(pbx_hold, by_an_application_plays_music_until_the_retrieve) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    rig.leg_of("bob").hold_request();
+    const fake_call_ptr music = rig.tones().take_call();
+    EXPECT_TRUE(bob->paused() && music->paused());
+    music->answer();
+    EXPECT_TRUE(anna->joined_anew_with(*music));
+    EXPECT_EQ(rig.leg_of("anna").state().call_flags(), 0x205);
+
+    rig.leg_of("bob").retrieve_request();
+    serial_queue_run();
+    EXPECT_TRUE(music->closed());
+    EXPECT_TRUE(anna->joined_anew_with(*bob));
+    EXPECT_EQ(rig.leg_of("anna").state().call_flags(), 5);
+    EXPECT_EQ(anna->heard(), "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+
+    // Music that fails ends no call, and none outlives its listener.
+    rig.leg_of("bob").hold_request();
+    rig.tones().take_call()->hang_up();
+    rig.leg_of("anna").hold_request();
+    const fake_call_ptr unanswered = rig.tones().take_call();
+    EXPECT_FALSE(anna->is_over());
+    anna->hang_up();
+    EXPECT_TRUE(unanswered->closed());
+}
+
+TEST(pbx_transfer, blind_one_keeps_the_old_call_until_the_target_answers) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    bob->say_facility(transfer_to("30"));
+    const fake_call_ptr carol = rig.carol.call();
+    EXPECT_TRUE(carol->paused() && !carol->setup().media.channels);
+    EXPECT_EQ(carol->setup().cgpn.digits(), "10");
+    EXPECT_EQ(carol->last<fty_event_ct_setup>().transferring.digits(), "20");
+    carol->alert();
+    EXPECT_EQ(anna->heard() + bob->heard(), "");
+
+    carol->answer();
+    EXPECT_EQ(bob->heard(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT) SIG_REL");
+    EXPECT_EQ(bob->last<fty_event_ct_initiate_result>().error, 0);
+    EXPECT_EQ(anna->heard(), "SIG_FACILITY(FTY_CT_COMPLETE FTY_NAME_IDENTIFICATION)");
+    EXPECT_EQ(new_party(*anna), "30");
+    EXPECT_TRUE(anna->joined_anew_with(*carol));
+    carol->hang_up();
+    EXPECT_TRUE(anna->closed());
+}
+
+TEST(pbx_transfer, blind_one_that_fails_leaves_the_old_call) {
+    office rig;
+    rig.define_filter();
+    const pbx_phone dave = rig.add_phone("dave", "40");
+    rig.put_user("bob", "20", {"<user filter='local'/>"});
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    for (const auto& [number, cause] : {std::pair{"99", 1}, {"30", 52}, {"4", 28}, {"40", 17}}) {
+        bob->say_facility(transfer_to(number));
+        if (const fake_call_ptr in = dave.call())
+            in->hang_up(cause_user_busy);
+        EXPECT_EQ(bob->heard(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)") << number;
+        EXPECT_NE(bob->last<fty_event_ct_initiate_result>().error, 0);
+        EXPECT_EQ(bob->last<fty_event_ct_initiate_result>().cause, cause);
+    }
+    EXPECT_EQ(rig.leg_of("anna").parties().remote.cn, "bob");
+    anna->press('1');
+    EXPECT_EQ(bob->digits(), "1");
+    EXPECT_EQ(anna->heard(), "");
+}
+
+TEST(pbx_transfer, who_has_hung_up_is_called_back_for_one_failure_at_a_time) {
+    office rig;
+    const pbx_phone dave = rig.add_phone("dave", "40");
+    std::vector<fake_call_ptr> transferred, at_carol;
+    for (const pbx_phone& from : {rig.anna, dave}) {
+        const conversation talk = rig.connect(from, "20", rig.bob);
+        talk.called->say_facility(transfer_to("30"));
+        talk.called->hang_up();
+        transferred.push_back(talk.caller);
+        at_carol.push_back(rig.carol.call());
+    }
+    for (const fake_call_ptr& in : at_carol)
+        in->hang_up(cause_user_busy);
+
+    const fake_call_ptr first = rig.bob.call();
+    rig.wait(4);
+    EXPECT_FALSE(rig.bob.call());
+    EXPECT_TRUE(rig.leg_of("dave").state().has(call_flag::waiting));
+    first->answer();
+    EXPECT_TRUE(transferred[0]->joined_anew_with(*first));
+    rig.wait(2);
+    rig.bob.call()->hang_up(cause_call_rejected);
+    EXPECT_EQ(transferred[1]->cause(), cause_call_rejected);
+}
+
+TEST(pbx_transfer, attended_one_joins_the_far_parties) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
+    bob->say_facility(transfer_to("30", identify(*consulting)));
+    EXPECT_EQ(bob->heard(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT) SIG_REL");
+    EXPECT_EQ(consulting->heard(), "SIG_REL");
+    EXPECT_EQ(new_party(*anna) + new_party(*carol), "3010");
+    EXPECT_TRUE(anna->joined_anew_with(*carol));
+    EXPECT_FALSE(rig.carol.call());
+}
+
+TEST(pbx_transfer, to_a_call_that_still_rings_follows_its_diversions) {
+    office rig;
+    const pbx_phone dave = rig.add_phone("dave", "40");
+    rig.put_user("carol", "30", {"<cd type='cfnr'><ep e164='40'/></cd>"});
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    pbx_connector_api& first = rig.leg_of("bob");
+    const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);
+    EXPECT_FALSE(transfer(first, first));
+    ASSERT_TRUE(transfer(first, rig.leg_of("bob")));
+    rig.wait(15);
+    EXPECT_TRUE(bob->closed() && consulting->closed());
+    EXPECT_EQ(new_party(*carol), "10");
+
+    const fake_call_ptr in = dave.call();
+    EXPECT_EQ(in->setup().cgpn.digits(), "10");
+    in->answer();
+    EXPECT_TRUE(anna->joined_anew_with(*in));
+}
+
+TEST(pbx_transfer, identity_lets_a_setup_take_a_call_over_once_and_for_ten_seconds) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    const auto claim = [&](uint32_t identity) {
+        return rig.carol.dial(pbx_phone::setup_to("99", facility_list(fty_event_ct_setup{identity})));
+    };
+    const uint32_t expired = identify(*bob);
+    rig.wait(10);
+    EXPECT_EQ(claim(expired)->cause(), cause_unallocated_number);
+
+    const uint32_t identity = identify(*bob);
+    const fake_call_ptr carol = claim(identity);
+    EXPECT_EQ(carol->heard(), "SIG_CONN");
+    EXPECT_TRUE(bob->closed() && anna->joined_anew_with(*carol));
+    EXPECT_EQ(claim(identity)->cause(), cause_unallocated_number);
+}
+
+TEST(pbx_transfer, restricted_party_stays_unnamed) {
+    office rig;
+    sig_event_setup secret = pbx_phone::setup_to("20");
+    secret.cgpn = party_number::from_text("R");
+    rig.anna.dial(secret);
+    const fake_call_ptr bob = rig.bob.call();
+    bob->answer();
+    const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
+    bob->say_facility(transfer_to("30", identify(*consulting)));
+    EXPECT_EQ(carol->heard(), "SIG_FACILITY(FTY_CT_COMPLETE)");
+    EXPECT_EQ(carol->last<fty_event_ct_complete>().redirection, fty_party());
+}
+
+TEST(pbx_transfer, of_one_outside_line_to_another_may_be_forbidden) {
+    office rig("/no-ext-transfer");
+    const pbx_phone line = rig.add_gateway();
+    const auto [outside, bob] = rig.connect(line, "20", rig.bob);
+    bob->say_facility(transfer_to("0555"));
+    EXPECT_NE(bob->last<fty_event_ct_initiate_result>().error, 0);
+    EXPECT_FALSE(line.call());
+    EXPECT_EQ(rig.log().last<log_event_error>().message, "External Call Transfer no allowed");
+}
+
+TEST(pbx_transfer, redirection_leaves_the_old_party_only_when_the_new_one_rings) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    EXPECT_FALSE(redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("99")));
+    serial_queue_run();
+    EXPECT_FALSE(bob->is_over());
+    EXPECT_TRUE(redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("30")));
+    const fake_call_ptr carol = rig.carol.call();
+    EXPECT_TRUE(bob->closed());
+    carol->answer();
+    EXPECT_TRUE(anna->joined_anew_with(*carol));
+}
