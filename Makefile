@@ -3,7 +3,7 @@
 PRESET ?= dev
 BUILD = build/$(PRESET)
 JOBS ?= $(shell nproc)
-SCRIPT ?= test/scripts/example/sip_call.xml
+SCRIPT ?= test/scripts/example/pbx_call.xml
 
 build = @cmake --preset $(PRESET) >$(BUILD).log 2>&1 || { cat $(BUILD).log; exit 1; }; \
 	cmake --build $(BUILD) --target

@@ -70,11 +70,14 @@ public:
 private:
     struct phone : std::unique_ptr<memory_peer> {
         phone(memory_network& net, const char* name, uint8_t host)
-            : unique_ptr(std::make_unique<memory_peer>(net.add_host(name, ip_addr::v4(192, 0, 2, host)))),
+            : unique_ptr(
+                  std::make_unique<memory_peer>(net.add_host(name, ip_addr::v4(192, 0, 2, host)))),
               addr(lib_string("192.0.2.%u", host)) {
             get()->bind_datagrams(5060);
         }
-        void say(const std::string& message) { get()->send_to({ip_addr::v4(192, 0, 2, 1), 5060}, message); }
+        void say(const std::string& message) {
+            get()->send_to({ip_addr::v4(192, 0, 2, 1), 5060}, message);
+        }
         std::string addr;
     };
 
@@ -86,17 +89,19 @@ private:
     }
 
     void register_phone(phone& from, const char* name) {
-        request(from, name, "REGISTER", calls_, lib_string("<sip:%s@pbx.example>", name), {"Expires: 3600\r\n"});
+        request(from, name, "REGISTER", calls_, lib_string("<sip:%s@pbx.example>", name),
+                {"Expires: 3600\r\n"});
     }
 
     void request(phone& from, const char* name, const char* method, unsigned sequence,
                  const std::string& to, const sip_extra& more = {}) {
-        from.say(lib_string("%s sip:pbx.example SIP/2.0\r\nVia: SIP/2.0/UDP %s;branch=z9hG4bK%s%u\r\n"
-                            "From: <sip:%s@pbx.example>;tag=1\r\nTo: %s\r\nCall-ID: %s-%u\r\n"
-                            "CSeq: %u %s\r\nContact: <sip:%s@%s>\r\n",
-                            method, from.addr, method, calls_, name, to, name,
-                            method[0] == 'R' ? 0 : calls_, sequence, method, name, from.addr) +
-                 more.rest_of_message());
+        from.say(
+            lib_string("%s sip:pbx.example SIP/2.0\r\nVia: SIP/2.0/UDP %s;branch=z9hG4bK%s%u\r\n"
+                       "From: <sip:%s@pbx.example>;tag=1\r\nTo: %s\r\nCall-ID: %s-%u\r\n"
+                       "CSeq: %u %s\r\nContact: <sip:%s@%s>\r\n",
+                       method, from.addr, method, calls_, name, to, name,
+                       method[0] == 'R' ? 0 : calls_, sequence, method, name, from.addr) +
+            more.rest_of_message());
     }
 
     static void answer(phone& by, const sip_extra& more = {}) {
@@ -114,7 +119,8 @@ private:
     memory_host& host_ = net_.add_host("NET", ip_addr::v4(192, 0, 2, 1));
     phone anna_{net_, "ANNA", 10};
     phone bob_{net_, "BOB", 20};
-    const std::unique_ptr<module_entity> sip_ = start_module<module_entity>("sip", "SIP0", "0 NET - - - 1000000");
+    const std::unique_ptr<module_entity> sip_ =
+        start_module<module_entity>("sip", "SIP0", "0 NET - - - 1000000");
     started_pbx pbx_{"PBX0", "/mode master /gk-id pbx.example", "", "SIP0"};
     unsigned calls_ = 0;
 };
@@ -144,6 +150,7 @@ RATIO_BENCHMARK(pbx_call_against_a_plain_sip_call);
 static void pbx_call_among_many_users_and_calls(benchmark::State& state) {
     const pbx_surroundings surroundings;
     busy_exchange many(20000), few(10);
-    compare_costs(state, 2, [&] { many.whole_call(); }, [&] { few.whole_call(); });
+    compare_costs(
+        state, 2, [&] { many.whole_call(); }, [&] { few.whole_call(); });
 }
 RATIO_BENCHMARK(pbx_call_among_many_users_and_calls);

@@ -69,9 +69,12 @@ route_result call_attempt::instead(Way place) {
 
     placing_ = placing::under_way;
     route_result result = place();
-    const auto was_there = [&](const pbx_connector_api* leg) { return std::ranges::count(before, leg); };
+    const auto was_there = [&](const pbx_connector_api* leg) {
+        return std::ranges::count(before, leg);
+    };
     if (std::exchange(placing_, placing::no) == placing::has_lost_a_leg && result &&
-        caller().links().peer() == peer && std::ranges::all_of(caller().links().dependents(), was_there))
+        caller().links().peer() == peer &&
+        std::ranges::all_of(caller().links().dependents(), was_there))
         result = route_result::refused(cause_normal_unspecified);
     if (!result) {
         called_ = called;

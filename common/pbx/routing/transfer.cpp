@@ -15,8 +15,9 @@ namespace {
 // The peer of a leg, if its call is one that can be handed on.
 pbx_connector_api* party_to_transfer(const pbx_connector_api& leg) {
     pbx_connector_api* party = leg.links().peer();
-    const bool settled = party && !leg.released() && !party->released() && !party->state().is_parked() &&
-                         !pbx_transfering::of(leg) && !pbx_transfering::of(*party);
+    const bool settled = party && !leg.released() && !party->released() &&
+                         !party->state().is_parked() && !pbx_transfering::of(leg) &&
+                         !pbx_transfering::of(*party);
     return settled ? party : nullptr;
 }
 

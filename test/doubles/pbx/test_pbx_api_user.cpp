@@ -71,8 +71,9 @@ private:
 
     void exe(const script_element& step) override {
         const script_element asked = step.first_child();
-        const auto known = std::ranges::find_if(
-            api_user_commands, [&](const auto& each) { return asked && each.name == asked.name(); });
+        const auto known = std::ranges::find_if(api_user_commands, [&](const auto& each) {
+            return asked && each.name == asked.name();
+        });
         if (known == std::end(api_user_commands))
             fail("test_pbx_user_api::exe");
         const char* cn = asked.attribute("cn");

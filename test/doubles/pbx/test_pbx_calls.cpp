@@ -69,7 +69,8 @@ void create_connector(const pbx_registration& to, const char* name, const script
     if (!first.is<sig_event_setup>())
         return;
     std::vector<event> facilities;
-    if (const event second = facility ? read_event(facility) : event(); second.is<sig_event_facility>())
+    if (const event second = facility ? read_event(facility) : event();
+        second.is<sig_event_facility>())
         facilities = fty_packets_to_events(second.as<sig_event_facility>()->facilities);
     if (pbx_connector_api* leg = to.user().pbx().router().api_call(
             to, std::move(*first.as<sig_event_setup>()), std::move(facilities)))

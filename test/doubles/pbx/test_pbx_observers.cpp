@@ -16,7 +16,8 @@ void pbx_observer_double::exe(const script_element& step) {
     serial_queue_run();
 }
 
-script_element pbx_observer_double::expect(const char* notification, const std::string& attributes) {
+script_element pbx_observer_double::expect(const char* notification,
+                                           const std::string& attributes) {
     const script_element step = optional_call(notification);
     if (!step)
         unexpected_call(notification, attributes, notification);
@@ -50,7 +51,8 @@ script_element pbx_observer_double::expect_event(const char* notification, const
 }
 
 void pbx_observer_double::unexpected_content(const char* notification, const std::string& came) {
-    remark(lib_string("came: <chk obj=\"%s\"><%s>%s</%s></chk>", name(), notification, came, notification));
+    remark(lib_string("came: <chk obj=\"%s\"><%s>%s</%s></chk>", name(), notification, came,
+                      notification));
     fail(notification);
 }
 

@@ -1,7 +1,7 @@
 // The road of one call: who it is from, where it goes, and how it ends.
+#include "common/os/log_events.h"
 #include "common/pbx/legs/call_record.h"
 #include "common/pbx/legs/pbx_connector_intern.h"
-#include "common/os/log_events.h"
 #include "common/pbx/users/user_registrations.h"
 #include "test/unit/pbx/calls/office.h"
 
@@ -32,7 +32,8 @@ TEST(pbx_call, rings_is_answered_and_ends_with_the_states_that_observers_expect)
     EXPECT_EQ(in->cause(), cause_normal_unspecified);
     EXPECT_TRUE(in->closed() && out->closed());
     EXPECT_EQ(calling.log, "x-setup:1 r-alert:4 r-conn:5 x-rel:7 ended deleted ");
-    EXPECT_EQ(called.log, "r-setup:81 x-call-proc:83 x-alert:84 x-conn:85 r-rel:86 x-rel:87 ended deleted ");
+    EXPECT_EQ(called.log,
+              "r-setup:81 x-call-proc:83 x-alert:84 x-conn:85 r-rel:86 x-rel:87 ended deleted ");
 }
 
 TEST(pbx_call, phone_is_who_it_registered_as_and_a_gateway_speaks_for_others) {
@@ -46,7 +47,8 @@ TEST(pbx_call, phone_is_who_it_registered_as_and_a_gateway_speaks_for_others) {
         const fake_call_ptr in = rig.bob.call();
         EXPECT_EQ(in->setup().hops, setup.hops - 1);
         return lib_string("%s%s %s", in->setup().cgpn.is_restricted() ? "R" : "",
-                          in->setup().cgpn.digits(), in->last<fty_event_name_identification>().name);
+                          in->setup().cgpn.digits(),
+                          in->last<fty_event_name_identification>().name);
     };
     EXPECT_EQ(presented(rig.anna, "99"), "10 anna");
     EXPECT_EQ(presented(rig.anna, "R99"), "R10 anna");
@@ -63,8 +65,8 @@ TEST(pbx_call, refusals_have_their_causes) {
     rig.put_user("anna", "10", {"<user filter='local'/>"});
     rig.put_user("absent", "40");
     const std::pair<const char*, int> cases[] = {
-        {"20", -1}, {"bob", -1}, {"0555", -1}, {"00555", 52}, {"30", 52}, {"carol", 52}, {"99", 1},
-        {"200", 1}, {"nobody", 1}, {"2", 28},  {"", 28},      {"40", 20},
+        {"20", -1}, {"bob", -1}, {"0555", -1},  {"00555", 52}, {"30", 52}, {"carol", 52},
+        {"99", 1},  {"200", 1},  {"nobody", 1}, {"2", 28},     {"", 28},   {"40", 20},
     };
     for (const auto& [target, cause] : cases)
         EXPECT_EQ(rig.anna.dial(target)->cause(), cause) << target;
@@ -197,8 +199,9 @@ TEST(pbx_call, held_setup_goes_where_the_leg_says_when_a_digit_passes) {
 
 TEST(pbx_call, api_call_has_no_peer_and_an_offer_that_a_phone_takes) {
     office rig;
-    pbx_connector_api* leg = rig.pbx().router().api_call(
-        *rig.user("anna").registrations().first(), {.media = app_media(channels_command::proposal, 0)});
+    pbx_connector_api* leg =
+        rig.pbx().router().api_call(*rig.user("anna").registrations().first(),
+                                    {.media = app_media(channels_command::proposal, 0)});
     const fake_call_ptr in = rig.anna.call();
     EXPECT_EQ(first_port_of(in->setup().media), 9);
     in->answer();
@@ -222,6 +225,7 @@ TEST(pbx_call, internal_leg_keeps_a_record_and_without_a_user_ends_with_the_answ
 
     const auto& sent = rig.log().last<log_event_packet>();
     EXPECT_EQ(sent.kind, log_kind::call_record);
-    EXPECT_TRUE(str::contains(sent.data.str(), R"(cn="anna" e164="10" dir="from"><event msg="setup-from")"))
+    EXPECT_TRUE(
+        str::contains(sent.data.str(), R"(cn="anna" e164="10" dir="from"><event msg="setup-from")"))
         << sent.data.str();
 }

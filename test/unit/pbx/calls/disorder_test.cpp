@@ -68,8 +68,11 @@ private:
     static constexpr const char* names[] = {"anna", "bob", "carol", "line"};
 
     // Hears of legs in all the ways there are, and now and then ends something.
-    struct meddler final : pbx_connector_info, pbx_group_connector_info, pbx_transfering_info,
-                           pbx_dialog_info, pbx_pickup_req_info {
+    struct meddler final : pbx_connector_info,
+                           pbx_group_connector_info,
+                           pbx_transfering_info,
+                           pbx_dialog_info,
+                           pbx_pickup_req_info {
         struct hook final : pbx_intercept {
             explicit hook(pbx_disorder_players& players) : players(players) {}
             bool intercept_xmit(event&) override { return act(); }
@@ -99,7 +102,9 @@ private:
             told_of(leg);
         }
         void connector_deleted(pbx_connector_api& leg) override { told_of(leg); }
-        void group_connector_added(pbx_connector_api& leg, const leg_start&) override { told_of(leg); }
+        void group_connector_added(pbx_connector_api& leg, const leg_start&) override {
+            told_of(leg);
+        }
         void transfer_added(pbx_connector_api& leg) override { told_of(leg); }
         void transfer_removed(pbx_connector_api& leg) override { told_of(leg); }
         void monitor_state(const endpoint_addr&, bool, uint32_t) override {}
@@ -113,10 +118,13 @@ private:
     };
 
     static bool is_forgotten(const pbx_connector_api& leg) {
-        return leg.marks().shown && !leg.released() && !leg.links().far_leg() && !pbx_transfering::of(leg);
+        return leg.marks().shown && !leg.released() && !leg.links().far_leg() &&
+               !pbx_transfering::of(leg);
     }
 
-    std::string any_number() { return pick({"10", "20", "30", "0555", "10", "20", "30", "2", "99"}); }
+    std::string any_number() {
+        return pick({"10", "20", "30", "0555", "10", "20", "30", "2", "99"});
+    }
     sig_party any_party() { return sig_party::from_text(any_number()); }
     pbx_user* any_user() { return rig_.pbx().users().find_user_by_cn(one_of(names)); }
     pbx_connector_api* any_leg() {
@@ -133,10 +141,13 @@ private:
     }
 
     void change_user(size_t user) {
-        std::vector<std::string> values{lib_string("<user %s/>", user == 3 ? "type='gw'" : pick({"", "", "busy-out='0'", "busy-out='1'"}))};
-        for (const char* value : {"<cd type='cfu'><ep e164='#'/></cd>", "<cd type='cfb'><ep e164='#'/></cd>",
-                                  "<cd type='cfnr'><ep e164='#'/></cd>", "<fork e164='#'/>",
-                                  "<fork e164='#' delay='2'/>", "<wakeup h='7' num='#' retry='1'/>"}) {
+        std::vector<std::string> values{
+            lib_string("<user %s/>",
+                       user == 3 ? "type='gw'" : pick({"", "", "busy-out='0'", "busy-out='1'"}))};
+        for (const char* value :
+             {"<cd type='cfu'><ep e164='#'/></cd>", "<cd type='cfb'><ep e164='#'/></cd>",
+              "<cd type='cfnr'><ep e164='#'/></cd>", "<fork e164='#'/>",
+              "<fork e164='#' delay='2'/>", "<wakeup h='7' num='#' retry='1'/>"}) {
             std::string filled = value;
             if (one_in(4))
                 values.push_back(filled.replace(filled.find('#'), 1, any_number()));
@@ -201,7 +212,8 @@ private:
         case 2:
             return call.say(sig_event_info{.cdpn = party_number::from_text("0")});
         case 3:
-            return call.say_facility(one_in(2) ? event(fty_event_hold_notify{}) : event(fty_event_retrieve_notify{}));
+            return call.say_facility(one_in(2) ? event(fty_event_hold_notify{})
+                                               : event(fty_event_retrieve_notify{}));
         case 4:
             call.say_facility(fty_event_ct_identify{});
             if (str::contains(call.heard(), "IDENTIFY_RESULT"))
@@ -211,8 +223,9 @@ private:
         case 6:
             return call.say_facility(fty_event_ct_initiate{identity_, any_party().number});
         case 7:
-            return call.say_facility(one_in(2) ? event(fty_event_cp_park{})
-                                               : event(fty_event_diversion_callreroute{.called = {any_party().number}}));
+            return call.say_facility(
+                one_in(2) ? event(fty_event_cp_park{})
+                          : event(fty_event_diversion_callreroute{.called = {any_party().number}}));
         case 8:
             call.press('1');
             return call.say(sig_event_channels{.media = app_media(channels_command::proposal)});
@@ -245,7 +258,8 @@ private:
             return void(rig_.pbx().wakeups().run_wakeup(*user, "7"));
         default:
             if (!observers_.empty())
-                observers_.back().request = std::make_unique<pbx_pickup_req>(*user, observers_.back(), pickup_wish{});
+                observers_.back().request =
+                    std::make_unique<pbx_pickup_req>(*user, observers_.back(), pickup_wish{});
         }
     }
 

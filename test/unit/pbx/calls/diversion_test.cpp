@@ -8,7 +8,8 @@ using namespace tarv_os;
 
 namespace {
 
-std::string rule(const char* type, const char* number, const char* more = "", const char* inner = "") {
+std::string rule(const char* type, const char* number, const char* more = "",
+                 const char* inner = "") {
     return lib_string("<cd type='%s' %s><ep e164='%s'/>%s</cd>", type, more, number, inner);
 }
 
@@ -86,7 +87,8 @@ TEST(pbx_diversion, rules_decide_where_a_call_ends_up) {
         EXPECT_EQ(fate_of_call(values, behaviour), fate)
             << testing::PrintToString(values) << static_cast<int>(behaviour);
 
-    EXPECT_EQ(fate_of_call({cfu, cfnr}, silent, facility_list(fty_event_diversion_override{})), "bob");
+    EXPECT_EQ(fate_of_call({cfu, cfnr}, silent, facility_list(fty_event_diversion_override{})),
+              "bob");
 }
 
 TEST(pbx_diversion, second_one_keeps_who_was_called_first) {
@@ -100,8 +102,9 @@ TEST(pbx_diversion, second_one_keeps_who_was_called_first) {
     rig.bob.call()->hang_up(cause_user_busy);
     const fake_call_ptr in = dave.call();
     const auto& diverted = in->last<fty_event_diverting_leg2>();
-    EXPECT_EQ(lib_string("%u %s:%u %s:%u", diverted.counter, diverted.original_called.number.digits(),
-                         diverted.original_reason, diverted.diverting.number.digits(), diverted.reason),
+    EXPECT_EQ(lib_string("%u %s:%u %s:%u", diverted.counter,
+                         diverted.original_called.number.digits(), diverted.original_reason,
+                         diverted.diverting.number.digits(), diverted.reason),
               "2 20:2 30:1");
 
     clear_forward(rig.user("carol"), diversion_kind::cfu);
@@ -112,7 +115,8 @@ TEST(pbx_diversion, second_one_keeps_who_was_called_first) {
 TEST(pbx_diversion, phone_deflects_a_call_within_its_users_filter) {
     office rig;
     rig.define_filter();
-    const fty_event_diversion_callreroute to_carol{.called = {party_number::from_text("30")}, .reason = 1};
+    const fty_event_diversion_callreroute to_carol{.called = {party_number::from_text("30")},
+                                                   .reason = 1};
     const conversation first = rig.ring(rig.anna, "20", rig.bob);
     first.called->say_facility(to_carol);
     EXPECT_EQ(first.called->heard(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE_RESULT) SIG_REL");
@@ -210,8 +214,9 @@ TEST(pbx_fork, mobility_object_is_asked_with_delay_and_busy_state) {
         void device_cmd(pbx_fork&, arguments) override {}
     } object;
     office rig;
-    rig.put_user("bob", "20", {"<user busy-out='1'/>", rule("cfnr", "30"),
-                               "<fork e164='0555' mobility='mobile' delay='4'/>"});
+    rig.put_user("bob", "20",
+                 {"<user busy-out='1'/>", rule("cfnr", "30"),
+                  "<fork e164='0555' mobility='mobile' delay='4'/>"});
     rig.pbx().mobilities().find("mobile")->define(&object);
 
     rig.connect(rig.anna, "20", rig.bob);

@@ -40,8 +40,9 @@ struct office : pbx_rig {
     }
     // The filter "local" bars all that begins with 00, and Carol.
     void define_filter() {
-        put_entry("_ADMIN_", {{"pbx", "<filter name='local'><dest e164='00' next='nok'/>"
-                                      "<dest e164='30' next='nok'/><dest e164='' next='ok'/></filter>"}});
+        put_entry("_ADMIN_",
+                  {{"pbx", "<filter name='local'><dest e164='00' next='nok'/>"
+                           "<dest e164='30' next='nok'/><dest e164='' next='ok'/></filter>"}});
     }
 
     static conversation ring(const pbx_phone& from, const char* number, const pbx_phone& at) {

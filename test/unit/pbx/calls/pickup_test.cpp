@@ -58,11 +58,13 @@ TEST(pbx_pickup, without_a_wish_takes_the_oldest_ringing_call_of_the_group) {
     office rig;
     const pbx_phone dave = rig.add_phone("dave", "40", {"<grp name='sales'/>"});
     rig.put_user("bob", "20", {"<grp name='sales'/>"});
-    rig.put_user("carol", "30", {"<grp name='sales' mode='active'/>", "<cd type='cfu'><ep e164='10'/></cd>"});
+    rig.put_user("carol", "30",
+                 {"<grp name='sales' mode='active'/>", "<cd type='cfu'><ep e164='10'/></cd>"});
     rig.connect(rig.anna, "20", rig.bob);
     EXPECT_FALSE(picks_up(rig.user("carol"), {}));
 
-    const conversation older = rig.ring(rig.anna, "40", dave), newer = rig.ring(rig.anna, "20", rig.bob);
+    const conversation older = rig.ring(rig.anna, "40", dave),
+                       newer = rig.ring(rig.anna, "20", rig.bob);
     EXPECT_TRUE(picks_up(rig.user("carol"), {}));
     EXPECT_TRUE(older.called->closed() && !newer.called->is_over());
     EXPECT_EQ(first_port_of(rig.carol.call()->setup().media), 4000);
@@ -105,16 +107,20 @@ TEST(pbx_park, phone_gets_the_position_that_it_asks_for_or_the_lowest_free_one) 
 }
 
 static void set_clock(uint32_t hour, uint32_t minute, uint32_t second) {
-    const std::tm day{.tm_sec = static_cast<int>(second), .tm_min = static_cast<int>(minute),
-                      .tm_hour = static_cast<int>(hour), .tm_mday = 1, .tm_year = 120};
+    const std::tm day{.tm_sec = static_cast<int>(second),
+                      .tm_min = static_cast<int>(minute),
+                      .tm_hour = static_cast<int>(hour),
+                      .tm_mday = 1,
+                      .tm_year = 120};
     kernel::set_date(kernel::local_to_date(day));
 }
 
 TEST(pbx_wakeup, calls_the_user_at_his_time_and_joins_him_with_the_target) {
     office rig;
     set_clock(6, 59, 55);
-    rig.put_user("bob", "20", {"<wakeup h='7' num='30'/>", "<wakeup h='7' m='5' bool='workday' mult='true'/>",
-                               "<cd type='cfu'><ep e164='10'/></cd>"});
+    rig.put_user("bob", "20",
+                 {"<wakeup h='7' num='30'/>", "<wakeup h='7' m='5' bool='workday' mult='true'/>",
+                  "<cd type='cfu'><ep e164='10'/></cd>"});
     rig.wait(10);
     EXPECT_FALSE(rig.bob.call());
     set_clock(7, 0, 5);

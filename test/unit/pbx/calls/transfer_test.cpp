@@ -158,7 +158,8 @@ TEST(pbx_transfer, identity_lets_a_setup_take_a_call_over_once_and_for_ten_secon
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     const auto claim = [&](uint32_t identity) {
-        return rig.carol.dial(pbx_phone::setup_to("99", facility_list(fty_event_ct_setup{identity})));
+        return rig.carol.dial(
+            pbx_phone::setup_to("99", facility_list(fty_event_ct_setup{identity})));
     };
     const uint32_t expired = identify(*bob);
     rig.wait(10);
