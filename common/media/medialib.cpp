@@ -43,6 +43,11 @@ std::string medialib::media_owner_name() const {
                       owner_.owner() ? owner_.owner()->instance_name() : "");
 }
 
+std::string medialib::media_state() const {
+    return lib_string(" medialib:channel=%x,owned=%x,peer=%x,init=%x", current_, owned_,
+                      peer_.get(), offered_);
+}
+
 void medialib::media_initialize(const rtp_channel_config& config) {
     const bool needed = !owned_ || close_pending_;
     if (media_channel* made = needed ? create_rtp_channel(*this, config) : nullptr)

@@ -34,6 +34,7 @@ public:
 
     serial& media_owner() const { return owner_; }
     std::string media_owner_name() const; // with its level and module, for dumps
+    std::string media_state() const;      // the end of its line there
     serial* media_peer() const { return peer_.get(); }
 
     // ---- What its owner does

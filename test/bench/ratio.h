@@ -29,6 +29,8 @@ inline double heap_in_use() {
 // The time of one call at the quickest of many turns, when nothing else disturbed it.
 class stopwatch {
 public:
+    explicit stopwatch(int calls_a_turn = 1000) : calls_(calls_a_turn) {} // fewer as need be
+
     template <class Call>
     void turns(int count, Call& call) {
         while (count--) {
@@ -53,7 +55,7 @@ private:
     }
 
     double quickest_ = 1;
-    int calls_ = 1000;
+    int calls_;
 };
 
 inline void show_ratio(benchmark::State& state, const stopwatch& cost, const stopwatch& reference,

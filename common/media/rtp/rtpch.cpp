@@ -14,13 +14,18 @@ namespace {
 
 class rtpch_channel final : public serial, medialib {
 public:
-    MEM_CLASS(rtpch_channel, "rtpch_channel")
+    MEM_CLASS_DESCRIBED(rtpch_channel, "rtpch_channel", describe)
 
     rtpch_channel(const serial& module, const char* name)
         : serial(module, name, 0), medialib(static_cast<serial&>(*this)) {}
     ~rtpch_channel() override { watch("_rtpch_channel"); }
 
 private:
+    static void describe(const void* object, packet& into) {
+        const auto& channel = *static_cast<const rtpch_channel*>(object);
+        into.put_tail(channel.name() + channel.media_state());
+    }
+
     void serial_event(serial* sender, event& e) override {
         using c = rtpch_channel;
         const bool borrows =

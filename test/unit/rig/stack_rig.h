@@ -13,6 +13,7 @@ namespace tarv_os {
 class stack_kernel final : public no_script {
 public:
     uint32_t random = 1000;
+    uint32_t random_step = 0; // from one call to the next
     uint32_t unique_id = 77;
     uint32_t srtp_mips = 0;
     std::string debug; // what the module has written, a line a block
@@ -20,12 +21,14 @@ public:
     script_element next_step_of(const char* object) override {
         if (strcmp(object, "kernel") && strcmp(object, "test_watch"))
             return {};
-        const std::array values{random, unique_id, uptime(), srtp_mips};
+        const std::array values{random += random_step, unique_id, uptime(), srtp_mips};
         if (values != std::exchange(values_, values))
             step_ = element_of(lib_string(
                 "<chk><get_random ret='%u'/><box_unique_id ret='%u'/><get_uptime ret='%u'/>"
                 "<get_timestamp ret='0'/><srtp_mips ret='%u'/><sip_call_deleted/>"
-                "<_media_initialize/><_rtp_channel/><ICE_CHECK/><ICE_NOMINATED/><change_irql/>"
+                "<_media_initialize/><change_irql/><_rtp_channel/><STUN_RTP_SUCCESS/>"
+                "<STUN_RTCP_SUCCESS/><STUN_T38UDP_SUCCESS/><ICE_LITE/><ICE_CHECK/><ICE_NOMINATED/>"
+                "<ICE_PRFLX_FOUND/><ICE_SWITCHING_ROLE/><_DTLS_SRTP/><_DTLS_SRTP_FAILED/>"
                 "<mode mod='PBX0' name='started'/><_pbx_connector_intern/><_pbx_pickup_req/>"
                 "<_pbx_im_session/></chk>",
                 values[0], values[1], values[2], values[3]));

@@ -1,0 +1,349 @@
+#include "test/unit/media/fax/fax_pages.h"
+#include "test/unit/rig/media_rig.h"
+#include "test/unit/rig/memory_files.h"
+
+#include <gtest/gtest.h>
+
+using namespace tarv_os;
+
+namespace {
+
+const ip_addr fax_device_addr = ip_addr::v4(192, 0, 2, 1), far_fax_addr = ip_addr::v4(192, 0, 2, 2);
+
+// A call that lends its RTP channel to a fax channel, and the call logic of both.
+class fax_call final : public serial, public medialib {
+public:
+    explicit fax_call(int channel_type = 16)
+        : serial("CALL"), medialib(static_cast<serial&>(*this)) {
+        far_port.bind_datagrams(5000);
+        channel = modman::create_channel(channel_type, *this, 0, "FAX", nullptr);
+    }
+    ~fax_call() override {
+        hang_up();
+        media_close();
+        serial_queue_run();
+        for (const char* name :
+             {"webfax_ch", "t30", "facsimile_g3", "facsimile_ECM", "rtp_channel"})
+            EXPECT_TRUE(mem_client_count_is(name, 0)) << name;
+        EXPECT_EQ(drive->handle_count(), 0u);
+        EXPECT_EQ(the_kernel().mips, mips_before_);
+    }
+
+    void connect(uint16_t coder, uint16_t packet_ms = 20) {
+        serial::bind(*channel.get(), 0); // who hears the offer
+        media_initialize({.flags = channels::no_ice, .addr = fax_device_addr, .t38 = true});
+        serial_queue_run();
+        media_config({channel_coder_to_media_coder(coder), far_fax_addr, 5000});
+        media_initialized();
+        tell(channel_event_init{{.coder = coder, .frame = packet_ms}});
+        tell(channel_event_connect{});
+    }
+    void tell(event e) {
+        send(channel, std::move(e));
+        serial_queue_run();
+    }
+    void order(const std::string& text, uint8_t type = 3) {
+        tell(channel_event_control::of(ie_from_text(text.c_str(), type, 255)));
+    }
+    void hang_up() { tell(channel_event_disconnect{}); }
+
+    // Until both have ended. What is on the way may be changed.
+    void talk_to(far::fax& peer, const std::function<void(std::string& ifp)>& tamper) {
+        uint16_t number = 0;
+        for (int tick = 0; tick < 200 * 50 && !(peer.ended() && str::contains(told, "DISC"));
+             ++tick) {
+            run_for(1);
+            for (const memory_datagram& d : far_port.take_datagrams()) {
+                const std::string udptl = d.data.str();
+                std::string ifp = udptl.substr(3, udptl[2]);
+                tamper(ifp);
+                peer.receive(uint8_t(udptl[0]) << 8 | uint8_t(udptl[1]), ifp);
+            }
+            peer.tick();
+            for (std::string& ifp : std::exchange(peer.sent, {})) {
+                tamper(ifp);
+                const std::string length = ifp.size() < 128
+                                               ? lib_string("%02x", ifp.size())
+                                               : lib_string("%04x", 0x8000 + ifp.size());
+                far_port.send_to({fax_device_addr, t38_port_},
+                                 bytes(lib_string("%04x", number++) + length) + ifp +
+                                     bytes("0000"));
+            }
+        }
+        hang_up();
+    }
+
+    stack_kernel kernel;
+    running_time time;
+    memory_network net;
+    const media_device device{net, "NET", fax_device_addr};
+    memory_peer far_port{net.add_host("FAR", far_fax_addr)};
+    const std::unique_ptr<memory_files> drive = memory_files::start("FILES");
+    const std::unique_ptr<module_entity> module =
+        start_module<module_entity>("webfax", "WEBFAX", "0 FILES 1");
+    serial_ref channel;
+    std::string told; // a line a message, and the names of other events
+
+private:
+    void initialized(const media_transport& own) override { t38_port_ = own.t38_port; }
+    void serial_event(serial* sender, event& e) override {
+        if (const auto* control = e.as<channel_event_control>())
+            told += control->control.str().substr(2) + "\n";
+        else if (e.is<ph_event_deactivate>())
+            send(modman::manager(), serial_event_close{sender});
+        else if (!lending_event(*sender, e) && !e.is<channel_event_control_ack>())
+            told += std::string(e.type()->name) + "\n";
+    }
+
+    const int mips_before_ = the_kernel().mips;
+    uint16_t t38_port_ = 0;
+};
+
+using tampering = std::function<void(std::string&)>;
+const tampering untouched = [](std::string&) {};
+
+// The frames that begin so get a wrong address.
+tampering damaging(const char* digits, int times) {
+    return [start = bytes(digits), times](std::string& ifp) mutable {
+        if (const size_t at = ifp.find(start); at != ifp.npos && times-- > 0)
+            ifp[at] = 0x55;
+    };
+}
+
+// So many packets of training checks or of pages without error correction, behind the first ones.
+tampering garbling(int spared, int count) {
+    return [=](std::string& ifp) mutable {
+        if (ifp.size() > 15 && uint8_t(ifp[2]) == 0xe0 && spared-- <= 0 && count-- > 0)
+            ifp[10] = ifp[11] = ifp[12] = 0x37;
+    };
+}
+
+} // namespace
+
+TEST(webfax, sends_what_another_terminal_prints) {
+    const struct {
+        const char* name;
+        bool ecm;
+        tampering tamper = untouched;
+        int bit_rate = 14400;
+        size_t dense_lines = 3;
+        const char* options = "";
+    } cases[] = {
+        {"plain", false},
+        {"error correction", true},
+        {"no error correction here", true, untouched, 4800, 3, "&disable-ECM&modem=V27"},
+        {"two blocks", true, untouched, 14400, 300},
+        {"a frame lost twice", true, damaging("ffc060 40", 2)},
+        {"a frame lost until the modem is slower", true, damaging("ffc060 40", 4), 12000},
+        {"a damaged RCP", true, damaging("ffc061", 1)},
+        {"a bad training", false, garbling(20, 100), 12000},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.name);
+        const far::page first = test_page(one.dense_lines, 4), second = test_page(100);
+        far::page doubled;
+        for (const far::row& row : second)
+            doubled.insert(doubled.end(), 2, row);
+        fax_call call;
+        call.drive->files["/out.sff"] =
+            sff_start + sff_page_of(first) + sff_page_of(second, 0) + sff_end;
+        call.order("/out.sff?direction=out", 4);
+        call.order(std::string("going&subscriber-id=+49 (555) 01#00") + one.options);
+        call.connect(coder::t38udp);
+        far::fax peer({}, {one.ecm});
+        call.talk_to(peer, one.tamper);
+
+        EXPECT_EQ(call.told, "connected?remote-subscriber-id=+49 555 0199\ntransmitting?page=1\n"
+                             "transmitting?page=2&pages=2\ncompleted?pages=2\nDISC\n");
+        EXPECT_EQ(peer.outcome(), "OK");
+        EXPECT_EQ(peer.peer_identity(), "+49 555 0100");
+        EXPECT_EQ(peer.bit_rate(), one.bit_rate);
+        EXPECT_EQ(str::contains(call.kernel.debug, "FCD frame 0 (0,1)"), one.dense_lines > 100);
+        EXPECT_TRUE(peer.received() == std::vector({first, doubled}));
+    }
+}
+
+TEST(webfax, receives_what_another_terminal_scans) {
+    const struct {
+        const char* name;
+        far::fax::settings how;
+        tampering tamper = untouched;
+        size_t dense_lines = 3;
+        const char* traced = "event CFR";
+    } cases[] = {
+        {"plain", {false}},
+        {"data in end marks", {false, true}},
+        {"error correction", {true}},
+        {"two blocks", {true}, untouched, 300, "PPS-NULL"},
+        {"a frame lost twice", {true}, damaging("ffc060 40", 2), 3, "event PPR"},
+        {"a frame lost until the modem is slower",
+         {true},
+         damaging("ffc060 40", 5),
+         3,
+         "event CTR"},
+        {"a damaged RCP", {true, true}, damaging("ffc061", 1)},
+        {"a bad training", {false}, garbling(20, 1), 3, "event FTT"},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.name);
+        const std::vector<far::page> pages{test_page(one.dense_lines, 4), test_page(100)};
+        fax_call call;
+        call.connect(coder::t38udp);
+        call.order("/in.sff?direction=incoming&trace=true");
+        far::fax peer(pages, one.how);
+        call.talk_to(peer, one.tamper);
+
+        EXPECT_EQ(call.told, "connected?remote-subscriber-id=+49 555 0199\nreceiving?page=1\n"
+                             "receiving?page=2\ncompleted?pages=2\nDISC\n");
+        EXPECT_EQ(peer.outcome(), "OK");
+        EXPECT_TRUE(pages_of_sff(call.drive->files["/in.sff"]) == pages);
+        EXPECT_TRUE(str::contains(call.kernel.debug, one.traced));
+    }
+}
+
+TEST(webfax, sends_a_bad_page_again_and_confirms_none) {
+    const far::page page = test_page(100);
+    {
+        fax_call call;
+        call.drive->files["/out.sff"] = sff_start + sff_page_of(page) + sff_page_of(page) + sff_end;
+        call.order("/out.sff?direction=outgoing&trace=true");
+        call.connect(coder::t38udp);
+        far::fax peer({}, {});
+        call.talk_to(peer, garbling(160, 60));
+        EXPECT_TRUE(call.told.ends_with("completed?pages=2\nDISC\n")) << call.told;
+        EXPECT_TRUE(peer.received() == std::vector({page, page}));
+        EXPECT_TRUE(str::contains(call.kernel.debug, "t30: State II <- state response-rec: RTN."));
+    }
+    for (const bool ecm : {false, true}) {
+        fax_call call;
+        call.order("/in.sff?direction=incoming&trace=true");
+        call.connect(coder::t38udp);
+        far::fax peer({page}, {ecm});
+        call.talk_to(peer, ecm ? damaging("ffc060 40", 1000) : garbling(55, 1000));
+        EXPECT_FALSE(str::contains(call.told, "completed")) << call.told;
+        EXPECT_FALSE(str::contains(call.kernel.debug, "Transmit event MCF"));
+        EXPECT_TRUE(str::contains(call.kernel.debug, ecm ? "event PPR" : "event RTN"));
+    }
+}
+
+TEST(webfax, says_why_it_has_failed) {
+    const std::string good = sff_start + sff_page_of(test_page(3)) + sff_end;
+    const struct {
+        const char* url;
+        std::string file;
+        const char* result;
+        bool answered = true;
+        uint16_t coder = coder::t38udp;
+        tampering tamper = untouched;
+    } cases[] = {
+        {"/none?direction=outgoing", "", "error?cause=file-open&description=file not found"},
+        {"/f?direction=outgoing", "",
+         "aborted?cause=file-read&description=empty file or read error"},
+        {"/f?direction=outgoing", good.substr(0, 50),
+         "error?cause=file-type&description=unexpected file end"},
+        {"/f?direction=outgoing", (good + std::string(8192, 0)).substr(0, 8192), ""},
+        {"/f?direction=outgoing&direction=incoming", good,
+         "error?cause=uui&description=illegal direction change"},
+        {"/f?direction=outgoing", good, "aborted?cause=no-response&description=", false},
+        {"/f?direction=incoming", "", "aborted?cause=no-response&description=", false},
+        {"/f?direction=incoming", "", "aborted?cause=timeout&description=T.38 connection", false,
+         coder::g729},
+        {"/f?direction=outgoing", good,
+         "aborted?cause=bad-connection&description=error correction aborted, max. tries", true,
+         coder::t38udp, damaging("ffc060 00", 1000)},
+    };
+    for (const auto& one : cases) {
+        fax_call call;
+        call.drive->files["/f"] = one.file;
+        call.order(one.url);
+        call.connect(one.coder);
+        far::fax peer({}, {true});
+        if (one.answered)
+            call.talk_to(peer, one.tamper);
+        else
+            run_for(121 * 50);
+        EXPECT_TRUE(call.told.ends_with(lib_string("DISC%s\n", one.result))) << one.url << '\n'
+                                                                             << call.told;
+    }
+
+    fax_call call;
+    call.drive->largest_file = 100;
+    call.order("/in.sff?direction=incoming");
+    call.connect(coder::t38udp);
+    far::fax peer({test_page(500)}, {});
+    call.talk_to(peer, untouched);
+    EXPECT_TRUE(call.told.ends_with(
+        "page=1\nDISCerror?cause=file-write&description=file system out of space\n"))
+        << call.told;
+}
+
+TEST(webfax, calls_with_a_tone_until_it_asks_for_t38_itself) {
+    const struct {
+        uint16_t coder, packet_ms;
+        size_t payload, packets;
+    } cases[] = {
+        {coder::g711a, 0, 480, 99}, {coder::g729a, 25, 20, 299}, {coder::g723_63, 70, 48, 99}};
+    for (const auto& one : cases) {
+        fax_call call;
+        EXPECT_EQ(modman::create_channel(16, call, 0, "SECOND", nullptr), nullptr);
+        call.drive->files["/f"] = sff_start;
+        call.order("/f?direction=outgoing");
+        call.connect(one.coder, one.packet_ms);
+        call.order("CONNECTED");
+        run_for(299);
+        EXPECT_EQ(call.told, "");
+        run_for(100);
+        EXPECT_EQ(call.told, "CHANNEL_INIT\n");
+
+        const std::vector<memory_datagram> sent = call.far_port.take_datagrams();
+        EXPECT_EQ(sent.size(), one.packets);
+        std::string sound;
+        for (const memory_datagram& d : sent)
+            sound += d.data.str().substr(12);
+        EXPECT_EQ(sound.size(), one.packets * one.payload);
+        if (one.coder != coder::g711a)
+            continue;
+        int periods = 0;
+        for (size_t i = 1; i < 4000; ++i)
+            periods += sound[i] & ~sound[i - 1] & 0x80 ? 1 : 0;
+        EXPECT_NEAR(periods, 550, 2);
+        EXPECT_EQ(sound.substr(4000, 24000), std::string(24000, '\xd5'));
+        EXPECT_EQ(sound.substr(28000, 4000), sound.substr(0, 4000));
+    }
+}
+
+TEST(webfax, uses_the_modem_of_a_signal_processor_until_the_call_has_t38) {
+    struct dsp_channel final : event_recorder<>, channel_ctrl {
+        void* get_interface(interface_id) override { return static_cast<channel_ctrl*>(this); }
+        coder_list get_coders() override { return {{coder::g711u}, true}; }
+    };
+    struct dsp_driver final : resource_driver {
+        serial* create_channel(int type, serial& user, context_t, const char*, serial*) override {
+            dsp_channel* made = type == 17 ? &audio : type == 18 ? &modem : nullptr;
+            if (made)
+                made->partner = &user;
+            return made;
+        }
+        serial& driver_serial() override { return closes; }
+        dsp_channel audio, modem;
+        event_recorder<> closes;
+    } dsp;
+    modman::register_driver(dsp);
+    fax_call call(19);
+    EXPECT_EQ(get_interface<channel_ctrl>(*call.channel.get())->get_coders().coders.size(), 1u);
+    call.tell(channel_event_init{{.coder = coder::g711u}});
+    call.tell(channel_event_connect{});
+    call.order("/in.sff?direction=incoming");
+    run_for(10);
+    EXPECT_EQ(dsp.audio.heard(), "CHANNEL_INIT CHANNEL_PCM_INFO");
+    EXPECT_EQ(dsp.modem.heard(), "CHANNEL_INIT CHANNEL_CONNECT CHANNEL_PCM_INFO PH-FAX-SEND");
+    EXPECT_EQ(hex(dsp.modem.last<ph_event_fax_send>().data), "000001040000"); // CED
+
+    call.tell(channel_event_init{{.coder = coder::t38tcp}});
+    for (dsp_channel* each : {&dsp.audio, &dsp.modem}) {
+        EXPECT_EQ(each->heard(), "CHANNEL_DISCONNECT");
+        each->tell(ph_event_deactivate{});
+        EXPECT_EQ(dsp.closes.last<serial_event_close>().closing, each);
+    }
+    EXPECT_EQ(call.told, "CHANNEL_UNPAUSE_DONE\n");
+}

@@ -1,0 +1,200 @@
+#include "test/unit/media/fake_channel.h"
+#include "test/unit/rig/media_rig.h"
+
+using namespace tarv_os;
+
+namespace {
+
+// The call logic between two endpoints.
+struct joining_logic final : serial {
+    joining_logic(serial& a, serial& b) : serial("LOGIC"), a(a), b(b) {
+        a.bind(*this, 0);
+        b.bind(*this, 0);
+    }
+    void serial_event(serial* sender, event& e) override {
+        send(sender == &a ? b : a, std::move(e));
+    }
+    serial &a, &b;
+};
+
+packet local_descriptor(uint32_t id, std::initializer_list<uint16_t> coders) {
+    channels made{.type = channels_type::local, .id = id};
+    for (const uint16_t coder : coders)
+        made.add_coder({.coder = coder, .rate = 8000});
+    return made.encode();
+}
+
+class media_endpoints : public testing::Test {
+protected:
+    // "a" is a packet of one frame; each further character of a word is a frame more, or with "h"
+    // in front half a frame. A number is the time stamp in frames of the next packet, "." a tick.
+    std::string play(const std::string& story) {
+        std::istringstream words(story);
+        for (std::string word; words >> word;) {
+            std::string sound;
+            if (word[0] == '.')
+                for (size_t i = 0; i < word.size(); ++i)
+                    one.tick();
+            else if (str::is_digit(word[0]))
+                timestamp = 0xffffff00 + static_cast<uint32_t>(std::stod(word) * 160);
+            else
+                for (const char c : word.substr(word[0] == 'h'))
+                    sound.append(word[0] == 'h' ? 80 : 160, c);
+            if (!sound.empty())
+                one.ph_recv(packet(sound), std::exchange(timestamp, timestamp + sound.size()), 8);
+        }
+        return std::exchange(one.played, {});
+    }
+
+    stack_kernel kernel;
+    running_time time;
+    speaking_endpoint one, other;
+    uint32_t timestamp = 0;
+};
+
+} // namespace
+
+TEST_F(media_endpoints, play_frames_in_the_order_of_their_time) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"0 a . b . c . d ....", "...abcd"},
+        {"0 a 2 c 1 b .......", "...abc."},
+        {"0 a 2 c ..... 1 b ..", "...a.c."},    // too late
+        {"0 a 0 b 40 c .....", "...a."},        // twice, and too early
+        {"0 a 1.5 hbcc 1 hx ......", "...abc"}, // halves
+        {"0 ha .....", "....."}};
+    for (const auto& [story, played] : cases) {
+        one.configure_g711();
+        play(". z ................................................"); // what was there before
+        one.configure_g711();
+        play(".");
+        EXPECT_EQ(play(story), played) << story;
+    }
+}
+
+TEST_F(media_endpoints, keep_the_delay_within_its_bounds_and_follow_a_new_clock) {
+    one.configure_g711();
+    play(". 0 aaaaaaaaaaaa");
+    std::string played;
+    for (int i = 0; i < 420; ++i)
+        played += play(". a");
+    played = play("x ....................");
+    EXPECT_EQ(played.find('x'), 13u) << played; // two frames were dropped
+
+    play("9000");
+    for (int i = 0; i < 10; ++i)
+        played = play("b .");
+    EXPECT_EQ(played, "b");
+}
+
+TEST_F(media_endpoints, take_any_packet_time) {
+    for (const uint32_t ms : {0u, 1u, 5u, 256u, 257u, 701u, 65535u}) {
+        const uint32_t samples = one.configure({media_type::g711a, ms, ms * 8, 0, 60, 120});
+        EXPECT_EQ(samples, ms <= 256 ? ms * 8 : 0);
+        for (uint32_t i = 0; i < 300; ++i) {
+            one.play(jitter_buffer::delivery::play_out);
+            one.ph_recv(packet(std::string(7000, 'x')), i * samples + i % 7, 8);
+        }
+        EXPECT_EQ(str::contains(std::exchange(one.played, {}), "xxx"), samples != 0) << ms;
+    }
+}
+
+TEST_F(media_endpoints, cut_g723_into_frames_by_their_kind) {
+    one.configure({media_type::g723, 30, 0, 40, 50, 60});
+    play(".");
+    const std::string frames = '\0' + std::string(23, 'a') + '\1' + std::string(19, 'b') + "\2ccc";
+    one.ph_recv(packet(frames + '\0' + "cut"), 0, 4);
+    EXPECT_EQ(play("....."), ".abc.");
+}
+
+TEST_F(media_endpoints, two_are_joined_by_local_channels) {
+    one.descriptor = local_descriptor(1, {coder::g722, coder::g729, coder::g711a});
+    other.descriptor = local_descriptor(2, {coder::g711u, coder::g711a, coder::g722});
+    joining_logic logic(one, other);
+    event_recorder<> listener;
+    listener.partner = &other;
+    listener.tell(ph_event_dtmf_recv{reinterpret_cast<context_t>(static_cast<serial*>(&listener))});
+    for (int round = 0; round < 2; ++round) { // the second time the old channels must close first
+        logic.send(one, channel_event_unpause{});
+        logic.send(other, channel_event_unpause{});
+        serial_queue_run();
+        EXPECT_TRUE(mem_client_count_is("local_channel", 2));
+        EXPECT_EQ(std::exchange(one.init, {}).value().coder, coder::g711a);
+        EXPECT_EQ(std::exchange(other.init, {}).value().peer_id, 1u);
+
+        one.configure_g711();
+        other.configure_g711();
+        one.to_say = other.to_say = " abc";
+        for (int i = 0; i < 8; ++i, serial_queue_run()) {
+            one.tick();
+            other.tick();
+        }
+        EXPECT_EQ(std::exchange(other.played, {}), ".... abc");
+        one.rtp_dtmf('c');
+        serial_queue_run();
+        EXPECT_EQ(listener.last<ph_event_dtmf_far>().digit, 'C');
+    }
+    EXPECT_FALSE(one.close());
+    serial_queue_run();
+    EXPECT_TRUE(one.closed && other.close());
+    EXPECT_TRUE(mem_client_count_is("local_channel", 0));
+}
+
+TEST_F(media_endpoints, answer_every_offer) {
+    event_recorder<> lender, second, third, fourth;
+    fake_channel lent;
+    const auto offer = [&](event_recorder<>& from) {
+        from.partner = &one;
+        from.tell(channel_event_media_initialized{&from});
+    };
+    const auto lend = [&] {
+        lent.bind(one);
+        serial_queue_run();
+    };
+    offer(lender);
+    lend();
+    offer(second);
+    EXPECT_EQ(second.heard(), "");
+    offer(third);
+    EXPECT_EQ(second.heard(), "CHANNEL_MEDIA_REJECT");
+    lender.tell(channel_event_media_unbind{});
+    EXPECT_EQ(third.heard(), "CHANNEL_MEDIA_BIND");
+
+    lend();
+    offer(fourth);
+    EXPECT_FALSE(one.close());
+    third.tell(channel_event_media_unbind{});
+    EXPECT_TRUE(one.closed);
+    offer(second);
+    EXPECT_EQ(fourth.heard() + " " + second.heard(), "CHANNEL_MEDIA_REJECT CHANNEL_MEDIA_REJECT");
+}
+
+// The owner may end before it has asked for its channel, or while that is on its way back.
+TEST_F(media_endpoints, close_a_channel_whose_owner_is_gone) {
+    struct lender final : serial, medialib {
+        lender() : serial("OWNER"), medialib(static_cast<serial&>(*this)) {}
+        void serial_event(serial* sender, event& e) override { lending_event(*sender, e); }
+        void initialized(const media_transport&) override { media_initialized(); }
+    };
+    struct killer final : serial {
+        using serial::serial;
+        void serial_event(serial*, event&) override { victim.reset(); }
+        std::unique_ptr<lender> victim;
+    } end("END");
+    memory_network net;
+    const media_device device(net, "NET", ip_addr::v4(192, 0, 2, 1));
+    for (int moment = 0; moment < 3; ++moment) {
+        end.victim = std::make_unique<lender>();
+        end.victim->serial::bind(one, 0);
+        end.victim->media_initialize({.flags = channels::no_ice});
+        serial_queue_run();
+        if (moment)
+            end.victim->media_close();
+        if (moment == 2)
+            end.send(end, channel_event_pause{});
+        else
+            end.victim.reset();
+        serial_queue_run();
+        EXPECT_TRUE(mem_client_count_is("rtp_channel", 0)) << moment;
+    }
+    EXPECT_TRUE(one.close());
+}

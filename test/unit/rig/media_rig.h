@@ -1,0 +1,102 @@
+// Real media channels on a network in memory, in running time.
+#pragma once
+
+#include "common/media/endpoint/jitter_buffer.h"
+#include "common/voip/ph_event.h"
+#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/stack_rig.h"
+
+namespace tarv_os {
+
+// The signalling side of a channel, which keeps all that it is told.
+class media_party : public event_recorder<>, public medialib {
+public:
+    media_party() : event_recorder("PARTY"), medialib(static_cast<serial&>(*this)) {}
+    ~media_party() override {
+        media_close();
+        serial_queue_run();
+    }
+
+    void open(rtp_channel_config config) {
+        config.user = this;
+        media_initialize(config);
+        serial_queue_run();
+    }
+    // G.711 A-law to where that one has its ports.
+    struct media_config way_to(const media_party& other) const {
+        return {.media_type = media_type::g711a,
+                .addr = other.own.addr,
+                .rtp_port = other.own.rtp_port,
+                .rtcp_port = other.own.rtcp_port};
+    }
+    void say(std::string_view sound) {
+        ph_send(packet(sound), timestamp_ += 160, 8);
+        serial_queue_run();
+    }
+    std::string take_sound() { return std::exchange(sound, {}); }
+    media_channel* channel() const { return current_channel(); }
+
+    media_transport own;
+    std::string sound;
+    std::string alarms;
+    text stun_setting;
+
+private:
+    void initialized(const media_transport& transport) override { own = transport; }
+    void ph_recv(packet data, uint32_t, uint32_t) override { sound += data.str(); }
+    void media_error(uint32_t code, const char* text, const char*) override {
+        alarms += lib_string("%x %s;", code, text);
+    }
+    text get_stun_server() override { return stun_setting; }
+
+    uint32_t timestamp_ = 0;
+};
+
+// An endpoint that says one frame after the other of a text, and keeps what it plays.
+class speaking_endpoint : public jitter_buffer {
+public:
+    speaking_endpoint() : jitter_buffer("ENDPOINT", nullptr, false) {}
+
+    void configure_g711() { configure({media_type::g711a, 20, 160, 0, 60, 120}); }
+    void tick() {
+        send_frame();
+        play(delivery::play_out);
+    }
+
+    std::string to_say; // a character for each frame
+    std::string played; // the same; "." for a frame that is missing
+    packet descriptor;
+    std::optional<coder_config> init;
+    bool closed = false;
+
+private:
+    size_t produce(std::span<uint8_t> room) override {
+        if (to_say.empty())
+            return 0;
+        std::ranges::fill(room.first(160), to_say.front());
+        to_say.erase(0, 1);
+        return 160;
+    }
+    void play_out(byte_view frame) override { played += frame.empty() ? '.' : frame.back(); }
+    void channel_init(const coder_config& config) override { init = config; }
+    packet get_channels() override { return descriptor; }
+    void jb_closed() override { closed = true; }
+};
+
+// A host with the media module that all channels are made by from now on.
+class media_device {
+public:
+    media_device(memory_network& net, const std::string& name, const ip_addr& addr,
+                 const std::string& more_services = {})
+        : host(net.add_host(name.c_str(), addr)),
+          module_(start_module<module_entity>("media", name + "-MEDIA",
+                                              "0 " + name + " - " + more_services)) {}
+    ~media_device() { serial_queue_run(); }
+
+    memory_host& host;
+
+private:
+    const std::unique_ptr<module_entity> module_;
+};
+
+} // namespace tarv_os
