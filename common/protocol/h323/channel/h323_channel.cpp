@@ -31,6 +31,7 @@ void h323_channel::describe(const void* object, packet& into) {
                              c.channels_.recv_count(), c.capabilities_.unacknowledged(),
                              c.remote_efc_, c.transport_.connection(), c.transport_.listener(),
                              c.close_requested_, c.user()));
+    into.put_tail(c.media_state());
 }
 
 void h323_channel::set_state(state next) {
