@@ -14,6 +14,10 @@ pbx                protocol/soap/ protocol/http/httpfile.h protocol/httpclient/h
 relay              protocol/http/httpfile.h
 dect               protocol/http/httpfile.h
 protocol/dummysig  protocol/soap/
+protocol/inet/ip4  protocol/inet/core/
+protocol/inet/ip6  protocol/inet/core/
+protocol/inet/tcp  protocol/inet/core/
+protocol/inet/udp  protocol/inet/core/
 protocol/remote_media protocol/soap/
 protocol/sip       protocol/ntlm/
 '

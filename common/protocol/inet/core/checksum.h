@@ -1,0 +1,24 @@
+// The Internet checksum (RFC 1071). Over data that holds its own checksum it is 0.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/lib/packet.h"
+
+namespace tarv_os {
+
+uint16_t internet_checksum(const packet& data, uint32_t start = 0);
+
+// Stands before a message of TCP, UDP or ICMPv6 in its checksum.
+struct pseudo_header {
+    bool is_ip6;
+    const ip_addr& src;
+    const ip_addr& dst;
+    uint8_t protocol;
+
+    uint16_t checksum(const packet& message) const;
+};
+
+// Fills the field of a header that has just been put in front.
+void store_checksum(packet& message, int offset, uint16_t checksum);
+
+} // namespace tarv_os

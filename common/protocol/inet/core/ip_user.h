@@ -1,0 +1,71 @@
+// What an IP stack sees of the protocol layers above it.
+#pragma once
+
+#include "common/lib/command_line.h"
+#include "common/os/mib.h"
+#include "common/protocol/inet/core/ip_api.h"
+#include "common/protocol/inet/socket.h"
+
+namespace tarv_os {
+
+class xml_io;
+struct mib_request;
+
+// How a datagram came in.
+struct ip_arrival {
+    int if_num = 0;
+    int routed_if = 0; // by which it would leave; 0: it is addressed to the box
+    ip_addr src;
+    ip_addr dst;
+    bool outside = false; // addresses are translated, and one of these is not of the own network
+};
+
+class ip_user {
+public:
+    virtual ~ip_user() = default;
+
+    virtual void data_in(const ip_arrival& arrival, packet data) = 0;
+
+    virtual void config(arguments) {}
+    // The layer owns the socket until close_socket().
+    virtual socket* create_socket(socket_type, uint32_t /*options*/, const char* /*name*/,
+                                  bool /*trace*/) {
+        return nullptr;
+    }
+    virtual void close_socket(const serial*) {} // nothing for one that isn't the layer's
+    virtual void address_removed(const ip_addr&) {}
+
+    virtual void xml_info(xml_io&, int32_t /*parent*/) const {}
+    virtual packet list_sockets() const { return packet::empty_packet(); }
+    virtual void register_mib(serial& /*agent*/, serial& /*stack*/) {} // more than its scalars
+    virtual std::optional<mib_binding> mib_lookup(const mib_request&) const { return {}; }
+};
+
+// A layer is bound to its stack's serial.
+using ip_layer_factory = std::unique_ptr<ip_user> (*)(ip_api& api, serial& stack);
+std::unique_ptr<ip_user> tcp_layer_create(ip_api& api, serial& stack);
+std::unique_ptr<ip_user> udp_layer_create(ip_api& api, serial& stack);
+
+struct ip_layer_factories {
+    ip_layer_factory tcp = tcp_layer_create;
+    ip_layer_factory udp = udp_layer_create;
+};
+
+// Those of the module "ip"; a test program may put its own here.
+inline constinit ip_layer_factories the_ip4_layers;
+
+// The two layers of one stack, with what both stacks do alike.
+struct ip_layers {
+    ip_layers(const ip_layer_factories& factories, ip_api& api, serial& stack)
+        : tcp(factories.tcp(api, stack)), udp(factories.udp(api, stack)) {}
+
+    socket* create_socket(socket_type type, uint32_t options, serial& user, context_t context,
+                          const char* name, bool trace);
+    void close_socket(const serial* closing);
+    void config(arguments args);
+
+    const std::unique_ptr<ip_user> tcp;
+    const std::unique_ptr<ip_user> udp;
+};
+
+} // namespace tarv_os

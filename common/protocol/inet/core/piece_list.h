@@ -1,0 +1,57 @@
+// Pieces of a stream or a datagram that come in any order, and may overlap.
+#pragma once
+
+#include "common/lib/packet.h"
+
+#include <map>
+
+namespace tarv_os {
+
+// A Position is ordered, and two of them differ by a number of bytes. A Piece has a `packet data`.
+template <class Position, class Piece>
+class piece_list {
+public:
+    // Of bytes that come twice those of the piece that starts first count. False when there is
+    // nothing new.
+    bool add(Position start, packet data) {
+        auto next = pieces_.upper_bound(start);
+        auto grown = next == pieces_.begin() ? pieces_.end() : std::prev(next);
+        if (grown == pieces_.end() || end_of(grown) < start) {
+            if (data.empty())
+                return false;
+            grown = pieces_.emplace_hint(next, start, std::make_unique<Piece>(std::move(data)));
+        } else if (!extend(grown, start, std::move(data))) {
+            return false;
+        }
+        for (; next != pieces_.end() && next->first <= end_of(grown); next = pieces_.erase(next))
+            extend(grown, next->first, std::move(next->second->data));
+        return true;
+    }
+
+    // All that follows without a gap on that position, before which there is nothing.
+    packet take(Position start) {
+        if (pieces_.empty() || pieces_.begin()->first != start)
+            return {};
+        return std::move(pieces_.extract(pieces_.begin()).mapped()->data);
+    }
+
+    size_t size() const { return pieces_.size(); }
+    void clear() { pieces_.clear(); }
+
+private:
+    using map = std::map<Position, std::unique_ptr<Piece>>;
+
+    static Position end_of(typename map::iterator piece) {
+        return piece->first + piece->second->data.length();
+    }
+    static bool extend(typename map::iterator piece, Position start, packet data) {
+        data.drop_head(end_of(piece) - start);
+        const bool more = !data.empty();
+        piece->second->data.join(std::move(data));
+        return more;
+    }
+
+    map pieces_; // no two overlap or touch
+};
+
+} // namespace tarv_os

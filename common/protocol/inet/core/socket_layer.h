@@ -1,0 +1,50 @@
+// What the layers of TCP and UDP have in common.
+#pragma once
+
+#include "common/protocol/inet/core/ip_log.h"
+#include "common/protocol/inet/core/ip_socket.h"
+#include "common/protocol/inet/core/ip_user.h"
+#include "common/protocol/inet/core/port_range.h"
+
+#include <unordered_map>
+
+namespace tarv_os {
+
+// Owns its sockets; the stack outlives it.
+class socket_layer : public serial, public ip_user {
+public:
+    void close_socket(const serial* closing) final;
+    packet list_sockets() const final;
+
+    // For its sockets:
+    ip_socket* find_own(const serial* socket) const; // null for anything else
+    socket_table& table_for(const ip_socket& socket);
+    void resign_catch_all(const ip_socket& socket); // if it is that
+    bool traces_packets_of(const ip_socket& socket) const;
+    void trace_packet(const socket_key& ends, bool outgoing, const packet& bytes) const;
+
+    ip_api& api;
+    const bool is_ip6;
+    ip_socket* catch_all = nullptr; // takes what comes to ports without a socket
+
+protected:
+    socket_layer(const char* name, uint8_t protocol, ip_api& api, serial& stack);
+
+    socket* keep(std::unique_ptr<ip_socket> socket);
+    void delete_socket(const ip_socket& socket) { owned_.extract(&socket); }
+
+    // The number behind the last "/name".
+    static std::optional<uint32_t> number_option(arguments args, const char* name);
+    void report_range(ip_alarm alarm, const char* text, bool invalid, uint32_t base, uint32_t size);
+    void publish_nat_range(const port_range& range) const;
+
+    socket_table sockets_;
+    socket_table nat_sockets_;
+    bool trace_all_packets_ = false;
+
+private:
+    const uint8_t protocol_;
+    std::unordered_map<const serial*, std::unique_ptr<ip_socket>> owned_;
+};
+
+} // namespace tarv_os

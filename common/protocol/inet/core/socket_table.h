@@ -1,0 +1,77 @@
+// Sockets by their two ends.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+
+#include <map>
+#include <span>
+#include <vector>
+
+namespace tarv_os {
+
+class ip_socket;
+
+// What is left out stands for any.
+struct socket_key {
+    uint16_t local_port = 0;
+    ip_addr local_addr;
+    int if_num = 0;
+    uint16_t remote_port = 0;
+    ip_addr remote_addr;
+
+    friend bool operator==(const socket_key&, const socket_key&) = default;
+};
+
+// Doesn't own the sockets, which leave it when they end. Of those that share a key the first holds
+// it, and the others follow, newest first.
+class socket_table {
+    // A key as it is compared: in the order of the members, addresses as little-endian words.
+    struct rank {
+        uint16_t local_port;
+        uint64_t local_front, local_back;
+        int if_num;
+        uint16_t remote_port;
+        uint64_t remote_front, remote_back;
+        friend auto operator<=>(const rank&, const rank&) = default;
+    };
+    using map = std::multimap<rank, ip_socket*>;
+
+public:
+    // A socket's place; it keeps that while its ends change.
+    class membership {
+    public:
+        membership() = default;
+        membership(const membership&) = delete;
+        ~membership() { leave(); }
+        explicit operator bool() const { return table_ != nullptr; }
+        void leave();
+
+    private:
+        friend class socket_table;
+        socket_table* table_ = nullptr;
+        map::iterator at_;
+    };
+
+    explicit socket_table(bool is_ip6) : is_ip6_(is_ip6) {}
+    socket_table(const socket_table&) = delete;
+
+    void enter(ip_socket& socket); // one that is in no table
+
+    ip_socket* find(const socket_key& key) const;
+    ip_socket* find_first(std::initializer_list<socket_key> keys) const;
+    std::vector<ip_socket*> sharers_of(const ip_socket& holder) const;
+    bool has_local_port(uint16_t port) const;
+
+    ip_socket* first() const;
+    ip_socket* after(const socket_key& key) const;
+    std::vector<ip_socket*> holders() const; // in the order of their keys
+
+private:
+    rank rank_of(const socket_key& key) const;
+    ip_socket* at(map::const_iterator place) const;
+
+    const bool is_ip6_;
+    map sockets_;
+};
+
+} // namespace tarv_os

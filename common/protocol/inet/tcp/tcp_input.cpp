@@ -1,0 +1,151 @@
+// What a segment does to a connection (RFC 793, section 3.9).
+#include "common/os/kernel.h"
+#include "common/protocol/inet/tcp/tcp_layer.h"
+#include "common/protocol/inet/tcp/tcp_socket.h"
+
+namespace tarv_os {
+
+constexpr uint32_t fin_wait2_ticks = 60 * ticks_per_second;
+constexpr uint32_t time_wait_ticks = 30 * ticks_per_second;
+
+void tcp_socket::input(tcp_segment segment) {
+    if (state_ == tcp_state::init || state_ == tcp_state::closed)
+        return;
+    if ((segment.syn && segment.fin) ||
+        (state_ != tcp_state::syn_sent && !receiver_.is_acceptable(segment))) {
+        if (state_ > tcp_state::syn_received && !segment.rst)
+            transmit_ack(sender_.next());
+        return;
+    }
+    in_input_ = true;
+    input_by_state(segment);
+    in_input_ = false;
+    if (std::exchange(output_deferred_, false))
+        output();
+}
+
+void tcp_socket::input_by_state(tcp_segment& segment) {
+    if (state_ == tcp_state::syn_sent)
+        return input_syn_sent(segment);
+    if (segment.rst)
+        return abort(0);
+    if (segment.syn) {
+        if (sender_.output_state() == tcp_sender::state::silent && !segment.ack)
+            return;
+        reset(segment);
+        return abort(0);
+    }
+    if (state_ == tcp_state::syn_received)
+        input_syn_received(segment);
+    else
+        input_synchronised(segment);
+}
+
+void tcp_socket::input_syn_sent(tcp_segment& segment) {
+    if (segment.ack && segment.ack_seq != sender_.next())
+        return reset(segment);
+    if (segment.rst)
+        return abort(0);
+    if (!segment.syn)
+        return reset(segment);
+    if (segment.max_segment_size)
+        sender_.limit_segment_size(*segment.max_segment_size);
+    sender_.take_syn(segment);
+    receiver_.take_syn(segment);
+    ack_now_ = true;
+    take_ack(segment);
+    take_data(segment);
+    if (sender_.syn_pending())
+        return enter(tcp_state::syn_received); // both have opened at once
+    establish();
+    start_keep_alive();
+}
+
+// Only who has seen our SYN knows its number.
+void tcp_socket::input_syn_received(tcp_segment& segment) {
+    if (!segment.ack)
+        return;
+    if (segment.ack_seq != sender_.oldest() + 1 || segment.ack_seq != sender_.next())
+        return reset(segment);
+    take_ack(segment);
+    establish();
+    take_data(segment);
+    start_keep_alive();
+    take_next_step();
+}
+
+void tcp_socket::input_synchronised(tcp_segment& segment) {
+    if (segment.ack) {
+        missed_probes_ = 0;
+        take_ack(segment);
+        take_data(segment);
+        if (sender_.update_window(segment))
+            output();
+    }
+    if (state_ == tcp_state::time_wait)
+        timers_.closing.start(time_wait_ticks);
+    else
+        take_next_step();
+}
+
+void tcp_socket::take_ack(const tcp_segment& segment) {
+    if (!segment.ack)
+        return;
+    if (segment.ack_seq > sender_.next())
+        transmit_ack(sender_.next());
+    else if (sender_.acknowledge(segment.ack_seq))
+        output();
+}
+
+void tcp_socket::take_data(tcp_segment& segment) {
+    if (state_ == tcp_state::last_ack || receiver_.has_fin())
+        return;
+    ack_now_ |= receiver_.take(segment);
+    deliver();
+    if (ack_now_)
+        output();
+}
+
+void tcp_socket::establish() {
+    enter(tcp_state::established);
+    layer_.log(*this, "TCP-Up", key());
+    if (passive_)
+        send_bound(socket_event_accept_complete{});
+    else
+        send_bound(socket_event_connect_complete{});
+}
+
+// Where the two FINs have brought it.
+void tcp_socket::take_next_step() {
+    const bool theirs = receiver_.has_fin(), ours = sender_.fin_acknowledged();
+    if (state_ == tcp_state::last_ack && ours) {
+        receiver_.discard();
+        abort(0);
+    } else if (theirs && ours) {
+        enter_time_wait();
+    } else if (state_ == tcp_state::established && theirs) {
+        enter(tcp_state::close_wait);
+    } else if (state_ == tcp_state::fin_wait1 && theirs) {
+        enter(tcp_state::closing);
+    } else if (state_ == tcp_state::fin_wait1 && ours) {
+        enter(tcp_state::fin_wait2);
+        timers_.closing.start(fin_wait2_ticks);
+    }
+}
+
+void tcp_socket::enter_time_wait() {
+    timers_.stop_all_but_closing();
+    enter(tcp_state::time_wait);
+    timers_.closing.start(time_wait_ticks);
+    receiver_.discard();
+    report_down(0);
+}
+
+void tcp_socket::reset(const tcp_segment& segment) {
+    if (segment.rst)
+        return;
+    layer_.mib().count_reset();
+    layer_.transmit(*this, tcp_reset_for(segment, segment.data.length() + segment.fin));
+}
+
+} // namespace tarv_os

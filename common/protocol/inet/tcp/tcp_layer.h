@@ -1,0 +1,71 @@
+// The stream layer of an IP stack: its ports, and which socket gets a segment.
+//
+// A tcp_socket is one connection, made of a tcp_sender and a tcp_receiver, or has a tcp_listener at
+// work. Only tcp_segment sees the bytes of a header.
+#pragma once
+
+#include "common/protocol/inet/core/socket_layer.h"
+#include "common/protocol/inet/tcp/tcp_mib.h"
+#include "common/protocol/inet/tcp/tcp_segment.h"
+
+namespace tarv_os {
+
+class tcp_socket;
+
+struct tcp_settings {
+    struct keep_alive {
+        uint32_t ticks = 20 * ticks_per_second;
+        int misses = 6;
+    };
+    keep_alive signalling_keep_alive;
+    uint32_t backlog = 100;
+    int nat_buffer = 65535;
+    int buffer = 65535;
+    bool logs_connections = false;
+
+    keep_alive keep_alive_for(uint8_t priority) const {
+        return priority == socket_option::priority1 ? signalling_keep_alive : keep_alive{};
+    }
+    int buffer_for(uint32_t options) const {
+        return options & socket_option::nat ? nat_buffer : buffer;
+    }
+};
+
+class tcp_layer final : public socket_layer {
+public:
+    MEM_CLASS(tcp_layer, "tcp_layer")
+
+    tcp_layer(ip_api& api, serial& stack);
+
+    void config(arguments args) override;
+    socket* create_socket(socket_type, uint32_t options, const char* name, bool trace) override;
+    void data_in(const ip_arrival& arrival, packet data) override;
+    void address_removed(const ip_addr& address) override;
+    void register_mib(serial& agent, serial& stack) override { mib_.register_mib(agent, stack); }
+    std::optional<mib_binding> mib_lookup(const mib_request& request) const override {
+        return mib_.lookup(request);
+    }
+
+    // For its sockets:
+    const tcp_settings& settings() const { return settings_; }
+    tcp_mib& mib() { return mib_; }
+    uint16_t choose_port(const tcp_socket& socket); // 0 when none is free
+    void enter(tcp_socket& socket);                 // it stays out when its key is in use
+    void transmit(const tcp_socket& socket, tcp_segment segment);
+    void refuse(const socket_key& ends, const tcp_segment& segment);
+    void log(tcp_socket& socket, const char* what, const socket_key& ends);
+
+private:
+    static tcp_settings read_settings(arguments args);
+    void configure_nat(uint32_t base, uint32_t size);
+    tcp_socket* connection_for(const ip_arrival& arrival, const socket_key& ends) const;
+    tcp_socket* listener_for(const ip_arrival& arrival, uint16_t port) const;
+    packet encode(const socket_key& ends, tcp_segment segment) const;
+
+    tcp_settings settings_;
+    port_range ports_{2048, 65535};
+    port_range nat_ports_;
+    tcp_mib mib_{sockets_};
+};
+
+} // namespace tarv_os

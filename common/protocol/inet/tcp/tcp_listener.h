@@ -1,0 +1,45 @@
+// The requests that wait at a listening socket, whose user is offered one at a time.
+#pragma once
+
+#include "common/protocol/inet/core/socket_table.h"
+#include "common/protocol/inet/tcp/tcp_segment.h"
+
+#include <list>
+
+namespace tarv_os {
+
+class tcp_layer;
+class tcp_socket;
+
+struct tcp_data {
+    MEM_CLASS(tcp_data, "tcp_data")
+    socket_key ends; // without interface
+    bool local_dst = false;
+    tcp_segment segment;
+};
+
+class tcp_listener {
+public:
+    tcp_listener(tcp_layer& layer, tcp_socket& socket) : layer_(layer), socket_(socket) {}
+
+    void start() { listening_ = true; }
+    void cancel(); // what is on offer can still be answered
+    bool is_listening() const { return listening_; }
+
+    void queue(tcp_data request);
+    bool has_offer() const { return offered_; }
+    // Null refuses. The taker answers the peer at once, or when it gets an accept of its own.
+    enum class reply : uint8_t { now, later };
+    void answer_offer(tcp_socket* taker, reply when);
+
+private:
+    void offer_next();
+
+    tcp_layer& layer_;
+    tcp_socket& socket_;
+    std::list<std::unique_ptr<tcp_data>> pending_;
+    bool offered_ = false; // the first of them
+    bool listening_ = false;
+};
+
+} // namespace tarv_os

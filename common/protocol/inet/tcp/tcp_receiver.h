@@ -1,0 +1,53 @@
+// The receiving half of a connection: it puts data in order, and keeps it until the user asks.
+#pragma once
+
+#include "common/protocol/inet/core/piece_list.h"
+#include "common/protocol/inet/socket_event.h"
+#include "common/protocol/inet/tcp/tcp_segment.h"
+
+namespace tarv_os {
+
+// Data behind a gap.
+struct tcp_fragment {
+    MEM_CLASS(tcp_fragment, "tcp_fragment")
+    packet data;
+};
+
+class tcp_receiver {
+public:
+    explicit tcp_receiver(int limit) : limit_(limit) {}
+
+    void take_syn(const tcp_header& syn);
+    bool is_acceptable(const tcp_segment& segment) const; // RFC 793, section 3.3
+    bool take(tcp_segment& segment); // its data and FIN; true when they are to be acknowledged
+    void discard();
+
+    void request(const socket_event_recv& wanted) { request_ = wanted; } // replaces the last
+    std::optional<socket_event_recv_result> answer_request();
+
+    // For a segment that leaves. Once the connection stands, no window is offered that is smaller
+    // than a segment (RFC 1122, section 4.2.3.3), and none is taken back.
+    uint16_t advertise(std::optional<int> smallest);
+    bool window_has_grown() const; // by so much that the peer should hear of it
+
+    bool has_syn() const { return has_syn_; }
+    bool has_fin() const { return has_fin_; }
+    tcp_seq next() const { return rcv_nxt_; }
+    int buffered() const { return buffer_.length(); }
+
+private:
+    int room() const { return limit_ - buffer_.length(); }
+
+    const int limit_;
+    packet buffer_;
+    piece_list<tcp_seq, tcp_fragment> out_of_order_; // all within the window
+    std::optional<socket_event_recv> request_;
+
+    tcp_seq rcv_nxt_;
+    tcp_seq advertised_edge_;
+    int advertised_ = 0;
+    bool has_syn_ = false;
+    bool has_fin_ = false; // and all before it
+};
+
+} // namespace tarv_os

@@ -1,0 +1,98 @@
+// The sending half of a connection: what leaves when, and what is repeated.
+//
+// It knows slow start and congestion avoidance, but no fast retransmit and no Nagle: data leaves as
+// soon as the windows allow, and only a time-out repeats it.
+#pragma once
+
+#include "common/protocol/inet/tcp/tcp_segment.h"
+#include "common/protocol/inet/tcp/tcp_timers.h"
+
+namespace tarv_os {
+
+class tcp_sender {
+public:
+    // The connection, which adds to each segment what it knows of the other direction.
+    class link {
+    public:
+        enum class sending : uint8_t { first, again };
+        virtual void transmit(tcp_segment segment, sending how) = 0;
+        virtual void transmit_ack(tcp_seq seq) = 0; // beside the flow of data
+        virtual bool owes_ack() const = 0;
+        virtual void has_room() = 0;
+        virtual void peer_is_lost() = 0;
+
+    protected:
+        ~link() = default;
+    };
+
+    enum class state : uint8_t { silent, send, persist, send_with_timer, retransmitting };
+
+    tcp_sender(link& connection, tcp_timers& timers, int limit)
+        : link_(connection), timers_(timers), limit_(limit) {}
+
+    void open(tcp_seq iss, int mtu); // silent, with a SYN to send
+    void start() { state_ = state::send; }
+    void append(packet data);
+    void finish() { fin_queued_ = true; }
+
+    // These send what is due.
+    void output();
+    void timeout(tcp_timer timer);
+
+    // Of received segments. Where the result is true, output() has to follow.
+    void take_syn(const tcp_header& syn);
+    void limit_segment_size(int size) { segment_size_ = std::min(segment_size_, size); }
+    bool acknowledge(tcp_seq ack); // not beyond next()
+    bool update_window(const tcp_header& segment);
+
+    state output_state() const { return state_; }
+    tcp_seq oldest() const { return snd_una_; }
+    tcp_seq next() const { return snd_nxt_; }
+    int segment_size() const { return segment_size_; }
+    int buffered() const { return in_flight_.length() + unsent_.length(); }
+    bool syn_pending() const { return syn_pending_; }
+    bool fin_acknowledged() const { return fin_acknowledged_; }
+
+private:
+    static constexpr int32_t shortest_rto = 25;
+
+    int flight() const { return snd_nxt_ - snd_una_; }
+    int unsent() const; // in sequence numbers
+    void send_new();
+    void send_segment(link::sending how);
+    packet data_to_send(link::sending how);
+    void persist(bool on_timer);
+    void retransmit();
+    void sample_round_trip();
+
+    link& link_;
+    tcp_timers& timers_;
+    const int limit_; // above which the user waits
+    state state_ = state::silent;
+
+    // The bytes from snd_una_ on, in two parts so that no segment walks through what is before it.
+    packet in_flight_;
+    packet unsent_;
+    bool syn_pending_ = false; // not acknowledged; data and FIN wait for that
+    bool fin_queued_ = false;  // until it is acknowledged
+    bool fin_sent_ = false;
+    bool fin_acknowledged_ = false;
+
+    tcp_seq snd_una_, snd_nxt_; // as in RFC 793, section 3.2
+    tcp_seq snd_wl1_, snd_wl2_;
+    int snd_wnd_ = 0;
+    int segment_size_ = 0;
+    int64_t cwnd_ = 0; // RFC 5681
+    int64_t ssthresh_ = tcp_max_window;
+
+    // In ticks; the mean is kept times 8 and the variation times 4.
+    int32_t srtt_ = 0;
+    int32_t rttvar_ = 0;
+    int32_t rto_ = shortest_rto;
+    tcp_seq timed_; // whose round trip the stopwatch measures
+    int timeouts_ = 0;
+    int32_t persist_timeout_ = 0;
+    int unanswered_probes_ = 0;
+};
+
+} // namespace tarv_os

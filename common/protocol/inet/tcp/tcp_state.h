@@ -1,0 +1,31 @@
+// The states of a connection (RFC 793), numbered as in tcpConnState (RFC 1213).
+#pragma once
+
+#include <cstdint>
+
+namespace tarv_os {
+
+// A socket that is bound or listens stays in init; listen is only what the MIB calls that.
+enum class tcp_state : uint8_t {
+    init,
+    closed,
+    listen,
+    syn_sent,
+    syn_received,
+    established,
+    fin_wait1,
+    fin_wait2,
+    close_wait,
+    last_ack,
+    closing,
+    time_wait,
+};
+
+constexpr const char* tcp_state_name(tcp_state state) {
+    constexpr const char* names[] = {"INIT",      "CLOSED",      "LISTEN",   "SYNSENT",
+                                     "SYNRCVD",   "ESTABLISHED", "FINWAIT1", "FINWAIT2",
+                                     "CLOSEWAIT", "LASTACK",     "CLOSING",  "TIMEWAIT"};
+    return names[static_cast<int>(state)];
+}
+
+} // namespace tarv_os
