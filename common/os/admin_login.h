@@ -1,0 +1,21 @@
+// Logins at a module that has no accounts and keeps no sessions.
+#pragma once
+
+#include "common/os/module.h"
+
+namespace tarv_os {
+
+// Lets in the administrators of the device, and answers their logouts; false for any other event.
+inline bool answer_admin_login(serial& module, serial& client, const event& e) {
+    if (const auto* login = e.as<module_event_login>())
+        module.send(client, module_event_login_result{.ok = login->admin});
+    else if (const auto* digest = e.as<module_event_login_digest>())
+        module.send(client, module_event_login_result{.ok = digest->admin});
+    else if (e.is<module_event_logout>())
+        module.send(client, module_event_logout_result{});
+    else
+        return false;
+    return true;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,181 @@
+#include "common/protocol/inet/ip4/ethernet/arp.h"
+
+#include "common/protocol/inet/core/ethernet.h"
+#include "common/protocol/inet/core/packet_head.h"
+
+namespace tarv_os {
+
+constexpr uint32_t arp_retry_ticks = 30;
+constexpr int most_arp_requests = 4;
+constexpr uint32_t arp_resolved_ticks = 30 * ticks_per_second;
+constexpr uint32_t arp_expired_ticks = 180 * ticks_per_second;
+constexpr uint32_t arp_zombie_seconds = 5;
+constexpr uint32_t stamps_per_second = 8000;
+constexpr uint32_t fresh_for_a_probe = 5 * stamps_per_second;
+
+// Ethernet and IPv4, and the lengths of their addresses.
+constexpr uint64_t arp_address_kinds = 0x0001'0800'06'04;
+
+bool arp_message::read(byte_reader& in) {
+    uint64_t kinds;
+    return in.u48(kinds) && kinds == arp_address_kinds && in.u16(operation) &&
+           in.copy(sender_mac) && in.u32(sender.value) && in.copy(target_mac) &&
+           in.u32(target.value);
+}
+
+void arp_message::write(byte_writer& out) const {
+    out.u48(arp_address_kinds).u16(operation);
+    out.bytes(sender_mac).u32(sender.value).bytes(target_mac).u32(target.value);
+}
+
+// ---- Entries
+
+arp_entry* arp::find(ip4_addr address) const {
+    const auto found = entries_.find(address);
+    return found == entries_.end() ? nullptr : found->second.get();
+}
+
+arp_entry& arp::add(ip4_addr address) {
+    serial& timeouts = *this;
+    return *(entries_[address] = std::make_unique<arp_entry>(timeouts, address));
+}
+
+void arp::serial_timeout(context_t address) {
+    arp_entry& entry = *find({static_cast<uint32_t>(address)});
+    if (entry.now == arp_entry::state::pending && entry.attempts < most_arp_requests) {
+        request(entry);
+    } else if (entry.now == arp_entry::state::resolved) {
+        entry.now = arp_entry::state::expired;
+        entry.timer.start(arp_expired_ticks);
+    } else {
+        entries_.erase(ip4_addr(entry.address));
+    }
+}
+
+std::string arp::table_xml() const {
+    static constexpr const char* states[] = {"Pending", "Resolved", "Expired", "Zombie"};
+    std::string xml;
+    std::optional<uint32_t> now;
+    for (const auto& [address, entry] : entries_) {
+        if (entry->resolved_at && !now)
+            now = kernel::get_timestamp();
+        const std::string age =
+            entry->resolved_at ? std::to_string((*now - *entry->resolved_at) / stamps_per_second)
+                               : "";
+        xml += lib_string("<ae ip='%A' mac='%m' state='%s' attempts='%u' valid='%s' queue='%u'/>",
+                          address.bytes(), entry->mac, states[static_cast<int>(entry->now)],
+                          entry->attempts, age, entry->queue.size());
+    }
+    return xml;
+}
+
+// ---- Asking
+
+void arp::transmit(const mac_addr& dst, const arp_message& message) {
+    packet bytes;
+    put_header(bytes, message);
+    link_.xmit_frame(dst, ether_type::arp, 0, std::move(bytes));
+}
+
+void arp::request(arp_entry& entry) {
+    transmit(entry.resolved_at ? entry.mac : mac_broadcast,
+             {arp_message::request, link_.own_mac(), link_.own_address(), {}, entry.address});
+    ++entry.attempts;
+    entry.timer.start(arp_retry_ticks);
+}
+
+void arp::refresh(arp_entry& entry) {
+    entry.now = arp_entry::state::pending;
+    entry.attempts = 0;
+    request(entry);
+}
+
+void arp::announce(ip4_addr address) {
+    if (address)
+        transmit(mac_broadcast,
+                 {arp_message::reply, link_.own_mac(), address, link_.own_mac(), address});
+}
+
+void arp::send_ip(packet datagram, ip4_addr next_hop, uint8_t priority) {
+    arp_entry* known = find(next_hop);
+    arp_entry& entry = known ? *known : add(next_hop);
+    if (entry.resolved_at)
+        link_.xmit_frame(entry.mac, ether_type::ip4, priority, std::move(datagram));
+    else if (!checks_mac || entry.now != arp_entry::state::zombie)
+        entry.queue.push_back({std::move(datagram), priority});
+    if (!known || entry.now == arp_entry::state::expired)
+        refresh(entry);
+}
+
+std::optional<mac_addr> arp::resolve_probe(ip4_addr address) {
+    if (!address || address.is_broadcast()) {
+        probed_ = {};
+        return {};
+    }
+    arp_entry* entry = find(address);
+    if (!entry) {
+        if (!link_.own_address())
+            probed_ = address;
+        request(add(address));
+        return {};
+    }
+    if (entry->resolved_at && kernel::get_timestamp() - *entry->resolved_at <= fresh_for_a_probe)
+        return entry->mac;
+    if (entry->now == arp_entry::state::zombie)
+        return mac_addr{}; // several have it
+    if (entry->now != arp_entry::state::pending) {
+        refresh(*entry);
+        return {};
+    }
+    entry->attempts -= entry->attempts > 0; // this one doesn't count
+    request(*entry);
+    return {};
+}
+
+// ---- Hearing
+
+bool arp::is_for_us(const arp_message& message) const {
+    if (const ip4_addr own = link_.own_address())
+        return message.target == own || (proxy && link_.proxy_check(message.target));
+    return answers_all || (message.operation == arp_message::reply && probed_ && !message.target &&
+                           message.sender == probed_);
+}
+
+bool arp::learn(arp_entry& entry, const mac_addr& mac) {
+    if (checks_mac && entry.now == arp_entry::state::zombie)
+        return false;
+    if (checks_mac && entry.resolved_at && entry.mac != mac) {
+        entry.queue.clear();
+        entry.resolved_at.reset();
+        entry.now = arp_entry::state::zombie;
+        entry.timer.start(arp_zombie_seconds * ticks_per_second);
+        link_.report_mac_change(
+            lib_string("MAC address of %A changed from %m to %m, discard data for %u seconds",
+                       entry.address.bytes(), entry.mac, mac, arp_zombie_seconds));
+        return false;
+    }
+    entry.mac = mac;
+    entry.resolved_at = kernel::get_timestamp();
+    for (auto& [datagram, priority] : std::exchange(entry.queue, {}))
+        link_.xmit_frame(mac, ether_type::ip4, priority, std::move(datagram));
+    entry.now = arp_entry::state::resolved;
+    entry.attempts = 0;
+    entry.timer.start(arp_resolved_ticks);
+    return true;
+}
+
+void arp::receive(const packet& bytes) {
+    arp_message message;
+    if (!look_header(bytes, message) || message.sender_mac == link_.own_mac() ||
+        !is_for_us(message))
+        return;
+    const bool asks = message.operation == arp_message::request;
+    arp_entry* entry = find(message.sender);
+    if (!entry && asks)
+        entry = &add(message.sender);
+    if (entry && learn(*entry, message.sender_mac) && asks)
+        transmit(message.sender_mac, {arp_message::reply, link_.own_mac(), message.target,
+                                      message.sender_mac, message.sender});
+}
+
+} // namespace tarv_os

@@ -1,0 +1,94 @@
+// Which MAC an IPv4 address on the link has (RFC 826).
+#pragma once
+
+#include "common/lib/packet.h"
+#include "common/os/timer.h"
+#include "common/protocol/inet/ip4/ip4_addr.h"
+
+#include <map>
+
+namespace tarv_os {
+
+struct arp_message {
+    static constexpr int size = 28;
+    enum : uint16_t { request = 1, reply = 2 };
+
+    uint16_t operation = 0;
+    mac_addr sender_mac{};
+    ip4_addr sender;
+    mac_addr target_mac{};
+    ip4_addr target;
+
+    bool read(byte_reader& in);
+    void write(byte_writer& out) const;
+};
+
+struct arp_entry {
+    MEM_CLASS(arp_entry, "arp_entry")
+
+    // Expired ones still serve, and are refreshed when they do. A zombie has changed its MAC.
+    enum class state : uint8_t { pending, resolved, expired, zombie };
+    struct waiting {
+        packet datagram;
+        uint8_t priority;
+    };
+
+    arp_entry(serial& timeouts, ip4_addr address)
+        : address(address), timer(timeouts, address.value) {}
+
+    const ip4_addr address;
+    state now = state::pending;
+    uint16_t attempts = 0;
+    std::optional<uint32_t> resolved_at; // a time stamp; none while the MAC isn't known
+    mac_addr mac{};
+    std::vector<waiting> queue;
+    p_timer timer;
+};
+
+class arp final : serial {
+public:
+    // The interface.
+    class link {
+    public:
+        virtual void xmit_frame(const mac_addr& dst, uint16_t type, uint8_t priority,
+                                packet data) = 0;
+        virtual bool proxy_check(ip4_addr address) const = 0; // the box knows the way there
+        virtual ip4_addr own_address() const = 0;
+        virtual const mac_addr& own_mac() const = 0;
+        virtual void report_mac_change(const std::string& line) = 0;
+
+    protected:
+        ~link() = default;
+    };
+
+    arp(const serial& parent, link& interface) : serial(parent, "ARP-TO", 0), link_(interface) {}
+
+    void receive(const packet& message);
+    void send_ip(packet datagram, ip4_addr next_hop, uint8_t priority);
+    std::optional<mac_addr> resolve_probe(ip4_addr address);
+    void announce(ip4_addr address); // nothing for 0
+
+    using entry_map = std::map<ip4_addr, std::unique_ptr<arp_entry>>;
+    const entry_map& entries() const { return entries_; }
+    std::string table_xml() const;
+
+    bool proxy = false;
+    bool checks_mac = false;
+    bool answers_all = false; // while the interface has no address: it stands for another host
+
+private:
+    void serial_timeout(context_t address) override;
+    bool is_for_us(const arp_message& message) const;
+    bool learn(arp_entry& entry, const mac_addr& mac); // false: the sender isn't believed
+    arp_entry* find(ip4_addr address) const;
+    arp_entry& add(ip4_addr address);
+    void refresh(arp_entry& entry);
+    void request(arp_entry& entry);
+    void transmit(const mac_addr& dst, const arp_message& message);
+
+    link& link_;
+    entry_map entries_;
+    ip4_addr probed_; // while the interface has no address
+};
+
+} // namespace tarv_os

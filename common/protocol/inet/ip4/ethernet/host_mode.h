@@ -1,0 +1,40 @@
+// An interface that leads to a second system in the same box. That host gets its address from DHCP
+// on another interface, or tells it in the variable "LINUX/IP" "DHCP"; the stack routes to it.
+#pragma once
+
+#include "common/os/services.h"
+#include "common/os/vars.h"
+#include "common/protocol/inet/core/ethernet.h"
+#include "common/protocol/inet/ip4/admin/ip_config.h"
+#include "common/protocol/inet/ip4/netif.h"
+
+namespace tarv_os {
+
+class host_mode {
+public:
+    static constexpr context_t address_context = 3;
+
+    // `events` is the interface's serial, which gets the time-out and the changes.
+    host_mode(netif& interface, serial& events, net_prot& stack, ethernet_if& port,
+              const ethif_config& config);
+
+    void start_dhcp(); // a tick later, when the other modules run
+    void on_lease(const dhcp_event_result& e);
+    void on_address(const vars_notify& e);
+    bool is_that_of(const ethif_config& config) const;
+
+    ip4_addr address() const { return addr_ ? addr_ : config_.host_addr; }
+    void add_attributes(xml_io& xml, xml_io::index element) const;
+
+private:
+    void route_to(ip4_addr address);
+
+    netif& interface_;
+    serial& events_;
+    net_prot& stack_;
+    const ethif_config config_;
+    mac_addr mac_{};
+    ip4_addr addr_, mask_, gateway_; // in use
+};
+
+} // namespace tarv_os

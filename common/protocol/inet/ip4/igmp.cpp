@@ -1,0 +1,57 @@
+#include "common/protocol/inet/ip4/igmp.h"
+
+#include "common/protocol/inet/core/checksum.h"
+#include "common/protocol/inet/core/icmp_header.h"
+#include "common/protocol/inet/core/packet_head.h"
+
+namespace tarv_os {
+
+constexpr ip4_addr all_routers_group{0xe0000002};
+
+void ip4_groups::join(ip4_addr address) {
+    auto& group = groups_[address];
+    if (!group) {
+        group = std::make_unique<ip_group>();
+        report(address, *group);
+    }
+    ++group->joins;
+}
+
+void ip4_groups::leave(ip4_addr address) {
+    const auto found = groups_.find(address);
+    if (found == groups_.end() || --found->second->joins)
+        return;
+    send(message::leave, address, *found->second);
+    groups_.erase(found);
+}
+
+void ip4_groups::second_passes() {
+    for (const auto& [address, group] : groups_)
+        if (!--group->seconds_to_report)
+            report(address, *group);
+}
+
+void ip4_groups::report(ip4_addr address, ip_group& group) {
+    send(message::report, address, group);
+    group.seconds_to_report = ++group.reports < 4 ? 2 * group.reports : 10;
+}
+
+void ip4_groups::send(message type, ip4_addr address, ip_group& group) {
+    const bool member = type == message::report;
+    const ip4_addr dst = member ? address : all_routers_group;
+    packet bytes; // laid out like a message of ICMP
+    put_header(bytes, icmp_header{static_cast<uint8_t>(type), 0, address.value});
+    store_checksum(bytes, icmp_header::checksum_offset, internet_checksum(bytes));
+    for (netif* lan : interfaces_.lans()) {
+        if (!lan->connected() || !lan->addr || lan->multicast == multicast_mode::off)
+            continue;
+        if (std::exchange(group.in_filter, member) != member)
+            lan->set_multicast(address.multicast_mac(), member);
+        ip4_header header = output_.make_header(
+            {0, lan->addr.mapped(), dst.mapped(), ip_protocol::igmp, 1, ip_priority_top});
+        header.options = {0x94, 0x04, 0x00, 0x00}; // router alert, RFC 2113
+        output_.send_via(*lan, dst, std::move(header), bytes, ip_priority_top);
+    }
+}
+
+} // namespace tarv_os

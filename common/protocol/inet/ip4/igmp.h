@@ -1,0 +1,36 @@
+// The multicast groups that the box has joined, as it tells the routers (IGMP 2, RFC 2236).
+#pragma once
+
+#include "common/protocol/inet/ip4/output.h"
+
+namespace tarv_os {
+
+struct ip_group {
+    MEM_CLASS(ip_group, "ip_group")
+    int joins = 0;
+    int reports = 0;
+    int seconds_to_report = 0;
+    bool in_filter = false; // of the driver
+};
+
+// It answers no queries, but repeats its reports.
+class ip4_groups {
+public:
+    ip4_groups(const interface_table& interfaces, ip4_output& output)
+        : interfaces_(interfaces), output_(output) {}
+
+    void join(ip4_addr address);
+    void leave(ip4_addr address); // after as many times as it was joined
+    void second_passes();
+
+private:
+    enum class message : uint8_t { report = 0x16, leave = 0x17 };
+    void report(ip4_addr address, ip_group& group);
+    void send(message type, ip4_addr address, ip_group& group);
+
+    const interface_table& interfaces_;
+    ip4_output& output_;
+    std::map<ip4_addr, std::unique_ptr<ip_group>> groups_;
+};
+
+} // namespace tarv_os

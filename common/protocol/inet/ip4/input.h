@@ -1,0 +1,47 @@
+// The way of a datagram that an interface has received: up to a protocol, or on to another host.
+#pragma once
+
+#include "common/protocol/inet/core/ip_user.h"
+#include "common/protocol/inet/ip4/output.h"
+#include "common/protocol/inet/ip4/reassembly.h"
+
+namespace tarv_os {
+
+class ip4_icmp;
+class ip4_net_sockets;
+
+class ip4_input {
+public:
+    // Who takes datagrams, by their protocols.
+    struct receivers {
+        ip_layers& layers;
+        ip4_icmp& icmp;
+        ip4_net_sockets& others;
+    };
+
+    ip4_input(const interface_table& interfaces, const route_table& routes, ip4_output& output,
+              receivers up, ip4_counters& counters)
+        : interfaces_(interfaces), routes_(routes), output_(output), up_(up), counters_(counters) {}
+
+    void recv(packet datagram, netif& from, link_cast cast);
+    // What is for the box; without an arrival it has sent that itself.
+    void deliver(const ip4_header& header, packet data, ip_arrival arrival = {});
+    void second_passes() { reassembly_.second_passes(); }
+
+    bool translating = false; // a service translates addresses, and gets what crosses its border
+
+private:
+    bool take_header(packet& datagram, ip4_header& header);
+    void route(ip4_header header, packet data, netif& from, link_cast cast, const ip_route& route);
+    void forward(const ip4_header& header, packet data, netif& to, const ip_route& route);
+    void redirect(const ip4_header& header, packet data, const ip_route& route);
+
+    const interface_table& interfaces_;
+    const route_table& routes_;
+    ip4_output& output_;
+    receivers up_;
+    ip4_counters& counters_;
+    ip4_reassembly reassembly_;
+};
+
+} // namespace tarv_os

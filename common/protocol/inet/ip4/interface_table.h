@@ -1,0 +1,45 @@
+// The interfaces of the IPv4 stack by their indexes; 0 stands for the box itself.
+#pragma once
+
+#include "common/protocol/inet/ip4/netif.h"
+
+namespace tarv_os {
+
+class interface_table {
+public:
+    netif* at(int index) const {
+        return index > 0 && index < count() ? slots_[index].get() : nullptr;
+    }
+    netif* find(str::view name) const;   // in any case
+    int index_for(str::view name) const; // that interface's, else a free one, else 0
+
+    netif& put(std::unique_ptr<netif> attached);
+    void remove(int index) { slots_[index].reset(); }
+
+    int count() const { return static_cast<int>(slots_.size()); } // one past the highest index
+    int highest_lan() const { return highest_lan_; }
+
+    std::vector<netif*> all() const; // in the order of their indexes
+    std::vector<netif*> lans() const;
+
+    // The address that the box uses where no interface says which.
+    ip4_addr default_addr() const { return default_addr_; }
+    ip4_addr default_mask() const { return default_mask_; }
+    ip4_addr source_for(int index) const; // that interface's address, or the default
+    void choose_default();
+    void forget_default();
+
+    // The mask of the subnets of the address's network, as far as the interfaces tell.
+    ip4_addr mask_for(ip4_addr address) const;
+
+private:
+    std::vector<std::unique_ptr<netif>> slots_ = decltype(slots_)(1);
+    int highest_lan_ = 0;
+    ip4_addr default_addr_;
+    ip4_addr default_mask_ = ip4_all_ones;
+};
+
+// Keeps a text over a restart, for other modules to read.
+void store_ip_variable(const char* module, const char* name, const std::string& value);
+
+} // namespace tarv_os

@@ -1,0 +1,234 @@
+#include "common/protocol/inet/ip4/interfaces.h"
+
+#include "common/os/module.h"
+#include "common/protocol/inet/ip4/admin/ip4_mib.h"
+#include "common/protocol/inet/ip4/ethernet/ethif.h"
+
+namespace tarv_os {
+
+constexpr uint32_t smallest_mtu = 576;
+constexpr ip4_addr multicast_net{0xe0000000};
+constexpr char lease_owner[] = "DHCP";
+
+static ip4_addr usable_mask(ip4_addr addr, ip4_addr mask) {
+    return mask.value >> 24 ? mask : addr.natural_mask();
+}
+
+static int mtu_of(const ethif_config& config, int otherwise) {
+    return config.mtu >= smallest_mtu ? std::min<uint32_t>(config.mtu, ip_max_length) : otherwise;
+}
+
+// ---- Addresses
+
+void interface_setup::set_address(netif& lan, ip4_addr addr, ip4_addr mask) {
+    lan.addr = addr;
+    lan.mask = usable_mask(addr, mask);
+    lan.configured = true;
+    s_.routes.add({addr, ip4_all_ones, {}, 0, 0, lan.name});
+    s_.routes.add({lan.subnet(), lan.mask, {}, 0, lan.index, lan.name});
+    s_.routes.add({lan.subnet_broadcast(), ip4_all_ones, ip4_all_ones, 0, lan.index, lan.name});
+}
+
+void interface_setup::forget_address(netif& lan) {
+    if (!lan.addr)
+        return;
+    if (lan.addr == s_.table.default_addr())
+        s_.table.forget_default();
+    s_.routes.remove(lan.addr, ip4_all_ones, 0);
+    s_.routes.remove(lan.subnet(), lan.mask, lan.index);
+    s_.routes.remove(lan.subnet_broadcast(), ip4_all_ones, lan.index);
+    lan.addr = lan.mask = {};
+    lan.configured = false;
+}
+
+void interface_setup::set_dns(ip4_addr primary, ip4_addr secondary) {
+    dns_ = primary ? std::array{primary, secondary} : std::array{secondary, ip4_addr{}};
+    const char* instance = s_.stack.owner()->instance_name();
+    store_ip_variable(instance, "DNS0", dns_[0].str());
+    store_ip_variable(instance, "DNS1", dns_[1].str());
+}
+
+void interface_setup::add_route_list(int if_num, str::view routes, const char* owner) {
+    for (const net_entry& route : read_net_entries(routes))
+        s_.routes.add({route.addr, route.mask_or_host(), route.gateway.value_or(ip4_addr{}),
+                       static_cast<uint16_t>(if_num), if_num, owner});
+}
+
+void interface_setup::del_route_list(int if_num, str::view routes) {
+    for (const net_entry& route : read_net_entries(routes))
+        s_.routes.remove(route.addr, route.mask_or_host(), if_num);
+}
+
+// ---- Ethernet
+
+bool interface_setup::takes_change(netif& lan, const ethif_config& config) {
+    const bool leased = lan.lease.action == socket_event_if_config::bound;
+    const bool moved = config.addr != lan.addr ||
+                       (config.addr && usable_mask(config.addr, config.mask) != lan.mask);
+    return (leased || !moved) && !(lan.index == 1 && config.disabled && !lan.disabled) &&
+           static_cast<ethif&>(lan).reconfigure(config) && mtu_of(config, lan.mtu) == lan.mtu;
+}
+
+void interface_setup::set_up(netif& lan, const ethif_config& config) {
+    if (config.addr)
+        set_address(lan, config.addr, config.mask);
+    if (!dns_[0] && !config.host_dhcp)
+        set_dns(config.dns, config.dns2);
+    add_route_list(lan.index, config.rt, lan.name.c_str());
+    lan.multicast = !config.mcast     ? multicast_mode::off
+                    : config.bc_mcast ? multicast_mode::as_broadcast
+                                      : multicast_mode::on;
+    if (config.mcast)
+        s_.routes.add({multicast_net, multicast_net, multicast_net, 0, lan.index, lan.name});
+}
+
+bool interface_setup::apply_ethif(const char* name, arguments options) {
+    auto* port = modman::find_interface<ethernet_if>(name);
+    const int index = s_.table.index_for(name);
+    netif* lan = s_.table.at(index);
+    if (!port || !index || !ip_config::is_interface_name(name) || (lan && !lan->is_lan()))
+        return false;
+    const auto [config, changed] = s_.config.update_ethif(name, options);
+    if (s_.config.restart_required)
+        return false;
+    if (!changed)
+        return true;
+
+    if (!lan) {
+        std::unique_ptr<ethif> made =
+            ethif::create(s_.stack, s_.for_interfaces, index, name, *port, config);
+        if (!made)
+            return false;
+        lan = &s_.table.put(std::move(made));
+        lan->mtu = mtu_of(config, lan->mtu);
+        s_.mib.interface_attached(*lan);
+    } else if (takes_change(*lan, config)) {
+        s_.routes.remove_owned_by(lan->name);
+    } else {
+        s_.config.restart_required = true;
+        return true;
+    }
+    set_up(*lan, config);
+    if (lan->lease.action == socket_event_if_config::bound) {
+        forget_lease(*lan);
+        use_lease(*lan);
+    } else {
+        s_.table.choose_default();
+    }
+    return true;
+}
+
+void interface_setup::if_state(int if_num, bool up) {
+    const netif* lan = s_.table.at(if_num);
+    if (!lan || !lan->is_lan())
+        return;
+    if (up && !s_.table.default_addr())
+        s_.table.choose_default();
+    ip_log& log = s_.for_interfaces.get_log();
+    if (lan->disabled)
+        for (const ip_alarm type :
+             {ip_alarm::interface_down, ip_alarm::not_configured, ip_alarm::dhcp_silent})
+            log.clear_alarm(if_num, type);
+    else if (up)
+        log.clear_alarm(if_num, ip_alarm::interface_down, lan->alarm_state());
+    else
+        log.raise_alarm(if_num, ip_alarm::interface_down, "Interface down");
+}
+
+// ---- Leases
+
+void interface_setup::forget_lease(netif& lan) {
+    del_route_list(lan.index, lan.lease.routes);
+    s_.routes.remove({}, {}, lan.index);
+    forget_address(lan);
+}
+
+void interface_setup::use_lease(netif& lan) {
+    const socket_event_if_config& lease = lan.lease;
+    if (const ip4_addr addr = ip4_addr::of(lease.addr))
+        set_address(lan, addr, ip4_addr::of(lease.mask));
+    if (const ip4_addr gateway = ip4_addr::of(lease.gateway))
+        s_.routes.add({{}, {}, gateway, 0, lan.index, lease_owner});
+    add_route_list(lan.index, lease.routes, lease_owner);
+    if (ip4_addr::of(lease.dns1) || ip4_addr::of(lease.dns2))
+        set_dns(ip4_addr::of(lease.dns1), ip4_addr::of(lease.dns2));
+    lan.announce();
+    s_.table.choose_default();
+}
+
+void interface_setup::on_lease(socket_event_if_config& e) {
+    netif* lan = s_.table.find(interface_name(e.ifname));
+    if (!lan)
+        return;
+    const int32_t action = e.action;
+    lan->awaits_lease = action == e.pending || action == e.server_silent;
+    if (action == e.pending)
+        s_.table.choose_default();
+    if (action == e.lost || action == e.bound) {
+        const ip4_addr before = lan->addr;
+        forget_lease(*lan);
+        s_.layers.tcp->address_removed(before.mapped());
+        lan->lease = std::move(e);
+        if (action == socket_event_if_config::bound)
+            use_lease(*lan);
+    }
+    ip_log& log = s_.for_interfaces.get_log();
+    if (action == socket_event_if_config::server_silent)
+        log.raise_alarm(lan->index, ip_alarm::dhcp_silent, "DHCP server not responding", {},
+                        lan->alarm_state());
+    else
+        log.clear_alarm(lan->index, ip_alarm::dhcp_silent);
+}
+
+// ---- Point-to-point links
+
+bool interface_setup::apply_pppif(const char* name, arguments options) {
+    const int index = s_.table.index_for(name);
+    netif* link = s_.table.at(index);
+    if (!ppp_ || !index || !ip_config::is_interface_name(name) || (link && link->is_lan()))
+        return false;
+    const auto [config, changed, switched] = s_.config.update_pppif(name, options);
+    if (s_.config.restart_required)
+        return false;
+    if (link && !changed) {
+        if (switched)
+            config.disable ? link->disable() : link->enable();
+        return true;
+    }
+    const bool is_new = !link;
+    s_.routes.remove_owned_by(link ? link->name : name);
+    if (link)
+        s_.table.remove(index);
+    std::unique_ptr<netif> made = ppp_->create(index, name, s_.for_interfaces, config);
+    if (!made)
+        return false;
+    link = &s_.table.put(std::move(made));
+    if (is_new)
+        s_.mib.interface_attached(*link);
+    return true;
+}
+
+void interface_setup::stop_links(uint16_t which) {
+    for (int index = s_.table.count(); which <= 1 && --index;)
+        if (netif* link = s_.table.at(index);
+            link && !link->is_lan() && (link->type == netif_type::pptp) == (which == 1))
+            link->disable();
+}
+
+void interface_setup::set_dynamic(int if_num, const link_addresses& learned, const char* owner) {
+    if (learned.dns1 || learned.dns2)
+        set_dns(learned.dns1, learned.dns2);
+    if (learned.local)
+        s_.routes.add({learned.local, ip4_all_ones, learned.local, 0, 0, owner});
+    if (learned.peer)
+        s_.routes.add({learned.peer, ip4_all_ones, {}, 0, if_num, owner});
+}
+
+void interface_setup::clr_dynamic(int if_num, const link_addresses& released) {
+    if (dns_[0] && dns_[0] == (released.dns1 ? released.dns1 : released.dns2) && !dns_[1])
+        set_dns({}, {});
+    s_.routes.remove(released.local, ip4_all_ones, 0);
+    s_.routes.remove(released.peer, ip4_all_ones, if_num);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,55 @@
+// How interfaces come to the IPv4 stack and get their addresses, with the routes that follow.
+#pragma once
+
+#include "common/protocol/inet/core/ip_user.h"
+#include "common/protocol/inet/ip4/admin/ip_config.h"
+#include "common/protocol/inet/ip4/ppp_factory.h"
+#include "common/protocol/inet/ip4/route_table.h"
+
+namespace tarv_os {
+
+class ip4_mib;
+
+class interface_setup {
+public:
+    struct services {
+        serial& stack;
+        net_prot& for_interfaces;
+        ip_config& config;
+        interface_table& table;
+        route_table& routes;
+        ip_layers& layers;
+        ip4_mib& mib;
+    };
+    interface_setup(services s, ppp_factory* ppp) : s_(s), ppp_(ppp) {}
+
+    // The lines "ethif" and "pppif"; false when one is refused.
+    bool apply_ethif(const char* name, arguments options);
+    bool apply_pppif(const char* name, arguments options);
+    void stop_links(uint16_t which); // as MODULE_STOP says
+
+    void on_lease(socket_event_if_config& e);
+    void if_state(int if_num, bool up);
+
+    void set_dynamic(int if_num, const link_addresses& learned, const char* owner);
+    void clr_dynamic(int if_num, const link_addresses& released);
+    void add_route_list(int if_num, str::view routes, const char* owner);
+    void del_route_list(int if_num, str::view routes);
+
+    void set_dns(ip4_addr primary, ip4_addr secondary);
+    const std::array<ip4_addr, 2>& dns_servers() const { return dns_; }
+
+private:
+    bool takes_change(netif& lan, const ethif_config& config);
+    void set_up(netif& lan, const ethif_config& config);
+    void set_address(netif& lan, ip4_addr addr, ip4_addr mask);
+    void forget_address(netif& lan);
+    void forget_lease(netif& lan);
+    void use_lease(netif& lan);
+
+    services s_;
+    ppp_factory* ppp_; // may be null
+    std::array<ip4_addr, 2> dns_;
+};
+
+} // namespace tarv_os

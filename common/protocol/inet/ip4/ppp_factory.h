@@ -1,0 +1,25 @@
+// The maker of point-to-point links, on devices that have them.
+#pragma once
+
+#include "common/lib/command_line.h"
+#include "common/protocol/inet/ip4/netif.h"
+
+namespace tarv_os {
+
+struct pppif_config;
+
+class ppp_factory {
+public:
+    virtual ~ppp_factory() = default;
+
+    // Null when it can't be made. The record is valid as long as the stack, and follows its lines.
+    virtual std::unique_ptr<netif> create(int index, const char* name, net_prot& stack,
+                                          const pppif_config& config) = 0;
+    virtual void configure(arguments stack_options) = 0;
+};
+
+// Null on a device without. `helper` is the instance that the stack's start line names for it.
+using ppp_factory_function = std::unique_ptr<ppp_factory> (*)(serial& stack, serial* helper);
+inline constinit ppp_factory_function ppp_factory_create = nullptr;
+
+} // namespace tarv_os

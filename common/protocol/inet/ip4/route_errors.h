@@ -1,0 +1,34 @@
+// Alarms for datagrams that find no way out: for one destination, one a minute.
+#pragma once
+
+#include "common/protocol/inet/ip4/interface_table.h"
+#include "common/protocol/inet/ip4/ip4_header.h"
+
+namespace tarv_os {
+
+struct ip_route_error {
+    MEM_CLASS(ip_route_error, "ip_route_error")
+    ip4_addr destination;
+    int if_num = 0;
+    uint32_t quiet_until = 0;
+};
+
+class route_errors {
+public:
+    route_errors(const interface_table& interfaces, ip_log& log)
+        : interfaces_(interfaces), log_(log) {}
+
+    // `if_num` is what the sender asked for.
+    void report(ip_alarm cause, int if_num, const ip4_header& header, const packet& data);
+    void second_passes() { ++seconds_; }
+
+private:
+    bool is_news(ip4_addr destination, int if_num);
+
+    const interface_table& interfaces_;
+    ip_log& log_;
+    std::vector<std::unique_ptr<ip_route_error>> recent_; // the oldest first
+    uint32_t seconds_ = 0;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,71 @@
+// By which interface, and to which host on it, a datagram leaves.
+#pragma once
+
+#include "common/protocol/inet/ip4/interface_table.h"
+
+#include <map>
+
+namespace tarv_os {
+
+struct ip_route {
+    MEM_CLASS(ip_route, "ip_route")
+
+    ip4_addr destination; // as it was given; 0: a default route
+    ip4_addr mask;
+    ip4_addr gateway; // 0: on the link; all ones: to all on the link
+    uint16_t metric = 0;
+    int if_num = 0;
+    std::string owner;
+
+    ip4_addr net() const { return destination & mask; }
+};
+
+// An index of the MIB's route table.
+struct ip_route_lex {
+    MEM_CLASS(ip_route_lex, "ip_route_lex")
+};
+
+class route_table {
+public:
+    explicit route_table(const interface_table& interfaces) : interfaces_(interfaces) {}
+
+    void add(ip_route route);                             // unless its owner has it already
+    void remove(ip4_addr net, ip4_addr mask, int if_num); // the first such
+    void remove_owned_by(std::string_view owner);
+
+    // The most special route by an interface that can be used; it is valid until the table changes.
+    struct match {
+        const ip_route* route = nullptr;
+        bool skipped = false; // there was one by an interface that can't
+
+        explicit operator bool() const { return route != nullptr; }
+        const ip_route* operator->() const { return route; }
+    };
+    match lookup(ip4_addr destination) const;
+    const ip_route* find_gateway(ip4_addr destination, int if_num) const;
+    const ip_route* default_route() const; // the one in use
+
+    std::vector<const ip_route*> all() const; // in the order in which they are tried
+
+    // For the MIB: the first destination above one, or of all, and the route that is shown for one.
+    std::optional<ip4_addr> next_destination(std::optional<ip4_addr> after) const;
+    const ip_route* route_to(ip4_addr destination) const;
+
+private:
+    // Net, interface, gateway, destination.
+    using rank = std::tuple<ip4_addr, int, ip4_addr, ip4_addr>;
+    using same_mask = std::multimap<rank, std::unique_ptr<ip_route>>;
+
+    void add_default(ip_route route);
+    bool is_usable(const ip_route& route) const;
+    template <class Accept>
+    const ip_route* first_match(ip4_addr destination, Accept accept) const;
+
+    const interface_table& interfaces_;
+    std::map<ip4_addr, same_mask, std::greater<>> by_mask_;
+    // Those of LANs first, then of links, each by falling index and rising gateway.
+    std::vector<std::unique_ptr<ip_route>> defaults_;
+    std::map<ip4_addr, std::unique_ptr<ip_route_lex>> destinations_;
+};
+
+} // namespace tarv_os
