@@ -1,0 +1,46 @@
+// The sockets of the IPv6 stack that ping.
+#pragma once
+
+#include "common/protocol/inet/ip6/ip6_api.h"
+#include "common/protocol/inet/ip_event.h"
+#include "common/protocol/inet/socket.h"
+
+#include <list>
+
+namespace tarv_os {
+
+class icmp_socket final : public socket {
+public:
+    MEM_CLASS(icmp_socket, "icmp_socket")
+
+    icmp_socket(ip6_api& stack, const char* name, module_entity* owner, bool traced);
+
+    bool asked(const icmp_header& echo) const; // with its last request
+    void on_reply(const icmp_header& echo, packet data);
+    void on_time_exceeded(const icmp_header& echo, const ip_addr& router);
+
+private:
+    void serial_event(serial* sender, event& e) override;
+    void on_connect(socket_event_connect& e);
+    void on_echo(icmp_socket_event_echo& e);
+
+    ip6_api& stack_;
+    const bool traced_;
+    const uint16_t identifier_;
+    uint16_t sequence_ = 0;
+};
+
+// Owns them.
+class icmp_layer {
+public:
+    MEM_CLASS(icmp_layer, "icmp_layer")
+
+    socket& create_socket(ip6_api& stack, const char* name, module_entity* owner, bool traced);
+    void close_socket(const serial* closing);
+    void look_at(const ip6_header& header, packet message); // before the interface does
+
+private:
+    std::list<std::unique_ptr<icmp_socket>> sockets_;
+};
+
+} // namespace tarv_os

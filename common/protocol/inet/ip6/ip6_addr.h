@@ -1,0 +1,44 @@
+// What the bits of an IPv6 address say (RFC 4291).
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/os/kernel.h"
+
+namespace tarv_os {
+
+constexpr ip_addr ip6_loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
+constexpr ip_addr ip6_link_local_net{{0xfe, 0x80}};
+
+constexpr ip_addr ip6_group(uint8_t scope, uint8_t id) {
+    return {{0xff, scope, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, id}};
+}
+constexpr ip_addr ip6_all_nodes = ip6_group(2, 1);
+constexpr ip_addr ip6_all_routers = ip6_group(2, 2);
+
+namespace ip6_scope {
+enum : int { none = 0, link = 2, site = 5, global = 14 };
+}
+int ip6_scope_of(const ip_addr& address);
+const char* ip6_class_of(const ip_addr& address); // "linklocal", "global" and so on
+bool ip6_is_link_local(const ip_addr& address);
+
+ip_addr ip6_masked(const ip_addr& address, int prefix_length);
+int ip6_common_prefix(const ip_addr& a, const ip_addr& b);
+ip_addr ip6_with_interface_id(const ip_addr& prefix, const mac_addr& mac); // behind 64 bits of it
+ip_addr ip6_solicited_node(const ip_addr& address);
+
+// Of the addresses that it is offered, the first of those most like the destination.
+class ip6_source_choice {
+public:
+    explicit ip6_source_choice(const ip_addr& destination) : destination_(destination) {}
+
+    void offer(const ip_addr& candidate);
+    const std::optional<ip_addr>& best() const { return best_; }
+
+private:
+    const ip_addr destination_;
+    std::optional<ip_addr> best_;
+    int in_common_ = 0;
+};
+
+} // namespace tarv_os

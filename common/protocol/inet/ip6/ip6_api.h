@@ -1,0 +1,25 @@
+// What interfaces and ICMP sockets see of the IPv6 stack.
+#pragma once
+
+#include "common/protocol/inet/core/ip_api.h"
+#include "common/protocol/inet/ip6/ip6_netif.h"
+#include "common/protocol/inet/ip6/ip6_routes.h"
+
+namespace tarv_os {
+
+class ip6_api {
+public:
+    // Gives it the next index. It stays until the stack ends.
+    virtual void attach_netif(ip6_netif& interface) = 0;
+    virtual ip6_routes& routes() = 0;
+
+    virtual void packet_in(packet whole, ip6_netif& from, bool link_multicast) = 0;
+    // The priority is the traffic class. False when the packet was dropped.
+    virtual bool send(const ip_envelope& envelope, packet data, uint8_t marks) = 0;
+    virtual std::optional<ip_route_info> rt_info(const ip_addr& dst, rt_wanted wanted) = 0;
+
+protected:
+    ~ip6_api() = default;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,55 @@
+// Packets of which some fragments have come (RFC 8200, section 4.5).
+#pragma once
+
+#include "common/protocol/inet/ip6/ip6_netif.h"
+
+#include <list>
+#include <map>
+
+namespace tarv_os {
+
+struct ip6_fragment_header {
+    static constexpr int size = 8;
+    static constexpr uint8_t protocol = 44;
+
+    uint8_t next_header = 0;
+    int offset = 0; // in bytes
+    bool more = false;
+    uint32_t identification = 0;
+
+    bool read(byte_reader& in);
+    void write(byte_writer& out) const;
+};
+
+// A packet on its way up.
+struct ip6_packet {
+    ip6_netif* from;
+    ip6_header header;
+    packet data;
+};
+
+struct ip6_packet_fragment {
+    MEM_CLASS(ip6_packet_fragment, "ip6_packet_fragment")
+    ip6_netif* from;   // both as the fragment that came first had them
+    ip6_header header; // its next header is that of the fragment header
+    uint32_t identification = 0;
+    uint32_t received = 0;           // a time stamp
+    std::map<int, packet> fragments; // by offset
+    bool has_last = false;
+};
+
+class ip6_fragments {
+public:
+    // The whole packet, when this was the fragment that it lacked.
+    std::optional<ip6_packet> add(ip6_packet fragment, const ip6_fragment_header& place);
+    void expire();
+    void dump() const;
+
+private:
+    using entry_list = std::list<std::unique_ptr<ip6_packet_fragment>>;
+    entry_list::iterator entry_for(const ip6_packet& fragment, const ip6_fragment_header& place);
+
+    entry_list entries_; // the oldest first
+};
+
+} // namespace tarv_os

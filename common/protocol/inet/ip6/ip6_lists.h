@@ -1,0 +1,24 @@
+// The static addresses and routes of an interface, as its options and its form have them.
+#pragma once
+
+#include "common/lib/command_line.h"
+#include "common/lib/str.h"
+
+namespace tarv_os {
+
+struct ip6_list_entry {
+    ip_addr addr;
+    int prefix_length = 128;
+    ip_addr gateway; // of a route
+};
+
+// "2001:db8::10/64,..." and "2001:db8:1::/48@fe80::1,...": up to ten. One item that is wrong makes
+// the whole list empty.
+std::vector<ip6_list_entry> read_ip6_addr_list(str::view text);
+std::vector<ip6_list_entry> read_ip6_route_list(str::view text);
+
+// From the fields "/a-a-N" and "/a-p-N", or "/r-a-N" and "/r-g-N". The row for a new one is 0.
+std::string ip6_addr_list_of_form(arguments fields);
+std::string ip6_route_list_of_form(arguments fields);
+
+} // namespace tarv_os

@@ -1,0 +1,47 @@
+// The ways of a packet through the IPv6 stack: up to a protocol, on to another host, and out.
+#pragma once
+
+#include "common/protocol/inet/core/ip_user.h"
+#include "common/protocol/inet/ip6/ip6_api.h"
+#include "common/protocol/inet/ip6/ip6_fragments.h"
+
+namespace tarv_os {
+
+class icmp_layer;
+
+class ip6_path final : public ip6_api {
+public:
+    ip6_path(ip_layers& layers, icmp_layer& icmp) : layers_(layers), icmp_(icmp) {}
+
+    void attach_netif(ip6_netif& interface) override;
+    ip6_routes& routes() override { return routes_; }
+    void packet_in(packet whole, ip6_netif& from, bool link_multicast) override;
+    bool send(const ip_envelope& envelope, packet data, uint8_t marks) override;
+    std::optional<ip_route_info> rt_info(const ip_addr& dst, rt_wanted wanted) override;
+
+    const std::vector<ip6_netif*>& interfaces() const { return interfaces_; } // by index
+    ip6_netif* interface(int index) const;                                    // null for none
+    bool is_full() const;
+    const ip6_routes& routes() const { return routes_; }
+    ip6_fragments& fragments() { return fragments_; }
+
+private:
+    void route(ip6_packet in, bool link_multicast);
+    void forward(ip6_packet in, const ip6_route& route);
+    void deliver(ip6_packet in);
+    void deliver_to_protocol(ip6_packet in);
+    static void discard(ip6_netif& from);
+
+    bool output(ip6_netif& interface, const ip_addr& next_hop, ip6_header header, packet data,
+                uint8_t marks);
+    bool output_fragments(ip6_netif& interface, const ip_addr& next_hop, ip6_header header,
+                          packet data, uint8_t marks);
+
+    ip_layers& layers_;
+    icmp_layer& icmp_;
+    std::vector<ip6_netif*> interfaces_;
+    ip6_routes routes_;
+    ip6_fragments fragments_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,39 @@
+#include "common/protocol/inet/ip6/nd/held_packets.h"
+
+#include "common/protocol/inet/ip6/ip6_trace.h"
+
+namespace tarv_os {
+
+constexpr size_t most_held_packets = 33;
+
+void held_packets::report_loss() {
+    debug::printf("ip6:dis discard queued packet 0x%x", 0);
+}
+
+void held_packets::hold(held_packet waiting) {
+    if (packets_.size() == most_held_packets) {
+        report_loss();
+        packets_.pop_front();
+    }
+    packets_.push_back(std::move(waiting));
+    IP6_TRACE("ip6:nde queued packet if=%i 0x%x (#%i)", if_num_, 0, packets_.size());
+}
+
+std::list<held_packet> held_packets::take(held_packet::waits_for reason, const ip_addr& address) {
+    std::list<held_packet> taken;
+    for (auto next = packets_.begin(); next != packets_.end();)
+        if (const auto at = next++;
+            at->reason == reason &&
+            address == (reason == held_packet::waits_for::source ? at->src : at->next_hop))
+            taken.splice(taken.end(), packets_, at);
+    return taken;
+}
+
+void held_packets::drop(held_packet::waits_for reason, const ip_addr& address) {
+    for (size_t left = take(reason, address).size(); left--;)
+        IP6_TRACE("ip6:del queued %s packet if=%i 0x%x (#%i)",
+                  reason == held_packet::waits_for::source ? "dad" : "nde", if_num_, 0,
+                  packets_.size() + left);
+}
+
+} // namespace tarv_os

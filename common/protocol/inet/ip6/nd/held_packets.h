@@ -1,0 +1,37 @@
+// Packets that can't leave yet.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/lib/packet.h"
+
+#include <list>
+
+namespace tarv_os {
+
+struct held_packet {
+    // Their source is still tentative, or the MAC of their next hop unknown.
+    enum class waits_for : uint8_t { source, neighbour };
+
+    waits_for reason;
+    ip_addr src;
+    ip_addr next_hop;
+    packet whole;
+    uint8_t marks;
+};
+
+// Those of one interface; the oldest gives way to the 34th.
+class held_packets {
+public:
+    explicit held_packets(int if_num) : if_num_(if_num) {}
+
+    void hold(held_packet waiting);
+    std::list<held_packet> take(held_packet::waits_for reason, const ip_addr& address);
+    void drop(held_packet::waits_for reason, const ip_addr& address);
+    static void report_loss();
+
+private:
+    const int if_num_;
+    std::list<held_packet> packets_;
+};
+
+} // namespace tarv_os

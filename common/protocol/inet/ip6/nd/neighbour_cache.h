@@ -1,0 +1,59 @@
+// Which MAC the neighbours have, and whether they are still there (RFC 4861, sections 7.2 and 7.3).
+#pragma once
+
+#include "common/protocol/inet/ip6/nd/held_packets.h"
+#include "common/protocol/inet/ip6/nd/nd_link.h"
+
+namespace tarv_os {
+
+enum class nd_state : uint8_t { incomplete = 1, reachable, stale, delay, probe };
+
+struct ip6_nde {
+    MEM_CLASS(ip6_nde, "ip6_nde")
+    nd_state state;
+    ip_addr address;
+    mac_addr mac{};
+    // When "reachable" and "delay" end, when "stale" began, or when it was last solicited.
+    uint64_t time = 0;
+    uint32_t solicitations_left = 0;
+    bool is_router = false;
+};
+
+class neighbour_cache {
+public:
+    neighbour_cache(nd_link& link, held_packets& held) : link_(link), held_(held) {}
+
+    bool output(held_packet leaving); // false when it isn't taken
+
+    // Of the sender of a solicitation or of a router's advertisement.
+    void learn(const ip_addr& address, const std::optional<mac_addr>& mac, nd_moment& now);
+    void on_advertisement(const nd_message& message, nd_moment& now);
+    void confirm_reachable(const ip_addr& address, nd_moment& now);
+    void step(nd_moment& now);
+
+    void add(const ip_addr& address, const mac_addr& mac, nd_state state, nd_moment& now);
+    bool remove(const ip_addr& address); // false for none
+    void remove_all();
+
+    std::string text(nd_moment& now) const;
+    std::string xml() const;
+
+private:
+    using entry_list = std::list<std::unique_ptr<ip6_nde>>;
+
+    ip6_nde* find(const ip_addr& address) const;
+    ip6_nde& insert(ip6_nde entry);
+    void change(ip6_nde& entry, const char* transition, nd_state state, nd_moment& now);
+    uint64_t time_for(nd_state state, nd_moment& now) const;
+    bool is_due(const ip6_nde& entry, nd_moment& now) const;
+    bool advance(ip6_nde& entry, nd_moment& now); // false: it has had its time
+    void solicit(ip6_nde& entry, nd_moment& now);
+    void release(const ip6_nde& entry); // what has waited for its MAC
+
+    nd_link& link_;
+    held_packets& held_;
+    entry_list entries_; // the oldest first
+    std::map<ip_addr, entry_list::iterator> by_address_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,210 @@
+#include "common/protocol/inet/ip6/nd/routers.h"
+
+#include "common/protocol/inet/ip6/ip6_addr.h"
+#include "common/protocol/inet/ip6/ip6_trace.h"
+
+namespace tarv_os {
+
+constexpr size_t most_routers = 9;
+constexpr size_t most_advertised_prefixes = 16;
+constexpr uint32_t smallest_link_mtu = 1280;
+
+// ---- Asking and advertising
+
+void routers::link_local_is_ready(nd_moment& now) {
+    start_soliciting(now);
+    const ip6_link_parameters& p = link_.parameters;
+    if (!link_.is_up() || !p.is_router || !addresses_.has_link_local())
+        return;
+    IP6_TRACE("ip6:ini starting ra on if=%i interval=%i", link_.index,
+              p.rtr_advertisment_interval_ms);
+    advertise(now);
+}
+
+void routers::start_soliciting(nd_moment& now) {
+    const ip6_link_parameters& p = link_.parameters;
+    if (!link_.is_up() || p.is_router || !addresses_.has_link_local())
+        return;
+    IP6_TRACE("ip6:ini starting rs on if=%i interval=%i(%i)/%i", link_.index,
+              p.rtr_fast_solicit_interval_ms, p.rtr_max_fast_solicits,
+              p.rtr_slow_solicit_interval_ms);
+    solicitations_ = 0;
+    solicit(now);
+}
+
+void routers::solicit(nd_moment& now) {
+    ++solicitations_;
+    last_solicitation_ = now.ms();
+    link_.send_nd(ip6_all_routers, {.type = icmp6_type::router_solicitation});
+}
+
+void routers::advertise(nd_moment& now) {
+    const ip6_link_parameters& p = link_.parameters;
+    nd_message message{.type = icmp6_type::router_advertisement,
+                       .hop_limit = static_cast<uint8_t>(p.hop_limit),
+                       .router_lifetime = static_cast<uint16_t>(p.router_lifetime_sec),
+                       .reachable_ms = p.reachable_time_ms,
+                       .retrans_ms = p.retrans_time_ms,
+                       .mtu = p.link_mtu};
+    for (const ip6_route* route : link_.stack.routes().all()) {
+        if (route->if_num != link_.index || !(route->flags & ip6_route_flag::own_prefix))
+            continue;
+        if (message.prefixes.size() == most_advertised_prefixes)
+            ip6_trace_failure("ip6_icmp", 1);
+        else
+            message.prefixes.push_back({route->destination,
+                                        static_cast<uint8_t>(route->prefix_length),
+                                        true,
+                                        route->prefix_length == 64,
+                                        {p.preferred_lifetime_sec, p.valid_lifetime_sec}});
+    }
+    last_advertisement_ = now.ms();
+    link_.send_nd(ip6_all_nodes, std::move(message));
+}
+
+void routers::step(nd_moment& now) {
+    const ip6_link_parameters& p = link_.parameters;
+    const bool fast = solicitations_ <= p.rtr_max_fast_solicits + 1;
+    if (last_solicitation_ &&
+        now.ms() > *last_solicitation_ +
+                       (fast ? p.rtr_fast_solicit_interval_ms : p.rtr_slow_solicit_interval_ms))
+        solicit(now);
+    if (p.is_router && addresses_.has_link_local() &&
+        now.ms() > last_advertisement_ + p.rtr_advertisment_interval_ms)
+        advertise(now);
+}
+
+void routers::on_solicitation(const ip_addr& from, const nd_message& message, nd_moment& now) {
+    if (!link_.parameters.is_router)
+        return;
+    neighbours_.learn(from, message.source_mac, now);
+    advertise(now);
+}
+
+// ---- What a router says
+
+void routers::on_advertisement(const ip_addr& from, const nd_message& message, nd_moment& now) {
+    if (!ip6_is_link_local(from))
+        return;
+    IP6_TRACE("ip6:rcv ..nd %s src=%m mtu=%i", message.str(),
+              message.source_mac.value_or(mac_addr{}), message.mtu.value_or(0));
+    for (size_t i = 0; i < message.prefixes.size(); ++i)
+        IP6_TRACE("ip6:rcv ..nd =%i. %s", i, message.prefixes[i].str());
+    neighbours_.learn(from, message.source_mac, now);
+    last_solicitation_.reset();
+    remember(from, message, now);
+
+    if (keep_route({.gateway = from}, message.router_lifetime, now))
+        debug::printf("ip6:rcv router advertisment from %a valid for %i sec", from,
+                      message.router_lifetime);
+    if (!message.router_lifetime)
+        return;
+    take_parameters(message);
+    for (const nd_prefix& prefix : message.prefixes)
+        take_prefix(prefix, now);
+}
+
+void routers::remember(const ip_addr& router, const nd_message& message, nd_moment& now) {
+    heard_.remove_if([&](const auto& entry) { return entry->address == router; });
+    if (heard_.size() == most_routers)
+        heard_.pop_back();
+    heard_.push_front(std::make_unique<ip6_re>(router, message, now.uptime()));
+}
+
+bool routers::keep_route(ip6_route route, uint32_t lifetime, nd_moment& now) {
+    ip6_routes& table = link_.stack.routes();
+    route.if_num = link_.index;
+    if (!lifetime) {
+        table.remove(route);
+        return false;
+    }
+    if (ip6_route* known = table.find(route)) {
+        known->expiry = now.uptime_after(lifetime);
+        return false;
+    }
+    route.flags = ip6_route_flag::advertised;
+    route.expiry = now.uptime_after(lifetime);
+    table.add(route);
+    return true;
+}
+
+void routers::take_parameters(const nd_message& message) {
+    ip6_link_parameters& p = link_.parameters;
+    if (message.mtu >= smallest_link_mtu)
+        p.link_mtu = *message.mtu;
+    if (message.hop_limit)
+        p.hop_limit = message.hop_limit;
+    if (message.reachable_ms)
+        p.reachable_time_ms = message.reachable_ms;
+    if (message.retrans_ms)
+        p.retrans_time_ms = message.retrans_ms;
+}
+
+void routers::take_prefix(const nd_prefix& advertised, nd_moment& now) {
+    if (!advertised.length || advertised.length > 128 || ip6_is_link_local(advertised.prefix) ||
+        ip_addr_is_multicast(advertised.prefix))
+        return;
+    if ((!advertised.autonomous || addresses_.take_prefix(advertised, now)) && advertised.on_link)
+        keep_route({advertised.prefix, advertised.length}, advertised.lifetimes.valid, now);
+}
+
+// ---- Lists
+
+static std::string router_flag_letters(const nd_message& said) {
+    return lib_string("%s%s", said.managed ? "M" : "", said.other_configuration ? "O" : "");
+}
+
+static std::string prefix_flag_letters(const nd_prefix& prefix) {
+    return lib_string("%s%s", prefix.on_link ? "L" : "", prefix.autonomous ? "A" : "");
+}
+
+std::string routers::text(nd_moment& now) const {
+    std::string lines;
+    for (const auto& router : heard_) {
+        const nd_message& said = router->said;
+        lines +=
+            lib_string("re recv=%s ago addr=%a hoplim=%i rl=%isec reach=%ims retrans=%ims mtu=%i "
+                       "prefs=%i flags=%s\r\n",
+                       nd_duration_text(now.uptime() - router->received), router->address,
+                       said.hop_limit, said.router_lifetime, said.reachable_ms, said.retrans_ms,
+                       said.mtu.value_or(0), said.prefixes.size(), router_flag_letters(said));
+        int number = 0;
+        for (const nd_prefix& prefix : said.prefixes)
+            lines += lib_string("   =%i %a/%i valid=%isec pref=%isec flags=%s\r\n", number++,
+                                prefix.prefix, prefix.length, prefix.lifetimes.valid,
+                                prefix.lifetimes.preferred, prefix_flag_letters(prefix));
+    }
+    return lines;
+}
+
+// The first prefix stands in the router's own element.
+static void add_prefixes(xml_io& xml, xml_io::index router, const nd_message& said) {
+    for (const nd_prefix& prefix : said.prefixes) {
+        const bool first = &prefix == said.prefixes.data();
+        const xml_io::index element = first ? router : xml.add_tag(router, "pi");
+        xml.add_attrib_printf(element, first ? "pi-addr" : "addr", "%a/%i", prefix.prefix,
+                              prefix.length);
+        xml.add_attrib_unsigned(element, first ? "pi-vl" : "vl", prefix.lifetimes.valid);
+        xml.add_attrib_unsigned(element, first ? "pi-pl" : "pl", prefix.lifetimes.preferred);
+        xml.add_attrib(element, "flag",
+                       (first ? router_flag_letters(said) : "") + prefix_flag_letters(prefix));
+    }
+}
+
+void routers::add_xml(xml_io& xml, xml_io::index parent, nd_moment& now) const {
+    for (const auto& router : heard_) {
+        const nd_message& said = router->said;
+        const xml_io::index element = xml.add_tag(parent, "re");
+        xml.add_attrib_printf(element, "addr", "%a", router->address);
+        xml.add_attrib_printf(element, "recv", "%s ago",
+                              nd_duration_text(now.uptime() - router->received));
+        xml.add_attrib_unsigned(element, "hoplim", said.hop_limit);
+        xml.add_attrib_unsigned(element, "rl", said.router_lifetime);
+        xml.add_attrib_unsigned(element, "reach", said.reachable_ms);
+        xml.add_attrib_unsigned(element, "retrans", said.retrans_ms);
+        xml.add_attrib_unsigned(element, "mtu", said.mtu.value_or(0));
+        add_prefixes(xml, element, said);
+    }
+}
+
+} // namespace tarv_os

@@ -1,0 +1,53 @@
+// Router discovery (RFC 4861, section 6): a host asks for routers and takes what they advertise, a
+// router advertises itself.
+#pragma once
+
+#include "common/protocol/inet/ip6/nd/local_addresses.h"
+#include "common/protocol/inet/ip6/nd/neighbour_cache.h"
+
+namespace tarv_os {
+
+// A router's last advertisement.
+struct ip6_re {
+    MEM_CLASS(ip6_re, "ip6_re")
+    ip_addr address;
+    nd_message said;
+    uint32_t received = 0; // an uptime
+};
+
+class routers final : public local_addresses::observer {
+public:
+    routers(nd_link& link, local_addresses& addresses, neighbour_cache& neighbours)
+        : link_(link), addresses_(addresses), neighbours_(neighbours) {}
+
+    void link_local_is_ready(nd_moment& now) override; // or the link is up again
+    void address_has_aged(nd_moment& now) override { start_soliciting(now); }
+
+    void on_solicitation(const ip_addr& from, const nd_message& message, nd_moment& now);
+    void on_advertisement(const ip_addr& from, const nd_message& message, nd_moment& now);
+    void step(nd_moment& now);
+
+    std::string text(nd_moment& now) const;
+    void add_xml(xml_io& xml, xml_io::index parent, nd_moment& now) const;
+
+private:
+    void start_soliciting(nd_moment& now);
+    void solicit(nd_moment& now);
+    void advertise(nd_moment& now);
+
+    void remember(const ip_addr& router, const nd_message& message, nd_moment& now);
+    bool keep_route(ip6_route route, uint32_t lifetime, nd_moment& now); // true when it is new
+    void take_parameters(const nd_message& message);
+    void take_prefix(const nd_prefix& advertised, nd_moment& now);
+
+    nd_link& link_;
+    local_addresses& addresses_;
+    neighbour_cache& neighbours_;
+    std::list<std::unique_ptr<ip6_re>> heard_; // the newest first
+
+    std::optional<uint64_t> last_solicitation_; // none while it doesn't ask
+    uint32_t solicitations_ = 0;                // since it began to
+    uint64_t last_advertisement_ = 0;
+};
+
+} // namespace tarv_os
