@@ -1,0 +1,36 @@
+// The commands of the module "dns": to ask it, to look into its cache, and its form.
+#pragma once
+
+#include "common/os/config_writer.h"
+#include "common/os/module.h"
+#include "common/protocol/inet/dns/dns_cache.h"
+
+namespace tarv_os {
+
+// Its queries go to the module like anybody's, and so their results come there too.
+class dns_commands {
+public:
+    dns_commands(serial& module, dns_db& cache) : module_(module), cache_(cache) {}
+
+    bool handle(serial* sender, event& e); // false for an event that isn't about commands
+
+private:
+    using answer = std::optional<std::string>; // none: it comes later
+
+    void on_command(module_event_cmd& e, serial* sender);
+    void on_config_result(module_event_config_result&, serial*);
+    void on_query_result(dns_event_query_result& e, serial*);
+
+    answer run(arguments words, serial* sender);
+    answer query(str::view name, dns_type type, serial* sender);
+    answer form(arguments words, serial* sender);
+    std::string xml_info(arguments words) const;
+
+    serial& module_;
+    dns_db& cache_;
+    config_writer writer_;
+    std::map<context_t, serial_ref> askers_; // by the contexts of their queries
+    context_t last_query_ = 0;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,42 @@
+// Queries and responses as they travel (RFC 1035, section 4).
+#pragma once
+
+#include "common/protocol/inet/dns_event.h"
+
+namespace tarv_os {
+
+constexpr size_t dns_longest_message = 512;
+
+struct dns_header {
+    static constexpr size_t size = 12;
+    enum flag : uint16_t {
+        response = 0x8000,
+        authoritative = 0x0400,
+        truncated = 0x0200,
+        recursion_desired = 0x0100,
+        recursion_available = 0x0080,
+    };
+
+    uint16_t id = 0;
+    uint16_t flags = 0;
+    uint16_t questions = 0;
+    std::array<uint16_t, 3> records{}; // answers, authority, additional
+
+    bool read(byte_reader& in);
+    void write(byte_writer& out) const;
+    dns_result rcode() const { return static_cast<dns_result>(flags & 0xf); }
+    std::string str() const;
+};
+
+// None for a name that DNS can't carry.
+std::optional<packet> dns_encode_query(uint16_t id, std::string_view name, dns_type type,
+                                       bool recursion);
+
+// The records of the three sections, without those of unknown types or whose data is no good. None
+// when the message is malformed.
+using dns_sections = std::array<packet_list, 3>;
+enum class dns_traced : bool { no, yes };
+std::optional<dns_sections> dns_decode_response(byte_view message,
+                                                dns_traced traced = dns_traced::no);
+
+} // namespace tarv_os

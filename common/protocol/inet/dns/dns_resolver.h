@@ -1,0 +1,72 @@
+// The questions that go to a server. Each is sent once; when it times out, the other server gets
+// the next.
+#pragma once
+
+#include "common/os/timer.h"
+#include "common/protocol/inet/dns/dns_message.h"
+#include "common/protocol/inet/socket.h"
+
+#include <map>
+
+namespace tarv_os {
+
+class dns_resolver;
+
+struct dns_question {
+    serial_ref asker;
+    text name;
+    context_t context = 0;
+    dns_type type = dns_type::a;
+    bool wants_host = false; // the answer is one address
+    bool recursion = true;
+    uint32_t timeout_ms = 0; // 0: the usual one
+};
+
+class dns_req final : public serial {
+public:
+    MEM_CLASS(dns_req, "dns_req")
+
+    dns_req(dns_resolver& resolver, const serial& parent, uint16_t id, dns_question question,
+            const ip_addr& server);
+
+    const uint16_t id;
+    const dns_question question;
+    const ip_addr server;
+
+private:
+    void serial_timeout(context_t) override;
+
+    dns_resolver& resolver_;
+    p_timer timer_{*this};
+};
+
+// Owns its requests. `module` is the serial that the answers come from, and the socket's user.
+class dns_resolver {
+public:
+    dns_resolver(serial& module, const char* ip_instance);
+    ~dns_resolver();
+
+    void ask(dns_question question); // which is always answered
+    void answer(const dns_question& question, dns_result result, dns_sections sections = {});
+
+    void on_bound();
+    void on_datagram(const socket_event_recvfrom_result& e);
+    void on_timeout(const dns_req& request);
+
+    enum class server : bool { primary, secondary };
+    ip_addr address_of(server which) const; // as the IP stack has stored it
+
+private:
+    std::optional<uint16_t> free_id() const;
+    void change_server();
+    bool take_response(const socket_event_recvfrom_result& e); // false when it is malformed
+
+    serial& module_;
+    const text ip_instance_;
+    serial_ref provider_;
+    serial_ref socket_;
+    server current_ = server::primary;
+    std::map<uint16_t, std::unique_ptr<dns_req>> requests_;
+};
+
+} // namespace tarv_os
