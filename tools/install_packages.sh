@@ -2,7 +2,7 @@
 # Installs what the build and the tests need and this machine lacks.
 set -e
 packages="g++ make cmake ninja-build ccache pkg-config libssl-dev libmbedtls-dev libgtest-dev
-libbenchmark-dev libldap-dev xsltproc libspandsp-dev libtiff-dev libusrsctp-dev"
+libbenchmark-dev libldap-dev liblwip-dev xsltproc libspandsp-dev libtiff-dev libusrsctp-dev"
 missing=""
 for package in $packages; do
     dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q "install ok installed" ||

@@ -8,7 +8,8 @@ static const bool registered = [] {
     for (const char* name :
          {"client_gui", "client_gui_box", "client_gui_break", "client_gui_button",
           "client_gui_container", "client_gui_list", "client_gui_list_element", "client_gui_ruler",
-          "client_gui_table", "client_gui_table_cell", "client_gui_table_row", "client_gui_text"})
+          "client_gui_table", "client_gui_table_cell", "client_gui_table_row", "client_gui_text",
+          "pqladst", "sect_entry"})
         mem_init(name, 0);
     mem_init("eth_prot", 130);
     return true;

@@ -1,0 +1,36 @@
+// An IP stack that somebody else has written (lwIP), as the host 192.0.2.9 and 2001:db8::9. Time
+// passes for it by tick(). There is one at a time.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+
+class other_stack {
+public:
+    explicit other_stack(std::function<void(const std::string& frame)> wire);
+    ~other_stack();
+
+    void receive(const std::string& frame);
+    void tick(); // 20 ms
+
+    // One connection. It sends what is in `to_send`, and closes its half when `closes` is set and
+    // all is out.
+    void listen(uint16_t port);
+    void connect(const char* address, uint16_t port);
+    std::string to_send;
+    bool closes = false;
+    bool reads = true; // else its window fills up
+    std::string received;
+    bool got_fin = false;
+    bool failed = false;
+
+    void echo_datagrams(uint16_t port);
+    void ping(const char* address, const std::string& data);
+    std::string echoed; // the data of the reply
+
+private:
+    struct parts;
+    std::unique_ptr<parts> parts_;
+};

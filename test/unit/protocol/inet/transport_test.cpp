@@ -1,0 +1,241 @@
+// What the layers do beside the usual course of a connection or a datagram.
+#include "common/os/log_events.h"
+#include "common/protocol/inet/ip4/ethernet/arp.h"
+#include "test/unit/protocol/inet/frames.h"
+
+#include <gtest/gtest.h>
+
+using namespace tarv_os;
+
+namespace {
+
+// Our sequence numbers begin at 1000, the peer's at 5000.
+class ip_transport : public testing::Test, protected ip_rig {
+protected:
+    static constexpr frame_ends from_peer{"192.0.2.9", "192.0.2.1"};
+
+    explicit ip_transport(const char* options = "") {
+        start_ip4("/addr 192.0.2.1", options);
+        meet_peer();
+    }
+    void meet_peer() {
+        eth0.receive(arp_frame(arp_message::request, "192.0.2.9", "192.0.2.1"));
+        eth0.take();
+    }
+    void segment(tcp_header header, std::string_view data = {}) {
+        header.src_port = header.src_port ? header.src_port : 9;
+        header.dst_port = 80;
+        eth0.receive(tcp_frame(from_peer, header, data));
+    }
+    void ack(uint32_t number, uint16_t window = 9000) {
+        segment({.seq = {5001}, .ack_seq = {number}, .ack = true, .window = window});
+    }
+    std::string segments() { // without their addresses
+        std::string told = sent_on(eth0);
+        for (const std::string_view ends = "192.0.2.1>192.0.2.9 tcp ";
+             told.find(ends) != told.npos;)
+            told.erase(told.find(ends), ends.size());
+        return told;
+    }
+    void connect(socket_end& own, uint16_t window = 9000) {
+        own.bind(80);
+        own.tell(socket_event_connect{addr_of("192.0.2.9"), 9});
+        segment({.seq = {5000}, .ack_seq = {1001}, .syn = true, .ack = true, .window = window});
+        EXPECT_EQ(own.heard(), "SOCKET_CONNECT_COMPLETE");
+        eth0.take();
+    }
+};
+
+class ip_transport_with_few_ports : public ip_transport {
+protected:
+    ip_transport_with_few_ports()
+        : ip_transport(
+              "/rtp-base 2050 /rtp-range 128 /udp-nat-base 2180 /udp-nat-range 63354 /tcp-log") {}
+};
+
+} // namespace
+
+TEST_F(ip_transport, data_and_fin_wait_for_the_handshake) {
+    socket_end listener(ip4(), socket_type::stream), own(ip4(), socket_type::stream);
+    listener.listen(80);
+    segment({.seq = {5000}, .syn = true, .window = 9000});
+    listener.tell(socket_event_listen_assign{&own.its_socket()});
+    own.tell(socket_event_send{packet("early")});
+    EXPECT_EQ(segments(), "");
+    EXPECT_EQ(own.its_socket().remote_port, 9);
+    own.tell(socket_event_accept{});
+    own.tell(socket_event_send{packet("!")});
+    ack(1000); // of one who hasn't seen our SYN
+    ack(1002);
+    run_for(25);
+    EXPECT_EQ(segments(), "S. seq 1000 ack 5001 len 0, R seq 1000 ack 0 len 0, R seq 1002 ack 0 "
+                          "len 0, S. seq 1000 ack 5001 len 0");
+    ack(1001);
+    EXPECT_EQ(segments(), ". seq 1001 ack 5001 len 6");
+    EXPECT_EQ(own.heard(), "SOCKET_SEND_RESULT SOCKET_SEND_RESULT SOCKET_ACCEPT_COMPLETE");
+}
+
+TEST_F(ip_transport, nothing_follows_the_users_shutdown) {
+    socket_end own(ip4(), socket_type::stream);
+    connect(own);
+    own.tell(socket_event_shutdown{});
+    ack(1002);
+    own.tell(socket_event_shutdown{});
+    own.tell(socket_event_send{packet("late")});
+    EXPECT_EQ(segments(), "F. seq 1001 ack 5001 len 0");
+    run_for(60 * ticks_per_second);
+    EXPECT_EQ(own.heard() + segments(), "SOCKET_SHUTDOWN");
+    EXPECT_EQ(own.last<socket_event_shutdown>().error, 0u);
+}
+
+TEST_F(ip_transport, a_user_hears_when_a_closed_window_has_kept_its_data) {
+    for (const bool closes : {false, true}) {
+        socket_end own(ip4(), socket_type::stream);
+        connect(own, 0);
+        own.tell(socket_event_send{packet("kept")});
+        run_for(25 + 50);
+        EXPECT_EQ(
+            segments(),
+            ". seq 1001 ack 5001 len 0, . seq 1000 ack 5001 len 0, . seq 1000 ack 5001 len 0");
+        if (closes) {
+            segment({.seq = {5001}, .ack_seq = {1001}, .fin = true, .ack = true});
+            own.tell(socket_event_shutdown{});
+        }
+        run_for((closes ? 120 : 700) * ticks_per_second);
+        EXPECT_EQ(own.last<socket_event_shutdown>().error, socket_event_shutdown::lost);
+        meet_peer();
+    }
+}
+
+TEST_F(ip_transport, data_is_put_in_order_and_given_as_asked) {
+    socket_end own(ip4(), socket_type::stream);
+    connect(own);
+    const auto data = [&](uint32_t seq, const char* bytes, bool fin = false) {
+        segment({.seq = {seq}, .ack_seq = {1001}, .fin = fin, .ack = true, .window = 9000}, bytes);
+    };
+    const auto read = [&](int count) {
+        own.tell(socket_event_recv{count});
+        const auto& result = own.last<socket_event_recv_result>();
+        return result.data.str() + (result.result == result.closed ? " closed" : "");
+    };
+    data(5009, "89", true);
+    data(5004, "3456");
+    data(5001, "01234");
+    data(5001, "0");
+    data(5007, "678");
+    data(5009, "89", true);
+    EXPECT_EQ(segments(),
+              ". seq 1001 ack 5001 len 0, . seq 1001 ack 5001 len 0, . seq 1001 ack 5008 len 0, "
+              ". seq 1001 ack 5008 len 0, . seq 1001 ack 5011 len 0, . seq 1001 ack 5012 len 0");
+    EXPECT_EQ(read(4), "0123");
+    EXPECT_EQ(read(6), "456789");
+    EXPECT_EQ(read(1), " closed");
+}
+
+TEST_F(ip_transport, a_full_backlog_keeps_the_request_on_offer) {
+    socket_end listener(ip4(), socket_type::stream), own(ip4(), socket_type::stream),
+        stranger(ip4(), socket_type::datagram);
+    listener.listen(80);
+    for (uint16_t port = 1; port <= 101; ++port)
+        segment({.src_port = port, .seq = {5000}, .syn = true});
+    EXPECT_TRUE(mem_client_count_is("tcp_data", 100));
+    listener.tell(socket_event_accept{&own.its_socket()});
+    EXPECT_EQ(own.its_socket().remote_port, 1);
+    EXPECT_EQ(listener.last<socket_event_listen_result>().remote_port, 3);
+    eth0.take();
+    for (socket_end* unfit : {&own, &stranger, &listener}) {
+        listener.tell(socket_event_accept{&unfit->its_socket()});
+        EXPECT_EQ(segments(), "R. seq 0 ack 5001 len 0");
+    }
+}
+
+TEST_F(ip_transport, a_new_connection_takes_the_place_of_one_that_only_lingers) {
+    for (int round = 0; round < 2; ++round) {
+        socket_end own(ip4(), socket_type::stream);
+        connect(own);
+        own.tell(socket_event_shutdown{});
+        segment({.seq = {5001}, .ack_seq = {1002}, .fin = true, .ack = true});
+        EXPECT_EQ(own.heard(), "SOCKET_SHUTDOWN");
+    }
+    EXPECT_TRUE(mem_client_count_is("tcp_socket", 1));
+}
+
+TEST_F(ip_transport, a_checksum_of_zero_is_one_like_any_other) {
+    start_ip6();
+    socket_end listener(ip6(), socket_type::stream), own(ip4(), socket_type::datagram);
+    listener.listen(80);
+    const auto syn = [](uint16_t window) {
+        return tcp_frame({"2001:db8::9", "2001:db8::1"},
+                         {.src_port = 9, .dst_port = 80, .syn = true, .window = window});
+    };
+    std::string unchecked = syn(0);
+    const auto checksum =
+        static_cast<uint16_t>(uint8_t(unchecked[70]) << 8 | uint8_t(unchecked[71]));
+    eth0.receive(unchecked.replace(70, 2, 2, 0));
+    EXPECT_EQ(listener.heard(), "");
+    eth0.receive(syn(checksum));
+    EXPECT_EQ(listener.heard(), "SOCKET_LISTEN_RESULT");
+
+    const auto checksum_for = [&](const std::string& data) {
+        own.tell(socket_event_sendto{addr_of("192.0.2.9"), 9, packet(data)});
+        return eth0.take().back().substr(40, 2);
+    };
+    EXPECT_EQ(checksum_for(checksum_for(std::string(2, 0))), "\xff\xff");
+}
+
+TEST_F(ip_transport, datagrams_wait_for_credits) {
+    socket_end own(ip4(), socket_type::datagram);
+    EXPECT_EQ(own.bind(0), 2051);
+    own.tell(socket_event_connect{});
+    EXPECT_EQ(own.bind(2051, addr_of("192.0.2.1")), 2051);
+    for (int number = 0; number < 257; ++number)
+        eth0.receive(udp_frame(from_peer, 9, 2051, std::to_string(number)));
+    EXPECT_TRUE(str::contains(kernel.debug, "UDP recv queue overflow 192.0.2.9:9->192.0.2.1:2051"));
+    for (int credits = 0; credits < 257; ++credits)
+        own.tell(socket_event_recv{});
+    EXPECT_EQ(own.last<socket_event_recvfrom_result>().data.str(), "255");
+    eth0.receive(udp_frame(from_peer, 9, 2051, "at once"));
+    EXPECT_EQ(own.last<socket_event_recvfrom_result>().data.str(), "at once");
+
+    own.tell(socket_event_sendto{addr_of("192.0.2.9"), 9, packet(std::string(65535 - 27, 'x'))});
+    EXPECT_EQ(sent_on(eth0), "");
+}
+
+TEST_F(ip_transport, a_listening_port_hands_each_peer_to_its_own_socket) {
+    socket_end listener(ip4(), socket_type::datagram),
+        own(ip4(), socket_type::datagram, socket_option::auto_recv);
+    listener.listen(7);
+    for (const uint16_t port : {1, 2, 1, 2})
+        eth0.receive(udp_frame(from_peer, port, 7, "x"));
+    listener.tell(socket_event_accept{&own.its_socket()});
+    listener.tell(socket_event_accept{});
+    eth0.receive(udp_frame(from_peer, 1, 7, "x"));
+    EXPECT_EQ(own.heard(),
+              "SOCKET_ACCEPT_COMPLETE SOCKET_RECV_RESULT SOCKET_RECV_RESULT SOCKET_RECV_RESULT");
+    EXPECT_EQ(listener.heard(), "SOCKET_LISTEN_RESULT SOCKET_LISTEN_RESULT");
+    EXPECT_TRUE(mem_client_count_is("udp_data", 0));
+}
+
+TEST_F(ip_transport_with_few_ports, running_out_of_them_is_an_alarm) {
+    run_for(ticks_per_second);
+    std::list<socket_end> sockets;
+    const auto next_port = [&](socket_type type) {
+        return sockets.emplace_back(ip4(), type).bind(0);
+    };
+    for (int port = 2052; port <= 2178; port += 2)
+        EXPECT_EQ(next_port(socket_type::rtp), port);
+    EXPECT_EQ(next_port(socket_type::rtp), 2050);
+    EXPECT_EQ(next_port(socket_type::datagram), 2179);
+    for (int twice = 0; twice < 2; ++twice) {
+        EXPECT_EQ(next_port(socket_type::datagram), 0);
+        sockets.back().tell(socket_event_connect{});
+    }
+    run_for(ticks_per_second);
+    EXPECT_EQ(log.last<log_event_alarm>().details.str(),
+              R"(<range low-port="2050" high-port="65534" use="UDP"/>)");
+
+    socket_end own(ip4(), socket_type::stream);
+    connect(own);
+    EXPECT_EQ(log.last<log_event_packet>().data.str(),
+              lib_string("END 0 TCP-Up   %-45s [192.0.2.9]:9", "[192.0.2.1]:80"));
+}
