@@ -111,11 +111,12 @@ static bool take_over_call(pbx_connector_api& leg) {
 void take_setup(pbx_connector_api& leg, sig_event_setup& setup) {
     if (leg.holds_setup())
         return;
-    // A phone that no user has claimed is registered only to be seen.
-    if (!leg.user() || leg.user() == leg.pbx().users().find(built_in::unknown))
-        return leg.release(cause_ie::of(cause_call_rejected));
+    if (!leg.user())
+        return leg.release();
     note_parties(leg, setup);
-    if (take_over_call(leg) || take_service_call(leg.pbx(), leg, setup, leg.facilities()))
+    // A phone that no user has claimed may dial what the filter "unknown" allows, and no more.
+    if (leg.user() != leg.pbx().users().find(built_in::unknown) &&
+        (take_over_call(leg) || take_service_call(leg.pbx(), leg, setup, leg.facilities())))
         return;
     call_attempt::begin(leg, {std::move(setup), clone_facilities(leg.facilities())},
                         call_attempt::calling_party::as_each_would_dial_it)

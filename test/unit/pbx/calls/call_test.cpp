@@ -74,7 +74,14 @@ TEST(pbx_call, refusals_have_their_causes) {
     sig_event_setup tired = pbx_phone::setup_to("20");
     tired.hops = 0;
     EXPECT_EQ(rig.anna.dial(tired)->cause(), cause_routing_error);
-    EXPECT_EQ(rig.register_phone("stranger").dial("20")->cause(), cause_call_rejected);
+
+    rig.put_entry(
+        "_ADMIN_",
+        {{"pbx",
+          "<filter name='unknown'><dest e164='0' next='nok'/><dest e164='' next='ok'/></filter>"}});
+    const pbx_phone stranger = rig.register_phone("stranger");
+    EXPECT_EQ(stranger.dial("0555")->cause(), cause_outgoing_calls_barred);
+    EXPECT_FALSE(stranger.dial("20")->is_over());
 }
 
 static fake_call_ptr dial_slowly(const pbx_phone& from, const char* first, std::string_view more) {
