@@ -172,6 +172,22 @@ TEST_F(ip6_stack, what_a_router_advertises_lasts_as_long_as_it_says) {
     EXPECT_TRUE(str::contains(sent_on(eth0), "rs=()"));
 }
 
+TEST_F(ip6_stack, a_flood_of_advertisements_does_not_pile_up) {
+    start_ip6("");
+    const auto advertise_net = [&](int number) {
+        const ip_addr prefix = addr_of(lib_string("2001:db8:%x::", number).c_str());
+        advertise(30, {{prefix, 64, true, true}});
+    };
+    for (int number = 0; number < 1000; ++number)
+        advertise_net(number);
+    EXPECT_TRUE(mem_client_count_is("ip6_laddr", 4 + 148));
+    for (int twice = 0; twice < 2; ++twice) {
+        run_for(20 * ticks_per_second);
+        advertise_net(0);
+    }
+    EXPECT_TRUE(shows(" route dump", " ::/0 > if=1 gw=fe80::9"));
+}
+
 TEST_F(ip6_stack, routes_between_two_links) {
     start_ip6(
         "/mode static /addr 2001:db8::1/64 /router-if /proxy-nd /rt 2001:db8:7::/48@2001:db8::7");
