@@ -207,6 +207,8 @@ h323_call::row h323_call::in_outgoing_proceeding(call_input& in) {
     if (!in.is<sig_event_info>())
         return in_call_delivered(in);
     send_.information(in.e, message_sender::called_digits::go);
+    if (state_ == call_state::overlap_sending && timer_.running())
+        start_timer();
     return state_;
 }
 

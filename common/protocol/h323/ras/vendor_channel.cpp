@@ -42,7 +42,6 @@ std::vector<uint8_t> vendor_channel::crypt(byte_view payload, uint16_t number, u
 // ---- Sending
 
 void vendor_channel::send(uint8_t command, packet block) {
-    const bool idle = unsent_.empty();
     for (uint8_t flags = first_fragment; !block.empty(); flags = 0) {
         std::vector<uint8_t> payload(std::min(block.length(), fragment_size)), data;
         block.get_head(payload.data(), fragment_size);
@@ -58,12 +57,11 @@ void vendor_channel::send(uint8_t command, packet block) {
         unsent_.push_back(
             {number, carrier_.encode_vendor_message(number, packet(byte_view(data)))});
     }
-    if (idle)
-        send_head();
+    send_head();
 }
 
 void vendor_channel::send_head() {
-    if (unsent_.empty())
+    if (unsent_.empty() || timer_.running())
         return;
     carrier_.transmit(unsent_.front().message);
     timer_.start(ticks_per_second);
