@@ -61,6 +61,11 @@ void sig_event_setup::set_called(party_number number) {
     cdpn.drop_octet3a();
 }
 
+void sig_event_setup::clear_addresses() {
+    addr = addr2 = {};
+    port = port2 = 0;
+}
+
 void sig_event_setup::free_media() {
     media.channels = {};
     media.faststart = {};

@@ -103,6 +103,8 @@ struct sig_event_setup {
 
     void set_called(party_number number); // without octet 3a
     void free_media();                    // with the facilities
+    // Before an offer is passed on: a stack would take them for where to call, and from where.
+    void clear_addresses();
     void trace(trace_text& out) const;
 };
 

@@ -64,9 +64,8 @@ static void time_h323_keep_alives(stopwatch& among_few, stopwatch& among_many) {
     };
     const auto request = [&](context_t n, const ras::registration_request& rrq) {
         const size_t before = confirms;
-        rig.net.deliver({{ip_addr::v4(10, n >> 16, n >> 8, n), 1719},
-                         {rig.b.addr, 1719},
-                         ras_encode(1, rrq)});
+        rig.net.deliver(
+            {{ip_addr::v4(10, n >> 16, n >> 8, n), 1719}, {rig.b.addr, 1719}, ras_encode(1, rrq)});
         serial_queue_run();
         if (confirms == before)
             fail("the request was not confirmed");
@@ -82,7 +81,8 @@ static void time_h323_keep_alives(stopwatch& among_few, stopwatch& among_many) {
     context_t turn = 0;
     auto keep_alive = [&] {
         const context_t n = (turn += 7919) % gatekeeper.last_reference + 1;
-        request(n, {.keep_alive = true, .endpoint_id = ucs2_text::from_utf8(lib_string("%08x", n))});
+        request(n,
+                {.keep_alive = true, .endpoint_id = ucs2_text::from_utf8(lib_string("%08x", n))});
     };
 
     populate(10);

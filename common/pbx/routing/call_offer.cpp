@@ -114,6 +114,7 @@ pbx_connector_api* place_leg(pbx_api& pbx, pbx_connector_api* caller, const leg_
     if (!leg)
         return nullptr;
     setup.reference = target.reference;
+    setup.clear_addresses();
     erase_facilities<fty_event_tarvelonics_pbx_control>(offer.facilities);
 
     if (target.user)

@@ -1,13 +1,10 @@
 // Where an outgoing call goes.
 #pragma once
 
-#include "common/os/serial_ptr.h"
 #include "common/protocol/h323/call/call_data.h"
 #include "common/protocol/h323/h323_forward.h"
 
 namespace tarv_os {
-
-class socket_provider;
 
 struct call_route {
     // To the address that the call logic has named, else to the endpoint with that reference or the

@@ -8,6 +8,7 @@
 #include "common/protocol/h323/call/h323_events.h"
 #include "common/protocol/h323/call/messages_in.h"
 #include "common/protocol/h323/call/messages_out.h"
+#include "common/protocol/inet/socket.h"
 
 namespace tarv_os {
 

@@ -1,0 +1,102 @@
+// An H.323 phone and a SIP phone at the PBX, with the real stacks on all sides.
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "test/unit/protocol/h323/h323_stories.h"
+#include "test/unit/rig/pbx_admin_client.h"
+
+using namespace tarv_os;
+
+namespace {
+
+// The PBX is the device `b`. Anna's phone is `a`, Bob's a SIP module at 192.0.2.3.
+class h323_at_pbx : public testing::Test, public h323_rig {
+protected:
+    h323_at_pbx() {
+        box->pbx().interfaces().add(provider_of(*sip_at_pbx));
+        pbx_admin_client admin(*box);
+        admin.command("<add><admin pwd='master'/></add>");
+        admin.command("<add><user cn='Anna' h323='anna' e164='10' pwd='hers'/></add>");
+        admin.command("<add><user cn='Bob' h323='bob' e164='20' pwd='his'/></add>");
+    }
+
+    static voip_provider& provider_of(module_entity& stack) {
+        return *get_interface<voip_provider>(*stack.get_serial());
+    }
+    signaling_config account(voip_provider& stack, const char* name, const char* password) const {
+        return {.addr = b.addr,
+                .voip_type = voip_type::reg_endpoint,
+                .gk_id = "pbx.example",
+                .alias = h323_aliases(name),
+                .key = stack.protect_password(password),
+                .options = voip_option::send_facilities};
+    }
+
+    // Where that side has been told to send its media.
+    static uint16_t peer_port(app_call& side) {
+        uint16_t port = 0;
+        for (event& e : side.events)
+            if (const call_media* media = sig_media_of(e))
+                if (const channels told = channels::decode(media->channels); !told.coders.empty())
+                    port = told.coders[0].port;
+        return port;
+    }
+
+    void call(h323_line& from, const char* own_number, h323_line& to, const char* digits) {
+        app_call& caller = from.dial({.cdpn = number(digits),
+                                      .sending_complete = true,
+                                      .media = app_media(channels_command::proposal, 4000)});
+        EXPECT_EQ(to.offer().cgpn.digits(), own_number);
+        EXPECT_EQ(first_port_of(to.offer().media), 4000);
+        app_call& callee = to.accept();
+        callee.tell(sig_event_alert{});
+        EXPECT_TRUE(str::contains(caller.heard(), "SIG_ALERT"));
+        callee.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+        EXPECT_TRUE(str::contains(caller.heard(), "SIG_CONN"));
+        EXPECT_EQ(peer_port(caller), 5000);
+
+        caller.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+        if (str::contains(callee.heard(), "SIG_DISC"))
+            callee.tell(sig_event_rel{});
+        for (app_call* side : {&caller, &callee}) {
+            side->heard_to_the_end();
+            EXPECT_TRUE(side->events.back().is<sig_event_rel>());
+            side->close();
+        }
+    }
+
+    memory_vars vars;
+    memory_host& bobs_host = net.add_host("C", ip_addr::v4(192, 0, 2, 3));
+    std::unique_ptr<module_entity> sip_at_pbx =
+        start_module<module_entity>("sip", "SIP0", "0 B_TCP");
+    std::unique_ptr<module_entity> sip_phone = start_module<module_entity>("sip", "SIP1", "0 C");
+    std::optional<started_pbx> box{std::in_place, "PBX0", "/mode master /gk-id pbx.example", "",
+                                   "B"};
+};
+
+TEST_F(h323_at_pbx, an_h323_phone_and_a_sip_phone_call_each_other) {
+    h323_line& anna = a.add_line(account(a.provider(), "anna", "hers"));
+    h323_line bob(provider_of(*sip_phone), account(provider_of(*sip_phone), "bob", "his"));
+    bob.listen();
+    run_for(3 * ticks_per_second);
+    EXPECT_EQ(wire(), "GRQ GCF RRQ RCF");
+    EXPECT_EQ(hex(anna.last<ras_event_registration_up>().alias), hex(h323_aliases("anna", "10")));
+    EXPECT_EQ(bob.heard(), "RAS_REGISTRATION_UP");
+
+    call(anna, "10", bob, "20");
+    call(bob, "20", anna, "10");
+    for (const char* kind : {"h323_call", "h323_channel", "h323_socket", "sip_channel"})
+        EXPECT_TRUE(mem_client_count_is(kind, 0)) << kind;
+
+    close_all();
+    box.reset();
+    serial_queue_run();
+    EXPECT_EQ(alive(), "");
+}
+
+TEST_F(h323_at_pbx, a_phone_without_the_password_stays_outside) {
+    for (const char* password : {"guessed", ""})
+        EXPECT_FALSE(str::contains(a.add_line(account(a.provider(), "anna", password)).heard(),
+                                   "RAS_REGISTRATION_UP"));
+    EXPECT_EQ(wire(), "GRQ GCF RRQ RRJ RRQ RRJ");
+}
+
+} // namespace
