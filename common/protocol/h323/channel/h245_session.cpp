@@ -342,6 +342,9 @@ void h323_channel::h245_dispatch(const h245_open_channel& channel) {
     } else if (state_ == state::req_mode_closing &&
                channels_.own() == logical_channels::own_state::none) {
         set_state(state::opened);
+    } else if (state_ == state::opened && channels_.was_rejected_early()) {
+        channels_.forget_own();
+        open_channel();
     }
 }
 

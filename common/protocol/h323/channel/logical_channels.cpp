@@ -119,6 +119,10 @@ void logical_channels::give_way() {
     send_clc(own_number_);
 }
 
+bool logical_channels::was_rejected_early() const {
+    return own_ == own_state::conflicting && !x_chs_.contains(own_number_);
+}
+
 bool logical_channels::recv_olc_ack(uint16_t number) {
     if (number != own_number_)
         return false;

@@ -52,6 +52,8 @@ public:
     void close_first(const channel_numbers& stale); // as soon as the session is up
     void give_way();                                // to the master's coder
     bool gave_way() const { return gave_way_; }     // and has not been open since
+    // It gave way after the master had rejected it, so no answer will come that reopens it.
+    bool was_rejected_early() const;
 
     bool recv_olc_ack(uint16_t number); // true: it is open now
     // True: it shall be opened again.

@@ -11,7 +11,7 @@ namespace {
 struct CallWaitingArg : asn1_sequence {
     using asn1_sequence::asn1_sequence;
     asn1_int8 nbOfAddWaitingCalls{optional(), "nbOfAddWaitingCalls"};
-    SeqOfH450MixedExtension extensionArgs{optional(), "extensionArgs"};
+    ExtensionArgs extensionArgs{optional(), "extensionArgs"};
     asn1_extension_marker more{this};
 };
 
@@ -32,21 +32,21 @@ struct CcRequestArg : asn1_sequence {
     asn1_enumerated service{this, "service", 40, fixed, 5}; // published: 6 bits
     asn1_boolean can_retain_service{this, "can_retain_service"};
     asn1_boolean retain_sig_connection{optional(), "retain_sig_connection"};
-    SeqOfH450MixedExtension extensionArgs{optional(), "extensionArgs"};
+    ExtensionArgs extensionArgs{optional(), "extensionArgs"};
     asn1_extension_marker more{this};
 };
 
 struct CcRequestRes : asn1_sequence {
     using asn1_sequence::asn1_sequence;
     asn1_boolean retain_service{this, "retain_service"};
-    SeqOfH450MixedExtension extensionArgs{optional(), "extensionArgs"};
+    ExtensionArgs extensionArgs{optional(), "extensionArgs"};
     asn1_extension_marker more{this};
 };
 
 struct CcShortArg : asn1_sequence {
     using asn1_sequence::asn1_sequence;
     h225::CallIdentifier ccIdentifier{optional(), "ccIdentifier"};
-    SeqOfH450MixedExtension extensionArgs{optional(), "extensionArgs"};
+    ExtensionArgs extensionArgs{optional(), "extensionArgs"};
     asn1_extension_marker more{this};
 };
 

@@ -54,33 +54,43 @@ inline constexpr auto numbered = operation::invoke_id::next;
 inline constexpr auto awaited = operation::invoke_id::awaited;
 inline constexpr bool bare = true;
 
+template <class E>
+concept with_error = requires(E e) { e.error; };
+template <class E>
+concept with_procedure = requires(E e) { e.procedure; };
+
+template <class E>
+event event_with(common_members members) {
+    E e;
+    if constexpr (with_error<E>)
+        e.error = static_cast<decltype(e.error)>(members.error);
+    if constexpr (with_procedure<E>)
+        e.procedure = members.procedure;
+    return event(std::move(e));
+}
+
+template <class E>
+common_members common_members_of(const event& e) {
+    common_members members;
+    if constexpr (with_error<E>)
+        members.error = e.as<E>()->error;
+    if constexpr (with_procedure<E>)
+        members.procedure = e.as<E>()->procedure;
+    return members;
+}
+
 // A message whose value the function pairs with the event. Without a function no value is sent.
 template <class E>
 message as(const asn1* type = nullptr,
            std::type_identity_t<std::function<void(fields&, E&)>> map = {}) {
-    message made{.type = type, .stands_for = &E::type, .has_error = requires(E e){e.error;
-}
-}; // namespace tarv_os::h450
-made.make = [](common_members members) {
-    E e;
-    if constexpr (requires { e.error; })
-        e.error = static_cast<decltype(e.error)>(members.error);
-    if constexpr (requires { e.procedure; })
-        e.procedure = members.procedure;
-    return event(std::move(e));
-};
-made.members_of = [](const event& any) {
-    common_members members;
-    [[maybe_unused]] const E& e = *any.as<E>();
-    if constexpr (requires { e.error; })
-        members.error = e.error;
-    if constexpr (requires { e.procedure; })
-        members.procedure = e.procedure;
-    return members;
-};
-if (map)
-    made.map = [map](fields& f, event& e) { map(f, *e.as<E>()); };
-return made;
+    message made{.type = type,
+                 .stands_for = &E::type,
+                 .make = event_with<E>,
+                 .members_of = common_members_of<E>,
+                 .has_error = with_error<E>};
+    if (map)
+        made.map = [map](fields& f, event& e) { map(f, *e.as<E>()); };
+    return made;
 }
 
 // The same for a function that is given the type, as it serves several.

@@ -170,6 +170,12 @@ struct H450MixedExtension : asn1_choice {
 };
 using SeqOfH450MixedExtension = asn1_list<H450MixedExtension>;
 
+// The same list in hold, waiting and completion, whose traces name its elements otherwise.
+struct ExtensionArgs : SeqOfH450MixedExtension {
+    ExtensionArgs(asn1_place place, const char* name)
+        : SeqOfH450MixedExtension(place, name, "destinationAddress") {}
+};
+
 // An argument or result of nothing but extensions.
 struct only_extensions : asn1_sequence {
     using asn1_sequence::asn1_sequence;

@@ -6,7 +6,13 @@ namespace tarv_os::h450 {
 
 namespace {
 
-const only_extensions holdArgs{asn1_root, "holdArgs"};
+struct HoldArgs : asn1_sequence {
+    using asn1_sequence::asn1_sequence;
+    ExtensionArgs extensionArgs{optional(), "extensionArgs"};
+    asn1_extension_marker more{this};
+};
+
+const HoldArgs holdArgs{asn1_root, "holdArgs"};
 
 void map_position(fields& f, const asn1_int16& type, uint32_t& position) {
     constexpr uint32_t anywhere = 0xffffffff;

@@ -116,6 +116,7 @@ public:
         serial_queue_run();
     }
 
+    memory_host& host() const { return host_; }
     remembering_rtp* rtp() const { // null without an open one
         for (const auto& made : remembering_rtp::all)
             if (made->owner == channel.get() && !made->closed)

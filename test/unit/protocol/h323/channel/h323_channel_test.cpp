@@ -152,7 +152,75 @@ TEST(h323_channel, goes_from_audio_to_fax_and_back) {
     }
 }
 
+TEST(h323_channel, an_answer_chooses_video_and_collaboration_beside_the_audio) {
+    channel_rig rig;
+    leg &a = rig.add(), &b = rig.add();
+    const auto media_at = [](uint16_t port, std::vector<uint16_t> coders) {
+        channels made = channels::decode(
+            descriptor_of(channels_type::remote, coders, {ip_addr::v4(198, 51, 100, 1)}));
+        for (coder_entry& entry : made.coders)
+            entry.port = std::exchange(port, port + 2);
+        return made.encode();
+    };
+    const auto selected = [](const call_media& media) {
+        std::vector<std::pair<uint16_t, uint16_t>> streams;
+        for (const coder_entry& entry : channels::decode(media.channels).coders)
+            streams.emplace_back(entry.coder, entry.port);
+        return streams;
+    };
+    rig.connect(a, b, media_at(4000, {coder::h264, coder::g729, coder::g711a, coder::jrfb}),
+                media_at(5000, {coder::jrfb, coder::g711a, coder::h264}));
+    EXPECT_EQ(selected(a.heard.last<leg::heard_event>().media),
+              (decltype(selected({})){
+                  {coder::g711a, 5002}, {coder::h264, 5004}, {coder::jrfb, 5000}}));
+    EXPECT_EQ(b.heard.last<sig_event_media_info>().remote_port, 4004);
+}
+
+TEST(h323_channel, reports_the_loss_and_the_average_and_highest_jitter) {
+    channel_rig rig;
+    leg &a = rig.add(), &b = rig.add();
+    rig.connect(a, b);
+    for (const std::array<uint32_t, 3> counters :
+         {std::array{1u, 30u, 8u}, {4u, 10u, 0xffffffffu}})
+        a.tell(channel_event_media_statistics{.counters = counters});
+    serial_queue_run();
+    const auto& told = a.heard.last<sig_event_media_info>();
+    EXPECT_EQ((std::array{told.recv.packet_loss, told.recv.jitter, told.recv.max_jitter,
+                          told.recv.round_trip, told.xmit.packet_loss}),
+              (std::array{4u, 20u, 30u, 8u, 0u}));
+}
+
+TEST(h323_channel, asks_for_the_round_trip_delay_every_six_seconds) {
+    channel_rig rig;
+    leg &a = rig.add(), &b = rig.add();
+    a.settings = b.settings = slow_and_tunneled;
+    a.settings.round_trip_delay = true;
+    rig.connect(a, b);
+    run_for(18 * ticks_per_second - 1);
+    EXPECT_EQ(sent_by<h245_delay_response>(b).size(), 2);
+    EXPECT_TRUE(sent_by<h245_delay_request>(b).empty());
+}
+
 // ---- Against the test's own messages
+
+TEST(h323_channel, takes_one_connection_and_closes_it_at_a_frame_without_a_body) {
+    channel_rig rig;
+    leg &end = rig.add(), &other = rig.add();
+    end.settings = slow_and_tcp;
+    end.order(leg::connect, {rig.own_media(), channels_command::select});
+    serial_queue_run();
+    const h323_media_message announced = end.channel->local_channels({});
+
+    memory_peer peer(other.host()), second(other.host());
+    ASSERT_TRUE(peer.connect({announced.h245_addr, announced.h245_port}));
+    EXPECT_FALSE(second.connect({announced.h245_addr, announced.h245_port}));
+    EXPECT_FALSE(peer.read().empty()); // its capabilities
+    peer.write(packet(bytes("03 00 00 07 09 00 05")).str());
+    EXPECT_EQ(peer.read(), packet(bytes("03 00 00 07 28 00 05")).str());
+    peer.write(packet(bytes("03 00 00 04")).str());
+    EXPECT_FALSE(peer.connected());
+    peer.close();
+}
 
 class h245_session : public testing::Test {
 protected:
@@ -230,11 +298,25 @@ TEST_F(h245_session, the_slave_opens_again_with_the_masters_coder_when_it_is_rej
     EXPECT_EQ(answer_to<h245_open_channel>(h245_open_reject{0}).media()->coder, coder::g729);
 }
 
+TEST_F(h245_session, the_slave_also_opens_again_when_the_masters_channel_follows_the_reject) {
+    open_as(false);
+    EXPECT_TRUE(says(h245_open_reject{0}).empty());
+    answer_to<h245_open_ack>(opens(h245_media{coder::g729, 20}));
+    EXPECT_EQ(sent_by<h245_open_channel>(end).at(1).media()->coder, coder::g729);
+}
+
 TEST_F(h245_session, the_slave_closes_a_channel_that_was_accepted_and_opens_it_again) {
     open_as(false);
     answer_to<h245_open_ack>(opens(h245_media{coder::g729, 20}));
     answer_to<h245_close_channel>(h245_open_ack{0});
     EXPECT_EQ(answer_to<h245_open_channel>(h245_close_ack{0}).media()->coder, coder::g729);
+}
+
+TEST_F(h245_session, sends_to_the_multicast_group_that_the_peer_names) {
+    const transport_address group{ip_addr::v4(233, 252, 0, 1), 5004};
+    says(opens(h245_media{coder::g711a, 20}, group));
+    open_as(false);
+    EXPECT_EQ(sent_by<h245_open_channel>(end).at(0).rtp->media, group);
 }
 
 TEST_F(h245_session, a_pause_with_music_opens_a_channel_when_all_others_have_closed) {
