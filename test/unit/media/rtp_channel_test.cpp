@@ -1,9 +1,8 @@
 #include "common/media/rtp/stun_server.h"
 #include "common/media/stun.h"
 #include "common/protocol/inet/dns_event.h"
-#include "common/protocol/tls/certificate_manager.h"
 #include "test/unit/hex.h"
-#include "test/unit/protocol/tls/rsa_key.h"
+#include "test/unit/rig/device_certificate.h"
 #include "test/unit/rig/media_rig.h"
 #include "test/unit/rig/memory_files.h"
 
@@ -14,22 +13,6 @@ using namespace tarv_os;
 
 namespace {
 
-// Each instance has a certificate of its own.
-struct device_certificate final : serial, module_entity, certificate_manager {
-    explicit device_certificate(arguments args) : serial("CERT"), module_entity(args[0]) {}
-    serial* get_serial() override { return this; }
-    void* get_interface(interface_id) override { return static_cast<certificate_manager*>(this); }
-    bool get_certificate_info(const certificate_chain&, certificate_info& info) override {
-        info.key = test_rsa_key().public_key();
-        return true;
-    }
-    x509_result validate(const certificate_chain&, x509_check) override { return x509_result::ok; }
-    certificate_chain get_device_cert() override { return {{packet(instance_name())}}; }
-    rsa_private_key get_device_key() override { return test_rsa_key(); }
-    certificate_chain get_domain_cert(const char*) override { return {}; }
-    rsa_private_key get_domain_key(const char*) override { return {}; }
-};
-module_of<device_certificate> device_certificate_kind("test_device_certificate");
 module_of<recording_module<event_recorder<dns_provider>>> stun_resolver_kind("test_stun_resolver");
 
 const ip_addr anna_addr = ip_addr::v4(192, 0, 2, 1), bob_addr = ip_addr::v4(192, 0, 2, 2),

@@ -55,9 +55,13 @@ inline constexpr auto awaited = operation::invoke_id::awaited;
 inline constexpr bool bare = true;
 
 template <class E>
-concept with_error = requires(E e) { e.error; };
+concept with_error = requires(E e) {
+    e.error;
+};
 template <class E>
-concept with_procedure = requires(E e) { e.procedure; };
+concept with_procedure = requires(E e) {
+    e.procedure;
+};
 
 template <class E>
 event event_with(common_members members) {

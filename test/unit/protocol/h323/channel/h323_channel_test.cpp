@@ -170,9 +170,9 @@ TEST(h323_channel, an_answer_chooses_video_and_collaboration_beside_the_audio) {
     };
     rig.connect(a, b, media_at(4000, {coder::h264, coder::g729, coder::g711a, coder::jrfb}),
                 media_at(5000, {coder::jrfb, coder::g711a, coder::h264}));
-    EXPECT_EQ(selected(a.heard.last<leg::heard_event>().media),
-              (decltype(selected({})){
-                  {coder::g711a, 5002}, {coder::h264, 5004}, {coder::jrfb, 5000}}));
+    EXPECT_EQ(
+        selected(a.heard.last<leg::heard_event>().media),
+        (decltype(selected({})){{coder::g711a, 5002}, {coder::h264, 5004}, {coder::jrfb, 5000}}));
     EXPECT_EQ(b.heard.last<sig_event_media_info>().remote_port, 4004);
 }
 
@@ -180,8 +180,7 @@ TEST(h323_channel, reports_the_loss_and_the_average_and_highest_jitter) {
     channel_rig rig;
     leg &a = rig.add(), &b = rig.add();
     rig.connect(a, b);
-    for (const std::array<uint32_t, 3> counters :
-         {std::array{1u, 30u, 8u}, {4u, 10u, 0xffffffffu}})
+    for (const std::array<uint32_t, 3> counters : {std::array{1u, 30u, 8u}, {4u, 10u, 0xffffffffu}})
         a.tell(channel_event_media_statistics{.counters = counters});
     serial_queue_run();
     const auto& told = a.heard.last<sig_event_media_info>();

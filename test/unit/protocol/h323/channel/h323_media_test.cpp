@@ -1,6 +1,7 @@
 // The channel in the whole module: with real RTP channels, and joined with the channel of SIP.
 #include "test/unit/protocol/h323/channel/channel_rig.h"
 #include "test/unit/protocol/sip/sip_rig.h"
+#include "test/unit/rig/device_certificate.h"
 #include "test/unit/rig/h323_rig.h"
 
 using namespace tarv_os;
@@ -23,35 +24,51 @@ void hang_up(h323_rig& rig, app_call& first, app_call& second) {
     EXPECT_TRUE(mem_client_count_is("h323_channel", 0));
 }
 
-TEST(h323_media, sound_passes_between_real_rtp_channels) {
-    for (const uint32_t options : kinds_of_call) {
-        SCOPED_TRACE(options);
-        h323_rig rig;
-        const auto media = start_module<module_entity>("media", "MEDIA", "0 A_TCP");
-        h323_line& to = rig.a.add_line({.port = 1720});
-        h323_line& from = rig.a.add_line({.addr = rig.a.addr, .port = 1720});
-        from.call_options = to.call_options = options;
-        const channel_event_init settings{
-            {.coder = coder::g711a, .frame = 20, .srtp = 0x22, .keying = srtp_keying::sdes}};
+TEST(h323_media, sound_passes_between_real_rtp_channels_also_after_a_pause) {
+    for (const auto& [keying, security] :
+         {std::pair{srtp_keying::sdes, "SDES"}, {srtp_keying::dtls, "DTLS"}})
+        for (const uint32_t options : kinds_of_call) {
+            SCOPED_TRACE(lib_string("options %x, %s", options, security));
+            h323_rig rig;
+            rig.kernel.random_step = 0x01030507;
+            const std::unique_ptr<module_entity> modules[] = {
+                start_module<module_entity>("tls_provider", "CIPHERS"),
+                start_module<module_entity>("test_device_certificate", "CERT"),
+                start_module<module_entity>("rsa_crypt", "RSA"),
+                start_module<module_entity>("media", "MEDIA", "0 A_TCP - - CERT RSA")};
+            h323_line& to = rig.a.add_line({.port = 1720});
+            h323_line& from = rig.a.add_line({.addr = rig.a.addr, .port = 1720});
+            from.call_options = to.call_options = options;
+            const channel_event_init settings{
+                {.coder = coder::g711a, .frame = 20, .srtp = 0x22, .keying = keying}};
 
-        app_call& caller = from.new_call(with_channel::yes);
-        caller.channel.tell(settings);
-        caller.tell(
-            sig_event_setup{.media = {channel_rig::own_media(), channels_command::proposal, -1}});
-        app_call& callee = to.accept();
-        callee.channel.tell(settings);
-        callee.tell(
-            sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
-        EXPECT_STREQ(caller.last<sig_event_media_info>().security,
-                     options & call_option::faststart ? "SDES" : "");
+            app_call& caller = from.new_call(with_channel::yes);
+            caller.channel.tell(settings);
+            caller.tell(sig_event_setup{
+                .media = {channel_rig::own_media(), channels_command::proposal, -1}});
+            app_call& callee = to.accept();
+            callee.channel.tell(settings);
+            callee.tell(
+                sig_event_conn{.media = {channel_rig::own_media(), channels_command::select, -1}});
 
-        const std::string sound(160, 'U');
-        for (const auto& [speaker, listener] : {std::pair{&caller, &callee}, {&callee, &caller}}) {
-            speaker->channel.tell(ph_event_send{packet(sound), 160, 8});
-            EXPECT_EQ(listener->channel.last<ph_event_recv_result>().data.str(), sound);
+            const auto talk = [&](char sample, const char* protection) {
+                run_for(2 * ticks_per_second);
+                EXPECT_STREQ(caller.last<sig_event_media_info>().security, protection);
+                const std::string sound(160, sample);
+                for (const auto& [speaker, listener] :
+                     {std::pair{&caller, &callee}, {&callee, &caller}}) {
+                    speaker->channel.tell(ph_event_send{packet(sound), 160, 8});
+                    EXPECT_EQ(listener->channel.last<ph_event_recv_result>().data.str(), sound);
+                }
+            };
+            // H.245 carries neither such keys nor fingerprints.
+            talk('U', options & call_option::faststart ? security : "");
+            caller.channel.tell(channel_event_media_reject{});
+            caller.channel.tell(channel_event_pause{});
+            caller.channel.tell(channel_event_unpause_done{.channels = channel_rig::own_media()});
+            talk('V', options == efc_call ? security : "");
+            hang_up(rig, caller, callee);
         }
-        hang_up(rig, caller, callee);
-    }
 }
 
 // A SIP phone, which the test plays, and an H.323 phone whose calls meet in the box `rig.a`.
