@@ -127,6 +127,8 @@ static const char* client_command(pbx_api& pbx, soap_http_session& session,
     const pbx_user* user = cn   ? pbx.users().find_user_by_cn(cn)
                            : id ? pbx.users().find_user_by_guid(bytes_of_hex<guid>(id))
                                 : nullptr;
+    if (!session.is_admin() && !(user && session.account().view() == user->cn()))
+        return admin_reply::unauthorized; // an account reaches only its own endpoints
     if (!user || message.empty())
         return admin_reply::parameters_missing;
 

@@ -131,14 +131,16 @@ user_record user_record::read(const ldap_entry& entry) {
     std::ranges::copy(guid, record.guid.begin());
     record.set_email_text(entry.value("email"));
 
+    // Only the first <user> counts: the values behind it are texts of people with fewer rights.
+    bool has_settings = false;
     for (const auto& [name, value] : entry.attributes) {
         if (!str::equal_nocase(name, "pbx"))
             continue;
         const stored_xml xml(value);
-        if (xml.root("user"))
-            record.read_settings(xml.root());
-        else
+        if (!xml.root("user"))
             record.read_child(xml.root(), value);
+        else if (!std::exchange(has_settings, true))
+            record.read_settings(xml.root());
     }
     return record;
 }

@@ -24,7 +24,7 @@ private:
     void on_ctl(ldap_event_ctl& e);
 
     const std::shared_ptr<ldap_store> store_ = ldap_store::of_the_box();
-    const ldap_transports transports_;
+    ldap_transports transports_;
     ldap_server server_{*this, *store_, transports_};
     std::map<const serial*, std::unique_ptr<ldap_conn>> connections_;
 };
@@ -40,8 +40,8 @@ bool is_the_box(const ip_addr& addr) {
 }
 
 ldapdir::ldapdir(arguments args)
-    : ldapapi(args[0], 0, false, this),
-      module_entity(args[0]), transports_{provider_at(args, 2), provider_at(args, 3)} {
+    : ldapapi(args[0], 0, false, this), module_entity(args[0]),
+      transports_(*this, provider_at(args, 2), provider_at(args, 3)) {
     if (text(args[0]) == "LDAPREP0") // DECT waits for this before it lets handsets subscribe
         ldap_publish_status(*this, ldap_replicator_state::disabled);
 }

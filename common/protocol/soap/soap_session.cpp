@@ -23,7 +23,7 @@ soap_http_session::~soap_http_session() {
 
 void soap_http_session::log_in(const modular_login& login) {
     account_ = login.account;
-    is_admin_ = login.admin;
+    is_admin_ = login.admin && !login.level; // any other level may only look
     address_ = login.addr;
 }
 

@@ -132,6 +132,8 @@ TEST_F(pbx_admin, a_plain_user_changes_nothing_and_sees_no_secret) {
     EXPECT_FALSE(pbx_admin_client(*this, "anna", "s4").logged_in());
 
     pbx_admin_client anna(*this, "anna", "s3"), boss(*this, "boss", "s4");
+    pbx_admin_client viewer(*this, nullptr, nullptr, 1);
+    EXPECT_EQ(viewer.command("<del><user cn='Anna'/></del>"), error("unauthorized"));
     for (const char* object : {"<user cn='Anna' admin='full'/>", "<admin pwd='x'/>", "<access/>",
                                "<filter name='f'/>", "<incomplete/>"})
         EXPECT_EQ(anna.command(lib_string("<modify>%s</modify>", object)), error("unauthorized"));
@@ -140,6 +142,7 @@ TEST_F(pbx_admin, a_plain_user_changes_nothing_and_sees_no_secret) {
     const char* everything = "<show><user config='true'/><user cn='Boss'/><user loc='.'/></show>";
     for (const char* secret : {"pwdx=", " key="}) {
         EXPECT_FALSE(str::contains(anna.command(everything), secret));
+        EXPECT_FALSE(str::contains(viewer.command(everything), secret));
         EXPECT_TRUE(str::contains(boss.command(everything), secret));
     }
     EXPECT_EQ(log().heard(), "");
@@ -178,6 +181,12 @@ TEST_F(pbx_admin, a_message_to_an_endpoint_is_answered_by_it) {
     EXPECT_EQ(byte_view(sent.data).characters(), "a & b");
     stack().gatekeeper.send_bound(ras_event_non_standard_info{phone.reference, octets("<done/>")});
     EXPECT_EQ(admin.replies(), "<done/>");
+
+    set_password();
+    admin.command("<add><user cn='Ben' h323='ben' pwd='s4'/></add>");
+    pbx_admin_client ben(*this, "ben", "s4");
+    EXPECT_EQ(ben.command("<client cn='anna'>x</client>"), error("unauthorized"));
+    EXPECT_EQ(ben.command("<client cn='Ben'>x</client>"), error("parameters missing"));
 }
 
 // ---- Changes from within
@@ -234,7 +243,11 @@ TEST_F(pbx_admin, a_bad_change_gets_its_reason_and_changes_nothing) {
         EXPECT_TRUE(!reason || exported() == before) << reason;
     }
 
-    requester limited({non_critical});
+    requester limited({non_critical}), smuggler({view});
+    object_modify(pbx(), &smuggler, {.object = anna, .phone = "<user admin='full'/>"});
+    serial_queue_run();
+    EXPECT_EQ(user("Anna").record().admin, none);
+
     EXPECT_STREQ(object_delete(pbx(), &limited, boss), rights);
     EXPECT_STREQ(object_delete(pbx(), nullptr, user("_ADMIN_").record().guid),
                  "cn is reserved Name");

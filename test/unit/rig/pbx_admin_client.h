@@ -7,14 +7,15 @@ namespace tarv_os {
 
 class pbx_admin_client : public event_recorder<> {
 public:
-    // Without a user it logs in as the device's administrator.
+    // Without a user it logs in as the device's administrator, who at level 1 may only look.
     explicit pbx_admin_client(const started_pbx& at, const char* user = nullptr,
-                              const char* password = nullptr) {
+                              const char* password = nullptr, uint8_t level = 0) {
         partner = &at.pbx().own_serial();
         tell(module_event_login{.user = user,
                                 .password = password,
                                 .addr = ip_addr::v4(192, 0, 2, 7),
                                 .admin = !user,
+                                .level = level,
                                 .create_session = true});
         session_ = last<module_event_login_result>().context;
     }

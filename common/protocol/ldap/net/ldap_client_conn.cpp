@@ -2,13 +2,14 @@
 
 namespace tarv_os {
 
-ldap_client_conn::ldap_client_conn(const serial& service, const ldap_transports& transports,
+ldap_client_conn::ldap_client_conn(const serial& service, ldap_transports& transports,
                                    const ldap_conn_config& config)
     : ldap_conn(config.name, service.level(), config.trace, service.owner()),
       provider_(config.tls ? transports.tls : transports.tcp), addr_(config.addr),
       port_(config.port  ? config.port
             : config.tls ? ldap_tls_port
-                         : ldap_port) {}
+                         : ldap_port),
+      link_(transports, *this, ldap_link::role::client) {}
 
 // ---- From the user
 
@@ -17,16 +18,15 @@ void ldap_client_conn::refuse(Request& e) {
     send_bound(Result{.result = ldap_result::unwilling_to_perform, .context = e.context});
 }
 
-void ldap_client_conn::serial_event(serial* sender, event& e) {
+void ldap_client_conn::serial_event(serial*, event& e) {
     using self = ldap_client_conn;
-    if (!disconnected_ &&
-        !dispatch<&self::on_search, &self::on_bind, &self::on_unbind,
-                  &self::refuse<ldap_event_add, ldap_event_add_result>,
-                  &self::refuse<ldap_event_modify, ldap_event_modify_result>,
-                  &self::refuse<ldap_event_delete, ldap_event_delete_result>,
-                  &self::refuse<ldap_event_tarv_add_replace, ldap_event_tarv_add_replace_result>>(
-            *this, e))
-        link_.on_socket_event(sender, e);
+    if (!disconnected_)
+        dispatch<&self::on_search, &self::on_bind, &self::on_unbind,
+                 &self::refuse<ldap_event_add, ldap_event_add_result>,
+                 &self::refuse<ldap_event_modify, ldap_event_modify_result>,
+                 &self::refuse<ldap_event_delete, ldap_event_delete_result>,
+                 &self::refuse<ldap_event_tarv_add_replace, ldap_event_tarv_add_replace_result>>(
+            *this, e);
 }
 
 void ldap_client_conn::on_bind(ldap_event_bind& e) {
@@ -59,7 +59,7 @@ void ldap_client_conn::ask(request what, ldap_message message) {
 }
 
 bool ldap_client_conn::connect() {
-    socket* made = provider_ ? link_.open(*provider_) : nullptr;
+    socket* made = provider_ ? link_.open(*provider_, name()) : nullptr;
     if (made)
         send(*made, socket_event_connect{addr_, port_});
     return made;

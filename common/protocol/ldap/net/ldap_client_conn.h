@@ -13,7 +13,7 @@ namespace tarv_os {
 class ldap_client_conn final : public ldap_conn, ldap_link::user {
 public:
     MEM_CLASS(ldap_client_conn, "ldap_client_conn")
-    ldap_client_conn(const serial& service, const ldap_transports& transports,
+    ldap_client_conn(const serial& service, ldap_transports& transports,
                      const ldap_conn_config& config);
 
 private:
@@ -46,7 +46,7 @@ private:
     const serial_ptr<socket_provider> provider_;
     const ip_addr addr_;
     const uint16_t port_;
-    ldap_link link_{*this, *this, ldap_link::role::client};
+    ldap_link link_;
     std::map<int32_t, request> requests_; // by the id of their message
     int32_t last_id_ = 0;
     p_timer patience_{*this};

@@ -2,19 +2,15 @@
 
 namespace tarv_os {
 
-socket* ldap_link::open(socket_provider& provider) {
-    provider_ = &provider;
-    socket_ = provider.create_socket(socket_type::stream, socket_option::keepalive, owner_, 0,
-                                     owner_.name(), false);
+socket* ldap_link::open(socket_provider& provider, const char* name) {
+    close();
+    key_ = socket_ = transports_.open(provider, *this, name);
     return socket_;
 }
 
 void ldap_link::close() {
-    socket* closing = socket_.take();
-    if (!closing)
-        return;
-    owner_.send(*closing, socket_event_shutdown{});
-    owner_.send(provider_, serial_event_close{closing});
+    socket_ = {};
+    transports_.shut_down(std::exchange(key_, nullptr));
 }
 
 void ldap_link::lose(uint32_t reason) {
@@ -29,16 +25,12 @@ void ldap_link::send(const ldap_message& message) {
 
 void ldap_link::flush() {
     if (is_open() && !unsent_.empty() && std::exchange(may_send_, false))
-        owner_.send(*socket_, socket_event_send{std::exchange(unsent_, {})});
+        transports_.send(*socket_, socket_event_send{std::exchange(unsent_, {})});
 }
 
-void ldap_link::on_socket_event(serial* sender, event& e) {
-    if (!is_open() || sender != socket_.get())
-        return;
-    if (e.is<socket_event_shutdown>()) {
-        owner_.send(provider_, serial_event_close{socket_.take()});
+void ldap_link::on_socket_event(event& e) {
+    if (e.is<socket_event_shutdown>())
         return lose(ldap_result::unavailable);
-    }
     if (auto* received = e.as<socket_event_recv_result>()) {
         asked_for_more_ = false;
         peer_closed_ = received->result == socket_event_recv_result::closed ||
@@ -66,7 +58,7 @@ void ldap_link::proceed() {
     else if (may_read() && peer_closed_)
         lose(ldap_result::unavailable);
     else if (may_read() && !std::exchange(asked_for_more_, true))
-        owner_.send(*socket_, socket_event_recv{piece, socket_event_recv::partial});
+        transports_.send(*socket_, socket_event_recv{piece, socket_event_recv::partial});
 }
 
 } // namespace tarv_os

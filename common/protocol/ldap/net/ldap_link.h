@@ -1,20 +1,12 @@
 // A connection that carries LDAP messages, for client and server alike.
 #pragma once
 
-#include "common/os/serial_ptr.h"
-#include "common/protocol/inet/socket.h"
 #include "common/protocol/ldap/net/ldap_message.h"
+#include "common/protocol/ldap/net/ldap_transports.h"
 
 namespace tarv_os {
 
-// The providers of a directory module; each may be missing.
-struct ldap_transports {
-    serial_ptr<socket_provider> tcp;
-    serial_ptr<socket_provider> tls;
-};
-
-// A part of a serial, which is the user of the socket and hands its events on. The socket ends with
-// the link.
+// The socket is shut down when the link ends.
 class ldap_link {
 public:
     // Both may close the link, but not destroy it.
@@ -30,16 +22,18 @@ public:
     // A server reads no request while answers wait, so a peer that doesn't read piles nothing up.
     enum class role : uint8_t { client, server };
 
-    ldap_link(serial& owner, user& told, role as) : owner_(owner), user_(told), role_(as) {}
+    ldap_link(ldap_transports& transports, user& told, role as)
+        : transports_(transports), user_(told), role_(as) {}
     ldap_link(const ldap_link&) = delete;
     ~ldap_link() { close(); }
 
-    socket* open(socket_provider& provider); // to be connected or accepted; null when it has none
+    // The socket, to be connected or accepted; null when the provider has none.
+    socket* open(socket_provider& provider, const char* name);
     void close();
     bool is_open() const { return socket_; }
 
     void send(const ldap_message& message); // waits until the connection stands
-    void on_socket_event(serial* sender, event& e);
+    void on_socket_event(event& e);         // for the transports
 
 private:
     void proceed();
@@ -47,10 +41,10 @@ private:
     bool may_read() const { return is_open() && (role_ == role::client || unsent_.empty()); }
     void lose(uint32_t reason);
 
-    serial& owner_;
+    ldap_transports& transports_;
     user& user_;
     const role role_;
-    serial_ref provider_;
+    const serial* key_ = nullptr; // the socket for the transports, even if it has gone meanwhile
     serial_ptr<socket> socket_;
     packet unsent_;
     packet unread_;

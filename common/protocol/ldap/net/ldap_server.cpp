@@ -7,13 +7,16 @@
 
 namespace tarv_os {
 
-ldap_server::ldap_server(const serial& module, ldap_store& store, const ldap_transports& transports)
-    : serial(module, "LDAP-SERVER", module.level()),
-      store_(store), listeners_{{{transports.tcp, ldap_port}, {transports.tls, ldap_tls_port}}} {}
+ldap_server::ldap_server(const serial& module, ldap_store& store, ldap_transports& transports)
+    : serial(module, "LDAP-SERVER", module.level()), store_(store),
+      transports_(transports), listeners_{{{transports.tcp, ldap_port},
+                                           {transports.tls, ldap_tls_port}}} {}
 
 ldap_server::~ldap_server() {
     for (listener& each : listeners_)
         stop_listening(each);
+    for (listener& each : cancelled_)
+        give_back(each);
 }
 
 // ---- Mappings
@@ -66,14 +69,19 @@ void ldap_server::listen(listener& at) {
 
 void ldap_server::stop_listening(listener& at) {
     socket* closing = at.listening.take();
-    if (!closing || !at.provider)
+    if (!closing)
         return;
     send(*closing, socket_event_listen_cancel{});
-    send(*at.provider, serial_event_close{closing});
+    cancelled_.push_back({at.provider, at.port, closing});
+}
+
+void ldap_server::give_back(listener& at) {
+    if (socket* closing = at.listening.take())
+        send(at.provider.get(), serial_event_close{closing});
 }
 
 void ldap_server::accept(const listener& at) {
-    auto session = std::make_unique<ldap_session>(*this);
+    auto session = std::make_unique<ldap_session>(*this, transports_);
     socket* taker = session->open(*at.provider);
     send(*at.listening, socket_event_accept{.socket = taker});
     if (const serial* key = session.get(); taker)
@@ -89,8 +97,14 @@ void ldap_server::serial_event(serial* sender, event& e) {
         if (e.is<socket_event_listen_result>())
             accept(each);
         else if (e.is<socket_event_shutdown>())
-            send(*each.provider, serial_event_close{each.listening.take()});
+            give_back(each);
     }
+    if (!e.is<socket_event_listen_cancel_complete, socket_event_shutdown>())
+        return;
+    for (listener& each : cancelled_)
+        if (sender == each.listening.get())
+            give_back(each);
+    cancelled_.remove_if([](const listener& each) { return !each.listening; });
 }
 
 } // namespace tarv_os

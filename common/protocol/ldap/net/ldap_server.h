@@ -21,7 +21,7 @@ struct ldap_mapping {
 // Listens while it has a mapping, and owns the sessions of its peers.
 class ldap_server final : public serial {
 public:
-    ldap_server(const serial& module, ldap_store& store, const ldap_transports& transports);
+    ldap_server(const serial& module, ldap_store& store, ldap_transports& transports);
     ~ldap_server() override;
 
     // Sessions outlast a change of the password, but not their mapping.
@@ -41,10 +41,13 @@ private:
     void serial_event(serial* sender, event& e) override;
     void listen(listener& at);
     void stop_listening(listener& at);
+    void give_back(listener& at);
     void accept(const listener& at);
 
     ldap_store& store_;
+    ldap_transports& transports_;
     std::array<listener, 2> listeners_;
+    std::list<listener> cancelled_;                  // until their sockets confirm it
     std::map<const serial*, ldap_mapping> mappings_; // by their senders
     std::map<const serial*, std::unique_ptr<ldap_session>> sessions_;
 };

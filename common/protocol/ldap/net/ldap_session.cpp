@@ -6,9 +6,9 @@ namespace tarv_os {
 
 constexpr uint32_t time_to_bind = 30 * ticks_per_second;
 
-ldap_session::ldap_session(ldap_server& server)
+ldap_session::ldap_session(ldap_server& server, ldap_transports& transports)
     : serial(server, "LDAP-SESSION", server.level()), server_(server),
-      bind_timer_(*this, 0, time_to_bind) {}
+      link_(transports, *this, ldap_link::role::server), bind_timer_(*this, 0, time_to_bind) {}
 
 bool ldap_session::may_stay_with(const ldap_mapping& mapping) const {
     return !bound_by_ ||

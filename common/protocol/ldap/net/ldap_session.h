@@ -11,13 +11,12 @@ namespace tarv_os {
 class ldap_session final : public serial, ldap_link::user {
 public:
     MEM_CLASS(ldap_session, "ldap_session")
-    explicit ldap_session(ldap_server& server);
+    ldap_session(ldap_server& server, ldap_transports& transports);
 
-    socket* open(socket_provider& provider) { return link_.open(provider); }
+    socket* open(socket_provider& provider) { return link_.open(provider, name()); }
     bool may_stay_with(const ldap_mapping& mapping) const; // it is bound by that one, or by none
 
 private:
-    void serial_event(serial* sender, event& e) override { link_.on_socket_event(sender, e); }
     void serial_timeout(context_t) override { end(); }
     void on_message(ldap_message& message) override;
     void on_link_lost(uint32_t) override { end(); }
@@ -29,7 +28,7 @@ private:
     void end();
 
     ldap_server& server_;
-    ldap_link link_{*this, *this, ldap_link::role::server};
+    ldap_link link_;
     std::optional<ldap_mapping> bound_by_;
     std::map<int32_t, ldap_notification> notifications_; // by the id of their request
     p_timer bind_timer_;
