@@ -409,6 +409,12 @@ packet_cursor packet::end() const {
 
 // ---- Lines
 
+packet packet::take_head(int n) {
+    packet taken = copy_head(n);
+    drop_head(taken.length());
+    return taken;
+}
+
 bool packet::find_eol(int& line, int& end) const {
     packet_cursor at;
     int before = 0;

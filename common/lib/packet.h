@@ -59,6 +59,7 @@ public:
     // results count the bytes.
     int get_head(void* bytes, int n);
     int get_tail(void* bytes, int n); // they end at bytes + n
+    packet take_head(int n);          // as a packet that shares them
     void drop_head(int n);
     void drop_tail(int n);
 

@@ -104,6 +104,21 @@ std::string to_upper(view text, size_t n) {
     return upper;
 }
 
+std::string_view take_until(std::string_view& rest, std::string_view separators) {
+    const std::string_view taken = rest.substr(0, rest.find_first_of(separators));
+    rest.remove_prefix(std::min(taken.size() + 1, rest.size()));
+    return taken;
+}
+
+std::string_view take_line(std::string_view& rest) {
+    return trim(take_until(rest, "\n"), "\r");
+}
+
+std::string_view take_word(std::string_view& rest) {
+    rest.remove_prefix(std::min(rest.find_first_not_of(white_space), rest.size()));
+    return take_until(rest, white_space);
+}
+
 int diff_pos(view a, view b) {
     const auto [in_a, in_b] = std::ranges::mismatch(a, b);
     return in_a == a.end() && in_b == b.end() ? -1 : static_cast<int>(in_a - a.begin());

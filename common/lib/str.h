@@ -57,6 +57,9 @@ extern const std::array<uint8_t, 256> char_classes;
 constexpr bool is_digit(char c) {
     return c >= '0' && c <= '9';
 }
+constexpr bool is_alnum(char c) { // of ASCII
+    return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
 constexpr char lower_char(char c) { // of ASCII
     return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 0x20) : c;
 }
@@ -93,6 +96,11 @@ std::optional<std::string_view> after_prefix(view text, std::string_view prefix)
 
 constexpr std::string_view white_space = " \t\r\n";
 std::string_view trim(view text, std::string_view characters = white_space); // at both ends
+
+// Each takes its piece off the front of the rest, with what ends it.
+std::string_view take_until(std::string_view& rest, std::string_view separators);
+std::string_view take_line(std::string_view& rest); // without its line end
+std::string_view take_word(std::string_view& rest); // between white space; empty behind the last
 
 // ---- Comparisons: negative, 0 or positive. A text that ends first comes first.
 
@@ -163,6 +171,15 @@ std::string punycode_encode_utf8(view label, size_t limit = no_limit);
 std::string url_encode(view text, size_t limit = no_limit);
 std::string url_escape_light(view text, size_t limit = no_limit); // line ends and "%+<>{}" only
 std::string url_decode(view text, size_t limit = no_limit);       // zero bytes are dropped
+// "%XX" for the bytes that need it, and back. A '+' stays as it is, and zero bytes count.
+std::string percent_escape(view text, bool (*needs_it)(char));
+std::string percent_decode(view text);
+constexpr bool is_control(char c) { // of ASCII
+    return static_cast<uint8_t>(c) < ' ' || c == 0x7f;
+}
+inline std::string escape_controls(view text) { // so that it can't end the line of a header
+    return percent_escape(text, is_control);
+}
 constexpr std::string_view xml_entity(char c) { // empty for a character that needs none
     switch (c) {
     case '"':

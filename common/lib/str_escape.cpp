@@ -34,15 +34,40 @@ std::string url_escape_light(view text, size_t limit) {
     });
 }
 
+std::string percent_escape(view text, bool (*needs_it)(char)) {
+    char escape[4];
+    return join_pieces(text, no_limit, [&](const char& c) -> std::string_view {
+        if (!needs_it(c))
+            return {&c, 1};
+        return {escape, lib_snprintf(escape, sizeof escape, "%%%02X", static_cast<uint8_t>(c))};
+    });
+}
+
+// The byte of the "%XX" at that place; -1 for none.
+static int escaped_byte(std::string_view text, size_t at) {
+    if (text[at] != '%' || at + 2 >= text.size())
+        return -1;
+    const int high = hex_value(text[at + 1]), low = hex_value(text[at + 2]);
+    return high < 0 || low < 0 ? -1 : high << 4 | low;
+}
+
+std::string percent_decode(view text) {
+    std::string decoded;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const int byte = escaped_byte(text, i);
+        decoded += byte < 0 ? text[i] : static_cast<char>(byte);
+        i += byte < 0 ? 0 : 2;
+    }
+    return decoded;
+}
+
 std::string url_decode(view text, size_t limit) {
     std::string decoded;
     for (size_t i = 0; i < text.size() && decoded.size() < limit; ++i) {
-        const int high = i + 2 < text.size() ? hex_value(text[i + 1]) : -1;
-        const int low = high >= 0 ? hex_value(text[i + 2]) : -1;
-        if (text[i] == '%' && low >= 0) {
+        if (const int byte = escaped_byte(text, i); byte >= 0) {
             i += 2;
-            if (high || low)
-                decoded += static_cast<char>(high << 4 | low);
+            if (byte)
+                decoded += static_cast<char>(byte);
             continue;
         }
         decoded += text[i] == '+' ? ' ' : text[i];

@@ -31,6 +31,10 @@ class vars_api {
 public:
     virtual bool create(const char* module, const char* name, int index, byte_view value,
                         vars_type type) = 0; // or replaces it
+    bool create_text(const char* module, const char* name, int index, const std::string& value,
+                     vars_type type = vars_type::text) { // stored with its closing zero
+        return create(module, name, index, {value.c_str(), value.size() + 1}, type);
+    }
     virtual void remove(const char* module, const char* name, int index = -1) = 0;
     virtual std::optional<vars_record> read(const char* module, const char* name,
                                             int index = -1) = 0;

@@ -18,7 +18,9 @@ static std::string md5_text(std::initializer_list<std::string_view> parts) {
 }
 
 std::string digest_response(const digest_credentials& c) {
-    const std::string account = md5_text({c.user, c.realm, c.password});
+    std::string account = md5_text({c.user, c.realm, c.password});
+    if (c.session)
+        account = md5_text({account, c.nonce, c.cnonce});
     const std::string request = md5_text({c.method, c.uri});
     if (c.qop.empty())
         return md5_text({account, c.nonce, request});

@@ -9,6 +9,7 @@ namespace tarv_os {
 struct digest_credentials {
     std::string_view user, realm, password, method, uri, nonce;
     std::string_view nc, cnonce, qop; // not used without qop (RFC 2069)
+    bool session = false;             // the algorithm is MD5-sess
 };
 
 std::string digest_response(const digest_credentials& credentials); // 32 lower-case digits

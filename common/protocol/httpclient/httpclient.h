@@ -8,7 +8,8 @@
 //     httpclient_cfg      the module, which knows credentials and proxies
 //     httpclient_session  turns events into calls
 //     httpclient_i        an instance: chooses a url_get for each request
-//     http_get            a connection, with http_request_text, http_response_reader, http_auth
+//     http_get            a connection, with http_target, http_request_text, http_response_head,
+//                         http_auth
 //     tftp_get, file_get  a TFTP transfer, and a file of the box's own drives
 //     webdav/             a WebDAV server as a file provider
 #pragma once
@@ -47,6 +48,7 @@ struct httpclient_event_request {
     packet body;    // may hold passwords, so no trace shows it
     // A PUT with more than the body has, or with 0, gets the rest by httpclient_event_send.
     int32_t content_length = 0;
+    bool header_escaped = false; // else the path in its Destination line is escaped like the URL's
     void trace(trace_text& out) const;
 };
 
@@ -100,6 +102,7 @@ struct httpclient_event_get_config {
     text proxy_name; // none: it has an address
     ip_addr proxy_addr;
     uint16_t proxy_port = 0;
+    bool tls_unchecked = false; // any certificate will do
 };
 
 // ---- Calls

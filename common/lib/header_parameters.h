@@ -1,0 +1,26 @@
+// The parameters in the value of an HTTP header line: name=value, name="a value".
+#pragma once
+
+#include <optional>
+#include <string_view>
+#include <vector>
+
+namespace tarv_os {
+
+// Views into the text, which must outlive it. Blanks stand between parameters as the separator does.
+class header_parameters {
+public:
+    header_parameters(std::string_view text, char separator);
+
+    // The last of that name in any case; without its quotes, but with the backslashes in them.
+    std::optional<std::string_view> find(std::string_view name) const;
+    std::string_view operator[](std::string_view name) const { return find(name).value_or(""); }
+
+private:
+    struct parameter {
+        std::string_view name, value;
+    };
+    std::vector<parameter> parameters_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,98 @@
+// The web server:
+//
+//     http NAME 0 IP4 IP6 TLS CMD [HOME] [/port 80] [/https-port 443] [/force-https] ...
+//
+// The module admits connections. Each is an http_request, which reads a request (http_head,
+// http_body), finds its file (httpfile), has the login checked (http_login) and lets a servlet
+// answer (servlet.h, http_response):
+//
+//     servlet/    pages: files as they are, templates, the output of commands
+//     post/       commands made of a query or a form, and uploads
+//     webdav/     the drives, below /DRIVE
+//     websocket/  messages to and from a module's session
+//
+// tftp gives out files through the same servlets.
+#pragma once
+
+#include "common/protocol/http/http_request.h"
+
+namespace tarv_os {
+
+class tftp;
+
+class http final : public module_entity, public serial, config_context {
+public:
+    MEM_CLASS(http, "http")
+
+    explicit http(arguments args);
+    ~http() override;
+    bool configure(arguments args); // false: only a restart applies them
+
+    serial* get_serial() override { return this; }
+
+    // For its connections.
+    const http_settings& settings() const { return settings_; }
+    webdav_share& webdav() const { return *webdav_; }
+    bool connected(http_request& request); // false when it wasn't pending
+    serial_ptr<http_request> syslog;       // the one that shows the log
+
+private:
+    struct listener {
+        const char* socket_name;
+        const char* request_name;
+        bool https;
+        serial_ptr<socket_provider> provider;
+        serial_ptr<tarv_os::socket> socket;
+    };
+
+    void serial_event(serial* sender, event& e) override;
+    void serial_timeout(context_t) override;
+    void on_listen_result(socket_event_listen_result& e, serial* sender);
+    void on_close(serial_event_close& e, serial*);
+    void on_cmd(module_event_cmd& e, serial* sender);
+    bool admits(const ip_addr& peer) const;
+
+    void draw_random();
+    void read_options(arguments args);
+    void choose_home();
+    void store_ports() const;
+    void listen(bool https);
+    void move_port(bool https);
+
+    packet xml_info(arguments words) override;
+    void parse_option_unknown(arguments rest) override;
+    void prepare_form() override { form_ = {}; }
+    void form_option_unknown(arguments group, config_lines& lines) override;
+    void print_extra(config_lines& lines) override { form_.finish(lines); }
+
+    std::array<listener, 3> listeners_; // IPv4, IPv6, TLS
+    const serial_ptr<cmdx> commands_;
+    const std::string home_argument_;
+
+    config_bool trace_{this, "trace"};
+    config_bool http_trace_{this, "http-trace"};
+    config_bool cfg_trace_{this, "cfg-trace"};
+    config_bool servlet_trace_{this, "servlet-trace"};
+    config_bool no_basic_{this, "no-basic"};
+    config_bool force_https_{this, "force-https"};
+    config_bool protect_all_{this, "protect-all"};
+    config_bool tftp_enabled_{this, "tftp"};
+    config_unsigned port_;
+    config_unsigned https_port_;
+    config_ip filter_addr_{this, "filter-addr"};
+    config_ip filter_mask_{this, "filter-mask"};
+    config_text home_{this, "home"};
+
+    http_settings settings_;
+    http_address_filter filter_;
+    http_access_form form_;
+    p_timer random_timer_{*this};
+    const std::shared_ptr<webdav_share> webdav_;
+    std::unique_ptr<tftp> tftp_;
+
+    owning_list<http_request> pending_; // not yet accepted, the oldest first
+    owning_list<http_request> connected_;
+    owning_list<http_request> dropped_; // from the pending ones; their sockets are closing
+};
+
+} // namespace tarv_os

@@ -1,0 +1,58 @@
+// Who may connect to the web server, and which paths of its drives need no login.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/os/config.h"
+
+namespace tarv_os {
+
+// "/filter 192.0.2.0,255.255.255.0:[2001:db8::],[ffff:ffff::]"
+class http_address_filter {
+public:
+    void read(std::string_view list); // adds its entries
+    void add(const ip_addr& addr, const ip_addr& mask);
+    void add_first(const ip_addr& addr, const ip_addr& mask);
+
+    bool admits(const ip_addr& peer) const; // everybody, while it has no entry
+    void write(xml_io& document, xml_io::index parent) const;
+
+private:
+    struct entry {
+        ip_addr addr, mask;
+    };
+    std::vector<entry> entries_;
+};
+
+enum class path_right : uint8_t { read = 1, write = 2 };
+
+// "/cf_public /DRIVE/CF0/pub,r:/DRIVE/CF0/up/,rw". An entry opens what lies directly in its folder,
+// and with a final "/" the whole tree.
+class http_public_paths {
+public:
+    void read(std::string_view list); // in place of the entries so far
+
+    bool grant(std::string_view decoded_path, path_right right, bool trace) const;
+    void write(xml_io& document, xml_io::index parent) const;
+
+private:
+    struct entry {
+        std::string path;
+        bool read, write;
+        bool covers(std::string_view wanted) const;
+    };
+    std::vector<entry> entries_;
+};
+
+// Turns the rows of the module's form into those two options.
+class http_access_form {
+public:
+    void take(arguments field, config_lines& lines);
+    void finish(config_lines& lines) const;
+
+private:
+    std::string path_, addr_, mask_; // of the row that is being read
+    bool read_ = false, write_ = false;
+    std::string public_paths_, filter_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,79 @@
+#include "common/protocol/http/http_body.h"
+
+#include "common/lib/str.h"
+
+namespace tarv_os {
+
+constexpr int max_chunk_size_line = 8;
+constexpr int max_trailer_line = 8000;
+
+http_body::http_body(const http_head& head)
+    : chunked_(head.chunked), missing_(head.content_length) {
+    if (missing_ < 0)
+        state_ = state::broken;
+    else if (chunked_)
+        state_ = state::chunk_size;
+    else if (missing_)
+        state_ = state::bytes;
+}
+
+bool http_body::take(packet& input) {
+    for (bool more = true; more && !input.empty();) {
+        switch (state_) {
+        case state::bytes: {
+            packet piece = input.take_head(missing_);
+            missing_ -= piece.length();
+            data.join(std::move(piece));
+            if (!missing_)
+                state_ = chunked_ ? state::chunk_size : state::ended;
+            break;
+        }
+        case state::chunk_size:
+            more = take_chunk_size(input);
+            break;
+        case state::trailer:
+            more = take_trailer_line(input);
+            break;
+        case state::ended:
+        case state::broken:
+            input = {};
+            break;
+        }
+    }
+    return state_ != state::broken;
+}
+
+bool http_body::take_chunk_size(packet& input) {
+    int length, end;
+    const bool whole = input.find_eol(length, end);
+    if (length > max_chunk_size_line + !whole) // a CR may wait for its LF
+        state_ = state::broken;
+    if (!whole || state_ == state::broken)
+        return false;
+    const std::string line = input.take_head(length + end).str();
+    if (!length) // the end of the chunk before
+        return true;
+    size_t digits;
+    const uint32_t size = str::to_unsigned(line, 16, &digits);
+    missing_ = static_cast<int32_t>(size);
+    if (!digits || missing_ < 0)
+        state_ = state::broken;
+    else
+        state_ = size ? state::bytes : state::trailer;
+    return true;
+}
+
+bool http_body::take_trailer_line(packet& input) {
+    int length, end;
+    if (!input.find_eol(length, end)) {
+        if (length > max_trailer_line)
+            state_ = state::broken;
+        return false;
+    }
+    input.drop_head(length + end);
+    if (!length)
+        state_ = state::ended;
+    return true;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,137 @@
+// The header of a request as a value. Each request has a new one, so nothing stays behind.
+#pragma once
+
+#include "common/lib/packet.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+// Traces show the numbers.
+enum class http_method : uint8_t {
+    none,
+    get,
+    post,
+    put,
+    options,
+    head,
+    propfind,
+    proppatch,
+    del,
+    mkcol,
+    move,
+    copy,
+    lock,
+    unlock,
+    trace,
+    websocket, // a GET that has changed the protocol
+};
+const char* http_method_name(http_method method);
+bool http_method_has_body(http_method method);
+
+// The answers that the server gives itself.
+enum class http_code : uint8_t {
+    options,
+    moved_to_https,
+    moved_to_wss,
+    temporary_redirect,
+    bad_request,
+    unauthorized,
+    forbidden,
+    https_required,
+    not_found,
+    server_error,
+    not_implemented,
+    bad_version,
+};
+
+// The arguments of a query or the fields of a form, in their order. They stay URL-encoded: the
+// modules decode them.
+class http_query {
+public:
+    struct argument {
+        std::string name, value;
+    };
+
+    static http_query of_uri(std::string_view query);
+    static http_query of_form(std::string_view body); // ends at a field without a value
+
+    const char* find(std::string_view name) const; // the first in any case; null for none
+    auto begin() const { return arguments_.begin(); }
+    auto end() const { return arguments_.end(); }
+
+private:
+    enum class bare_name : uint8_t { is_an_argument, is_the_last };
+    static http_query read(std::string_view text, bare_name rule);
+
+    std::vector<argument> arguments_;
+};
+
+struct http_credentials { // a password in the clear
+    enum class source : uint8_t { cookie, basic } from;
+    std::string user, password;
+};
+
+struct http_head {
+    // An empty target stands for the home page.
+    static http_head read(std::string text, std::string_view home);
+
+    std::string text;                 // as it came
+    std::optional<http_code> refusal; // what is wrong with it
+    http_method method = http_method::none;
+    bool version_11 = false;
+    bool keep_alive = false;
+    bool close_after = false;
+
+    // Of "/a/b/page.htm?x=1":
+    std::string target;    // all of it
+    std::string uri;       // "/a/b/page.htm"; empty for the target "/"
+    std::string path;      // "a/b/page.htm"
+    std::string domain;    // "a/b"
+    std::string file_name; // "page.htm"
+    std::string suffix;    // "?x=1"
+    http_query query;
+    const char* content_type = "application/octet-stream"; // of the answer, by the extension
+    bool add_charset = false;
+
+    int32_t content_length = 0; // below 0: nobody knows where the body ends
+    bool chunked = false;
+    bool expect_continue = false;
+    std::string boundary; // of a multipart body
+    std::string host;
+    std::string range;
+
+    std::vector<http_credentials> credentials; // the last one that is allowed counts
+    std::optional<std::string> digest;         // the parameters of the first such line
+
+    std::string destination; // WebDAV from here on
+    std::string if_tokens;
+    std::string lock_token;
+    int32_t depth = 0; // -1: infinity
+    bool overwrite = false;
+    uint32_t timeout = 0; // in seconds
+
+private:
+    void read_request_line(std::string_view line, std::string_view home);
+    void read_target(std::string_view home);
+    void read_framing(std::string_view name, std::string_view value);
+    void read_field(std::string_view name, std::string_view value);
+    void read_cookie(std::string_view value);
+    void read_authorization(std::string_view value);
+};
+
+// Collects a header, and looks at each byte once.
+class http_head_reader {
+public:
+    enum class result : uint8_t { incomplete, found, too_long, endless };
+
+    result take(packet& input); // leaves what follows the header
+    std::string text();         // of the one that was found; the next one may follow
+
+private:
+    std::string text_;
+    size_t length_ = 0;       // through the last byte that is no line end
+    bool behind_line_ = false; // a line feed has come since
+};
+
+} // namespace tarv_os

@@ -1,0 +1,222 @@
+#include "common/protocol/http/http_login.h"
+
+#include "common/lib/header_parameters.h"
+#include "common/lib/str.h"
+#include "common/os/debug.h"
+#include "common/os/services.h"
+
+namespace tarv_os {
+
+constexpr size_t max_digest_user = 255;
+
+static uint32_t first_word_of(byte_view bytes) {
+    uint32_t word = 0;
+    little_endian_reader(bytes).u32(word);
+    return word;
+}
+
+// The service can't check a digest, and takes the password itself where that is safe.
+static bool wants_clear_password(const http_login_request& request) {
+    return request.https && request.service && request.service->needs_clear_password();
+}
+
+static bool has_domain(const http_login_request& request) {
+    return !(request.flags & (httpfile_flag::no_domain | httpfile_flag::is_public));
+}
+
+http_login::http_login(serial& connection, const http_settings& settings, const ip_addr& client)
+    : connection_(connection), settings_(settings) {
+    make_nonce(client);
+}
+
+void http_login::make_nonce(const ip_addr& client) {
+    nonce_random_ = settings_.random[0];
+    nonce_ = lib_string("%08x%08x", first_word_of(client.bytes) ^ settings_.random[0],
+                        first_word_of(kernel::get_mac()) ^ settings_.random[1]);
+}
+
+bool http_login::is_needed(uint16_t flags) const {
+    return !(flags & httpfile_flag::is_public) ||
+           (settings_.protect_all && !(flags & httpfile_flag::always_public));
+}
+
+void http_login::start(const http_login_request& request, const serial_ref& stream) {
+    if (std::exchange(started_, true))
+        return;
+    if (request.head.digest)
+        start_digest(request, stream);
+    else if (is_needed(request.flags))
+        start_clear(request, stream);
+    else
+        answer_ourselves(stream, true);
+}
+
+void http_login::answer_ourselves(const serial_ref& stream, bool ok) {
+    connection_.send(stream, module_event_logout{});
+    connection_.post(connection_, module_event_login_result{.ok = ok});
+    awaited_ = ourselves;
+}
+
+// ---- Passwords
+
+// "anna@example" is known as "example\anna".
+static std::string with_realm_in_front(const std::string& user) {
+    const size_t at = user.find('@');
+    return at == user.npos ? user : user.substr(at + 1) + '\\' + user.substr(0, at);
+}
+
+void http_login::start_clear(const http_login_request& request, const serial_ref& stream) {
+    const http_head& head = request.head;
+    const http_credentials* given = nullptr;
+    for (const http_credentials& each : head.credentials) {
+        if (each.from == http_credentials::source::cookie || settings_.basic_allowed ||
+            wants_clear_password(request))
+            given = &each;
+        else
+            debug::printf("Basic auth not good enough");
+    }
+    if (given)
+        claimed_user_ = request.type == httpfile_type::websocket ? given->user
+                                                                 : with_realm_in_front(given->user);
+    const text domain = has_domain(request) && !head.domain.empty() ? text(head.domain) : text();
+    const std::string path = head.domain.empty() ? head.uri : head.uri.substr(0, head.uri.rfind('/'));
+    if (settings_.http_trace) {
+        debug::printf("u=%s p=%s", claimed_user_, "********");
+        debug::printf("do_login %s.%u ( %s ) %s", connection_.name(), connection_.level(), path,
+                      domain ? domain.c_str() : "no domain");
+    }
+    connection_.send(stream, module_event_login{
+                                 .user = claimed_user_,
+                                 .password = given ? text(given->password) : text(),
+                                 .module = domain,
+                                 .addr = request.client,
+                                 .path = path.empty() ? text() : text(path),
+                                 .secure_channel = request.https,
+                                 .public_file = (request.flags & httpfile_flag::is_public) != 0});
+    awaited_ = service;
+}
+
+// ---- Digests (RFC 2617)
+
+// A backslash in front of a letter or digit is the one of "example\anna".
+static std::string without_escapes(std::string_view name) {
+    std::string plain;
+    for (size_t i = 0; i < name.size() && plain.size() < max_digest_user; ++i) {
+        i += name[i] == '\\' && i + 1 < name.size() && !str::is_alnum(name[i + 1]);
+        plain += name[i];
+    }
+    return plain;
+}
+
+static std::string_view without_authority(std::string_view uri) {
+    const size_t scheme = uri.find("://");
+    if (uri.starts_with('/') || scheme == uri.npos)
+        return uri;
+    const size_t path = uri.find('/', scheme + 3);
+    return path == uri.npos ? "/" : uri.substr(path);
+}
+
+// Else one header that was overheard would open every page (RFC 2617, 3.2.2.5).
+static bool names_target(std::string_view uri, const http_head& head) {
+    const std::string_view named = without_authority(uri);
+    const std::string_view target = without_authority(head.target);
+    return named == target || named == target.substr(0, target.find('?'));
+}
+
+void http_login::start_digest(const http_login_request& request, const serial_ref& stream) {
+    const header_parameters digest(*request.head.digest, ',');
+    if (nonce_random_ != settings_.random[0]) {
+        if (settings_.http_trace)
+            debug::printf("new nonce");
+        make_nonce(request.client);
+    }
+    stale_ = digest["nonce"] != nonce_;
+    if (stale_ && settings_.http_trace)
+        debug::printf("Wrong nonce!");
+
+    const auto has = [&](const char* name) { return digest.find(name).has_value(); };
+    const bool has_uri = has("uri") && names_target(digest["uri"], request.head);
+    if (!has_uri ||
+        !std::ranges::all_of(std::array{"response", "username", "nc", "cnonce", "qop"}, has)) {
+        answer_ourselves(stream, false);
+        return debug::printf("http digest err: %x %x %x %x %x %x %x %x", has("response"), has_uri,
+                             has("username"), has("realm"), has("nonce"), has("nc"), has("cnonce"),
+                             has("qop"));
+    }
+    if (!is_needed(request.flags))
+        return answer_ourselves(stream, true);
+
+    claimed_user_ = without_escapes(digest["username"]);
+    connection_.send(stream, module_event_login_digest{
+                                 .module = has_domain(request) ? request.head.domain : "",
+                                 .response = digest["response"],
+                                 .method = http_method_name(request.head.method),
+                                 .uri = digest["uri"],
+                                 .user = claimed_user_,
+                                 .realm = settings_.realm,
+                                 .nonce = nonce_,
+                                 .nc = digest["nc"],
+                                 .cnonce = digest["cnonce"],
+                                 .qop = digest["qop"],
+                                 .opaque = has("opaque") ? text(digest["opaque"]) : text(),
+                                 .addr = request.client,
+                                 .secure_channel = request.https,
+                                 .public_file = (request.flags & httpfile_flag::is_public) != 0});
+    awaited_ = service;
+}
+
+std::string http_login::challenge(const http_login_request& request) const {
+    const bool clear = wants_clear_password(request);
+    std::string lines;
+    if (!clear || request.type == httpfile_type::websocket)
+        lines = lib_string("WWW-Authenticate: Digest realm=\"%s\",nonce=\"%s\",stale=%s,"
+                           "algorithm=MD5,qop=\"auth\"\r\n",
+                           settings_.realm, nonce_, stale_ ? "true" : "false");
+    if (clear || settings_.basic_allowed)
+        lines += lib_string("WWW-Authenticate: Basic realm=\"%s\"\r\n", settings_.realm);
+    return lines;
+}
+
+// ---- Results
+
+void http_login::end_request() {
+    if (awaited_) {
+        debug::printf("ERROR: newstate(%s.%u) Go to idle while await_login_result!",
+                      connection_.name(), connection_.level());
+        ++unwanted_[*awaited_];
+    }
+    awaited_.reset();
+    started_ = stale_ = false;
+    claimed_user_ = user_ = "";
+}
+
+bool http_login::take_result(const serial* sender, const module_event_login_result& result) {
+    const source from = sender == &connection_ ? ourselves : service;
+    if (unwanted_[from] || awaited_ != from) {
+        unwanted_[from] -= unwanted_[from] > 0;
+        debug::printf("ERROR: serial_event(%s.%u) Unexpected MODULE_LOGIN_RESULT!",
+                      connection_.name(), connection_.level());
+        return false;
+    }
+    awaited_.reset();
+    if (result.ok)
+        user_ = claimed_user_;
+    return true;
+}
+
+std::optional<http_code> http_login::refusal(const http_login_request& request,
+                                             const module_event_login_result& result) const {
+    if (result.https_required)
+        return http_code::https_required;
+    if (result.redirect)
+        return http_code::temporary_redirect;
+    const bool is_public = request.flags & httpfile_flag::is_public;
+    if (!is_needed(request.flags) || (is_public && request.type == httpfile_type::webdav))
+        return {};
+    const bool level_fits = result.level != 1 || is_public || request.flags & httpfile_flag::level1;
+    if (result.ok && level_fits)
+        return {};
+    return http_code::unauthorized;
+}
+
+} // namespace tarv_os

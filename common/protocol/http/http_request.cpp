@@ -1,0 +1,389 @@
+#include "common/protocol/http/http_request.h"
+
+#include "common/lib/str.h"
+#include "common/protocol/http/http.h"
+#include "common/protocol/http/webdav/dav_path.h"
+
+namespace tarv_os {
+
+constexpr uint32_t http_idle_ticks = 9000;
+constexpr int http_receive_size = 8192;
+constexpr uint32_t timestamps_per_second = 8000;
+
+// ---- The connection
+
+http_request::http_request(http& module, cmdx& commands, const origin& from)
+    : serial(from.name, mem_stamp_of_block(this), module.trace, &module), module_(module),
+      settings_(module.settings()), commands_(&commands), provider_(&from.provider),
+      local_(from.local), https_(from.https), login_(*this, settings_, from.peer) {
+    client = from.peer;
+    stream_ = commands.create_cmd(*this, 0, "HTTP_CMD", trace);
+    socket_ = from.provider.create_socket(socket_type::stream, socket_option::keepalive, *this, 0,
+                                          https_ ? "HTTPS_SOCKET" : "HTTP_SOCKET", trace);
+    send(from.listener, socket_event_accept{.socket = socket_});
+    idle_timer_.start(http_idle_ticks);
+    created_ = kernel::get_timestamp();
+}
+
+// Socket and stream are still there only when the module ends.
+http_request::~http_request() {
+    servlet_.reset();
+    if (socket_)
+        send(provider_.get(), serial_event_close{socket_});
+    if (stream_.get()) {
+        send(stream_, cmd_event_close{});
+        send(commands_.get(), serial_event_close{stream_.get()});
+    }
+}
+
+void http_request::serial_event(serial* sender, event& e) {
+    note("%s.%i event %x ", name(), level(), e.number());
+    using r = http_request;
+    dispatch<&r::on_recv_result, &r::on_send_result, &r::on_login_result, &r::on_cmd_read_result,
+             &r::on_cmd_write_result, &r::on_message, &r::on_accept_complete, &r::on_shutdown,
+             &r::on_cmd_close_result>(*this, e, sender);
+
+    // The syslog page never ends, so only a receive can tell that its reader has gone.
+    const bool listens = want_data_ || state_ == http_method::none || module_.syslog == this;
+    if (listens && socket_ && !shut_down_ && !closing_) {
+        note("recv_partial");
+        ask_for_data();
+    }
+}
+
+void http_request::serial_timeout(context_t context) {
+    if (context && !servlet_)
+        debug::printf("ERROR: timeout without servlet");
+    else if (context)
+        call_servlet([](servlet& s) { s.timeout(); });
+    else if (!shut_down_ && (!servlet_ || servlet_->idle_close()))
+        shut_down();
+}
+
+void http_request::send_to_socket(event e) {
+    if (socket_)
+        send(*socket_, std::move(e));
+}
+
+void http_request::ask_for_data() {
+    send_to_socket(socket_event_recv{http_receive_size, socket_event_recv::partial});
+}
+
+void http_request::shut_down() {
+    shut_down_ = true;
+    send_to_socket(socket_event_shutdown{});
+}
+
+void http_request::abort() {
+    shut_down_ = true;
+    send_to_socket(socket_event_shutdown{.abort = true});
+}
+
+void http_request::on_accept_complete(socket_event_accept_complete&, serial*) {
+    if (!socket_ || shut_down_)
+        debug::printf("http: accept_complete on terminated session");
+    else if (module_.connected(*this))
+        ask_for_data();
+    else
+        debug::printf("http: accept_complete on connected session");
+}
+
+void http_request::on_recv_result(socket_event_recv_result& e, serial*) {
+    idle_timer_.start(http_idle_ticks);
+    note("recv %i + %i", input_.length(), e.data.length());
+    const bool closed = e.result == socket_event_recv_result::closed;
+    const bool unwanted = shut_down_;
+    shut_down_ |= closed;
+    if (!socket_)
+        return;
+    if (!unwanted) {
+        input_.join(std::move(e.data));
+        receive();
+    }
+    if (closed) {
+        note("closed");
+        shut_down();
+    }
+}
+
+void http_request::on_send_result(socket_event_send_result&, serial*) {
+    if (!socket_)
+        return;
+    idle_timer_.start(http_idle_ticks);
+    sending_ = false;
+    send_next();
+    if (sending_ || shut_down_)
+        return;
+    if (state_ == http_method::none) {
+        close_after_ ? shut_down() : receive();
+    } else if (request_.header_sent) { // else the result is that of an earlier answer
+        note("servlet->send_result");
+        call_servlet([](servlet& s) { s.send_result(); });
+    }
+}
+
+void http_request::on_shutdown(socket_event_shutdown&, serial*) {
+    if (!socket_)
+        return;
+    send(provider_.get(), serial_event_close{socket_.take()});
+    if (stream_.get())
+        send(stream_, cmd_event_close{});
+    else
+        send(module_, serial_event_close{this});
+}
+
+void http_request::on_cmd_close_result(cmd_event_close_result&, serial*) {
+    send(commands_.get(), serial_event_close{std::exchange(stream_, {}).get()});
+    send(module_, serial_event_close{this});
+}
+
+void http_request::write_status(xml_io& document, xml_io::index parent) const {
+    const xml_io::index session = document.add_tag(parent, "session");
+    const uint32_t now = kernel::get_timestamp();
+    if (!head.uri.empty())
+        document.add_attrib(session, "url", str::escape_controls(lib_string("%-50e", head.uri)));
+    document.add_attrib(session, "prot", https_ ? "HTTPS" : "HTTP");
+    document.add_attrib_ip(session, "addr", client);
+    document.add_attrib_unsigned(session, "requests", requests_);
+    document.add_attrib_unsigned(session, "up-time", (now - created_) / timestamps_per_second);
+    document.add_attrib_unsigned(session, "idle-time",
+                                 answered_ ? (now - answered_) / timestamps_per_second : 0);
+}
+
+// ---- What goes to the servlet
+
+template <class Call>
+void http_request::call_servlet(Call call) {
+    if (!servlet_ || !request_.admitted)
+        return;
+    in_servlet_ = true;
+    call(*servlet_);
+    in_servlet_ = false;
+    if (state_ == http_method::none)
+        servlet_.reset();
+}
+
+void http_request::on_cmd_read_result(cmd_event_read_result& e, serial*) {
+    idle_timer_.start(http_idle_ticks);
+    if (!socket_)
+        return;
+    if (!std::exchange(request_.reading, false))
+        return debug::printf(
+            "ERROR http_request::cmd_read_result() %s.%u no servlet !!! state=%u uri=%s", name(),
+            level(), state_, head.uri);
+    note("servlet:cmd_read_result(%i %i)", e.data.length(), e.complete);
+    call_servlet([&](servlet& s) { s.cmd_read_result(std::move(e.data), e.complete); });
+}
+
+void http_request::on_cmd_write_result(cmd_event_write_result& e, serial*) {
+    if (!socket_)
+        return;
+    if (!servlet_)
+        return debug::printf("ASSERT: %s", "ERROR:cmd_write_result: no servlet !!!");
+    note("servlet:cmd_write_result");
+    call_servlet([&](servlet& s) { s.cmd_write_result(std::move(e.data)); });
+}
+
+void http_request::on_message(module_event_message& e, serial*) {
+    call_servlet([&](servlet& s) { s.message(std::move(e.data), e.close); });
+}
+
+void http_request::show_log(packet line) {
+    call_servlet([&](servlet& s) { s.cmd_read_result(std::move(line), false); });
+}
+
+// ---- A request
+
+void http_request::enter(http_method state) {
+    note("state=%u->%u (%u)", state_, state, level());
+    state_ = state;
+}
+
+void http_request::receive() {
+    want_data_ = true;
+    if (state_ == http_method::none && take_head()) {
+        begin_request();
+        want_data_ = state_ == http_method::none;
+    }
+    if (http_method_has_body(state_)) {
+        take_body();
+    } else if (state_ != http_method::none) {
+        if (!request_.body.take(input_))
+            input_ = {};
+        request_.body.data = {};
+    }
+}
+
+bool http_request::take_head() {
+    if (close_after_) {
+        input_ = {};
+        return false;
+    }
+    switch (head_reader_.take(input_)) {
+    case http_head_reader::result::found:
+        return true;
+    case http_head_reader::result::too_long:
+        debug::printf("error: http header len exceeded, closing");
+        [[fallthrough]];
+    case http_head_reader::result::endless:
+        shut_down();
+        break;
+    case http_head_reader::result::incomplete:
+        break;
+    }
+    return false;
+}
+
+void http_request::begin_request() {
+    ++requests_;
+    answered_ = 0;
+    head = http_head::read(head_reader_.text(), settings_.home);
+    request_ = {.body = http_body(head)};
+    close_after_ = head.close_after;
+    enter(head.method);
+    note("uri=%s", head.path);
+    note("C-len=%u", head.content_length);
+
+    file = nullptr;
+    access_flags = 0;
+    if (!head.refusal)
+        state_ == http_method::propfind || dav_path::is_on_drive(head.uri) ? find_drive()
+                                                                           : find_file();
+    if (head.refusal)
+        request_.status = {*head.refusal};
+    else if (head.digest)
+        login_.start(login_request(), stream_);
+
+    // Clients ask for this before they know that they need a password.
+    if (state_ == http_method::propfind && head.depth == 0)
+        access_flags = httpfile_flag::is_public;
+    if (settings_.force_https && !https_)
+        request_.status = {request_.type == httpfile_type::websocket ? http_code::moved_to_wss
+                                                                     : http_code::moved_to_https};
+    if (!request_.status)
+        start_servlet();
+    else if (!login_.awaited())
+        send_status();
+
+    if (head.expect_continue && state_ != http_method::none)
+        queue_output(packet(head.version_11 ? "HTTP/1.1 100 Continue\r\n\r\n"
+                                            : "HTTP/1.0 100 Continue\r\n\r\n"));
+}
+
+void http_request::find_file() {
+    file = httpfile::find(head.file_name);
+    if (file) {
+        request_.type = file->type;
+        access_flags = file->flags;
+    } else if (state_ == http_method::get && head.path.starts_with('!')) {
+        note("shellescape");
+        request_.type = httpfile_type::cmd;
+        head.content_type =
+            str::contains(str::url_decode(head.path), "xml_dump") ? "text/xml" : "text/plain";
+    }
+}
+
+void http_request::find_drive() {
+    request_.type = httpfile_type::webdav;
+    access_flags = httpfile_flag::no_domain;
+    const bool two_ends = state_ == http_method::copy || state_ == http_method::move;
+    const auto path = dav_path::of_uri(head.uri);
+    const auto destination = two_ends ? dav_path::of_destination(head.destination) : path;
+    if (!path || !destination) {
+        head.refusal = http_code::bad_request;
+        return;
+    }
+    const bool writes = two_ends || state_ == http_method::post || state_ == http_method::put ||
+                        state_ == http_method::del || state_ == http_method::mkcol;
+    const auto is_public = [&](const dav_path& each) {
+        return settings_.public_paths.grant(
+            each.resource, writes ? path_right::write : path_right::read, settings_.servlet_trace);
+    };
+    if (!is_public(*path) || (two_ends && !is_public(*destination)))
+        return;
+    access_flags = httpfile_flag::is_public;
+    if (settings_.servlet_trace)
+        debug::printf("webdav: nopwd");
+}
+
+void http_request::start_servlet() {
+    if (state_ == http_method::options)
+        return refuse(http_code::options);
+    if (state_ == http_method::get && request_.type == httpfile_type::websocket) {
+        enter(http_method::websocket);
+        head.keep_alive = close_after_ = false;
+        request_.body = {};
+    }
+    servlet_ = servlet_factory(*this, request_.type, state_);
+    if (servlet_)
+        login_.start(login_request(), stream_);
+    else
+        refuse(http_code::not_found);
+}
+
+http_login_request http_request::login_request() const {
+    return {head, request_.type, access_flags, client, https_, commands_};
+}
+
+void http_request::on_login_result(module_event_login_result& e, serial* sender) {
+    if (!login_.take_result(sender, e) || !socket_)
+        return;
+    request_.redirect = e.redirect;
+    if (const auto refusal = login_.refusal(login_request(), e); refusal && !request_.status)
+        request_.status = {*refusal};
+    if (!request_.status) {
+        note("servlet:login_ok");
+        request_.level = e.level;
+        request_.admitted = true;
+        call_servlet([](servlet& s) { s.login_ok(); });
+    }
+    if (http_method_has_body(state_))
+        receive();
+    else if (state_ != http_method::none && request_.status)
+        send_status();
+}
+
+void http_request::take_body() {
+    http_body& body = request_.body;
+    const bool is_endless = state_ == http_method::websocket;
+    if (login_.awaited()) {
+        want_data_ = false;
+        return;
+    }
+    if (is_endless) {
+        body.data.join(std::move(input_));
+    } else if (!body.take(input_)) {
+        debug::printf("error: http chunk too long (state=%u,src=%a,dst=%a)", state_, client, local_);
+        return shut_down();
+    }
+
+    const bool complete = body.complete();
+    const bool is_news = complete ? is_endless || !std::exchange(request_.body_delivered, true)
+                                  : !body.data.empty();
+    if (is_news && !request_.status) {
+        note("servlet:recv_content(%i %i)", body.data.length(), complete);
+        call_servlet([&](servlet& s) { s.recv_content(body.data, complete); });
+    }
+    if (state_ == http_method::none)
+        return;
+    want_data_ &= !complete;
+    if (!request_.status)
+        return;
+    body.data = {};
+    if (complete)
+        send_status();
+}
+
+void http_request::end_request() {
+    note("delete servlet");
+    enter(http_method::none);
+    request_.admitted = request_.reading = false;
+    if (!in_servlet_)
+        servlet_.reset();
+    if (module_.syslog == this)
+        module_.syslog = {};
+    login_.end_request();
+    want_data_ = true;
+}
+
+} // namespace tarv_os

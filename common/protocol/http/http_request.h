@@ -1,0 +1,140 @@
+// One connection of the web server, with the request that it is serving.
+//
+//     http_request.cpp         the connection's events, and the way of a request to its servlet
+//     http_request_answer.cpp  what the servlet can ask of it
+#pragma once
+
+#include "common/os/command_events.h"
+#include "common/os/serial_ptr.h"
+#include "common/os/services.h"
+#include "common/os/timer.h"
+#include "common/protocol/http/http_body.h"
+#include "common/protocol/http/http_login.h"
+#include "common/protocol/http/servlet.h"
+#include "common/protocol/inet/socket.h"
+
+namespace tarv_os {
+
+class http;
+
+// Its module owns it, and deletes it at its SERIAL_CLOSE.
+class http_request final : public servlet_context, public serial, public list_element {
+public:
+    MEM_CLASS(http_request, "http_request")
+
+    struct origin {
+        const char* name;
+        socket_provider& provider;
+        serial& listener;
+        ip_addr peer, local;
+        bool https;
+    };
+    http_request(http& module, cmdx& commands, const origin& from);
+    ~http_request() override;
+
+    bool https() const { return https_; }
+    void abort();
+    void show_log(packet line); // on its syslog page
+    void write_status(xml_io& document, xml_io::index parent) const;
+
+private:
+    void serial_event(serial* sender, event& e) override;
+    void serial_timeout(context_t context) override;
+    void on_accept_complete(socket_event_accept_complete&, serial*);
+    void on_recv_result(socket_event_recv_result& e, serial*);
+    void on_send_result(socket_event_send_result&, serial*);
+    void on_shutdown(socket_event_shutdown&, serial*);
+    void on_login_result(module_event_login_result& e, serial* sender);
+    void on_cmd_read_result(cmd_event_read_result& e, serial*);
+    void on_cmd_write_result(cmd_event_write_result& e, serial*);
+    void on_cmd_close_result(cmd_event_close_result&, serial*);
+    void on_message(module_event_message& e, serial*);
+
+    void receive();
+    bool take_head();
+    void begin_request();
+    void find_file();
+    void find_drive();
+    void start_servlet();
+    void take_body();
+    void end_request();
+    void enter(http_method state);
+    template <class Call>
+    void call_servlet(Call call);
+    http_login_request login_request() const;
+
+    void send_to_socket(event e);
+    void ask_for_data();
+    void shut_down();
+    void queue_output(packet bytes);
+    void send_next();
+    void refuse(http_code code);
+    void send_status();
+    void finish_answer();
+
+    std::string_view user() const override { return login_.user(); }
+    unsigned user_level() const override { return request_.level; }
+    std::string_view realm() const override { return settings_.realm; }
+    bool servlet_trace() const override { return settings_.servlet_trace; }
+    void send_response(packet content, piece which) override;
+    void send(packet header, packet body, piece which, later_content later) override;
+    using serial::send;
+    void set_status(http_status status) override { request_.status = std::move(status); }
+    void break_off() override;
+    void recv_more() override;
+    void cmd_start(packet command) override;
+    void cmd_read() override;
+    void cmd_write(packet data, piece which, uint32_t total) override;
+    void send_message(packet data, bool close) override;
+    void trace_command() const override;
+    serial* begin_syslog() override;
+    webdav_share* webdav() override;
+
+    template <class... Values>
+    void note(format_for<Values...> format, const Values&... values) const {
+        if (settings_.http_trace)
+            debug::vprintf(format.text, pack_values(values...));
+    }
+
+    http& module_;
+    const http_settings& settings_;
+    const serial_ptr<cmdx> commands_;
+    const serial_ptr<socket_provider> provider_;
+    const ip_addr local_;
+    const bool https_;
+    p_timer idle_timer_{*this};
+    serial_ref stream_;
+    serial_ptr<socket> socket_;
+    http_login login_;
+
+    packet input_;
+    http_head_reader head_reader_;
+    queue output_;
+    bool sending_ = false;     // a SOCKET_SEND waits for its result
+    bool want_data_ = false;
+    bool close_after_ = false; // no further request is read
+    bool closing_ = false;     // nor anything else
+    bool shut_down_ = false;   // by us or by the peer
+
+    uint32_t requests_ = 0;
+    uint32_t created_ = 0;  // time stamps
+    uint32_t answered_ = 0; // 0: not yet
+
+    http_method state_ = http_method::none; // none between requests
+    struct {
+        httpfile_type type = httpfile_type::none;
+        std::optional<http_status> status;
+        text redirect; // where the login sends the client
+        uint8_t level = 0;
+        http_body body;
+        bool admitted = false;       // the servlet has heard login_ok
+        bool body_delivered = false; // and that the body is complete
+        bool reading = false;        // a CMD_READ waits for its result
+        bool header_sent = false;
+        bool chunked = false;
+    } request_;
+    std::unique_ptr<servlet> servlet_;
+    bool in_servlet_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,35 @@
+// The texts of the answers whose header the server writes itself.
+#pragma once
+
+#include "common/protocol/http/http_head.h"
+
+namespace tarv_os {
+
+// An answer in place of what was asked for.
+struct http_status {
+    http_code code;
+    std::string text; // a servlet's own body; its last character is not sent
+
+    // `fields` are further lines of the header.
+    std::string header(const http_head& request, std::string_view fields) const;
+    std::string_view body() const;
+};
+
+// The Location line that sends a request of plain HTTP to the same place behind TLS.
+std::string http_secure_location(http_code code, const http_head& request, uint32_t https_port);
+
+const char* http_cache_field(uint16_t file_flags); // without its line end
+
+// The header for a servlet's content; without a length that follows in chunks.
+std::string http_content_header(const http_head& request, uint16_t file_flags,
+                                std::optional<int> length);
+bool http_redirects(const http_head& request); // its answer is a 302 without content
+
+enum class piece : uint8_t { more, last };
+constexpr piece last_if(bool last) {
+    return last ? piece::last : piece::more;
+}
+
+packet http_chunk(packet content, piece which); // none for nothing
+
+} // namespace tarv_os

@@ -1,0 +1,74 @@
+#include "common/protocol/http/post/multipart.h"
+
+#include "common/lib/header_parameters.h"
+#include "common/lib/str.h"
+
+namespace tarv_os {
+
+constexpr int max_multipart_line = 8191;
+constexpr size_t max_multipart_value = 1023;
+constexpr size_t max_multipart_fields = 49;
+
+multipart_reader::multipart_reader(const http_head& request)
+    : delimiter_("--" + request.boundary),
+      file_length_(int64_t{request.content_length} - std::ssize("\r\n" + delimiter_ + "--\r\n")),
+      state_(request.boundary.empty() ? state::no_file : state::skipping) {}
+
+packet multipart_reader::exec_post(packet& body, bool body_complete) {
+    while (state_ != state::file && state_ != state::no_file)
+        if (!take_line(body))
+            return {};
+    const int64_t missing = file_length_ - file_taken_;
+    if (state_ == state::no_file || file_complete_) {
+        body = {};
+        return {};
+    }
+    if (body.length() >= missing && !body_complete)
+        return {};
+    packet bytes = packet::empty_packet();
+    bytes.join(body.take_head(static_cast<int>(missing)));
+    file_taken_ += bytes.length();
+    file_complete_ = file_taken_ == file_length_;
+    return bytes;
+}
+
+// Of a line that is too long only the beginning counts.
+bool multipart_reader::take_line(packet& body) {
+    int length, end;
+    const bool whole = body.find_eol(length, end);
+    if (!whole && length <= max_multipart_line)
+        return false;
+    const packet line = body.take_head(whole ? length + end : length);
+    file_length_ -= line.length();
+    if (!std::exchange(in_long_line_, !whole))
+        read_line(line.copy_head(std::min(length, max_multipart_line)).str());
+    return true;
+}
+
+void multipart_reader::read_line(std::string_view line) {
+    if (state_ == state::part_header)
+        return read_part_header(line);
+    if (line.starts_with(delimiter_)) {
+        const bool closes = line.substr(delimiter_.size()).starts_with("--");
+        state_ = closes ? state::no_file : state::part_header;
+        part_ = {};
+    } else if (state_ == state::value) {
+        if (!part_.name.empty() && fields_.size() < max_multipart_fields)
+            fields_.push_back({part_.name, std::string(line.substr(0, max_multipart_value))});
+        state_ = state::skipping;
+    }
+}
+
+void multipart_reader::read_part_header(std::string_view line) {
+    if (line.empty()) {
+        state_ = !part_is_file_ ? state::value : file_length_ < 0 ? state::no_file : state::file;
+    } else if (const auto value = str::after_prefix(line, "Content-Disposition:")) {
+        const header_parameters parameters(*value, ';');
+        part_ = {std::string(parameters["name"]), std::string(parameters["filename"])};
+        part_is_file_ = parameters.find("filename").has_value();
+        if (part_is_file_ && part_.name.empty())
+            part_.name = "filename";
+    }
+}
+
+} // namespace tarv_os

@@ -1,0 +1,34 @@
+#include "common/lib/str.h"
+#include "common/protocol/http/command_servlet.h"
+#include "common/protocol/http/post/multipart.h"
+
+namespace tarv_os {
+
+// The body is the command for the session of the login. Where the servlet's file holds a command,
+// the body is a form whose file goes behind that.
+class servlet_soap final : public streaming_servlet {
+public:
+    MEM_CLASS(servlet_soap, "servlet_soap")
+    using streaming_servlet::streaming_servlet;
+
+private:
+    static constexpr size_t max_content_without_command = 10;
+
+    void recv_content(packet& body, bool complete) override {
+        if (!complete)
+            return;
+        packet command = packet::empty_packet();
+        if (content.size() <= max_content_without_command) {
+            command.join(std::move(body));
+        } else {
+            command.put_tail(
+                command_text(content).add_word(str::view(context.get_query("cn"))).add(" ").str());
+            command.join(multipart_reader(context.head).exec_post(body, complete));
+        }
+        context.cmd_start(std::move(command));
+    }
+};
+
+static const servlet_kind_of<servlet_soap> soap_kind(httpfile_type::soap, {http_method::post});
+
+} // namespace tarv_os

@@ -1,0 +1,121 @@
+// Each request is served by one servlet, which sees and answers it through its servlet_context. A
+// kind of servlet registers itself for a type of file:
+//
+//     static const servlet_kind_of<servlet_static> static_kind(httpfile_type::static_file,
+//                                                              {http_method::get, http_method::head});
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/os/debug.h"
+#include "common/protocol/http/http_response.h"
+#include "common/protocol/http/httpfile.h"
+
+namespace tarv_os {
+
+class webdav_share;
+
+// A request over HTTP, or over TFTP, which knows nothing but its file and its answer.
+class servlet_context {
+public:
+    ip_addr client;
+    http_head head;
+    const httpfile* file = nullptr; // that the path names
+    uint16_t access_flags = 0;      // of httpfile_flag
+
+    const char* get_query(std::string_view name) const { return head.query.find(name); }
+    virtual std::string_view user() const { return {}; } // whose password was checked
+    virtual unsigned user_level() const { return 0; }
+    virtual std::string_view realm() const { return {}; }
+    virtual bool servlet_trace() const { return false; }
+
+    // The last piece of an answer ends the request. Its servlet is deleted when the call into it has
+    // returned.
+    virtual void send_response(packet content, piece which) = 0; // under the server's own header
+    // Under the servlet's header; each of the two may be none. Nothing is framed here.
+    enum class later_content : uint8_t { plain, chunked }; // what goes by send_response
+    virtual void send(packet header, packet body, piece which,
+                      later_content later = later_content::plain) = 0;
+    // Is the answer from now on: at the next send_response, or when the body has come.
+    virtual void set_status(http_status) {}
+    virtual void break_off() {} // ends an answer that can't keep its promise, by closing
+
+    virtual void recv_more() {}
+
+    virtual void cmd_start(packet command) = 0; // and asks for its output
+    virtual void cmd_read() {}                  // asks for more, unless that is asked already
+    virtual void cmd_write(packet, piece, uint32_t /*total*/) {}
+    virtual void send_message(packet, bool /*close*/) {} // to the session of the login
+    virtual void trace_command() const {}
+
+    // The owner for a timer of the servlet, whose context isn't 0; null when another request shows
+    // the log already.
+    virtual serial* begin_syslog() { return nullptr; }
+    virtual webdav_share* webdav() { return nullptr; }
+    serial_ref last_webdav_backend; // of the connection
+
+protected:
+    ~servlet_context() = default;
+};
+
+// Hears nothing before login_ok.
+class servlet {
+public:
+    explicit servlet(servlet_context& context)
+        : context(context), content(context.file ? context.file->content : "") {}
+    servlet(const servlet&) = delete;
+    virtual ~servlet() = default;
+
+    virtual void login_ok() {}
+    // What it leaves in the body is offered again with the next bytes.
+    virtual void recv_content(packet& /*body*/, bool /*complete*/) {}
+    virtual void send_result() {} // all that it has sent is on its way
+    virtual void cmd_read_result(packet, bool /*complete*/) {}
+    virtual void cmd_write_result(packet) {}
+    virtual void message(packet, bool /*close*/) {}
+    virtual void timeout() {}
+    virtual bool idle_close() { return true; } // whether an idle connection may be closed
+
+protected:
+    template <class... Values>
+    void note(format_for<Values...> format, const Values&... values) const {
+        if (context.servlet_trace())
+            debug::vprintf(format.text, pack_values(values...));
+    }
+    void answer(std::string_view page) { context.send_response(packet(page), piece::last); }
+
+    servlet_context& context;
+    const std::string_view content; // of the file
+};
+
+class servlet_kind {
+public:
+    // For every method when none is named.
+    servlet_kind(httpfile_type type, std::initializer_list<http_method> methods);
+    servlet_kind(const servlet_kind&) = delete;
+    virtual ~servlet_kind() = default;
+
+private:
+    friend std::unique_ptr<servlet> servlet_factory(servlet_context&, httpfile_type, http_method);
+    virtual std::unique_ptr<servlet> create(servlet_context& context) const = 0;
+
+    const httpfile_type type_;
+    uint32_t methods_ = 0;           // a bit for each
+    const servlet_kind* const next_; // the one registered before
+};
+
+template <class Servlet>
+class servlet_kind_of final : public servlet_kind {
+public:
+    using servlet_kind::servlet_kind;
+
+private:
+    std::unique_ptr<servlet> create(servlet_context& context) const override {
+        return std::make_unique<Servlet>(context);
+    }
+};
+
+// None when no kind serves that type of file by that method.
+std::unique_ptr<servlet> servlet_factory(servlet_context& context, httpfile_type type,
+                                         http_method method);
+
+} // namespace tarv_os

@@ -1,0 +1,54 @@
+#include "common/lib/str.h"
+#include "common/os/timer.h"
+#include "common/protocol/http/servlet.h"
+
+namespace tarv_os {
+
+// A page that never ends: it shows each line of the log as it comes.
+class servlet_syslog final : public servlet {
+public:
+    MEM_CLASS(servlet_syslog, "servlet_syslog")
+    using servlet::servlet;
+
+private:
+    static constexpr uint32_t keep_alive_ticks = 6000;
+    static constexpr char nothing[] = "<B></B>";
+
+    void login_ok() override {
+        serial* connection = context.begin_syslog();
+        if (!connection)
+            return answer("Error: syslog in use");
+        timer_.emplace(*connection, 1);
+        timer_->start(keep_alive_ticks);
+        packet page("<html>\n<head>\n<link rel=\"stylesheet\" href=\"work.css\" type=\"text/css\">\n"
+                    "<script type=\"text/javascript\">function s() { self.scrollBy(0,100); }"
+                    "</script>\n</head>\n<body>\n<strong>Syslog</strong>\n<code><pre>\n");
+        for (int i = 0; i < 36; ++i) // browsers show nothing of a page that is too short
+            page.put_tail(nothing);
+        context.send_response(std::move(page), piece::more);
+    }
+
+    void cmd_read_result(packet line, bool) override {
+        std::string shown;
+        for (const char c : line.str()) {
+            if (c == '&' || c == '<' || c == '>')
+                shown += lib_string("&#%03i;", int{c});
+            else
+                shown += c;
+        }
+        show(shown + "<script language=\"javascript\">s();</script>");
+    }
+
+    void timeout() override { show(nothing); }
+
+    void show(std::string_view html) {
+        context.send_response(packet(html), piece::more);
+        timer_->start(keep_alive_ticks);
+    }
+
+    std::optional<p_timer> timer_;
+};
+
+static const servlet_kind_of<servlet_syslog> syslog_kind(httpfile_type::syslog, {http_method::get});
+
+} // namespace tarv_os

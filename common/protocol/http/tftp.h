@@ -1,0 +1,31 @@
+// Gives out the web files that allow it by TFTP (RFC 1350). Nothing can be written.
+#pragma once
+
+#include "common/lib/containers.h"
+#include "common/os/serial_ptr.h"
+#include "common/protocol/inet/socket.h"
+
+namespace tarv_os {
+
+class tftp_request;
+
+// Owns its transfers.
+class tftp final : public serial {
+public:
+    MEM_CLASS(tftp, "tftp")
+
+    tftp(const serial& module, socket_provider& provider);
+    ~tftp() override;
+
+    void enable();
+
+private:
+    void serial_event(serial* sender, event& e) override;
+
+    const serial& module_; // whose trace flag counts
+    const serial_ptr<socket_provider> provider_;
+    const serial_ptr<socket> listen_socket_;
+    owning_list<tftp_request> requests_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,160 @@
+#include "common/protocol/http/webdav/dav_locks.h"
+
+#include "common/lib/crypto/random.h"
+#include "common/lib/document/xml_body.h"
+#include "common/protocol/http/webdav/dav_properties.h"
+
+namespace tarv_os {
+
+constexpr uint32_t max_lock_timeout = 268000; // half of the time in which the time stamp wraps
+constexpr uint64_t lock_time_units = 8000;
+
+// ---- One lock
+
+static std::string new_lock_token() {
+    uint8_t bytes[12];
+    unpredictable_bytes(bytes);
+    byte_reader in(bytes);
+    uint16_t n[6] = {};
+    for (uint16_t& number : n) {
+        in.u16(number);
+        number &= 0x7fff;
+    }
+    return lib_string("opaquelocktoken:%08x-%04x-%04x-%04x-%04x%08x", n[0], n[1], n[2], n[3], n[4],
+                      n[5]);
+}
+
+std::unique_ptr<webdav_lock> webdav_lock::read(const packet& body, uint32_t timeout) {
+    const xml_body_reader document(body, max_dav_body);
+    const auto is = [](const xml_body_element& element, std::string_view name) {
+        return str::contains(element.name(), name);
+    };
+    if (!is(document.root(), "lockinfo"))
+        return nullptr;
+    auto lock = std::make_unique<webdav_lock>();
+    lock->token = new_lock_token();
+    lock->timeout = timeout;
+    for (const xml_body_element& part : document.root().children()) {
+        if (is(part, "lockscope")) {
+            lock->exclusive = is(part.first_child(), "exclusive");
+        } else if (is(part, "locktype")) {
+            lock->for_writing = is(part.first_child(), "write");
+        } else if (is(part, "owner")) {
+            for (const xml_body_element& inner : part.children())
+                if (is(inner, "href"))
+                    lock->owner_href = inner.content();
+            if (!lock->owner_href && !part.content().empty())
+                lock->owner_text = part.content();
+        } else if (is(part, "timeout")) {
+            const text value = part.content();
+            if (const size_t at = value.view().find("Second-"); at != std::string_view::npos)
+                lock->timeout = str::to_unsigned(value.view().substr(at + 7), 10);
+        }
+    }
+    return lock;
+}
+
+void webdav_lock::write(xml_io& document, xml_io::index parent) const {
+    const xml_io::index lock = document.add_tag(parent, "DAV:activelock");
+    const auto add = [&](const char* name) { return document.add_tag(lock, name); };
+    if (for_writing)
+        document.add_tag(add("DAV:locktype"), "DAV:write");
+    document.add_tag(add("DAV:lockscope"), exclusive ? "DAV:exclusive" : "DAV:shared");
+    if (owner_href)
+        document.add_content_escaped(document.add_tag(add("DAV:owner"), "DAV:href"), owner_href);
+    else if (owner_text)
+        document.add_content_escaped(add("DAV:owner"), owner_text);
+    document.add_content(add("DAV:timeout"), timeout ? lib_string("Second-%u", timeout) : "Infinite");
+    document.add_content(document.add_tag(add("DAV:locktoken"), "DAV:href"), token);
+}
+
+// ---- All of them
+
+uint64_t dav_locks::now() {
+    return now_ += static_cast<uint32_t>(kernel::get_timestamp() - now_);
+}
+
+void dav_locks::set_expiry(webdav_lock& lock) {
+    if (lock.expiry_)
+        expiries_.erase(*std::exchange(lock.expiry_, std::nullopt));
+    lock.timeout = std::min(lock.timeout, max_lock_timeout);
+    if (lock.timeout)
+        lock.expiry_ = expiries_.emplace(now() + lock.timeout * lock_time_units, &lock);
+}
+
+void dav_locks::remove(webdav_lock& lock) {
+    if (lock.expiry_)
+        expiries_.erase(*lock.expiry_);
+    const auto entry = by_path_.find(lock.key_);
+    entry->second.remove(lock);
+    if (entry->second.empty())
+        by_path_.erase(entry);
+}
+
+owning_list<webdav_lock>* dav_locks::locks_of(const dav_path& path) {
+    const uint64_t time = expiries_.empty() ? 0 : now();
+    while (!expiries_.empty() && expiries_.begin()->first < time)
+        remove(*expiries_.begin()->second);
+    const auto entry = by_path_.find(path.key());
+    return entry == by_path_.end() ? nullptr : &entry->second;
+}
+
+webdav_lock* dav_locks::named_in(const dav_path& path, std::string_view header) {
+    if (const auto* locks = locks_of(path))
+        for (webdav_lock& lock : *locks)
+            if (lock.is_named_in(header))
+                return &lock;
+    return nullptr;
+}
+
+static bool same_owner(const webdav_lock& a, const webdav_lock& b) {
+    return (a.owner_text && a.owner_text == b.owner_text) ||
+           (a.owner_href && a.owner_href == b.owner_href);
+}
+
+const webdav_lock* dav_locks::add(const dav_path& path, std::unique_ptr<webdav_lock> lock) {
+    if (const auto* others = locks_of(path)) {
+        webdav_lock* replaced = nullptr;
+        for (webdav_lock& other : *others) {
+            if (same_owner(other, *lock))
+                replaced = &other;
+            else if (other.exclusive || lock->exclusive)
+                return nullptr;
+        }
+        if (replaced)
+            remove(*replaced);
+    }
+    lock->key_ = path.key();
+    set_expiry(*lock);
+    owning_list<webdav_lock>& locks = by_path_[lock->key_];
+    return &locks.put_head(std::move(lock));
+}
+
+const webdav_lock* dav_locks::refresh(const dav_path& path, std::string_view header,
+                                      uint32_t timeout) {
+    webdav_lock* lock = named_in(path, header);
+    if (lock) {
+        lock->timeout = timeout;
+        set_expiry(*lock);
+    }
+    return lock;
+}
+
+void dav_locks::unlock(const dav_path& path, std::string_view header) {
+    if (webdav_lock* lock = named_in(path, header))
+        remove(*lock);
+}
+
+const webdav_lock* dav_locks::find_lock(const dav_path& path) {
+    const auto* locks = locks_of(path);
+    return locks ? locks->first() : nullptr;
+}
+
+bool dav_locks::allow_change(const dav_path& path, std::string_view if_header) {
+    const auto* locks = locks_of(path);
+    return !locks || std::ranges::any_of(*locks, [&](const webdav_lock& lock) {
+        return lock.is_named_in(if_header);
+    });
+}
+
+} // namespace tarv_os

@@ -1,0 +1,62 @@
+// The write locks on the drives (RFC 4918, section 6). They are kept in memory, whatever becomes of
+// the connection that asked for them.
+#pragma once
+
+#include "common/lib/containers.h"
+#include "common/lib/document/xml.h"
+#include "common/protocol/http/webdav/dav_path.h"
+
+#include <map>
+#include <unordered_map>
+
+namespace tarv_os {
+
+class webdav_lock final : public list_element {
+public:
+    MEM_CLASS(webdav_lock, "webdav_lock")
+
+    // With a new token; none when the body is no "lockinfo".
+    static std::unique_ptr<webdav_lock> read(const packet& body, uint32_t timeout);
+    void write(xml_io& document, xml_io::index parent) const; // as an "activelock"
+
+    bool is_named_in(std::string_view header) const { return header.find(token) != header.npos; }
+
+    bool for_writing = true;
+    bool exclusive = true;
+    uint32_t timeout = 0; // in seconds; 0: never
+    text owner_text, owner_href;
+    std::string token;
+
+private:
+    friend class dav_locks;
+    using expiries = std::multimap<uint64_t, webdav_lock*>;
+    std::u32string key_;
+    std::optional<expiries::iterator> expiry_;
+};
+
+// What it gives out is valid until the next call.
+class dav_locks {
+public:
+    // In place of one of the same owner. Null when another's lock is in the way.
+    const webdav_lock* add(const dav_path& path, std::unique_ptr<webdav_lock> lock);
+    // These two take the lock whose token stands in the header.
+    const webdav_lock* refresh(const dav_path& path, std::string_view header, uint32_t timeout);
+    void unlock(const dav_path& path, std::string_view header);
+
+    const webdav_lock* find_lock(const dav_path& path); // the newest; null for none
+    bool allow_change(const dav_path& path, std::string_view if_header);
+
+private:
+    owning_list<webdav_lock>* locks_of(const dav_path& path); // null for none
+    webdav_lock* named_in(const dav_path& path, std::string_view header);
+    uint64_t now();
+    void set_expiry(webdav_lock& lock);
+    void remove(webdav_lock& lock);
+
+    // Each list has a lock, the newest first.
+    std::unordered_map<std::u32string, owning_list<webdav_lock>> by_path_;
+    webdav_lock::expiries expiries_;
+    uint64_t now_ = 0; // the kernel's time stamp, which doesn't wrap here
+};
+
+} // namespace tarv_os

@@ -1,0 +1,43 @@
+#include "common/protocol/httpclient/http_response_head.h"
+
+#include "common/lib/str.h"
+
+namespace tarv_os {
+
+http_response_head::http_response_head(std::string_view text) {
+    text = str::trim(text); // the end of a part, or of the last chunk, may stand in front
+    std::string_view first = str::take_line(text);
+    const std::string_view version = str::take_word(first);
+    if (const std::string_view code = str::take_word(first); !code.empty() && !version.starts_with("--"))
+        status = str::to_int(code, 10);
+    while (!text.empty() && !multipart)
+        read_line(str::take_line(text));
+}
+
+void http_response_head::read_line(std::string_view line) {
+    std::string_view value = line;
+    const std::string_view name = str::take_until(value, ":");
+    value = str::trim(value);
+    std::string_view rest = value;
+    const std::string_view word = str::take_word(rest);
+    const auto is = [&](const char* known) { return str::equal_nocase(name, known); };
+    if (word.empty())
+        return;
+    if (is("Content-Length"))
+        content_length = std::max(str::to_int(word, 10), 0);
+    else if (is("Transfer-Encoding"))
+        chunked |= str::equal_nocase(word, "chunked");
+    else if (is("Connection") || is("Proxy-Connection"))
+        closes |= str::equal_nocase(word, "close");
+    else if (is("WWW-Authenticate"))
+        challenges.emplace_back(value);
+    else if (is("Location"))
+        location = word;
+    else if (is("Content-Type"))
+        multipart = str::after_prefix(word, "multipart/x-mixed-replace;") ||
+                    str::after_prefix(word, "multipart/mixed;boundary=");
+    else
+        other_lines.emplace_back(line);
+}
+
+} // namespace tarv_os

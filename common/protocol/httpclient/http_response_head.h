@@ -1,0 +1,26 @@
+// The header of a response, or of one part of a response that has several.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace tarv_os {
+
+struct http_response_head {
+    explicit http_response_head(std::string_view text);
+
+    std::optional<int> status; // none: a part
+    std::optional<int> content_length;
+    bool chunked = false;
+    bool closes = false;    // the server ends the connection behind this response
+    bool multipart = false; // each part follows with its own header
+    std::string location;
+    std::vector<std::string> challenges; // the values of WWW-Authenticate
+    std::vector<std::string> other_lines;
+
+private:
+    void read_line(std::string_view line);
+};
+
+} // namespace tarv_os

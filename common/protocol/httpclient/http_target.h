@@ -1,0 +1,41 @@
+// The URL of a request in its parts.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+
+#include <optional>
+#include <string>
+
+namespace tarv_os {
+
+// A server, or a proxy.
+struct http_host {
+    std::string name; // empty: it has an address
+    ip_addr addr;
+    uint16_t port = 0;
+
+    std::string str() const;       // without brackets
+    std::string with_port() const; // "[2001:db8::1]:80"
+    friend bool operator==(const http_host&, const http_host&) = default;
+};
+
+struct http_target {
+    enum class protocol : uint8_t { http, https, tftp };
+
+    // The file name goes behind a path that ends in "/". A URL without a scheme is one of HTTP.
+    http_target(std::string_view url, std::string_view file_name);
+
+    bool has_default_port() const;
+    std::string_view file() const; // the path without its query
+    // The URL that a Location names, seen from here; none for another scheme than HTTP and HTTPS.
+    std::optional<std::string> redirected_to(std::string_view location) const;
+
+    protocol scheme = protocol::http;
+    http_host server;
+    std::string path; // begins with "/", and has the query
+};
+
+std::string http_escape_path(std::string_view path); // as the request line has it
+std::string http_escape_url(std::string_view url);   // the same for its path
+
+} // namespace tarv_os

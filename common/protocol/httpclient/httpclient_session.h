@@ -1,0 +1,25 @@
+// The HTTP client for those who speak by events; one request at a time.
+#pragma once
+
+#include "common/protocol/httpclient/httpclient.h"
+
+namespace tarv_os {
+
+// Its requests end with it.
+class httpclient_session final : public serial, httpclient {
+public:
+    MEM_CLASS(httpclient_session, "httpclient_session")
+
+    httpclient_session(httpclient_provider& provider, serial& user, const char* name, bool traced);
+
+private:
+    void serial_event(serial* sender, event& e) override;
+    void status(url_context, bool header_complete, int status, int content_length) override;
+    void recv_data(url_context, packet data) override;
+    void sent(url_context) override;
+
+    serial_ref user_; // none after its HTTPCLIENT_CLOSE
+    const httpclient_ptr client_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,171 @@
+#include "common/protocol/httpclient/httpclient_tables.h"
+
+#include "common/lib/str.h"
+#include "common/os/vars.h"
+
+namespace tarv_os {
+
+constexpr char unchanged_password[] = "********";
+
+httpclient_tables::httpclient_tables(const char* module) {
+    const auto read = [&](const char* variable, int index) -> std::optional<std::string> {
+        const auto record = the_vars ? the_vars->read(module, variable, index) : std::nullopt;
+        return record ? std::optional(std::string(record->str())) : std::nullopt;
+    };
+    for (int i = 0; i < size; ++i) {
+        const std::string url = read("URL", i).value_or("");
+        if (url.empty())
+            continue;
+        const auto user = read("USER", i);
+        const auto password = read("PASS", i);
+        if (user && password)
+            accounts_.push_back({str::url_decode(url), *user, *password, i});
+    }
+    for (int i = 0; i < size; ++i)
+        if (const auto name = read("NOPROXY-NAME", i); name && !name->empty())
+            domains_.push_back(*name);
+    for (int i = 0; i < size; ++i) {
+        const std::string addr = read("NOPROXY-ADDR", i).value_or("");
+        const std::string mask = addr.empty() ? "" : read("NOPROXY-MASK", i).value_or("");
+        const network entry{str::to_ip(addr).address, str::to_ip(mask).address};
+        if (!mask.empty() && !ip_addr_is_any(entry.addr) &&
+            std::ranges::any_of(entry.mask.bytes, [](uint8_t b) { return b != 0xff; }))
+            networks_.push_back(entry);
+    }
+}
+
+// The password for "http://a.example" is none of the business of "a.example.b.example".
+bool httpclient_tables::account::is_for(std::string_view wanted) const {
+    const auto rest = str::after_prefix(wanted, url);
+    if (!rest || url.empty())
+        return false;
+    const size_t scheme = url.find("://");
+    const bool ends_in_host = url.find_first_of("/?", scheme == url.npos ? 0 : scheme + 3) == url.npos;
+    return !ends_in_host || !str::is_alnum(url.back()) || rest->empty() ||
+           rest->find_first_of("/:?") == 0;
+}
+
+void httpclient_tables::fill_credentials(httpclient_event_get_config& question) const {
+    size_t longest = 0;
+    for (const account& each : accounts_) {
+        if (each.url.size() <= longest || !each.is_for(question.url))
+            continue;
+        longest = each.url.size();
+        question.user = each.user;
+        question.password = each.password;
+    }
+}
+
+bool httpclient_tables::bypass_proxy(const httpclient_event_get_config& question) const {
+    if (question.domain)
+        return std::ranges::any_of(domains_, [&](const std::string& tail) {
+            return question.domain.view().ends_with(tail);
+        });
+    return ip_addr_is_any(question.addr) || std::ranges::any_of(networks_, [&](const network& each) {
+               return ip_addr_match_mask(question.addr, each.addr, each.mask);
+           });
+}
+
+void httpclient_tables::write(xml_io& document, xml_io::index parent) const {
+    for (const account& each : accounts_) {
+        const xml_io::index element = document.add_tag(parent, "auth");
+        document.add_attrib(element, "url", each.url);
+        document.add_attrib(element, "user", each.user);
+        document.add_attrib(element, "pass", unchanged_password);
+    }
+    for (const network& each : networks_) {
+        const xml_io::index element = document.add_tag(parent, "noproxy-network");
+        document.add_attrib_ip(element, "addr", each.addr);
+        document.add_attrib_ip(element, "mask", each.mask);
+    }
+    for (const std::string& each : domains_)
+        document.add_attrib(document.add_tag(parent, "noproxy-domain"), "name", each);
+}
+
+// ---- The form
+
+httpclient_form::httpclient_form(const char* module, const httpclient_tables& shown)
+    : module_(module), shown_(shown) {
+    for (const auto& each : shown.accounts_)
+        stored_passwords_[each.index] = each.password;
+}
+
+void httpclient_form::store(const char* variable, int index, const std::string& value) const {
+    if (the_vars && index < httpclient_tables::size)
+        the_vars->create_text(module_, variable, index, value,
+                              str::view(variable) == "PASS" ? vars_type::password : vars_type::text);
+}
+
+void httpclient_form::remove_from(int index, std::initializer_list<const char*> variables) const {
+    for (; the_vars && index < httpclient_tables::size; ++index)
+        for (const char* variable : variables)
+            the_vars->remove(module_, variable, index);
+}
+
+void httpclient_form::take(arguments field) {
+    const std::string_view name = field[0];
+    if (name == "/noproxy-domain-end")
+        return remove_from(domain_, {"NOPROXY-NAME"});
+    if (field.size() < 2)
+        return;
+    const std::string value = str::url_decode(field[1]);
+    if (name == "/url") {
+        store("URL", account_, url_.emplace(value));
+    } else if (name == "/user") {
+        store("USER", account_, value);
+        has_user_ = true;
+    } else if (name == "/pass") {
+        take_password(value);
+    } else if (name == "/next") {
+        end_account(value == "0");
+    } else if (name == "/noproxy-addr") {
+        take_address("NOPROXY-ADDR", value, has_addr_);
+    } else if (name == "/noproxy-mask") {
+        take_address("NOPROXY-MASK", value, has_mask_);
+    } else if (name == "/noproxy-network-next") {
+        network_ += has_addr_ && has_mask_;
+        has_addr_ = has_mask_ = false;
+        if (value == "0")
+            remove_from(network_, {"NOPROXY-ADDR", "NOPROXY-MASK"});
+    } else if (name == "/noproxy-name") {
+        store("NOPROXY-NAME", domain_++, value);
+    }
+}
+
+// A row keeps its password also when it moves up in the store.
+void httpclient_form::take_password(const std::string& value) {
+    has_password_ = true;
+    if (account_ >= httpclient_tables::size)
+        return;
+    std::string password = value;
+    if (value == unchanged_password) {
+        const auto& rows = shown_.accounts_;
+        auto row = rows.begin() + std::min(form_row_, rows.size());
+        const auto same_url = std::ranges::find(rows, url_, &httpclient_tables::account::url);
+        if (same_url != rows.end() && (row == rows.end() || row->url != url_))
+            row = same_url;
+        password = row == rows.end() ? "" : row->password;
+        if (stored_passwords_[account_] == password)
+            return;
+    }
+    store("PASS", account_, stored_passwords_[account_].emplace(password));
+}
+
+void httpclient_form::end_account(bool last) {
+    ++form_row_;
+    account_ += url_ && has_user_ && has_password_;
+    url_.reset();
+    has_user_ = has_password_ = false;
+    if (last)
+        remove_from(account_, {"URL", "USER", "PASS"});
+}
+
+void httpclient_form::take_address(const char* variable, std::string_view value, bool& given) {
+    const ip_addr address = str::to_ip(value).address;
+    if (ip_addr_is_any(address))
+        return;
+    store(variable, network_, lib_string("%a", address));
+    given = true;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,63 @@
+// The credentials of the HTTP client, and the servers that it reaches without a proxy. They stand in
+// the variable store under the name of its module.
+#pragma once
+
+#include "common/lib/document/xml.h"
+#include "common/protocol/httpclient/httpclient.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+class httpclient_tables {
+public:
+    static constexpr int size = 10; // of each
+
+    explicit httpclient_tables(const char* module); // loads them
+
+    void fill_credentials(httpclient_event_get_config& question) const;
+    bool bypass_proxy(const httpclient_event_get_config& question) const;
+    void write(xml_io& document, xml_io::index parent) const; // without the passwords
+
+private:
+    friend class httpclient_form;
+    struct account {
+        std::string url; // how those begin that it is for
+        std::string user, password;
+        int index; // in the store
+        bool is_for(std::string_view wanted) const;
+    };
+    struct network {
+        ip_addr addr, mask;
+    };
+
+    std::vector<account> accounts_;
+    std::vector<network> networks_;
+    std::vector<std::string> domains_;
+};
+
+// Writes the rows of a submitted form into the store.
+class httpclient_form {
+public:
+    // The tables are those that the form has shown.
+    httpclient_form(const char* module, const httpclient_tables& shown);
+    void take(arguments field);
+
+private:
+    void take_password(const std::string& value);
+    void end_account(bool last);
+    void take_address(const char* variable, std::string_view value, bool& given);
+    void store(const char* variable, int index, const std::string& value) const;
+    void remove_from(int index, std::initializer_list<const char*> variables) const;
+
+    const char* const module_;
+    const httpclient_tables& shown_;
+    std::optional<std::string> stored_passwords_[httpclient_tables::size];
+
+    size_t form_row_ = 0;
+    int account_ = 0, network_ = 0, domain_ = 0; // where the next of each goes
+    std::optional<std::string> url_;             // of the row that is being read
+    bool has_user_ = false, has_password_ = false, has_addr_ = false, has_mask_ = false;
+};
+
+} // namespace tarv_os

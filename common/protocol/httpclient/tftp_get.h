@@ -1,0 +1,52 @@
+// Fetches or stores a file by TFTP (RFC 1350). The user hears 200, 501 for a server that doesn't
+// answer, or 503 for one that refuses.
+#pragma once
+
+#include "common/os/timer.h"
+#include "common/protocol/httpclient/httpclient_i.h"
+#include "common/protocol/inet/tftp_message.h"
+
+namespace tarv_os {
+
+class tftp_get final : public url_get {
+public:
+    MEM_CLASS(tftp_get, "tftp_get")
+
+    tftp_get(httpclient_i& instance, url_context context, socket_provider* provider,
+             httpclient_event_request request, const http_target& target, int repeats);
+
+    void send_data(packet data) override;
+    void recv_next() override;
+    void close() override;
+
+private:
+    enum class awaited : uint8_t { first_answer, block, ack, nothing };
+
+    void serial_event(serial* sender, event& e) override;
+    void serial_timeout(context_t) override;
+    void on_datagram(socket_event_recvfrom_result& e);
+    void take_block(tftp_message& block);
+    void take_ack(uint16_t number);
+    void send_block();
+    void send_to_server(packet datagram);
+    void post_receive();
+    void fail(int status);
+
+    const serial_ptr<socket_provider> provider_;
+    serial_ptr<socket> socket_;
+    p_timer timer_{*this};
+    http_host server_; // with the port that it has answered from
+    const bool reads_;
+    packet request_; // until the server answers
+    const int repeat_limit_;
+    int repeats_ = 0;
+    awaited awaited_ = awaited::first_answer;
+    uint16_t block_ = 0; // the last one that came, or the one that is out; wraps around
+    bool begun_ = false;
+
+    packet unsent_; // the block that is out comes first
+    bool end_given_ = false;
+    bool waits_for_user_ = false;
+};
+
+} // namespace tarv_os

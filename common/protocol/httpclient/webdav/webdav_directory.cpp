@@ -1,0 +1,152 @@
+#include "common/protocol/httpclient/webdav/webdav_handle.h"
+
+#include <map>
+
+namespace tarv_os {
+
+// Fetches its whole listing at the first read, since that is to be sorted.
+class webdav_directory final : public webdav_handle {
+public:
+    MEM_CLASS(webdav_directory, "webdav_directory")
+
+    webdav_directory(owning_list<webdav_handle>& owner, const char* name, webdav_traces traces)
+        : webdav_handle(owner, name, "webdav_directory", "WEBDAV_DIR_HTTP", traces) {}
+
+private:
+    enum class state : uint8_t { closed, opening, open, listing, listed };
+    struct entry : file_event_readdir_result {
+        MEM_CLASS(entry, "webdav_dir_entry")
+    };
+
+    bool is_busy() const override { return state_ == state::opening || state_ == state::listing; }
+
+    void serial_event(serial*, event& e) override {
+        using d = webdav_directory;
+        dispatch<&d::on_opendir, &d::on_readdir, &d::on_closedir>(*this, e);
+    }
+
+    void on_opendir(file_event_opendir& e) {
+        note("opendir(%s)", e.name.view());
+        if (state_ != state::closed)
+            return send_bound(file_event_opendir_result{file_result::busy});
+        url_ = as_folder(e.name);
+        if (url_.empty())
+            return send_bound(file_event_opendir_result{file_result::error});
+        order_ = e.order;
+        entries_.clear();
+        open_result_ = file_result::error;
+        state_ = state::opening;
+        propfind(url_, 0);
+    }
+
+    void on_readdir(file_event_readdir&) {
+        note("readdir(%s)", url_);
+        ++waiting_;
+        serve_readers();
+    }
+
+    void on_closedir(file_event_closedir& e) {
+        note("closedir()");
+        abandon();
+        state_ = state::closed;
+        unread_.clear();
+        waiting_ = 0;
+        send_bound(std::move(e));
+    }
+
+    void serve_readers() {
+        if (waiting_ && state_ == state::open) {
+            state_ = state::listing;
+            propfind(url_, 1);
+        }
+        for (; waiting_ && !is_busy(); --waiting_) {
+            reply(unread_.empty() ? file_event_readdir_result{} : *unread_.back());
+            if (!unread_.empty())
+                unread_.pop_back();
+        }
+    }
+
+    bool answered(int status) override {
+        if (status != 207)
+            finish(result_of(status, {{401, file_result::auth_required}, {404, file_result::not_found}}));
+        return status == 207;
+    }
+
+    void body_ended(bool whole) override { finish(whole ? open_result_ : file_result::error); }
+
+    void finish(file_result result) {
+        if (state_ == state::opening) {
+            state_ = result == file_result::success ? state::open : state::closed;
+            reply(file_event_opendir_result{result});
+        } else {
+            state_ = state::listed;
+            for (const auto& [name, each] : entries_)
+                unread_.push_back(each.get());
+            std::ranges::stable_sort(unread_, {}, [&](const entry* each) { return rank(*each); });
+            if (order_ != by_name_backwards)
+                std::ranges::reverse(unread_);
+        }
+        serve_readers();
+    }
+
+    static constexpr uint32_t by_name_backwards = 4;
+
+    int64_t rank(const entry& each) const { // among equals the name counts
+        switch (order_) {
+        case 2:
+        case 3:
+            return each.created;
+        case 5:
+            return -int64_t{each.size};
+        case 6:
+            return -each.created;
+        default:
+            return 0;
+        }
+    }
+
+    void put_entry(webdav_entry found) override {
+        note("put_entry(%s) %s", found.href, found.collection ? "directory" : "file");
+        if (state_ == state::opening) {
+            open_result_ = found.collection ? file_result::success : file_result::not_found;
+            return;
+        }
+        const std::string name = name_in(found.href);
+        if (name.empty())
+            return;
+        std::unique_ptr<entry>& place = entries_[name];
+        if (place)
+            return debug::printf("webdav_directory::put_entry(%s) %s already exists", found.href, name);
+        place = std::make_unique<entry>(
+            entry{{name, found.collection, found.size, found.created, found.modified}});
+    }
+
+    // Servers write the whole URL or its path. Empty for the directory itself.
+    std::string name_in(const std::string& href) const {
+        const size_t scheme = url_.find("://");
+        const size_t slash = url_.find('/', scheme == url_.npos ? 0 : scheme + 3);
+        const std::string path = slash == url_.npos ? "/" : url_.substr(slash);
+        for (const std::string& base : {url_, path}) {
+            if (href.starts_with(base))
+                return href.substr(base.size());
+            if (href + '/' == base)
+                return {};
+        }
+        return href;
+    }
+
+    state state_ = state::closed;
+    std::string url_; // ends in "/"
+    uint32_t order_ = 0;
+    file_result open_result_ = file_result::error;
+    std::map<std::string, std::unique_ptr<entry>> entries_;
+    std::vector<const entry*> unread_; // the next one is the last
+    unsigned waiting_ = 0;             // reads
+};
+
+std::unique_ptr<webdav_handle> make_webdav_directory(owning_list<webdav_handle>& owner,
+                                                     const char* name, webdav_traces traces) {
+    return std::make_unique<webdav_directory>(owner, name, traces);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,204 @@
+#include "common/protocol/httpclient/webdav/webdav_handle.h"
+
+namespace tarv_os {
+
+// Each read is a GET of a range, and all writes are one PUT.
+class webdav_file final : public webdav_handle {
+public:
+    MEM_CLASS(webdav_file, "webdav_file")
+
+    webdav_file(owning_list<webdav_handle>& owner, const char* name, webdav_traces traces)
+        : webdav_handle(owner, name, "webdav_file", "WEBDAV_FILE_HTTP", traces) {}
+
+private:
+    enum class operation : uint8_t { none, probe, check_folder, read, write, close };
+    static constexpr uint32_t max_read = 102400;
+
+    bool is_busy() const override { return operation_ != operation::none; }
+
+    void serial_event(serial*, event& e) override {
+        using f = webdav_file;
+        dispatch<&f::on_open, &f::on_read, &f::on_write, &f::on_close>(*this, e);
+        if (e.is<file_event_fstat>())
+            send_bound(file_event_fstat_result{file_result::not_supported});
+        if (e.is<file_event_seek>())
+            send_bound(file_event_seek_result{file_result::not_supported});
+    }
+
+    void on_open(file_event_open& e) {
+        const std::string url = trimmed(e.name);
+        note("open(%s)", url);
+        const bool writes = e.flags & file_flag::write;
+        if (is_busy() || !url_.empty())
+            return send_bound(file_event_open_result{file_result::busy});
+        if (url.empty() || url.ends_with('/'))
+            return send_bound(file_event_open_result{file_result::invalid_argument});
+        if (writes && !(e.flags & file_flag::truncate))
+            return send_bound(file_event_open_result{file_result::not_supported});
+        url_ = url;
+        writable_ = writes;
+        announced_ = e.size;
+        write_failed_ = false;
+        if (!writes || e.flags & file_flag::read) {
+            operation_ = operation::probe;
+            get(1, connection::own);
+        } else {
+            operation_ = operation::check_folder;
+            in_folder_ = false;
+            propfind(url.substr(0, url.rfind('/') + 1), 0);
+        }
+    }
+
+    void on_read(file_event_read& e) {
+        note("read()");
+        if (url_.empty() || putting_)
+            return send_bound(file_event_read_result{.eof = true});
+        operation_ = operation::read;
+        wanted_ = e.length && e.length <= max_read ? e.length : max_read;
+        received_ = {};
+        get(wanted_, connection::same);
+    }
+
+    void get(uint32_t length, connection use) {
+        request({.url = url_,
+                 .header = lib_string("Range: bytes=%u-%u\r\nConnection: Keep-Alive\r\n", position_,
+                                      position_ + length - 1)},
+                use);
+    }
+
+    void on_write(file_event_write& e) {
+        note("write(%u)", e.data.length());
+        if (url_.empty() || !e.data)
+            return send_bound(file_event_write_result{file_result::error});
+        if (!writable_)
+            return send_bound(file_event_write_result{file_result::not_allowed});
+        if (e.data.empty() || write_failed_)
+            return send_bound(file_event_write_result{e.data.empty() ? file_result::success
+                                                                     : file_result::error});
+        operation_ = operation::write;
+        position_ += e.data.length();
+        if (!std::exchange(putting_, true))
+            request({.method = httpclient_method::put,
+                     .url = url_,
+                     .content_length = static_cast<int32_t>(announced_)});
+        send_data(std::move(e.data));
+    }
+
+    void on_close(file_event_close& e) {
+        note("close() chunked_writing=%u", putting_);
+        close_reason_ = e.reason;
+        operation_ = operation::close;
+        if (putting_)
+            return send_data({});
+        abandon();
+        finish(file_result::success);
+    }
+
+    bool answered(int status) override {
+        using enum file_result;
+        switch (operation_) {
+        case operation::probe: // an empty file has no first byte
+            return wait_if(status == 200 || status == 206 || status == 416, error);
+        case operation::check_folder: // a server need not know PROPFIND
+            return wait_if(status == 207,
+                           result_of(status, {{405, success}, {404, not_found}, {401, auth_required}}));
+        case operation::read:
+            unwanted_ = status == 200 ? position_ : 0; // a server need not know ranges
+            whole_file_ = status == 200;
+            return wait_if(status == 200 || status == 206, error);
+        case operation::none:
+        case operation::write:
+        case operation::close:
+            break;
+        }
+        end_put(result_of(status, {{200, success}, {201, success}, {204, success}, {404, not_found}}));
+        return false;
+    }
+
+    bool wait_if(bool body_follows, file_result otherwise) {
+        if (!body_follows)
+            finish(otherwise);
+        return body_follows;
+    }
+
+    void put_entry(webdav_entry entry) override { in_folder_ = entry.collection; }
+
+    void take_body(packet piece) override {
+        if (operation_ != operation::read)
+            return;
+        const int skipped = static_cast<int>(std::min<uint32_t>(unwanted_, piece.length()));
+        unwanted_ -= skipped;
+        piece.drop_head(skipped);
+        received_.join(piece.take_head(static_cast<int>(wanted_) - received_.length()));
+        if (whole_file_ && !piece.empty()) {
+            disconnect();
+            finish(file_result::success);
+        }
+    }
+
+    void body_ended(bool whole) override {
+        if (putting_)
+            return end_put(file_result::error);
+        const bool fits = operation_ != operation::check_folder || in_folder_;
+        finish(whole && fits ? file_result::success : file_result::error);
+    }
+
+    void body_sent() override {
+        if (operation_ == operation::write)
+            finish(file_result::success);
+    }
+
+    void end_put(file_result result) {
+        putting_ = false;
+        write_failed_ = true; // a further one would begin the file anew
+        finish(result);
+    }
+
+    void finish(file_result result) {
+        switch (std::exchange(operation_, operation::none)) {
+        case operation::probe:
+        case operation::check_folder:
+            if (result != file_result::success)
+                url_.clear();
+            return reply(file_event_open_result{result});
+        case operation::read: {
+            const uint32_t length = received_.length();
+            position_ += length;
+            return reply(file_event_read_result{length ? std::exchange(received_, {}) : packet(),
+                                                length < wanted_});
+        }
+        case operation::write:
+            return reply(file_event_write_result{result});
+        case operation::close:
+            url_.clear();
+            received_ = {};
+            position_ = 0;
+            return reply(file_event_close{close_reason_});
+        case operation::none:
+            return;
+        }
+    }
+
+    operation operation_ = operation::none;
+    std::string url_; // empty while it is closed
+    uint32_t position_ = 0;
+    file_close_reason close_reason_{};
+
+    uint32_t wanted_ = 0;
+    packet received_;
+    bool whole_file_ = false; // comes in place of the range
+    uint32_t unwanted_ = 0;   // of it, in front of the range
+
+    bool writable_ = false;
+    bool in_folder_ = false;
+    uint32_t announced_ = 0; // 0: the size isn't known
+    bool putting_ = false;
+    bool write_failed_ = false;
+};
+
+std::unique_ptr<webdav_handle> make_webdav_file(owning_list<webdav_handle>& owner, const char* name,
+                                                webdav_traces traces) {
+    return std::make_unique<webdav_file>(owner, name, traces);
+}
+
+} // namespace tarv_os

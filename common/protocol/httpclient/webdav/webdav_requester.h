@@ -1,0 +1,70 @@
+// What the WebDAV client, its files and its directories have in common: one HTTP request at a time.
+#pragma once
+
+#include "common/os/debug.h"
+#include "common/os/file_events.h"
+#include "common/protocol/httpclient/httpclient.h"
+#include "common/protocol/httpclient/webdav/webdav_xml.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+struct webdav_traces {
+    bool own = false;
+    bool xml = false;
+};
+
+class webdav_requester : httpclient, protected webdav_xml_callback {
+public:
+    webdav_requester(const webdav_requester&) = delete;
+
+protected:
+    webdav_requester(const char* class_name, const char* client_name, webdav_traces traces);
+    virtual ~webdav_requester() = default;
+
+    // A request has a connection of its own, unless it goes on with that of a whole response.
+    enum class connection : uint8_t { own, same };
+    void request(httpclient_event_request request, connection use = connection::own);
+    void propfind(std::string_view url, int depth); // its responses go to put_entry
+    void send_data(packet data);
+    bool running() const { return running_; }
+    void abandon(); // nothing more is heard of the request
+    void disconnect();
+
+    // Whether the body is wanted. If not, the request is over.
+    virtual bool answered(int status) = 0;
+    virtual void take_body(packet) {}
+    virtual void body_ended(bool whole) = 0; // also without any answer
+    virtual void body_sent() {}
+    void put_entry(webdav_entry) override {}
+
+    // The result that stands for a status; any other is an error.
+    using results = std::initializer_list<std::pair<int, file_result>>;
+    static file_result result_of(int status, results known);
+    static std::string trimmed(std::string_view path);
+    static std::string as_folder(std::string_view path); // ends in "/", unless it is empty
+
+    template <class... Values>
+    void note(format_for<Values...> format, const Values&... values) const {
+        if (traces.own)
+            debug::printf("%s::%s ...", class_name_, lib_string(format, values...));
+    }
+    webdav_traces traces;
+
+private:
+    void status(url_context context, bool header_complete, int status, int content_length) final;
+    void recv_data(url_context context, packet data) final;
+    void sent(url_context context) final;
+    bool is_current(url_context context) const { return running_ && context == context_; }
+
+    const char* const class_name_;
+    const char* const client_name_;
+    httpclient_ptr client_; // none on a device without an HTTP client
+    url_context context_ = 0;
+    bool running_ = false;
+    bool answered_ = false;
+    std::optional<webdav_xml> reader_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,52 @@
+// Reads the "multistatus" that answers a PROPFIND (RFC 4918, 14.16) as it arrives, in constant memory.
+#pragma once
+
+#include "common/lib/document/xml.h"
+
+#include <set>
+
+namespace tarv_os {
+
+struct webdav_entry {
+    std::string href; // decoded
+    bool collection = false;
+    uint32_t size = 0;
+    int64_t created = 0; // in seconds since 1970
+    int64_t modified = 0;
+};
+
+class webdav_xml_callback {
+public:
+    virtual void put_entry(webdav_entry entry) = 0; // must not end the reader
+
+protected:
+    ~webdav_xml_callback() = default;
+};
+
+class webdav_xml {
+public:
+    webdav_xml(webdav_xml_callback& callback, bool traced);
+    ~webdav_xml();
+
+    // False for a response that is too long. Behind an error in the text nothing more is read.
+    bool read(packet piece);
+
+private:
+    struct window;
+    bool make_room();
+    void read_responses();
+    void read_element(xml_io::index element, std::string_view inside, webdav_entry& entry);
+    std::string local_name(xml_io::index element); // in small letters; empty unless it is of DAV
+
+    webdav_xml_callback& callback_;
+    const bool traced_;
+    std::unique_ptr<window> window_;
+    xml_io::index last_read_ = xml_io::none; // of the top element's children
+    bool ended_ = false;
+    std::set<std::string> prefixes_{"dav"}; // in small letters
+};
+
+int64_t http_date_seconds(std::string_view text); // in any of the forms of RFC 2616, 3.3.1
+int64_t iso_date_seconds(std::string_view text);  // RFC 3339
+
+} // namespace tarv_os
