@@ -24,8 +24,10 @@ http_get::http_get(httpclient_i& instance, url_context context, const route& way
     : url_get(instance, context, "HTTP_GET", mem_stamp_of_block(this)), route_(way),
       peer_(way.proxy.value_or(way.server)), auth_(peer_.addr) {
     create_socket();
-    if (!link_.socket || peer_.name.empty())
-        return connect();
+    link_.socket && !peer_.name.empty() ? look_up() : connect();
+}
+
+void http_get::look_up() {
     looking_up_ = route_.dns.get();
     if (looking_up_)
         return send(route_.dns, dns_event_gethostbyname{.name = peer_.name});

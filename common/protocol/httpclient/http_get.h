@@ -44,6 +44,7 @@ private:
     void on_shutdown(socket_event_shutdown& e);
 
     void create_socket();
+    void look_up();
     void connect();
     void send_header();
     void send_bytes(packet bytes);

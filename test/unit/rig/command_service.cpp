@@ -43,6 +43,7 @@ private:
         module_ = module;
         e.module = domain.substr(std::min(slash + 1, domain.size()));
         e.create_session = true;
+        e.admin = e.user == "admin" && e.password && e.password == service_.admin_password;
         send(module_, std::move(e));
     }
     void on_login_result(module_event_login_result& e) {

@@ -21,6 +21,7 @@ public:
     ~command_service() override;
 
     std::string device_module; // checks the logins without a domain; without it they fail
+    text admin_password;       // lets the user "admin" into any module, if given in the clear
     bool clear_passwords = false;
     // The output of a command in its pieces. With none, the command goes to its module.
     std::function<std::vector<std::string>(const std::string& command)> output_of;

@@ -25,6 +25,7 @@ public:
         if (values != std::exchange(values_, values))
             step_ = element_of(lib_string(
                 "<chk><get_random ret='%u'/><box_unique_id ret='%u'/><get_uptime ret='%u'/>"
+                "<_servlet_websocket/>"
                 "<get_timestamp ret='0'/><srtp_mips ret='%u'/><sip_call_deleted/><_TLS_SOCKET/>"
                 "<_media_initialize/><change_irql/><_rtp_channel/><STUN_RTP_SUCCESS/>"
                 "<STUN_RTCP_SUCCESS/><STUN_T38UDP_SUCCESS/><ICE_LITE/><ICE_CHECK/><ICE_NOMINATED/>"

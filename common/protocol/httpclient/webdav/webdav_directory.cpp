@@ -82,7 +82,7 @@ private:
             state_ = state::listed;
             for (const auto& [name, each] : entries_)
                 unread_.push_back(each.get());
-            std::ranges::stable_sort(unread_, {}, [&](const entry* each) { return rank(*each); });
+            std::ranges::stable_sort(unread_, {}, [&](const auto* each) { return rank(*each); });
             if (order_ != by_name_backwards)
                 std::ranges::reverse(unread_);
         }
@@ -91,7 +91,7 @@ private:
 
     static constexpr uint32_t by_name_backwards = 4;
 
-    int64_t rank(const entry& each) const { // among equals the name counts
+    int64_t rank(const file_event_readdir_result& each) const { // among equals the name counts
         switch (order_) {
         case 2:
         case 3:
@@ -140,7 +140,7 @@ private:
     uint32_t order_ = 0;
     file_result open_result_ = file_result::error;
     std::map<std::string, std::unique_ptr<entry>> entries_;
-    std::vector<const entry*> unread_; // the next one is the last
+    std::vector<const file_event_readdir_result*> unread_; // the next one is the last
     unsigned waiting_ = 0;             // reads
 };
 

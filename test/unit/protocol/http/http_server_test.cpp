@@ -1,0 +1,323 @@
+// The web server's connections, logins and options.
+#include "common/lib/crypto/digest_auth.h"
+#include "common/os/log_events.h"
+#include "test/unit/protocol/http/web_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os::web_test {
+namespace {
+
+std::string digest(const char* method, const char* uri, const char* password = "secret",
+                   const char* nonce = "1234567856077469") {
+    return lib_string(
+        "Authorization: Digest username=\"anna\",realm=\"P-SHORT-S-SHORT\",nonce=\"%s\",uri=\"%s\","
+        "qop=auth, nc=00000001, cnonce=\"c d\", response=\"%s\"\r\n",
+        nonce, uri,
+        digest_response(
+            {"anna", "P-SHORT-S-SHORT", password, method, uri, nonce, "00000001", "c d", "auth"}));
+}
+
+struct http_server : testing::Test, web_rig {
+    http_server() : web_rig("/cf_public /DRIVE/CF0/pub/,rw /cfg-trace /http-trace") {
+        drive->folders.insert("/pub");
+        drive->files = {{"/secret.txt", "hidden"}, {"/pub/a", "open"}};
+    }
+    std::string command(std::string_view line) {
+        event_recorder<> admin;
+        admin.partner = server.get();
+        admin.tell(module_event_cmd{packet(line)});
+        std::string said;
+        for (size_t i = 0; i < admin.events.size(); ++i) {
+            said += admin.events[i].data()->str() + "\n";
+            if (admin.events[i].is<module_event_config>())
+                admin.tell(module_event_config_result{});
+        }
+        return said;
+    }
+    bool configure(std::string line) {
+        return server->configure(lib_tokenize(line.data(), 99).words);
+    }
+
+    const std::string long_text = numbered_bytes(5000);
+    const httpfile files[7] = {
+        {"home.htm", httpfile_type::static_file, httpfile_flag::is_public, "Home"},
+        {"long.bin", httpfile_type::static_file, httpfile_flag::cached, long_text},
+        {"do.xml", httpfile_type::mod_cmd, 0, "show"},
+        {"open.xml", httpfile_type::mod_cmd, httpfile_flag::is_public, "show"},
+        {"find.xml", httpfile_type::xml, httpfile_flag::is_public, "<!--find <a n=\"%s\"/>\r\n-->"},
+        {"host.htm", httpfile_type::vars, httpfile_flag::is_public, "%h"},
+        {"log.htm", httpfile_type::syslog, 0}};
+};
+
+TEST_F(http_server, writes_its_answers_exactly) {
+    const char* not_found = "HTTP/1.1 404 Not Found\r\nContent-length: 140\r\n\r\n";
+    const struct {
+        std::string request, answer;
+        bool stays = true;
+    } cases[] = {
+        {request("GET /", ""), "HTTP/1.1 200 OK \r\nexpires: Friday, 25-Jul-97 00:00:00 GMT\r\n"
+                               "Content-type: text/html; charset=utf-8\r\nContent-length: 4\r\n\r\n"
+                               "Home"},
+        {"GET /HOME.HTM?cd=a.txt HTTP/1.0\n\n",
+         "HTTP/1.0 200 OK \r\nexpires: Friday, 25-Jul-97 00:00:00 GMT\r\n"
+         "Content-Disposition: attachment; filename=\"a.txt\";\r\n"
+         "Content-type: application/octet-stream; charset=utf-8\r\n\r\nHome",
+         false},
+        {request("GET /home.htm?redirect=%2Fa", ""),
+         "HTTP/1.1 302 OK \r\nLocation: /a\r\nexpires: Friday, 25-Jul-97 00:00:00 GMT\r\n"
+         "Content-type: text/html; charset=utf-8\r\nContent-length: 0\r\n\r\n"},
+        {request("HEAD /long.bin"),
+         "HTTP/1.1 200 OK \r\nCache-Control: max-age=60\r\n"
+         "Content-type: application/x-tarvelonics\r\nTransfer-Encoding: chunked\r\n\r\n"},
+        {request("HEAD /none"), not_found},
+        {request("HEAD /static.txt", ""),
+         "HTTP/1.1 401 Unauthorized\r\nWWW-Authenticate: Digest realm=\"P-SHORT-S-SHORT\","
+         "nonce=\"1234567856077469\",stale=false,algorithm=MD5,qop=\"auth\"\r\n"
+         "WWW-Authenticate: Basic realm=\"P-SHORT-S-SHORT\"\r\nContent-length: 136\r\n\r\n"},
+        {request("GET /long.bin", anna + "Range: bytes=6000-\r\nConnection: close\r\n"),
+         "HTTP/1.1 416 Requested Range Not Satisfiable\r\nContent-Length: 0\r\n"
+         "Connection: close\r\n\r\n",
+         false},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(ask(c.request), c.answer) << c.request;
+        EXPECT_EQ(peer->connected(), c.stays) << c.request;
+    }
+}
+
+TEST_F(http_server, refuses_what_is_no_request) {
+    const auto of_size = [](size_t size) {
+        const std::string start = "GET / HTTP/1.1\r\nX: ";
+        return start + std::string(size - start.size(), 'x') + "\r\n\r\n";
+    };
+    const struct {
+        std::string request;
+        int status;
+        bool stays = true;
+    } cases[] = {
+        {"GET /\r\n\r\n", 501},
+        {"\r\n\r\n", 501},
+        {"GET / HTTP/2\r\n\r\n", 505},
+        {request("get /"), 400},
+        {request("TRACE /"), 403},
+        {request("POST /static.txt"), 404},
+        {request("OPTIONS *", ""), 200},
+        {of_size(7999), 200},
+        {of_size(8000), 0, false},
+        {std::string(10001, 'x'), 0, false},
+        {request("POST /do.xml", anna + "Content-Length: -1\r\n"), 400, false},
+        {request("POST /none", "Content-Length: 9\r\nExpect: 100-continue\r\n"), 404, false},
+        {request("BAD /", "Content-Length: 9\r\n"), 400, false},
+        {request("POST /do.xml", anna + "Transfer-Encoding: chunked\r\n") + "-5\r\n", 0, false},
+        {request("POST /do.xml", anna + "Transfer-Encoding: chunked\r\n") + "0000000001", 0, false},
+    };
+    for (const auto& c : cases) {
+        const std::string answer = ask(c.request);
+        EXPECT_EQ(status_of(answer), c.status) << c.request.substr(0, 99);
+        EXPECT_FALSE(str::contains(answer, "Continue"));
+        EXPECT_EQ(peer->connected(), c.stays) << c.request.substr(0, 99);
+    }
+    peer.reset();
+    serial_queue_run();
+    EXPECT_EQ(commands->commands.size(), 0u);
+    EXPECT_EQ(commands->stream_count(), 0u);
+    EXPECT_EQ(living({"http_request", "servlet_mod_cmd", "servlet_static"}), "");
+}
+
+TEST_F(http_server, reads_requests_cut_at_every_byte) {
+    const std::string plain = request("POST /SITE/do.xml", anna, "a=1&b=2");
+    const std::string chunked =
+        request("POST /SITE/do.xml", anna + "Transfer-Encoding: chunked\r\n") +
+        "4\r\na=1&\r\n3;x\r\nb=2\r\n0\r\nX: y\r\n\r\n";
+    for (const std::string& whole : {plain, chunked}) {
+        for (size_t cut = 1; cut < whole.size(); ++cut) {
+            commands->commands.clear();
+            std::string answer = ask(whole.substr(0, cut));
+            if (peer->connected())
+                answer += ask(whole.substr(cut));
+            ASSERT_EQ(body_of(answer), "?") << cut;
+            ASSERT_EQ(commands->commands, std::vector<std::string>{"show /a 1 /b 2 /userid anna"});
+        }
+    }
+}
+
+TEST_F(http_server, sends_files_and_ranges_in_pieces) {
+    EXPECT_EQ(body_of(ask(request("GET /long.bin"))), long_text);
+    const struct {
+        const char* range;
+        size_t first, last;
+    } cases[] = {{"0-99", 0, 99},          {"4000-", 4000, 4999}, {"100-50000", 100, 4999},
+                 {"1-2049", 1, 2049},      {"0-1,5-6", 0, 1},     {"-5", 0, 5}};
+    for (const auto& c : cases) {
+        const std::string answer =
+            ask(request("GET /long.bin", anna + "Range: bytes=" + c.range + "\r\n"));
+        EXPECT_TRUE(str::contains(answer, lib_string("bytes %u-%u/5000\r\n", c.first, c.last)));
+        EXPECT_EQ(body_of(answer), long_text.substr(c.first, c.last - c.first + 1)) << c.range;
+    }
+}
+
+TEST_F(http_server, admits_by_what_the_options_allow) {
+    const std::string cookie = "Cookie: user=anna; password=secret\r\n";
+    const struct {
+        const char* options;
+        std::string request;
+        int status;
+        const char* login;
+    } cases[] = {
+        {"", request("GET /SITE/x/static.txt"), 200, "anna@SITE/x"},
+        {"", request("GET /static.txt", basic("anna:wrong")), 401, "anna@"},
+        {"", request("GET /static.txt", basic("bob@lab:x")), 401, "lab\\bob@"},
+        {"", request("GET /static.txt?a=1", digest("GET", "/static.txt?a=1")), 200, "anna@"},
+        {"", request("GET /static.txt?a", digest("GET", "http://box/static.txt")), 200, "anna@"},
+        {"", request("GET /static.txt", digest("GET", "/static.txt", "wrong")), 401, "anna@"},
+        {"", request("GET /SITE/home.htm", ""), 200, ""},
+        {"/protect-all", request("GET /SITE/home.htm", ""), 401, "@"},
+        {"/no-basic", request("GET /static.txt"), 401, "@"},
+        {"/no-basic", request("GET /static.txt", cookie), 200, "anna@"},
+        {"/force-https", request("GET /static.txt"), 301, ""},
+    };
+    for (const auto& c : cases) {
+        configure(c.options);
+        commands->logins.clear();
+        EXPECT_EQ(status_of(ask(c.request)), c.status) << c.options << c.request;
+        EXPECT_EQ(commands->logins.empty() ? "" : commands->logins[0], c.login) << c.request;
+    }
+    configure("/force-https /https-port 8443");
+    EXPECT_TRUE(str::contains(ask(request("GET /websocket.xml?x=1")),
+                              "Location: wss://box.example:8443/websocket.xml?x=1\r\n"));
+}
+
+TEST_F(http_server, tells_a_client_when_its_nonce_is_old) {
+    kernel.random = 0x0badcafe;
+    run_for(30000);
+    const std::string answer = ask(request("GET /static.txt", digest("GET", "/static.txt")));
+    EXPECT_TRUE(str::contains(answer, "nonce=\"0badcafe4f9ee8ef\",stale=true")) << answer;
+}
+
+// Each row says what the command stream, the drive and the peer must not get.
+TEST_F(http_server, gives_nothing_to_hostile_requests) {
+    commands->output_of = [](const std::string&) { return std::vector<std::string>{"<out/>"}; };
+    const std::string to = "Destination: http://box.example/DRIVE/CF0/";
+    std::string many;
+    for (int i = 0; i < 600; ++i)
+        many += "a=1&";
+    const struct {
+        std::string request;
+        int status;
+        const char* unseen;
+    } cases[] = {
+        {request("GET /static.txt", digest("GET", "/home.htm")), 401, "anna@"},
+        {request("GET /static.txt", "Authorization: Digest username=\"anna\"\r\n" + anna), 401, "anna@"},
+        {request("GET /SITE/open.xml", basic("root:x")), 200, "root"},
+        {request("GET /do.xml", digest("GET", "/do.xml") + "Cookie: user=root; password=x\r\n"), 200,
+         "root"},
+        {request("GET /do.xml?userid=root&UserLevel=0"), 200, "root"},
+        {request("POST /do.xml", anna, "a=x /userid root"), 200, "/userid root"},
+        {request("POST /do.xml", anna, "a=/userid&b=\"\n"), 200, "/a /userid"},
+        {request("POST /do.xml", anna, "b=\"\n"), 200, "/b \""},
+        {request("GET /do.xml?" + many), 400, "show"},
+        {request("GET /find.xml?name=%22/%3E%0Areset", ""), 200, "\nreset"},
+        {request("GET /home.htm?redirect=a%0D%0ASet-Cookie:x", ""), 302, "\nSet-Cookie"},
+        {request("GET /home.htm?cd=\";x", ""), 200, "\";x"},
+        {request("GET /find.xml?xsl=\"?><script>", ""), 200, "<script>"},
+        {"GET /host.htm HTTP/1.1\r\nHost: <script>\r\n\r\n", 200, "<script>"},
+        {request("GET /!mod+cmd+X+reset", ""), 401, "mod cmd"},
+        {request("GET /DRIVE/CF0/secret.txt", ""), 401, "secret"},
+        {request("GET /DRIVE/CF0/pub/../secret.txt", ""), 400, "secret"},
+        {request("GET /DRIVE/CF0/pub/%2e%2E%5csecret.txt", ""), 400, "secret"},
+        {request("GET /DRIVE/CF0/pub/..%3Fsecret.txt", ""), 400, "secret"},
+        {request("GET /DRIVE/CF0/secret.txt%00/pub/", ""), 400, "secret"},
+        {request("GET /DRIVE/CF0/pub/" + std::string(1100, 'x'), ""), 400, "xxx"},
+        {request("COPY /DRIVE/CF0/pub/a", to + "secret.txt\r\n"), 401, "secret"},
+        {request("MOVE /DRIVE/CF0/pub/a", to + "pub/../secret.txt\r\n"), 400, "secret"},
+        {request("COPY /DRIVE/CF0/pub/a", anna + "Destination: /DRIVE/SITE/b\r\n"), 502, "/b"},
+    };
+    for (const auto& c : cases) {
+        commands->commands = commands->logins = drive->asked = {};
+        std::string seen = ask(c.request);
+        EXPECT_EQ(status_of(seen), c.status) << c.request.substr(0, 200);
+        for (const auto* list : {&commands->commands, &commands->logins, &drive->asked})
+            for (const std::string& each : *list)
+                seen += each + "\n";
+        EXPECT_FALSE(str::contains(seen, c.unseen)) << c.request.substr(0, 200) << seen;
+    }
+}
+
+TEST_F(http_server, keeps_passwords_out_of_traces) {
+    ask(request("GET /SITE/do.xml?cmd=set&new-pwd=tiger&xsl=a&b=1"));
+    EXPECT_TRUE(str::contains(
+        kernel.debug, "<command>/SITE/do.xml?cmd=set&amp;new-pwd=********&amp;b=1</command>"));
+    for (const std::string& secret : {std::string("tiger"), base64_encode("anna:secret")})
+        EXPECT_FALSE(str::contains(kernel.debug, secret));
+    EXPECT_FALSE(str::contains(kernel.debug, "secret"));
+}
+
+TEST_F(http_server, filters_addresses) {
+    const struct {
+        const char* list;
+        const char* peer;
+        bool admitted;
+    } cases[] = {
+        {"", "192.0.2.9", true},
+        {"10.0.0.0,255.0.0.0", "10.1.2.3", true},
+        {"10.0.0.0,255.0.0.0", "192.0.2.9", false},
+        {"10.0.0.0,255.0.0.0", "2001:db8::ffff:10.1.2.3", false},
+        {"10.0.0.1:192.0.2.9", "192.0.2.9", true},
+        {"10.0.0.1", "10.0.0.2", false},
+        {"10.0.0.1:[2001:db8::],[ffff:ffff::]", "2001:db8::7", true},
+    };
+    for (const auto& c : cases) {
+        http_address_filter filter;
+        filter.read(c.list);
+        EXPECT_EQ(filter.admits(str::to_ip(c.peer).address), c.admitted) << c.list << " " << c.peer;
+    }
+    configure("/filter-addr 192.0.2.8");
+    EXPECT_FALSE(connect());
+}
+
+TEST_F(http_server, takes_new_options_and_its_form) {
+    ask(request("GET /home.htm?x", ""));
+    EXPECT_TRUE(str::contains(command("xml-info"),
+                              "<cf-public path=\"/DRIVE/CF0/pub/\" read=\"true\" write=\"true\"/>"
+                              "<session url=\"/home.htm\" prot=\"HTTP\" addr=\"192.0.2.9\" "
+                              "requests=\"1\""))
+        << command("xml-info");
+    EXPECT_TRUE(str::contains(command("dump"), "name=static.txt                len=       7 "
+                                               "type=0x0400 flags=0x0000\r\n"));
+    EXPECT_TRUE(str::contains(
+        command("form /path %2FDRIVE%2Fa:b /read on /next 1 /path /next 0 /addr 2001%3Adb8%3A%3A1 "
+                "/mask /filter-next 0"),
+        "\nadd HTTP0 /cf_public %2FDRIVE%2Fa%3Ab,r /filter [2001:db8::1], /filter-addr "
+        "/filter-mask\nwrite\nactivate\n<info"));
+
+    EXPECT_TRUE(configure("/port 8080"));
+    serial_queue_run();
+    EXPECT_FALSE(peer->connected());
+    EXPECT_FALSE(connect(80));
+    EXPECT_TRUE(connect(8080));
+    run_for(9000);
+    EXPECT_FALSE(peer->connected());
+    EXPECT_FALSE(configure("/tftp"));
+
+    start_server("NET - - CMD /force-https /https-port 8443");
+    EXPECT_EQ(vars.value("HTTP0", "HTTP-PORT") + vars.value("HTTP0", "HTTPS-PORT"), "08443");
+}
+
+TEST_F(http_server, shows_the_log_to_one_reader) {
+    EXPECT_TRUE(str::contains(ask(request("GET /log.htm")), "<strong>Syslog</strong>"));
+    memory_peer second(pc);
+    second.connect({box_addr, 80});
+    second.write(request("GET /log.htm"));
+    EXPECT_EQ(body_of(second.read()), "Error: syslog in use");
+
+    second.send(*server, log_event_packet{packet("a<b")});
+    EXPECT_EQ(peer->read(), "33\r\na&#060;b<script language=\"javascript\">s();</script>\r\n");
+    run_for(12000);
+    EXPECT_EQ(peer->read(), "7\r\n<B></B>\r\n7\r\n<B></B>\r\n");
+    peer->close();
+    EXPECT_EQ(living({"servlet_syslog"}), "");
+}
+
+} // namespace
+} // namespace tarv_os::web_test

@@ -1,0 +1,495 @@
+// The HTTP client against a server that the test plays, and against our own.
+#include "common/lib/crypto/digest_auth.h"
+#include "common/protocol/httpclient/httpclient.h"
+#include "common/protocol/httpclient/webdav/webdav_xml.h"
+#include "common/protocol/inet/dns_event.h"
+#include "test/unit/protocol/http/web_rig.h"
+#include "test/unit/protocol/tls/tls_sides.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os::web_test {
+namespace {
+
+struct web_resolver final : serial, module_entity {
+    explicit web_resolver(arguments args) : serial("DNS"), module_entity(args[0]) {}
+    serial* get_serial() override { return this; }
+    void serial_event(serial* sender, event& e) override {
+        const bool known = e.as<dns_event_gethostbyname>()->name.view().ends_with(".example");
+        send(serial_ref(sender), dns_event_gethostbyname_result{known ? box_addr : ip_addr{}});
+    }
+};
+module_of<web_resolver> web_resolver_kind("test_web_resolver");
+
+// Reads all that comes, and notes it as "200:body." with "~" for a header that isn't the last.
+struct fetcher final : serial {
+    fetcher() : serial("USER") {}
+    ~fetcher() override {
+        the_httpclient_provider->delete_httpclient_session(session);
+        serial_queue_run();
+    }
+    std::string tell(event e) {
+        send(*session, std::move(e));
+        return heard();
+    }
+    std::string get(const char* url) { return tell(httpclient_event_request{.url = url}); }
+    std::string heard() {
+        serial_queue_run();
+        return std::exchange(heard_, "");
+    }
+    void serial_event(serial*, event& e) override {
+        if (const auto* status = e.as<httpclient_event_status>())
+            heard_ += lib_string("%i%c", status->status, status->header_complete ? ':' : '~');
+        if (const auto* result = e.as<httpclient_event_recv_result>()) {
+            heard_ += result->data ? result->data.str() : ".";
+            if (result->data)
+                send(*session, httpclient_event_recv{});
+        }
+    }
+
+    serial* const session = the_httpclient_provider->create_httpclient_session(*this, "SESSION");
+    std::string heard_;
+};
+
+struct http_client : testing::Test, web_rig {
+    http_client() : web_rig("/tftp") {
+        start_client();
+        played.listen(81);
+    }
+    ~http_client() override {
+        client.reset();
+        played.reset();
+        run_for(600);
+        EXPECT_EQ(living({"httpclient_i", "http_get", "tftp_get", "file_get", "tftp_request",
+                          "httpclient_session", "webdav_file", "webdav_directory",
+                          "webdav_dir_entry", "webdav_backend", "http_request"}),
+                  "");
+    }
+    void start_client(const std::string& arguments = "PC PC DNS") {
+        client.reset();
+        client = start_module<module_entity>("httpclient_cfg", "CLIENT", "0 " + arguments);
+    }
+    std::string command(const std::string& line) {
+        event_recorder<> admin;
+        admin.partner = client->get_serial();
+        admin.tell(module_event_cmd{packet(line)});
+        for (int i = 0; i < 4; ++i)
+            admin.tell(module_event_config_result{});
+        return admin.last<module_event_cmd_result>().data.str();
+    }
+    std::string serve(const std::string& response) { // gives what the client sends then
+        played.write(response);
+        return played.read();
+    }
+    void work_with_drive(const std::string& root);
+
+    const std::unique_ptr<web_resolver> dns = start_module<web_resolver>("test_web_resolver", "DNS");
+    std::unique_ptr<module_entity> client;
+    memory_peer played{box};
+};
+
+const std::string agent = " HTTP/1.1\r\nUser-Agent: MANUFACTURER-P-SHORT/BUILD\r\n";
+const std::string ok_empty = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+
+TEST_F(http_client, writes_requests) {
+    using enum httpclient_method;
+    const struct {
+        httpclient_event_request request;
+        std::string sent;
+    } cases[] = {
+        {{.url = "192.0.2.1:81"}, "GET /" + agent + "Host: 192.0.2.1:81\r\n\r\n"},
+        {{.url = "HTTP://a.example:81/a b%/?x y\r\n", .file_name = "f"},
+         "GET /a%20b%25/f?x y%0D%0A" + agent + "Host: a.example:81\r\n\r\n"},
+        {{.method = move, .url = "a.example:81/a", .header = "Destination: http://b/c d\r\nHost: h\r\n"},
+         "MOVE /a" + agent + "Destination: http://b/c%20d\r\nHost: h\r\n\r\n"},
+        {{.method = post, .url = "a.example:81/", .body = packet("xy"), .content_length = 2},
+         "POST /" + agent + "Host: a.example:81\r\nContent-Length: 2\r\n\r\nxy"},
+        {{.method = put, .url = "a.example:81/", .body = packet("xy")},
+         "PUT /" + agent + "Host: a.example:81\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nxy\r\n"},
+    };
+    for (const auto& c : cases) {
+        fetcher user;
+        user.tell(c.request);
+        EXPECT_EQ(played.read(), c.sent);
+        played.reset();
+        EXPECT_EQ(user.heard(), "502:.");
+    }
+    for (const char* unreachable : {"http://unknown/", "http://192.0.2.1:82/"})
+        EXPECT_EQ(fetcher().get(unreachable), "502:.");
+}
+
+TEST_F(http_client, reads_responses_however_they_are_cut) {
+    const std::string ok = "HTTP/1.1 200 OK\r\n";
+    const struct {
+        std::string response, heard;
+        bool closes = false;
+    } cases[] = {
+        {ok_empty, "200:."},
+        {"HTTP/1.1 100 Continue\r\n\r\n" + ok + "content-length: 3\r\n\r\nabc", "100~200:abc."},
+        {ok + "Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n1\r\n!\r\n0\r\n\r\n", "200:hello!."},
+        {ok + "Connection: close\r\n\r\nto the end", "200:to the end.", true},
+        {ok + "Content-Type: multipart/x-mixed-replace;boundary=b\r\n\r\n--b\r\nContent-Length: 1\r\n"
+              "\r\nx\r\n--b\r\nContent-Length: 1\r\n\r\ny",
+         "0~200:x200:y.", true},
+        {"HTTP/1.1 302 Found\r\nLocation: tftp://192.0.2.1/a\r\n\r\n", "302:."},
+        {"HTTP/1.1 401 No\r\nWWW-Authenticate: Basic\r\n\r\n", "401:."},
+        {ok + "X: " + std::string(2000, 'x') + "\r\n\r\n", "502:."},
+        {ok + "Transfer-Encoding: chunked\r\n\r\n0000000001\r\n", "200:502:."},
+    };
+    for (const int piece : {1, 2000}) {
+        net.largest_piece = piece;
+        for (const auto& c : cases) {
+            fetcher user;
+            user.get("a.example:81/");
+            serve(c.response);
+            if (c.closes)
+                played.close();
+            EXPECT_EQ(user.heard(), c.heard) << c.response;
+            played.reset();
+            EXPECT_EQ(user.tell(httpclient_event_recv{}), "");
+        }
+    }
+}
+
+TEST_F(http_client, answers_challenges) {
+    kernel.random = 0x0a4f113b;
+    fetcher user;
+    const httpclient_event_request page{
+        .url = "a.example:81/dir/index.html", .username = "Mufasa", .password = "Circle Of Life"};
+    const auto response = [](const char* nc, const char* cnonce) {
+        return digest_response({"Mufasa", "testrealm@host.com", "Circle Of Life", "GET",
+                                "/dir/index.html", "dcd98b7102dd2f0e8b11d0f600bfb0c093", nc, cnonce,
+                                "auth"});
+    };
+    EXPECT_EQ(response("00000001", "0a4f113b"), "6629fae49393a05397450978507c4ef1"); // RFC 2617, 3.5
+    const std::string challenge =
+        "HTTP/1.1 401 No\r\nWWW-Authenticate: Basic\r\nWWW-Authenticate: Digest qop=auth, "
+        "realm=\"testrealm@host.com\",nonce=\"dcd98b7102dd2f0e8b11d0f600bfb0c093\"\r\n";
+    user.tell(page);
+    played.read();
+    EXPECT_EQ(serve(challenge + "Content-Length: 2\r\n\r\nno"),
+              "GET /dir/index.html" + agent +
+                  "Host: a.example:81\r\nAuthorization: Digest username=\"Mufasa\","
+                  "realm=\"testrealm@host.com\",qop=\"auth\",algorithm=\"MD5\","
+                  "nonce=\"dcd98b7102dd2f0e8b11d0f600bfb0c093\",uri=\"/dir/index.html\",nc=00000001,"
+                  "cnonce=\"0a4f113b00000000\",response=\"" +
+                  response("00000001", "0a4f113b00000000") + "\"\r\n\r\n");
+    serve(ok_empty);
+    EXPECT_EQ(user.tell(page), "200:.");
+    EXPECT_TRUE(str::contains(played.read(), response("00000002", "0a4f113b00000000")));
+
+    serve("HTTP/1.1 401 No\r\nWWW-Authenticate: Basic\r\nConnection: close\r\nContent-Length: 1\r\n"
+          "\r\nx");
+    played.close();
+    EXPECT_TRUE(played.read().ends_with(basic("Mufasa:Circle Of Life") + "\r\n"));
+    serve(challenge + "\r\n");
+    EXPECT_EQ(user.heard(), "401:.");
+    EXPECT_FALSE(str::contains(kernel.debug, "Circle"));
+}
+
+TEST_F(http_client, follows_five_redirections) {
+    const httpfile page("r.htm", httpfile_type::static_file, httpfile_flag::is_public, "here");
+    const auto through = [](int count) {
+        std::string path = "r.htm";
+        while (count--)
+            path = "r.htm?redirect=" + str::url_encode(path);
+        return "http://a.example/d/" + path;
+    };
+    EXPECT_EQ(fetcher().get(through(5).c_str()), "200:here.");
+    EXPECT_EQ(fetcher().get(through(6).c_str()), "302:.");
+
+    start_client("NET - DNS"); // on the box itself
+    drive->files["/a"] = "content";
+    EXPECT_EQ(fetcher().get("192.0.2.1/r.htm?redirect=/drive/CF0/a").substr(0, 4), "401:");
+}
+
+TEST_F(http_client, goes_through_proxies) {
+    box.certificate_name = "a.example";
+    start_client("PC PC DNS /proxy p.example /proxy-port 81 /tunnel 192.0.2.1 /tunnel-port 81");
+    fetcher user;
+    user.get("http://[2001:db8::1]/x");
+    EXPECT_EQ(played.read(), "GET http://[2001:db8::1]:80/x" + agent + "Host: [2001:db8::1]\r\n\r\n");
+    played.reset();
+    user.get("https://b.example/x");
+    EXPECT_EQ(serve("HTTP/1.1 403 No\r\n\r\n"),
+              "CONNECT b.example:443 HTTP/1.1\r\nHost: b.example:443\r\n\r\n");
+    played.close();
+    EXPECT_EQ(user.heard(), "502:.");
+}
+
+TEST_F(http_client, sends_nothing_to_a_server_of_another_name) {
+    box.certificate_name = "a.example";
+    for (const auto& [options, host, sends] : {std::tuple{"", "a.example", true},
+                                               {"", "b.example", false},
+                                               {"/tls-unchecked", "b.example", true}}) {
+        start_client(lib_string("PC PC DNS %s", options));
+        fetcher user;
+        EXPECT_EQ(user.get(lib_string("https://%s:81/", host).c_str()), sends ? "" : "502:.");
+        EXPECT_EQ(played.read().empty(), !sends);
+        played.reset();
+    }
+}
+
+TEST_F(http_client, keeps_credentials_for_their_servers) {
+    start_client("PC PC DNS /proxy p.example /proxy-port 81");
+    command("form /url x /user u /pass 0 /next 1 /url http://a.example /user u /pass 1 /next 1 "
+            "/url http://a.example/d/ /user u /pass 2 /next 0 /noproxy-name lan /noproxy-domain-end "
+            "/noproxy-addr 10.0.0.0 /noproxy-mask 255.0.0.0 /noproxy-network-next 0");
+    const std::string shown =
+        command("form /url /user /pass ******** /next 1 /url http://a.example /user u /pass ******** "
+                "/next 1 /url http://a.example/d/ /user u /pass ******** /next 0");
+    EXPECT_TRUE(shown.ends_with(
+        "<auth url=\"http://a.example\" user=\"u\" pass=\"********\"/>"
+        "<auth url=\"http://a.example/d/\" user=\"u\" pass=\"********\"/>"
+        "<noproxy-network addr=\"10.0.0.0\" mask=\"255.0.0.0\"/><noproxy-domain name=\"lan\"/></info>"))
+        << shown;
+
+    const auto ask_for = [&](httpclient_event_get_config question) {
+        return played.ask(*the_httpclient_provider, std::move(question));
+    };
+    for (const auto& [url, password] : {std::pair{"HTTP://A.example:8/x", "1"},
+                                        {"http://a.example/d/x", "2"},
+                                        {"http://a.example.b.example/", ""}})
+        EXPECT_STREQ(ask_for({.url = url}).password.c_str(), password) << url;
+    EXPECT_EQ(ask_for({.domain = "a.example"}).proxy_name, "p.example");
+    EXPECT_FALSE(ask_for({.https = true, .domain = "a.example"}).use_proxy);
+    EXPECT_FALSE(ask_for({.domain = "host.wlan"}).use_proxy);
+    EXPECT_FALSE(ask_for({.addr = ip_addr::v4(10, 1, 2, 3)}).use_proxy);
+}
+
+TEST_F(http_client, ends_an_upload_that_it_cannot_hold) {
+    fetcher user;
+    user.send(*user.session, httpclient_event_request{.method = httpclient_method::put,
+                                                      .url = "a.example:81/",
+                                                      .content_length = 600000});
+    EXPECT_EQ(user.tell(httpclient_event_send{packet(std::string(600000, 'x'))}), "502:.");
+}
+
+TEST_F(http_client, reads_and_writes_the_own_drives) {
+    start_client("NET");
+    const std::string content = numbered_bytes(2500);
+    fetcher user;
+    const httpclient_event_request put{.method = httpclient_method::put, .url = "192.0.2.1/drive/cf0/a"};
+    EXPECT_EQ(user.tell(put), "100:");
+    user.tell(httpclient_event_send{packet(content)});
+    EXPECT_EQ(user.tell(httpclient_event_send{}), "201:.");
+    EXPECT_EQ(user.tell(httpclient_event_request{.url = put.url, .header = "Range: bytes=100-\r\n"}),
+              "200:" + content.substr(100) + ".");
+    EXPECT_EQ(fetcher().get("192.0.2.1/drive/CF0/none"), "404:.");
+
+    drive->largest_file = 10;
+    user.tell(put);
+    EXPECT_EQ(user.tell(httpclient_event_send{packet(content)}), "401:");
+    EXPECT_EQ(user.tell(httpclient_event_send{}), ".");
+    EXPECT_EQ(drive->handle_count(), 0u);
+}
+
+TEST_F(http_client, fetches_by_tftp_from_our_server) {
+    size_t datagrams = 0;
+    net.fate = [&](memory_datagram&) { return ++datagrams, datagram_fate::arrives; };
+    for (const size_t size : {0, 100, 512, 1000, 5000}) {
+        const std::string content = numbered_bytes(size);
+        const httpfile file("t.bin", httpfile_type::static_file, httpfile_flag::tftp, content);
+        datagrams = 0;
+        EXPECT_EQ(fetcher().get("tftp://192.0.2.1/t.bin"), "200:" + content + ".");
+        EXPECT_EQ(datagrams, 1 + 2 * (size / 512 + 1)) << size;
+        EXPECT_EQ(living({"tftp_request"}), "");
+    }
+    EXPECT_EQ(fetcher().get("tftp://192.0.2.1/static.txt"), "503:.");
+
+    fetcher user;
+    datagrams = 0;
+    user.get("tftp://192.0.2.1:70/t.bin");
+    run_for(250);
+    EXPECT_EQ(user.heard(), "501:.");
+    EXPECT_EQ(datagrams, 5u);
+}
+
+TEST_F(http_client, stores_by_tftp_and_hears_no_stranger) {
+    using namespace std::string_literals;
+    memory_peer tftp_server(box), stranger(pc);
+    tftp_server.bind_datagrams(70);
+    stranger.bind_datagrams(70);
+    fetcher user;
+    user.tell(httpclient_event_request{.method = httpclient_method::put,
+                                       .url = "tftp://192.0.2.1:70/",
+                                       .file_name = "f",
+                                       .body = packet(std::string(513, 'x'))});
+    const memory_datagram first = tftp_server.take_datagrams().at(0);
+    EXPECT_EQ(first.data.str(), "\0\2f\0octet\0"s);
+    stranger.send_to(first.from, "\0\5\0\0"s);
+    user.tell(httpclient_event_send{});
+    const auto ack = [&](char block) {
+        tftp_server.send_to(first.from, "\0\4\0"s + block);
+        return tftp_server.take_datagrams().at(0).data.str();
+    };
+    for (int twice = 0; twice < 2; ++twice)
+        EXPECT_EQ(ack(0), "\0\3\0\1"s + std::string(512, 'x'));
+    EXPECT_EQ(ack(1), "\0\3\0\2x"s);
+    ack(2);
+    EXPECT_EQ(user.heard(), "200:");
+}
+
+// ---- WebDAV
+
+struct file_user : event_recorder<> {
+    template <class Result>
+    Result request(serial& of, event e) {
+        forget();
+        partner = &of;
+        tell(std::move(e));
+        return last<Result>();
+    }
+};
+
+void http_client::work_with_drive(const std::string& root) {
+    using enum file_result;
+    command("form /url " + root + " /user anna /pass secret /next 0");
+    const auto dav = start_module<file_provider>("webdav", "DAV", "0 - - /trace /xml-trace");
+    const std::string folder = root + "/DRIVE/CF0/d e", name = folder + "/a+%&.bin";
+    const std::string content = numbered_bytes(300000);
+    file_user user;
+    EXPECT_EQ(user.request<file_event_mkdir_result>(*dav, file_event_mkdir{folder}).result, success);
+
+    serial& file = *dav->create_file(user, 0, "FILE", false);
+    const auto open = [&](const std::string& url, uint32_t flags, uint32_t size = 0) {
+        return user.request<file_event_open_result>(file, file_event_open{url, flags, size}).result;
+    };
+    const auto close = [&] { user.request<file_event_close>(file, file_event_close{}); };
+    const uint32_t anew = file_flag::write | file_flag::truncate;
+    EXPECT_EQ(open(folder + "/none/a", anew), not_found);
+    for (const uint32_t announced : {0, 300000}) {
+        drive->files.clear();
+        ASSERT_EQ(open(name, anew, announced), success);
+        for (size_t at = 0; at < content.size(); at += 100000)
+            EXPECT_EQ(user.request<file_event_write_result>(
+                              file, file_event_write{packet(content.substr(at, 100000))})
+                          .result,
+                      success);
+        close();
+        EXPECT_TRUE(drive->files["/d e/a+%&.bin"] == content);
+    }
+
+    std::string read;
+    ASSERT_EQ(open(name, file_flag::read), success);
+    for (bool eof = false; !eof;) {
+        const auto result = user.request<file_event_read_result>(file, file_event_read{75000});
+        read += result.data.str();
+        eof = result.eof;
+    }
+    close();
+    EXPECT_TRUE(read == content);
+    drive->files["/d e/empty"];
+    EXPECT_EQ(open(folder + "/empty", file_flag::read), success);
+
+    serial& directory = *dav->create_directory(user, 0, "DIRECTORY", false);
+    EXPECT_EQ(user.request<file_event_opendir_result>(directory, file_event_opendir{folder, 4}).result,
+              success);
+    for (const char* entry : {"empty", "a+%&.bin", static_cast<const char*>(nullptr)})
+        EXPECT_EQ(user.request<file_event_readdir_result>(directory, file_event_readdir{}).name, entry);
+
+    user.forget(); // those that come at once are carried out in turn
+    for (const event& e : {event(file_event_rename{name, folder + "/b %"}), event(file_event_stat{name}),
+                           event(file_event_stat{folder + "/b %"}),
+                           event(file_event_delete{folder + "/b %"})})
+        user.send(*dav, e.clone());
+    user.send(*dav, serial_event_close{&file});
+    user.send(*dav, serial_event_close{&directory});
+    serial_queue_run();
+    ASSERT_EQ(user.events.size(), 4u);
+    EXPECT_EQ(user.events[1].as<file_event_stat_result>()->result, not_found);
+    EXPECT_EQ(user.last<file_event_stat_result>().size, content.size());
+    EXPECT_EQ(user.last<file_event_stat_result>().modified, memory_files::date);
+    EXPECT_EQ(user.last<file_event_delete_result>().result, success);
+    EXPECT_EQ(drive->files.size(), 1u);
+}
+
+TEST_F(http_client, works_with_a_drive_of_our_server) {
+    start_server("NET - - CMD /no-basic");
+    work_with_drive("http://box.example");
+}
+
+TEST_F(http_client, works_with_it_over_tls) {
+    std::vector<std::unique_ptr<module_entity>> modules;
+    for (const auto& [kind, name, rest] : {std::tuple{"tls_provider", "SOFT", ""},
+                                           {"test_certificates", "CERTS", ""},
+                                           {"tls", "TLS", "0 NET CERTS CERTS"},
+                                           {"tls", "PC_TLS", "0 PC CERTS CERTS"}})
+        modules.push_back(start_module<module_entity>(kind, name, rest));
+    start_server("- - TLS CMD /no-basic");
+    start_client("PC PC_TLS DNS");
+    work_with_drive("https://test.example");
+    {
+        fetcher user;
+        EXPECT_EQ(user.tell(httpclient_event_request{.method = httpclient_method::put,
+                                                     .url = "https://test.example/DRIVE/CF0/x",
+                                                     .header = "Expect: 100-continue\r\n",
+                                                     .body = packet("x"),
+                                                     .content_length = 1}),
+                  "100~100~201:.");
+        EXPECT_EQ(fetcher().get("https://other.example/"), "502:.");
+    }
+    run_for(300);
+    server.reset();
+    serial_queue_run();
+    while (!modules.empty())
+        modules.pop_back();
+}
+
+TEST_F(http_client, takes_its_part_where_a_server_knows_no_ranges) {
+    const auto dav = start_module<file_provider>("webdav", "DAV", "0 - -");
+    const std::string whole = "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n12345";
+    file_user user;
+    user.partner = dav->create_file(user, 0, "FILE", false);
+    user.tell(file_event_open{"http://a.example:81/f"});
+    serve(whole);
+    for (const std::string part : {"12", "34", "5"}) {
+        user.tell(file_event_read{2});
+        serve(whole);
+        EXPECT_EQ(user.last<file_event_read_result>().data.str(), part);
+        EXPECT_EQ(user.last<file_event_read_result>().eof, part == "5");
+    }
+}
+
+struct multistatus final : webdav_xml_callback {
+    void put_entry(webdav_entry e) override {
+        read += lib_string("%s %u %u %u %u|", e.href, e.collection, e.size, e.created, e.modified);
+    }
+    std::string read;
+    webdav_xml reader{*this, false};
+};
+
+TEST(webdav_multistatus, is_read_however_it_is_cut) {
+    no_script quiet;
+    std::string text = "<?xml version='1.0'?>\n<D:multistatus xmlns:D='DAV:' xmlns:x='other'>", read;
+    for (int i = 0; i < 30; ++i) {
+        text += "\n<D:response xmlns:p='DAV:'><D:href>/a+b%20&amp;</D:href><D:propstat><D:prop>"
+                "<p:resourcetype><collection/></p:resourcetype><p:getcontentlength>7"
+                "</p:getcontentlength><x:getcontentlength>8</x:getcontentlength><D:creationdate>"
+                "1994-11-06T10:19:37.5+01:30</D:creationdate></D:prop></D:propstat></D:response>"
+                "<x:response><D:href>no</D:href></x:response>";
+        read += "/a+b & 1 7 784111777 0|";
+    }
+    text += "</D:multistatus>";
+    for (size_t piece = 1; piece < 400; piece += 1 + piece / 8) {
+        for (size_t shift = 0; shift < 400; shift += 1 + 40 / piece) {
+            multistatus answer;
+            const std::string shifted = std::string(text).insert(text.find("<D:resp"), shift, ' ');
+            for (size_t at = 0; at < shifted.size(); at += piece)
+                ASSERT_TRUE(answer.reader.read(packet(shifted.substr(at, piece))));
+            ASSERT_EQ(answer.read, read) << piece << " " << shift;
+        }
+    }
+    EXPECT_FALSE(multistatus().reader.read(packet("<m><response>" + std::string(4000, 'x'))));
+}
+
+TEST(webdav_multistatus, has_dates_in_three_forms) { // RFC 2616, 3.3.1
+    for (const char* date : {"Sun, 06 Nov 1994 08:49:37 GMT", "Sunday, 06-Nov-94 08:49:37 GMT",
+                             "Sun Nov  6 08:49:37 1994"})
+        EXPECT_EQ(http_date_seconds(date), 784111777) << date;
+    EXPECT_EQ(iso_date_seconds("1994-11-06T08:49:37Z"), 784111777);
+    EXPECT_EQ(http_date_seconds("x"), 0);
+}
+
+} // namespace
+} // namespace tarv_os::web_test

@@ -1,0 +1,183 @@
+// Pages that run commands or fill templates, and what can be posted.
+#include "common/protocol/http/localised_text.h"
+#include "test/unit/protocol/http/web_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os::web_test {
+namespace {
+
+const std::string xml_head = "<?xml version=\"1.0\" encoding=\"utf-8\"?>";
+const std::string is_form = anna + "Content-Type: multipart/form-data; boundary=\"XY\"\r\n";
+
+std::string form_field(const char* name, const std::string& value) {
+    return lib_string("--XY\r\nContent-Disposition: form-data; name=\"%s\"\r\n\r\n%s\r\n", name, value);
+}
+
+std::string form_file(const std::string& content) {
+    return "--XY\r\nContent-Disposition: form-data; name=\"f\"; filename=\"a b.bin\"\r\n"
+           "Content-Type: text/plain\r\n\r\n" +
+           content + "\r\n--XY--\r\n";
+}
+
+struct servlets : testing::Test, web_rig {
+    // An output comes in pieces, of which the first is empty.
+    servlets() {
+        commands->output_of = [this](const std::string& command) {
+            const std::string word = command.substr(0, command.find_first_of(" ?"));
+            const std::string output = outputs.contains(word) ? outputs[word] : "[" + word + "]";
+            const size_t half = output.size() / 2;
+            return std::vector<std::string>{"", output.substr(0, half), output.substr(half)};
+        };
+    }
+    std::string commands_run() {
+        std::string all;
+        for (const std::string& each : std::exchange(commands->commands, {}))
+            all += each + "|";
+        return all;
+    }
+
+    std::map<std::string, std::string> outputs{{"quiet", ""}, {"ok", "ok\r\n"}, {"upload", "ok\r\n"}};
+};
+
+struct page_case {
+    httpfile_type type;
+    std::string content, query, commands, page;
+    uint16_t flags = 0;
+    int status = 200;
+};
+
+TEST_F(servlets, make_pages) {
+    using enum httpfile_type;
+    const localised_string yes("yes", {"Yes", "Ja"});
+    this->vars.create_text("SITE/NAME", nullptr, -1, "Lab");
+    outputs["rows"] = "GW1 a<b x x 1:2:3\nEP b%20c x x 4\r\nETH0 x 12345678P";
+    outputs["p.htm"] = "error 5";
+    const std::string entities = "<a l='$lang;'><!ENTITY yes \"?\"><!ENTITY no \"?\">$lang;]>"
+                                 "<!ENTITY yes \"?\">";
+    const std::string sheet = "<?xml-stylesheet type=\"text/xsl\" href=\"s.xsl\"?>\n";
+    const page_case cases[] = {
+        {cmd, "#title\r\n-one\r\n\r\nquiet\r\ntwo\r\n#end", "", "one|quiet|two|",
+         "#title\r\n##one\r\n[one][two]#end\r\n"},
+        {cmd, "quiet", "", "quiet|", ""},
+        {cmd, "quiet", "", "quiet|", "", httpfile_flag::needs_output, 503},
+        {cmd1, "one\r\ntwo\r\n", "", "one|two|", "[one][two]"},
+        {xml, "<!--find %s %n\r\n-->", "?name=a%26b", "find a&#38;b %n|", xml_head + "[find]"},
+        {xml, "<!--find %s\r\n-->", "", "find SITE|", xml_head + "[find]"},
+        {xml, "<!--xmldir_directory\r\n-->", "?name=n&dir=d&lastname=l",
+         "xmldir_directory 192.0.2.9 n d l *|", xml_head + "[xmldir_directory]"},
+        {forward, "", "?a=1&b", "p.htm?a=1&b=|", "error ", 0, 500},
+        {table, "<!--rows\r\n-->%<%S;%s%0=%1G/%4/%2L%>%%", "", "rows|",
+         "GW1=/1:2/Gateway;EP=b c/4/Gateway;ETH0=//PBX%"},
+        {table, "<!--rows\r\n-->%<%1%>", "", "rows|", "a&lt;bb cx"},
+        {httpfile_type::vars, "%(SITE/NAME)%(none) %N %n %b %p 5%%%", "", "",
+         "Lab P-SHORT-S-SHORT box.example boot.bin PRODUCT 5%"},
+        {localise, "$$yes; $no; $lang; $yes", "?lang=de", "", "$Ja $no; de $yes"},
+        {localise, "$yes;$lang;", "?lang=<", "", "Yes&lt;"},
+        {localise_entity, entities, "?lang=de", "",
+         "<a l='de'><!ENTITY yes \"Ja\"><!ENTITY no \"?\">$lang;]><!ENTITY yes \"?\">"},
+        {mod_cmd, "show", "?cmd=x&xsl=s.xsl", "show /cmd x /xsl s.xsl /userid anna|",
+         xml_head + "\n" + sheet + "[show]"},
+        {mod_cmd, "show", "?cmd=x&xsl=*", "mod cmd SITE x /cmd x /xsl * /userid anna|", "[mod]",
+         httpfile_flag::no_domain | httpfile_flag::cmd_from_query},
+    };
+    for (const page_case& c : cases) {
+        const httpfile file("p.htm", c.type, c.flags, c.content);
+        const std::string answer = ask(request("GET /SITE/p.htm" + c.query));
+        EXPECT_EQ(status_of(answer), c.status) << c.content;
+        EXPECT_EQ(body_of(answer), c.page) << c.content;
+        EXPECT_EQ(commands_run(), c.commands) << c.content;
+    }
+    EXPECT_EQ(body_of(ask(request("GET /!one+a%2Fb"))), "[one]");
+    EXPECT_EQ(commands_run(), "one a/b|");
+}
+
+TEST_F(servlets, take_forms_however_they_are_cut) {
+    using enum httpfile_type;
+    outputs["wrong"] = "FAILED\r\n";
+    const std::string boot = "0123456789abcdef14125500 code";
+    const std::string end = "--XY--\r\n";
+    const std::string report = "<HTML><BODY><P>Config upload";
+    const struct {
+        httpfile_type type;
+        std::string query, body, commands, page, uploaded;
+        int status = 200;
+    } cases[] = {
+        {post_mod, "", form_field("a", "1 2\r\n3") + form_field("userid", "x") + form_file("x\r\n--"),
+         "mod post SITE sub /a 1+2 /f a+b.bin\nx\r\n--|", "[mod]"},
+        {post_mod, "?maxsize=0&xsl=*", form_file("x"), "",
+         xml_head + "<info error='File too large'/>", "", 500},
+        {cfgform, "", form_field("a", "no") + form_field("cmd", "one\r\n\r\ntwo") + end, "one|two|",
+         "stored command"},
+        {cfgform, "", form_field("a", "no") + end, "", "stored command"},
+        {bmc, "", form_file(boot), "upload mod SIF2|", "stored command", boot},
+        {bmc, "", form_file("14125500"), "", "<HTML><HEAD><TITLE>Upload failed"},
+        {bmc, "", form_field("a", "1") + end, "", "<HTML><HEAD><TITLE>Upload failed"},
+        {cmdcfg, "?raw", form_file("\xef\xbb\xbfok 1\r\n\r\nok 2"), "ok 1|ok 2|", "stored command"},
+        {cmdcfg, "", form_file("ok\nnew\n"), "ok|new|config write|",
+         report + "<BR>Skipped 2 of 2 lines:<BR>2,4<P>Config upload completed"},
+        {cmdcfg, "", form_file("ok\n" + std::string(32, 'x') + " y\nok"), "ok|",
+         report + "<BR>Error: Missing space (line 2)<P>Config upload terminated"},
+        {cmdcfg, "", form_file("wrong\nok"), "wrong|", "<HTML>\n<BODY style"},
+        {cmdcfg, "", form_file(""), "", report + "<BR>Error: No file<P>"},
+        {soap, "?cn=a", form_file("<x/>"), "stored commanda <x/>|", "[stored]"},
+        {post_file, "?dest=d", form_field("a", "1") + form_file(numbered_bytes(3000)),
+         "upload mod SITE/sub d /dest d|stored command /dest d /filename /f a+b.bin|", "[stored]",
+         numbered_bytes(3000)},
+        {post_file, "", form_field("a", "1") + end, "upload mod SITE/sub|",
+         "<info status='error' name='File' cause='No file'/>", "", 500},
+    };
+    for (const int piece : {1, 7, 1460}) {
+        net.largest_piece = piece;
+        for (const auto& c : cases) {
+            const httpfile file("p.htm", c.type, 0, "stored command");
+            const std::string answer = ask(request("POST /SITE/sub/p.htm" + c.query, is_form, c.body));
+            EXPECT_EQ(status_of(answer), c.status) << c.body;
+            EXPECT_EQ(body_of(answer).substr(0, c.page.size()), c.page) << c.body;
+            EXPECT_EQ(commands_run(), c.commands) << c.body;
+            EXPECT_EQ(std::exchange(commands->uploaded, ""), c.uploaded);
+            EXPECT_TRUE(peer->connected());
+        }
+    }
+}
+
+TEST_F(servlets, say_when_an_upload_fails) {
+    const httpfile file("up.htm", httpfile_type::post_file, 0, "done");
+    const std::string upload = request("POST /SITE/up.htm", is_form, form_file(numbered_bytes(20000)));
+    commands->upload_result = packet("disk full");
+    EXPECT_EQ(body_of(ask(upload)), "disk full");
+
+    outputs["upload"] = "busy";
+    const std::string answer = ask(upload);
+    EXPECT_EQ(status_of(answer), 500);
+    EXPECT_EQ(body_of(answer),
+              "<info status='error' name='File' cause='Busy with another upload, try later'/>");
+
+    outputs["upload"] = "ok\r\n";
+    ask(upload.substr(0, 9000));
+    peer->close();
+    EXPECT_FALSE(commands->upload_complete);
+    EXPECT_EQ(living({"servlet_post_file", "http_request"}), "");
+}
+
+TEST_F(servlets, carry_soap_to_the_internal_endpoint) {
+    const httpfile file("a.soap", httpfile_type::soap, 0);
+    const auto endpoint = start_module<module_entity>("dummysig", "SIG", "0 soap");
+    commands->output_of = {};
+    commands->admin_password = "pw";
+    const auto call = [&](const std::string& method) {
+        return ask(request("POST /SIG/a.soap", basic("admin:pw"),
+                           "<s:Envelope><s:Body>" + method + "</s:Body></s:Envelope>"));
+    };
+    EXPECT_TRUE(str::contains(call("<Initialize/>"), "<return>1</return>"));
+    EXPECT_EQ(call("<Poll><session>1</session></Poll>"), "");
+    run_for(3000);
+    EXPECT_TRUE(str::contains(peer->read(), "PollResponse"));
+
+    EXPECT_EQ(call("<Poll><session>1</session></Poll>"), "");
+    peer->reset();
+    EXPECT_EQ(living({"http_request", "servlet_soap", "soap_http_session"}), "");
+}
+
+} // namespace
+} // namespace tarv_os::web_test
