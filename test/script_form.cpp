@@ -45,8 +45,12 @@ void script_fields::read(const char* name, int16_t& field, as) {
     test_read_attr_i16(field, element_, name);
 }
 
-void script_fields::read(const char* name, int32_t& field, as) {
-    test_read_attr_i32(field, element_, name);
+void script_fields::read(const char* name, int32_t& field, as how) {
+    if (!(how & as::flags))
+        return test_read_attr_i32(field, element_, name);
+    auto bits = static_cast<uint32_t>(field);
+    test_read_attr_flags(bits, element_, name);
+    field = static_cast<int32_t>(bits);
 }
 
 void script_fields::read(const char* name, context_t& field, as how) {

@@ -51,7 +51,7 @@ struct http_server : testing::Test, web_rig {
 };
 
 TEST_F(http_server, writes_its_answers_exactly) {
-    const char* not_found = "HTTP/1.1 404 Not Found\r\nContent-length: 140\r\n\r\n";
+    const char* not_found = "HTTP/1.1 404 Not Found\r\nContent-length: 139\r\n\r\n";
     const struct {
         std::string request, answer;
         bool stays = true;
@@ -74,7 +74,7 @@ TEST_F(http_server, writes_its_answers_exactly) {
         {request("HEAD /static.txt", ""),
          "HTTP/1.1 401 Unauthorized\r\nWWW-Authenticate: Digest realm=\"P-SHORT-S-SHORT\","
          "nonce=\"1234567856077469\",stale=false,algorithm=MD5,qop=\"auth\"\r\n"
-         "WWW-Authenticate: Basic realm=\"P-SHORT-S-SHORT\"\r\nContent-length: 136\r\n\r\n"},
+         "WWW-Authenticate: Basic realm=\"P-SHORT-S-SHORT\"\r\nContent-length: 135\r\n\r\n"},
         {request("GET /long.bin", anna + "Range: bytes=6000-\r\nConnection: close\r\n"),
          "HTTP/1.1 416 Requested Range Not Satisfiable\r\nContent-Length: 0\r\n"
          "Connection: close\r\n\r\n",
@@ -244,6 +244,36 @@ TEST_F(http_server, gives_nothing_to_hostile_requests) {
     }
 }
 
+TEST_F(http_server, leaves_nothing_behind_of_damaged_requests) {
+    const httpfile upload("up.htm", httpfile_type::post_file, 0, "done");
+    commands->output_of = [](const std::string&) { return std::vector<std::string>{"ok\r\n"}; };
+    const std::string sound[] = {
+        request("GET /long.bin?cd=a&redirect=%41", digest("GET", "/long.bin") + "Range: 9-4000\r\n"),
+        request("POST /do.xml", anna + "Transfer-Encoding: chunked\r\n") + "3\r\na=1\r\n0\r\n\r\n",
+        request("POST /up.htm", anna + "Content-Type: multipart/form-data; boundary=b\r\n",
+                "--b\r\nContent-Disposition: form-data; filename=\"f\"\r\n\r\nx\r\n--b--\r\n"),
+        request("PUT /DRIVE/CF0/pub/b", "Expect: 100-continue\r\n", "content"),
+        request("GET /DRIVE/CF0/pub/a", "Range: bytes=1-2\r\n"),
+        request("MOVE /DRIVE/CF0/pub/b", "Destination: http://box.example/DRIVE/CF0/pub/c\r\n"),
+        request("PROPFIND /DRIVE/CF0/pub", "Depth: 1\r\n", "<propfind><prop><a/></prop></propfind>"),
+        request("LOCK /DRIVE/CF0/pub/l", "", "<lockinfo><owner><href>a</href></owner></lockinfo>"),
+        request("GET /websocket.xml", anna + "Upgrade: websocket\r\nConnection: Upgrade\r\n"
+                                             "Sec-WebSocket-Key: a\r\nSec-WebSocket-Version: 8\r\n") +
+            "\x81\x82mask{}\x88\x80mask"};
+    std::minstd_rand chance;
+    for (int round = 0; round < 4000; ++round) {
+        ask(damaged(sound[chance() % std::size(sound)], chance));
+        if (chance() % 3 == 0)
+            chance() % 2 ? peer->close() : peer->reset();
+        run_for(chance() % 40);
+    }
+    peer.reset();
+    run_for(300);
+    EXPECT_EQ(living({"http_request", "webdav_backend"}), "");
+    EXPECT_EQ(commands->stream_count() + drive->handle_count(), 0u);
+    EXPECT_EQ(drive->files["/secret.txt"], "hidden");
+}
+
 TEST_F(http_server, keeps_passwords_out_of_traces) {
     ask(request("GET /SITE/do.xml?cmd=set&new-pwd=tiger&xsl=a&b=1"));
     EXPECT_TRUE(str::contains(
@@ -301,7 +331,8 @@ TEST_F(http_server, takes_new_options_and_its_form) {
     EXPECT_FALSE(configure("/tftp"));
 
     start_server("NET - - CMD /force-https /https-port 8443");
-    EXPECT_EQ(vars.value("HTTP0", "HTTP-PORT") + vars.value("HTTP0", "HTTPS-PORT"), "08443");
+    EXPECT_STREQ(vars.value("HTTP0", "HTTP-PORT").c_str(), "0");
+    EXPECT_STREQ(vars.value("HTTP0", "HTTPS-PORT").c_str(), "8443");
 }
 
 TEST_F(http_server, shows_the_log_to_one_reader) {

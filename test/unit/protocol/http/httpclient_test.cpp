@@ -42,6 +42,7 @@ struct fetcher final : serial {
             heard_ += lib_string("%i%c", status->status, status->header_complete ? ':' : '~');
         if (const auto* result = e.as<httpclient_event_recv_result>()) {
             heard_ += result->data ? result->data.str() : ".";
+            ends += !result->data;
             if (result->data)
                 send(*session, httpclient_event_recv{});
         }
@@ -49,6 +50,7 @@ struct fetcher final : serial {
 
     serial* const session = the_httpclient_provider->create_httpclient_session(*this, "SESSION");
     std::string heard_;
+    int ends = 0;
 };
 
 struct http_client : testing::Test, web_rig {
@@ -148,6 +150,30 @@ TEST_F(http_client, reads_responses_however_they_are_cut) {
             played.reset();
             EXPECT_EQ(user.tell(httpclient_event_recv{}), "");
         }
+    }
+}
+
+TEST_F(http_client, ends_each_request_once_whatever_the_server_says) {
+    const std::string sound[] = {
+        ok_empty,
+        "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nab\r\n0\r\n\r\n",
+        "HTTP/1.1 401 No\r\nWWW-Authenticate: Digest nonce=\"n\"\r\nContent-Length: 1\r\n\r\nx",
+        "HTTP/1.1 401 No\r\nWWW-Authenticate: Basic\r\nConnection: close\r\n\r\n",
+        "HTTP/1.1 302 Go\r\nLocation: /b\r\n\r\n",
+        "HTTP/1.1 200 OK\r\nContent-Type: multipart/mixed;boundary=b\r\n\r\n--b\r\nA: b\r\n\r\n"};
+    std::minstd_rand chance;
+    for (int round = 0; round < 2000; ++round) {
+        fetcher user;
+        user.tell(httpclient_event_request{.method = static_cast<httpclient_method>(1 + round % 4),
+                                           .url = "a.example:81/",
+                                           .username = "u",
+                                           .password = "p"});
+        for (int responses = 0; responses < 2 && played.connected(); ++responses)
+            serve(damaged(sound[chance() % std::size(sound)], chance));
+        do
+            played.reset();
+        while (played.connected());
+        ASSERT_EQ(user.ends, 1) << round;
     }
 }
 

@@ -11,6 +11,8 @@
 #include "test/unit/rig/memory_vars.h"
 #include "test/unit/rig/stack_rig.h"
 
+#include <random>
+
 namespace tarv_os::web_test {
 
 inline const ip_addr box_addr = ip_addr::v4(192, 0, 2, 1);
@@ -53,6 +55,18 @@ inline std::string numbered_bytes(size_t count) { // no piece is like another
     while (bytes.size() < count)
         bytes += std::to_string(bytes.size()) + ",";
     return bytes.substr(0, count);
+}
+
+// With up to three bytes changed, added or taken out, or without its end.
+inline std::string damaged(std::string bytes, std::minstd_rand& chance) {
+    constexpr std::string_view telling = "\r\n \"%/\\.:;=-?<9\xff";
+    for (auto faults = chance() % 4; faults-- && !bytes.empty();) {
+        const size_t at = chance() % bytes.size();
+        const size_t gone = chance() % 9 ? chance() % 2 : bytes.size();
+        const char added = chance() % 4 ? telling[chance() % telling.size()] : '\0';
+        bytes.replace(at, gone, chance() % 2, added);
+    }
+    return bytes;
 }
 
 // Knows anna, and offers SOAP or JSON over websockets.
