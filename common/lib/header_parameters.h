@@ -7,7 +7,8 @@
 
 namespace tarv_os {
 
-// Views into the text, which must outlive it. Blanks stand between parameters as the separator does.
+// Views into the text, which must outlive it. Blanks stand between parameters as the separator
+// does.
 class header_parameters {
 public:
     header_parameters(std::string_view text, char separator);

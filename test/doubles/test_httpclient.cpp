@@ -18,8 +18,8 @@ private:
     const std::unique_ptr<httpclient_session> session_;
 };
 
-// Takes the place of the HTTP client's module. Its instances are real, and the sessions that the code
-// under test asks for are scripted serials:
+// Takes the place of the HTTP client's module. Its instances are real, and the sessions that the
+// code under test asks for are scripted serials:
 //     test_httpclient_provider NAME [TCP [TLS [DNS]]]
 class test_httpclient_provider final : public module_double<httpclient_provider> {
 public:
@@ -75,6 +75,7 @@ private:
     const httpclient_services services_;
 };
 
-static module_of<test_httpclient_provider> test_httpclient_provider_kind("test_httpclient_provider");
+static module_of<test_httpclient_provider>
+    test_httpclient_provider_kind("test_httpclient_provider");
 
 } // namespace tarv_os

@@ -11,6 +11,7 @@ static const bool registered = [] {
           "client_gui_table", "client_gui_table_cell", "client_gui_table_row", "client_gui_text",
           "pqladst", "sect_entry"})
         mem_init(name, 0);
+    mem_init("servlet_xslt", 0);
     mem_init("eth_prot", 130);
     return true;
 }();

@@ -1,5 +1,5 @@
-// Commands that are made of what a client has sent. Whatever that is, each name and each value stays
-// one word, and nothing passes for the options by which the server vouches for the user.
+// Commands that are made of what a client has sent. Whatever that is, each name and each value
+// stays one word, and nothing passes for the options by which the server vouches for the user.
 #pragma once
 
 #include "common/protocol/http/servlet.h"

@@ -130,7 +130,7 @@ public:
 
 private:
     std::string text_;
-    size_t length_ = 0;       // through the last byte that is no line end
+    size_t length_ = 0;        // through the last byte that is no line end
     bool behind_line_ = false; // a line feed has come since
 };
 

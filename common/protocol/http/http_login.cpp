@@ -79,20 +79,21 @@ void http_login::start_clear(const http_login_request& request, const serial_ref
         claimed_user_ = request.type == httpfile_type::websocket ? given->user
                                                                  : with_realm_in_front(given->user);
     const text domain = has_domain(request) && !head.domain.empty() ? text(head.domain) : text();
-    const std::string path = head.domain.empty() ? head.uri : head.uri.substr(0, head.uri.rfind('/'));
+    const std::string path =
+        head.domain.empty() ? head.uri : head.uri.substr(0, head.uri.rfind('/'));
     if (settings_.http_trace) {
         debug::printf("u=%s p=%s", claimed_user_, "********");
         debug::printf("do_login %s.%u ( %s ) %s", connection_.name(), connection_.level(), path,
                       domain ? domain.c_str() : "no domain");
     }
-    connection_.send(stream, module_event_login{
-                                 .user = claimed_user_,
-                                 .password = given ? text(given->password) : text(),
-                                 .module = domain,
-                                 .addr = request.client,
-                                 .path = path.empty() ? text() : text(path),
-                                 .secure_channel = request.https,
-                                 .public_file = (request.flags & httpfile_flag::is_public) != 0});
+    connection_.send(
+        stream, module_event_login{.user = claimed_user_,
+                                   .password = given ? text(given->password) : text(),
+                                   .module = domain,
+                                   .addr = request.client,
+                                   .path = path.empty() ? text() : text(path),
+                                   .secure_channel = request.https,
+                                   .public_file = (request.flags & httpfile_flag::is_public) != 0});
     awaited_ = service;
 }
 

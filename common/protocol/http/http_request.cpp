@@ -353,13 +353,14 @@ void http_request::take_body() {
     if (is_endless) {
         body.data.join(std::move(input_));
     } else if (!body.take(input_)) {
-        debug::printf("error: http chunk too long (state=%u,src=%a,dst=%a)", state_, client, local_);
+        debug::printf("error: http chunk too long (state=%u,src=%a,dst=%a)", state_, client,
+                      local_);
         return shut_down();
     }
 
     const bool complete = body.complete();
-    const bool is_news = complete ? is_endless || !std::exchange(request_.body_delivered, true)
-                                  : !body.data.empty();
+    const bool is_news =
+        complete ? is_endless || !std::exchange(request_.body_delivered, true) : !body.data.empty();
     if (is_news && !request_.status) {
         note("servlet:recv_content(%i %i)", body.data.length(), complete);
         call_servlet([&](servlet& s) { s.recv_content(body.data, complete); });

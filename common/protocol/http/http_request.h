@@ -110,7 +110,7 @@ private:
     packet input_;
     http_head_reader head_reader_;
     queue output_;
-    bool sending_ = false;     // a SOCKET_SEND waits for its result
+    bool sending_ = false; // a SOCKET_SEND waits for its result
     bool want_data_ = false;
     bool close_after_ = false; // no further request is read
     bool closing_ = false;     // nor anything else

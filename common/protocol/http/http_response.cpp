@@ -60,11 +60,11 @@ std::string http_status::header(const http_head& request, std::string_view field
 std::string http_secure_location(http_code code, const http_head& request, uint32_t https_port) {
     const std::string_view host = request.host;
     const size_t behind_address = host.starts_with('[') ? host.find(']') : 0;
-    const std::string location = lib_string(
-        "%s://%.100s%s%.1000s%.500s", code == http_code::moved_to_wss ? "wss" : "https",
-        host.substr(0, host.find(':', behind_address)),
-        https_port == 443 ? "" : lib_string(":%i", https_port),
-        request.uri.empty() ? "/" : request.uri, request.suffix);
+    const std::string location =
+        lib_string("%s://%.100s%s%.1000s%.500s", code == http_code::moved_to_wss ? "wss" : "https",
+                   host.substr(0, host.find(':', behind_address)),
+                   https_port == 443 ? "" : lib_string(":%i", https_port),
+                   request.uri.empty() ? "/" : request.uri, request.suffix);
     return lib_string("Location: %s\r\n", str::escape_controls(location));
 }
 
@@ -83,8 +83,9 @@ std::string http_content_header(const http_head& request, uint16_t file_flags,
     std::string header =
         lib_string("HTTP/1.%c %i OK \r\n", minor_version(request), redirects ? 302 : 200);
     if (redirects)
-        header += lib_string("Location: %s\r\n", str::escape_controls(lib_string(
-                                                     "%e", request.query.find("redirect"))));
+        header +=
+            lib_string("Location: %s\r\n",
+                       str::escape_controls(lib_string("%e", request.query.find("redirect"))));
     header += lib_string("%s\r\n", http_cache_field(file_flags));
 
     const char* saved_as = request.query.find("cd");

@@ -32,7 +32,8 @@ const char* localised_string::get(const char* language) const {
     const std::string_view wanted = str::view(language);
     if (wanted == "_id")
         return id;
-    const size_t index = std::ranges::find(localised_languages, wanted) - localised_languages.begin();
+    const size_t index =
+        std::ranges::find(localised_languages, wanted) - localised_languages.begin();
     return index < variants_.size() && variants_[index] ? variants_[index] : variants_[0];
 }
 

@@ -2,7 +2,8 @@
 // kind of servlet registers itself for a type of file:
 //
 //     static const servlet_kind_of<servlet_static> static_kind(httpfile_type::static_file,
-//                                                              {http_method::get, http_method::head});
+//                                                              {http_method::get,
+//                                                              http_method::head});
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -28,8 +29,8 @@ public:
     virtual std::string_view realm() const { return {}; }
     virtual bool servlet_trace() const { return false; }
 
-    // The last piece of an answer ends the request. Its servlet is deleted when the call into it has
-    // returned.
+    // The last piece of an answer ends the request. Its servlet is deleted when the call into it
+    // has returned.
     virtual void send_response(packet content, piece which) = 0; // under the server's own header
     // Under the servlet's header; each of the two may be none. Nothing is framed here.
     enum class later_content : uint8_t { plain, chunked }; // what goes by send_response

@@ -64,7 +64,8 @@ private:
             return servlet_->login_ok();
         note("error ack");
         const uint8_t no_message[2] = {};
-        tell(socket_event_send{tftp_message{tftp_opcode::error, error_, packet(no_message)}.write()});
+        tell(socket_event_send{
+            tftp_message{tftp_opcode::error, error_, packet(no_message)}.write()});
     }
 
     void on_datagram(socket_event_recv_result& e) {

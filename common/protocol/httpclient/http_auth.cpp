@@ -72,8 +72,9 @@ std::string http_auth::header_line(const http_request_text& request) {
     const httpclient_event_request& asked = request.asked;
     if (!basic_ || !asked.username)
         return {};
-    return lib_string("Authorization: Basic %s\r\n",
-                      base64_encode(lib_string("%s:%s", asked.username.view(), asked.password.view())));
+    return lib_string(
+        "Authorization: Basic %s\r\n",
+        base64_encode(lib_string("%s:%s", asked.username.view(), asked.password.view())));
 }
 
 std::string http_auth::digest_line(const http_request_text& request) {

@@ -184,7 +184,8 @@ void http_get::on_send_result(socket_event_send_result&) {
 
 void http_get::post_receive() {
     if (!link_.peer_closed && !std::exchange(link_.receiving, true))
-        send(link_.socket.get(), socket_event_recv{http_get_receive_size, socket_event_recv::partial});
+        send(link_.socket.get(),
+             socket_event_recv{http_get_receive_size, socket_event_recv::partial});
 }
 
 // ---- The end

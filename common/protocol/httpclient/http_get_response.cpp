@@ -127,7 +127,8 @@ void http_get::authenticate(const http_response_head& head) {
 
 // What has been streamed can't be sent to another place, so there the user gets the redirection.
 void http_get::redirect(std::string_view location) {
-    if (location.empty() || request_->redirects >= max_redirects || upload_.streamed || is_closing())
+    if (location.empty() || request_->redirects >= max_redirects || upload_.streamed ||
+        is_closing())
         return;
     const auto url = request_->target.redirected_to(location);
     if (!url)

@@ -17,8 +17,8 @@ static std::string with_escaped_destination(std::string header) {
     return header.replace(at, value.size(), http_escape_url(value));
 }
 
-http_request_text::http_request_text(httpclient_event_request request, http_target to, int redirects,
-                                     bool through_proxy)
+http_request_text::http_request_text(httpclient_event_request request, http_target to,
+                                     int redirects, bool through_proxy)
     : asked(std::move(request)), target(std::move(to)), redirects(redirects) {
     if (target.path.size() > max_request_path) {
         target.path = "HTTPCLIENT-URI-oversized";
@@ -38,10 +38,9 @@ http_request_text::http_request_text(httpclient_event_request request, http_targ
 }
 
 std::string http_request_text::common_lines() const {
-    std::string lines = lib_string("%s %s HTTP/1.1\r\nUser-Agent: %s-%s/%s\r\n",
-                                   httpclient_method_name(asked.method), uri,
-                                   kernel::get_manufacturer(), kernel::get_product_short(),
-                                   kernel::get_build());
+    std::string lines = lib_string(
+        "%s %s HTTP/1.1\r\nUser-Agent: %s-%s/%s\r\n", httpclient_method_name(asked.method), uri,
+        kernel::get_manufacturer(), kernel::get_product_short(), kernel::get_build());
     if (!str::contains(asked.header, "Host:")) {
         std::string host = target.server.with_port();
         if (target.has_default_port())

@@ -8,7 +8,8 @@ http_response_head::http_response_head(std::string_view text) {
     text = str::trim(text); // the end of a part, or of the last chunk, may stand in front
     std::string_view first = str::take_line(text);
     const std::string_view version = str::take_word(first);
-    if (const std::string_view code = str::take_word(first); !code.empty() && !version.starts_with("--"))
+    if (const std::string_view code = str::take_word(first);
+        !code.empty() && !version.starts_with("--"))
         status = str::to_int(code, 10);
     while (!text.empty() && !multipart)
         read_line(str::take_line(text));

@@ -72,8 +72,9 @@ std::optional<std::string> http_target::redirected_to(std::string_view location)
 }
 
 std::string http_escape_path(std::string_view path) {
-    return str::percent_escape(
-        path, [](char c) { return !str::is_alnum(c) && !str::contains("!*-./_", {&c, 1}); });
+    return str::percent_escape(path, [](char c) {
+        return !str::is_alnum(c) && !str::contains("!*-./_", {&c, 1});
+    });
 }
 
 std::string http_escape_url(std::string_view url) {

@@ -80,9 +80,9 @@ private:
         const std::string_view command = words.empty() ? "" : words[0];
         if (command == "form" && take_form(requester, words.subspan(1)))
             return;
-        send(requester, module_event_cmd_result{.data = command == "xml-info"
-                                                            ? xml_info(words)
-                                                            : packet::empty_packet()});
+        send(requester,
+             module_event_cmd_result{.data = command == "xml-info" ? xml_info(words)
+                                                                   : packet::empty_packet()});
     }
 
     bool take_form(serial& requester, arguments fields) {

@@ -4,8 +4,8 @@ namespace tarv_os {
 
 constexpr url_context session_context = 1;
 
-httpclient_session::httpclient_session(httpclient_provider& provider, serial& user, const char* name,
-                                       bool traced)
+httpclient_session::httpclient_session(httpclient_provider& provider, serial& user,
+                                       const char* name, bool traced)
     : serial(name, mem_stamp_of_block(this), traced, user.owner()), user_(&user),
       client_(provider.create_httpclient(*this, "HTTPCLIENT_SHADOW")) {}
 

@@ -40,7 +40,8 @@ bool httpclient_tables::account::is_for(std::string_view wanted) const {
     if (!rest || url.empty())
         return false;
     const size_t scheme = url.find("://");
-    const bool ends_in_host = url.find_first_of("/?", scheme == url.npos ? 0 : scheme + 3) == url.npos;
+    const bool ends_in_host =
+        url.find_first_of("/?", scheme == url.npos ? 0 : scheme + 3) == url.npos;
     return !ends_in_host || !str::is_alnum(url.back()) || rest->empty() ||
            rest->find_first_of("/:?") == 0;
 }
@@ -61,7 +62,8 @@ bool httpclient_tables::bypass_proxy(const httpclient_event_get_config& question
         return std::ranges::any_of(domains_, [&](const std::string& tail) {
             return question.domain.view().ends_with(tail);
         });
-    return ip_addr_is_any(question.addr) || std::ranges::any_of(networks_, [&](const network& each) {
+    return ip_addr_is_any(question.addr) ||
+           std::ranges::any_of(networks_, [&](const network& each) {
                return ip_addr_match_mask(question.addr, each.addr, each.mask);
            });
 }
@@ -93,7 +95,8 @@ httpclient_form::httpclient_form(const char* module, const httpclient_tables& sh
 void httpclient_form::store(const char* variable, int index, const std::string& value) const {
     if (the_vars && index < httpclient_tables::size)
         the_vars->create_text(module_, variable, index, value,
-                              str::view(variable) == "PASS" ? vars_type::password : vars_type::text);
+                              str::view(variable) == "PASS" ? vars_type::password
+                                                            : vars_type::text);
 }
 
 void httpclient_form::remove_from(int index, std::initializer_list<const char*> variables) const {

@@ -1,5 +1,5 @@
-// The credentials of the HTTP client, and the servers that it reaches without a proxy. They stand in
-// the variable store under the name of its module.
+// The credentials of the HTTP client, and the servers that it reaches without a proxy. They stand
+// in the variable store under the name of its module.
 #pragma once
 
 #include "common/lib/document/xml.h"

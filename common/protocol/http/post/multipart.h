@@ -15,8 +15,8 @@ public:
 
     explicit multipart_reader(const http_head& request);
 
-    // Takes what it can from the body, and gives the next bytes of the file. None until the file has
-    // begun, and for its last bytes until the body is complete.
+    // Takes what it can from the body, and gives the next bytes of the file. None until the file
+    // has begun, and for its last bytes until the body is complete.
     packet exec_post(packet& body, bool body_complete);
 
     bool has_file() const { return state_ == state::file; }

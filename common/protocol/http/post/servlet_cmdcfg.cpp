@@ -81,8 +81,8 @@ private:
         if (error)
             page += lines_ ? lib_string("<BR>Error: %s (line %u)", error, lines_)
                            : lib_string("<BR>Error: %s", error);
-        answer(page + lib_string("<P>Config upload %s</BODY></HTML>",
-                                 error ? "terminated" : "completed"));
+        answer(page +
+               lib_string("<P>Config upload %s</BODY></HTML>", error ? "terminated" : "completed"));
     }
 
     std::string skipped_lines() const {

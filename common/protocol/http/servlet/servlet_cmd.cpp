@@ -11,8 +11,8 @@ static std::string_view take_command_line(std::string_view& lines) {
     return line;
 }
 
-// Sends the output of one line after the other. "#..." is a comment, which is sent too, and "-..." a
-// command that is shown in front of its output. A path that begins with "!" is a command itself.
+// Sends the output of one line after the other. "#..." is a comment, which is sent too, and "-..."
+// a command that is shown in front of its output. A path that begins with "!" is a command itself.
 class servlet_cmd final : public servlet {
 public:
     MEM_CLASS(servlet_cmd, "servlet_cmd")

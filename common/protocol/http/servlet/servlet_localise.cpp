@@ -78,7 +78,8 @@ private:
     // Gives the last byte that it has dealt with.
     size_t translate_entity(size_t name_at) {
         const std::string_view rest = content.substr(name_at);
-        const std::string_view name = rest.substr(0, rest.substr(0, localised_id_limit + 1).find(before_value));
+        const std::string_view name =
+            rest.substr(0, rest.substr(0, localised_id_limit + 1).find(before_value));
         if (name.size() == rest.size() || str::contains(name, "]>"))
             return name_at - 1;
         const size_t value_at = name_at + name.size() + before_value.size();

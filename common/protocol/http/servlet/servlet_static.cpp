@@ -47,8 +47,8 @@ private:
     bool ranged_ = false;
 };
 
-static const servlet_kind_of<servlet_static>
-    static_kind(httpfile_type::static_file,
-                {http_method::get, http_method::put, http_method::head});
+static const servlet_kind_of<servlet_static> static_kind(httpfile_type::static_file,
+                                                         {http_method::get, http_method::put,
+                                                          http_method::head});
 
 } // namespace tarv_os

@@ -20,9 +20,10 @@ private:
             return answer("Error: syslog in use");
         timer_.emplace(*connection, 1);
         timer_->start(keep_alive_ticks);
-        packet page("<html>\n<head>\n<link rel=\"stylesheet\" href=\"work.css\" type=\"text/css\">\n"
-                    "<script type=\"text/javascript\">function s() { self.scrollBy(0,100); }"
-                    "</script>\n</head>\n<body>\n<strong>Syslog</strong>\n<code><pre>\n");
+        packet page(
+            "<html>\n<head>\n<link rel=\"stylesheet\" href=\"work.css\" type=\"text/css\">\n"
+            "<script type=\"text/javascript\">function s() { self.scrollBy(0,100); }"
+            "</script>\n</head>\n<body>\n<strong>Syslog</strong>\n<code><pre>\n");
         for (int i = 0; i < 36; ++i) // browsers show nothing of a page that is too short
             page.put_tail(nothing);
         context.send_response(std::move(page), piece::more);

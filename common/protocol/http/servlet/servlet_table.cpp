@@ -8,9 +8,9 @@ namespace {
 // Fills a template with the lines of a command's output:
 //
 //     %<  %>     around what is repeated for each line
-//     %0 to %9   a word of the line; with G behind it only for a gateway, with L as a kind of licence
-//     %E         the links of an Ethernet interface, in place of the text up to %s
-//     %S  %s     around text that only the lines from the second on have
+//     %0 to %9   a word of the line; with G behind it only for a gateway, with L as a kind of
+//     licence %E         the links of an Ethernet interface, in place of the text up to %s %S  %s
+//     around text that only the lines from the second on have
 class table_page {
 public:
     table_page(std::string_view pattern, std::string_view lines) : rest_(pattern), lines_(lines) {}
@@ -57,7 +57,8 @@ private:
             return;
         std::string_view line = str::take_line(lines_);
         words_.clear();
-        for (std::string_view word; words_.size() < max_words && !(word = str::take_word(line)).empty();)
+        for (std::string_view word;
+             words_.size() < max_words && !(word = str::take_word(line)).empty();)
             words_.push_back(
                 str::url_decode(words_.size() == 4 ? word.substr(0, word.rfind(':')) : word));
         ++rows_;
@@ -84,11 +85,11 @@ private:
             return;
         std::string& name = words_[0] = words_[0].substr(0, 4);
         const std::string number = name.size() > 3 ? name.substr(3) : "";
-        page_ += lib_string(
-            "<td> <a href=\"!mod+cmd+%s stats\" target=\"_blank\">Statistics</a><br>"
-            " <a href=\"!mod+cmd+DHCP%s info\" target=\"_blank\">DHCP-info</a><br>"
-            " <a href=\"!mod+cmd+DHCP%s leases\" target=\"_blank\">DHCP-leases</a><br>",
-            name, number, number);
+        page_ +=
+            lib_string("<td> <a href=\"!mod+cmd+%s stats\" target=\"_blank\">Statistics</a><br>"
+                       " <a href=\"!mod+cmd+DHCP%s info\" target=\"_blank\">DHCP-info</a><br>"
+                       " <a href=\"!mod+cmd+DHCP%s leases\" target=\"_blank\">DHCP-leases</a><br>",
+                       name, number, number);
         suppressed_ = true;
     }
 

@@ -102,7 +102,8 @@ private:
                      moves_ ? "move" : "copy", head.uri, head.destination, head.overwrite);
         url named;
         named.parse(head.destination);
-        const bool same_host = head.host.empty() || head.host.starts_with(named.compose(url::with_host));
+        const bool same_host =
+            head.host.empty() || head.host.starts_with(named.compose(url::with_host));
         if (!same_host || to_.provider != backend.place.provider)
             return backend.answer("502 Bad Gateway");
         locked_ = !may_change(destination_) || (moves_ && !may_change(backend.path));

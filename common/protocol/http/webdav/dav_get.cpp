@@ -82,9 +82,8 @@ private:
                                  lib_string("Content-Range: bytes %u-%u/%u\r\n", range_->first,
                                             range_->last, backend.file_size));
         else
-            backend.begin_answer("200 OK",
-                                 backend.content_fields(dav_content_type(backend.place.path)),
-                                 remaining_);
+            backend.begin_answer(
+                "200 OK", backend.content_fields(dav_content_type(backend.place.path)), remaining_);
         remaining_ ? read() : backend.close_file();
     }
 
@@ -122,7 +121,8 @@ private:
     void body_complete() override { // the root, where the drives are
         std::string page = listing_.head();
         if (modman::find("CF0"))
-            page += listing_.row({.name = "CF0", .directory = true, .modified = kernel::get_date()});
+            page +=
+                listing_.row({.name = "CF0", .directory = true, .modified = kernel::get_date()});
         backend.answer_with("200 OK", backend.content_fields("text/html"),
                             packet(page + listing_.foot));
     }

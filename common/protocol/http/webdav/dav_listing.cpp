@@ -7,15 +7,15 @@ namespace tarv_os {
 
 std::string dav_listing::head() const {
     const std::string title = str::xml_escape(folder.resource);
-    std::string page = lib_string(
-        "<!DOCTYPE HTML PUBLIC \"-//W3C//DTD HTML 3.2 Final//EN\">\n<html>\n<head>\n"
-        "<title>Index of %s</title>\n"
-        "<meta http-equiv=\"content-type\" content=\"text/html; charset=utf-8\">\n"
-        "<link type=\"text/css\" href=\"/work.css\" rel=\"stylesheet\">\n"
-        "<style type=\"text/css\">td {font-family:monospace;}</style>\n"
-        "<style type=\"text/css\">.gallery-item {max-height:200;border:0}</style>\n"
-        "</head>\n<body>\n<h1>Index of %s</h1>\n<hr>\n<table>\n",
-        title, title);
+    std::string page =
+        lib_string("<!DOCTYPE HTML PUBLIC \"-//W3C//DTD HTML 3.2 Final//EN\">\n<html>\n<head>\n"
+                   "<title>Index of %s</title>\n"
+                   "<meta http-equiv=\"content-type\" content=\"text/html; charset=utf-8\">\n"
+                   "<link type=\"text/css\" href=\"/work.css\" rel=\"stylesheet\">\n"
+                   "<style type=\"text/css\">td {font-family:monospace;}</style>\n"
+                   "<style type=\"text/css\">.gallery-item {max-height:200;border:0}</style>\n"
+                   "</head>\n<body>\n<h1>Index of %s</h1>\n<hr>\n<table>\n",
+                   title, title);
     std::string parent = folder.href();
     if (parent.ends_with('/'))
         parent.pop_back();

@@ -64,7 +64,8 @@ void webdav_lock::write(xml_io& document, xml_io::index parent) const {
         document.add_content_escaped(document.add_tag(add("DAV:owner"), "DAV:href"), owner_href);
     else if (owner_text)
         document.add_content_escaped(add("DAV:owner"), owner_text);
-    document.add_content(add("DAV:timeout"), timeout ? lib_string("Second-%u", timeout) : "Infinite");
+    document.add_content(add("DAV:timeout"),
+                         timeout ? lib_string("Second-%u", timeout) : "Infinite");
     document.add_content(document.add_tag(add("DAV:locktoken"), "DAV:href"), token);
 }
 

@@ -20,12 +20,10 @@ void dav_method::answer_failure(file_result result, statuses known) {
 std::unique_ptr<dav_method> make_dav_method(webdav_backend& backend) {
     using enum http_method;
     constexpr std::pair<http_method, decltype(&make_dav_get)> methods[] = {
-        {get, make_dav_get},           {put, make_dav_put},
-        {head, make_dav_head},         {del, make_dav_delete},
-        {mkcol, make_dav_mkcol},       {copy, make_dav_copy},
-        {move, make_dav_copy},         {propfind, make_dav_propfind},
-        {proppatch, make_dav_propfind}, {lock, make_dav_lock},
-        {unlock, make_dav_unlock}};
+        {get, make_dav_get},    {put, make_dav_put},           {head, make_dav_head},
+        {del, make_dav_delete}, {mkcol, make_dav_mkcol},       {copy, make_dav_copy},
+        {move, make_dav_copy},  {propfind, make_dav_propfind}, {proppatch, make_dav_propfind},
+        {lock, make_dav_lock},  {unlock, make_dav_unlock}};
     for (const auto& [method, make] : methods)
         if (method == backend.head.method)
             return make(backend);

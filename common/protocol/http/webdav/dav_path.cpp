@@ -62,8 +62,9 @@ dav_path dav_path::child(std::string_view name) const {
 }
 
 std::string dav_path::href() const {
-    return str::percent_escape(
-        resource, [](char c) { return !str::is_alnum(c) && !str::contains("/_-.", {&c, 1}); });
+    return str::percent_escape(resource, [](char c) {
+        return !str::is_alnum(c) && !str::contains("/_-.", {&c, 1});
+    });
 }
 
 std::u32string dav_path::key() const {

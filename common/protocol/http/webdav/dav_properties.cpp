@@ -8,9 +8,9 @@ namespace tarv_os {
 
 // Each has the bit of its place. Language, entity tag and source are never told.
 constexpr std::string_view dav_property_names[] = {
-    "creationdate", "displayname",     "getcontentlanguage", "getcontentlength", "getcontenttype",
-    "getetag",      "getlastmodified", "lockdiscovery",      "resourcetype",     "source",
-    "supportedlock"};
+    "creationdate",   "displayname", "getcontentlanguage", "getcontentlength",
+    "getcontenttype", "getetag",     "getlastmodified",    "lockdiscovery",
+    "resourcetype",   "source",      "supportedlock"};
 
 static uint32_t dav_property_bit(std::string_view element_name) {
     for (size_t i = 0; i < std::size(dav_property_names); ++i)

@@ -18,8 +18,9 @@ private:
     void start() override {
         const http_head& head = backend.head;
         if (head.method == http_method::proppatch)
-            return backend.note("webdav_backend::do_proppatch() resource_orig=%s content_len=%u ...",
-                                head.uri, head.content_length);
+            return backend.note(
+                "webdav_backend::do_proppatch() resource_orig=%s content_len=%u ...", head.uri,
+                head.content_length);
         backend.note("webdav_backend::do_propfind() resource_orig=%s depth=%u content_len=%u ...",
                      head.uri, head.depth, head.content_length);
         body_limit = max_dav_body;

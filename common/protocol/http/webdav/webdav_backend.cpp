@@ -46,8 +46,8 @@ void webdav_backend::describe(const void* object, packet& into) {
 }
 
 bool webdav_backend::can_go_on_with(const dav_path& wanted) const {
-    return head.method == http_method::get && file_is_open() &&
-           transfer_ == transfer::idle && path.resource == wanted.resource;
+    return head.method == http_method::get && file_is_open() && transfer_ == transfer::idle &&
+           path.resource == wanted.resource;
 }
 
 void webdav_backend::start(servlet_context& request, dav_path wanted) {
@@ -67,8 +67,8 @@ void webdav_backend::start(servlet_context& request, dav_path wanted) {
     else
         note("webdav_backend::set_resource(%s.%u) buffer=%s", name(), level(), place.path);
 
-    const bool shows_root = place.path == "/" &&
-                            (head.method == http_method::get || head.method == http_method::propfind);
+    const bool shows_root = place.path == "/" && (head.method == http_method::get ||
+                                                  head.method == http_method::propfind);
     if (!place.provider && !shows_root)
         return answer("404 Not Found");
     method_ = make_dav_method(*this);
@@ -119,8 +119,8 @@ void webdav_backend::serial_timeout(context_t) {
 void webdav_backend::try_delete() {
     note("webdav_backend::try_delete(%s.%u) session=0x%X file=0x%X directory=0x%X "
          "pending_requests=%u send_complete=%u private_data_pending=%u ...",
-         name(), level(), request_ != nullptr, has_file(), directory_.get() != nullptr, outstanding_,
-         send_complete_, private_pending_);
+         name(), level(), request_ != nullptr, has_file(), directory_.get() != nullptr,
+         outstanding_, send_complete_, private_pending_);
     if (request_ || has_file() || directory_.get() || private_pending_ ||
         (outstanding_ && place.provider))
         return close_handle("try_delete");
@@ -239,11 +239,13 @@ bool webdav_backend::close_idle_users() {
 
 // ---- Answers
 
-void webdav_backend::send_header(const std::string& header, packet body, piece which, bool chunked) {
+void webdav_backend::send_header(const std::string& header, packet body, piece which,
+                                 bool chunked) {
     if (send_complete_)
         return;
     note("webdav_backend::send_resp(%u) bytes=%u complete=%u",
-         str::to_unsigned(header.substr(header.find(' ')), 10), body.length(), which == piece::last);
+         str::to_unsigned(header.substr(header.find(' ')), 10), body.length(),
+         which == piece::last);
     const bool too_late = std::exchange(answer_begun_, true);
     send_complete_ = too_late || which == piece::last;
     using later = servlet_context::later_content;

@@ -138,8 +138,8 @@ private:
         if (e.is<file_event_stat>())
             return result_of(status, {{404, not_found}});
         if (e.is<file_event_mkdir>())
-            return result_of(status,
-                             {{200, success}, {201, success}, {405, not_allowed}, {501, not_allowed}});
+            return result_of(
+                status, {{200, success}, {201, success}, {405, not_allowed}, {501, not_allowed}});
         if (e.is<file_event_delete, file_event_rmdir>())
             return result_of(status, {{200, success},
                                       {204, success},

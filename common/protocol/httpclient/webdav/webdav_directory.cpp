@@ -68,7 +68,8 @@ private:
 
     bool answered(int status) override {
         if (status != 207)
-            finish(result_of(status, {{401, file_result::auth_required}, {404, file_result::not_found}}));
+            finish(result_of(status,
+                             {{401, file_result::auth_required}, {404, file_result::not_found}}));
         return status == 207;
     }
 
@@ -116,7 +117,8 @@ private:
             return;
         std::unique_ptr<entry>& place = entries_[name];
         if (place)
-            return debug::printf("webdav_directory::put_entry(%s) %s already exists", found.href, name);
+            return debug::printf("webdav_directory::put_entry(%s) %s already exists", found.href,
+                                 name);
         place = std::make_unique<entry>(
             entry{{name, found.collection, found.size, found.created, found.modified}});
     }
@@ -141,7 +143,7 @@ private:
     file_result open_result_ = file_result::error;
     std::map<std::string, std::unique_ptr<entry>> entries_;
     std::vector<const file_event_readdir_result*> unread_; // the next one is the last
-    unsigned waiting_ = 0;             // reads
+    unsigned waiting_ = 0;                                 // reads
 };
 
 std::unique_ptr<webdav_handle> make_webdav_directory(owning_list<webdav_handle>& owner,

@@ -100,8 +100,9 @@ private:
         case operation::probe: // an empty file has no first byte
             return wait_if(status == 200 || status == 206 || status == 416, error);
         case operation::check_folder: // a server need not know PROPFIND
-            return wait_if(status == 207,
-                           result_of(status, {{405, success}, {404, not_found}, {401, auth_required}}));
+            return wait_if(
+                status == 207,
+                result_of(status, {{405, success}, {404, not_found}, {401, auth_required}}));
         case operation::read:
             unwanted_ = status == 200 ? position_ : 0; // a server need not know ranges
             whole_file_ = status == 200;
@@ -111,7 +112,8 @@ private:
         case operation::close:
             break;
         }
-        end_put(result_of(status, {{200, success}, {201, success}, {204, success}, {404, not_found}}));
+        end_put(
+            result_of(status, {{200, success}, {201, success}, {204, success}, {404, not_found}}));
         return false;
     }
 

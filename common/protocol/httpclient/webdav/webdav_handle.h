@@ -8,7 +8,10 @@
 namespace tarv_os {
 
 // The client owns it. After its user's SERIAL_CLOSE it lives until its operation has ended.
-class webdav_handle : public serial, public list_element, public retirable, protected webdav_requester {
+class webdav_handle : public serial,
+                      public list_element,
+                      public retirable,
+                      protected webdav_requester {
 public:
     void try_delete();
 

@@ -34,12 +34,12 @@ void webdav_requester::request(httpclient_event_request request, connection use)
 }
 
 void webdav_requester::propfind(std::string_view url, int depth) {
-    request({.method = httpclient_method::propfind,
-             .url = url,
-             .header =
-                 lib_string("Depth: %i\r\nContent-Type: text/xml; charset=\"utf-8\"\r\n", depth),
-             .body = packet(propfind_body),
-             .content_length = propfind_body.size()});
+    request(
+        {.method = httpclient_method::propfind,
+         .url = url,
+         .header = lib_string("Depth: %i\r\nContent-Type: text/xml; charset=\"utf-8\"\r\n", depth),
+         .body = packet(propfind_body),
+         .content_length = propfind_body.size()});
 }
 
 void webdav_requester::send_data(packet data) {

@@ -78,7 +78,8 @@ webdav_xml::~webdav_xml() = default;
 bool webdav_xml::read(packet piece) {
     while (!ended_ && !piece.empty()) {
         if (window_->room() <= 0 && !make_room()) {
-            debug::printf("webdav_xml::read() Cannot load XML data: xml.ofs()=%i", window::size - 1);
+            debug::printf("webdav_xml::read() Cannot load XML data: xml.ofs()=%i",
+                          window::size - 1);
             return false;
         }
         const int added = piece.get_head(window_->end, window_->room());
@@ -135,8 +136,8 @@ std::string webdav_xml::local_name(xml_io::index element) {
          at = document.get_next(attribute, element, at)) {
         const auto prefix = str::after_prefix(document.text(at), "xmlns:");
         if (prefix && str::after_prefix(document.text(at + 1), "DAV:") &&
-            prefixes_.size() < max_dav_prefixes && prefixes_.insert(str::to_lower(*prefix)).second &&
-            traced_)
+            prefixes_.size() < max_dav_prefixes &&
+            prefixes_.insert(str::to_lower(*prefix)).second && traced_)
             debug::printf("webdav_xml::add_namespace(%s) ...", *prefix);
     }
     const std::string name = str::to_lower(document.text(element));

@@ -1,4 +1,5 @@
-// Reads the "multistatus" that answers a PROPFIND (RFC 4918, 14.16) as it arrives, in constant memory.
+// Reads the "multistatus" that answers a PROPFIND (RFC 4918, 14.16) as it arrives, in constant
+// memory.
 #pragma once
 
 #include "common/lib/document/xml.h"

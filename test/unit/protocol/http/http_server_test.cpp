@@ -147,8 +147,8 @@ TEST_F(http_server, sends_files_and_ranges_in_pieces) {
     const struct {
         const char* range;
         size_t first, last;
-    } cases[] = {{"0-99", 0, 99},          {"4000-", 4000, 4999}, {"100-50000", 100, 4999},
-                 {"1-2049", 1, 2049},      {"0-1,5-6", 0, 1},     {"-5", 0, 5}};
+    } cases[] = {{"0-99", 0, 99},     {"4000-", 4000, 4999}, {"100-50000", 100, 4999},
+                 {"1-2049", 1, 2049}, {"0-1,5-6", 0, 1},     {"-5", 0, 5}};
     for (const auto& c : cases) {
         const std::string answer =
             ask(request("GET /long.bin", anna + "Range: bytes=" + c.range + "\r\n"));
@@ -208,10 +208,11 @@ TEST_F(http_server, gives_nothing_to_hostile_requests) {
         const char* unseen;
     } cases[] = {
         {request("GET /static.txt", digest("GET", "/home.htm")), 401, "anna@"},
-        {request("GET /static.txt", "Authorization: Digest username=\"anna\"\r\n" + anna), 401, "anna@"},
+        {request("GET /static.txt", "Authorization: Digest username=\"anna\"\r\n" + anna), 401,
+         "anna@"},
         {request("GET /SITE/open.xml", basic("root:x")), 200, "root"},
-        {request("GET /do.xml", digest("GET", "/do.xml") + "Cookie: user=root; password=x\r\n"), 200,
-         "root"},
+        {request("GET /do.xml", digest("GET", "/do.xml") + "Cookie: user=root; password=x\r\n"),
+         200, "root"},
         {request("GET /do.xml?userid=root&UserLevel=0"), 200, "root"},
         {request("POST /do.xml", anna, "a=x /userid root"), 200, "/userid root"},
         {request("POST /do.xml", anna, "a=/userid&b=\"\n"), 200, "/a /userid"},
@@ -248,17 +249,20 @@ TEST_F(http_server, leaves_nothing_behind_of_damaged_requests) {
     const httpfile upload("up.htm", httpfile_type::post_file, 0, "done");
     commands->output_of = [](const std::string&) { return std::vector<std::string>{"ok\r\n"}; };
     const std::string sound[] = {
-        request("GET /long.bin?cd=a&redirect=%41", digest("GET", "/long.bin") + "Range: 9-4000\r\n"),
+        request("GET /long.bin?cd=a&redirect=%41",
+                digest("GET", "/long.bin") + "Range: 9-4000\r\n"),
         request("POST /do.xml", anna + "Transfer-Encoding: chunked\r\n") + "3\r\na=1\r\n0\r\n\r\n",
         request("POST /up.htm", anna + "Content-Type: multipart/form-data; boundary=b\r\n",
                 "--b\r\nContent-Disposition: form-data; filename=\"f\"\r\n\r\nx\r\n--b--\r\n"),
         request("PUT /DRIVE/CF0/pub/b", "Expect: 100-continue\r\n", "content"),
         request("GET /DRIVE/CF0/pub/a", "Range: bytes=1-2\r\n"),
         request("MOVE /DRIVE/CF0/pub/b", "Destination: http://box.example/DRIVE/CF0/pub/c\r\n"),
-        request("PROPFIND /DRIVE/CF0/pub", "Depth: 1\r\n", "<propfind><prop><a/></prop></propfind>"),
+        request("PROPFIND /DRIVE/CF0/pub", "Depth: 1\r\n",
+                "<propfind><prop><a/></prop></propfind>"),
         request("LOCK /DRIVE/CF0/pub/l", "", "<lockinfo><owner><href>a</href></owner></lockinfo>"),
-        request("GET /websocket.xml", anna + "Upgrade: websocket\r\nConnection: Upgrade\r\n"
-                                             "Sec-WebSocket-Key: a\r\nSec-WebSocket-Version: 8\r\n") +
+        request("GET /websocket.xml", anna +
+                                          "Upgrade: websocket\r\nConnection: Upgrade\r\n"
+                                          "Sec-WebSocket-Key: a\r\nSec-WebSocket-Version: 8\r\n") +
             "\x81\x82mask{}\x88\x80mask"};
     std::minstd_rand chance;
     for (int round = 0; round < 4000; ++round) {

@@ -85,7 +85,8 @@ struct http_client : testing::Test, web_rig {
     }
     void work_with_drive(const std::string& root);
 
-    const std::unique_ptr<web_resolver> dns = start_module<web_resolver>("test_web_resolver", "DNS");
+    const std::unique_ptr<web_resolver> dns =
+        start_module<web_resolver>("test_web_resolver", "DNS");
     std::unique_ptr<module_entity> client;
     memory_peer played{box};
 };
@@ -102,7 +103,9 @@ TEST_F(http_client, writes_requests) {
         {{.url = "192.0.2.1:81"}, "GET /" + agent + "Host: 192.0.2.1:81\r\n\r\n"},
         {{.url = "HTTP://a.example:81/a b%/?x y\r\n", .file_name = "f"},
          "GET /a%20b%25/f?x y%0D%0A" + agent + "Host: a.example:81\r\n\r\n"},
-        {{.method = move, .url = "a.example:81/a", .header = "Destination: http://b/c d\r\nHost: h\r\n"},
+        {{.method = move,
+          .url = "a.example:81/a",
+          .header = "Destination: http://b/c d\r\nHost: h\r\n"},
          "MOVE /a" + agent + "Destination: http://b/c%20d\r\nHost: h\r\n\r\n"},
         {{.method = post, .url = "a.example:81/", .body = packet("xy"), .content_length = 2},
          "POST /" + agent + "Host: a.example:81\r\nContent-Length: 2\r\n\r\nxy"},
@@ -130,7 +133,8 @@ TEST_F(http_client, reads_responses_however_they_are_cut) {
         {"HTTP/1.1 100 Continue\r\n\r\n" + ok + "content-length: 3\r\n\r\nabc", "100~200:abc."},
         {ok + "Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n1\r\n!\r\n0\r\n\r\n", "200:hello!."},
         {ok + "Connection: close\r\n\r\nto the end", "200:to the end.", true},
-        {ok + "Content-Type: multipart/x-mixed-replace;boundary=b\r\n\r\n--b\r\nContent-Length: 1\r\n"
+        {ok + "Content-Type: multipart/x-mixed-replace;boundary=b\r\n\r\n--b\r\nContent-Length: "
+              "1\r\n"
               "\r\nx\r\n--b\r\nContent-Length: 1\r\n\r\ny",
          "0~200:x200:y.", true},
         {"HTTP/1.1 302 Found\r\nLocation: tftp://192.0.2.1/a\r\n\r\n", "302:."},
@@ -187,19 +191,21 @@ TEST_F(http_client, answers_challenges) {
                                 "/dir/index.html", "dcd98b7102dd2f0e8b11d0f600bfb0c093", nc, cnonce,
                                 "auth"});
     };
-    EXPECT_EQ(response("00000001", "0a4f113b"), "6629fae49393a05397450978507c4ef1"); // RFC 2617, 3.5
+    EXPECT_EQ(response("00000001", "0a4f113b"),
+              "6629fae49393a05397450978507c4ef1"); // RFC 2617, 3.5
     const std::string challenge =
         "HTTP/1.1 401 No\r\nWWW-Authenticate: Basic\r\nWWW-Authenticate: Digest qop=auth, "
         "realm=\"testrealm@host.com\",nonce=\"dcd98b7102dd2f0e8b11d0f600bfb0c093\"\r\n";
     user.tell(page);
     played.read();
-    EXPECT_EQ(serve(challenge + "Content-Length: 2\r\n\r\nno"),
-              "GET /dir/index.html" + agent +
-                  "Host: a.example:81\r\nAuthorization: Digest username=\"Mufasa\","
-                  "realm=\"testrealm@host.com\",qop=\"auth\",algorithm=\"MD5\","
-                  "nonce=\"dcd98b7102dd2f0e8b11d0f600bfb0c093\",uri=\"/dir/index.html\",nc=00000001,"
-                  "cnonce=\"0a4f113b00000000\",response=\"" +
-                  response("00000001", "0a4f113b00000000") + "\"\r\n\r\n");
+    EXPECT_EQ(
+        serve(challenge + "Content-Length: 2\r\n\r\nno"),
+        "GET /dir/index.html" + agent +
+            "Host: a.example:81\r\nAuthorization: Digest username=\"Mufasa\","
+            "realm=\"testrealm@host.com\",qop=\"auth\",algorithm=\"MD5\","
+            "nonce=\"dcd98b7102dd2f0e8b11d0f600bfb0c093\",uri=\"/dir/index.html\",nc=00000001,"
+            "cnonce=\"0a4f113b00000000\",response=\"" +
+            response("00000001", "0a4f113b00000000") + "\"\r\n\r\n");
     serve(ok_empty);
     EXPECT_EQ(user.tell(page), "200:.");
     EXPECT_TRUE(str::contains(played.read(), response("00000002", "0a4f113b00000000")));
@@ -234,7 +240,8 @@ TEST_F(http_client, goes_through_proxies) {
     start_client("PC PC DNS /proxy p.example /proxy-port 81 /tunnel 192.0.2.1 /tunnel-port 81");
     fetcher user;
     user.get("http://[2001:db8::1]/x");
-    EXPECT_EQ(played.read(), "GET http://[2001:db8::1]:80/x" + agent + "Host: [2001:db8::1]\r\n\r\n");
+    EXPECT_EQ(played.read(),
+              "GET http://[2001:db8::1]:80/x" + agent + "Host: [2001:db8::1]\r\n\r\n");
     played.reset();
     user.get("https://b.example/x");
     EXPECT_EQ(serve("HTTP/1.1 403 No\r\n\r\n"),
@@ -258,16 +265,17 @@ TEST_F(http_client, sends_nothing_to_a_server_of_another_name) {
 
 TEST_F(http_client, keeps_credentials_for_their_servers) {
     start_client("PC PC DNS /proxy p.example /proxy-port 81");
-    command("form /url x /user u /pass 0 /next 1 /url http://a.example /user u /pass 1 /next 1 "
-            "/url http://a.example/d/ /user u /pass 2 /next 0 /noproxy-name lan /noproxy-domain-end "
-            "/noproxy-addr 10.0.0.0 /noproxy-mask 255.0.0.0 /noproxy-network-next 0");
-    const std::string shown =
-        command("form /url /user /pass ******** /next 1 /url http://a.example /user u /pass ******** "
-                "/next 1 /url http://a.example/d/ /user u /pass ******** /next 0");
-    EXPECT_TRUE(shown.ends_with(
-        "<auth url=\"http://a.example\" user=\"u\" pass=\"********\"/>"
-        "<auth url=\"http://a.example/d/\" user=\"u\" pass=\"********\"/>"
-        "<noproxy-network addr=\"10.0.0.0\" mask=\"255.0.0.0\"/><noproxy-domain name=\"lan\"/></info>"))
+    command(
+        "form /url x /user u /pass 0 /next 1 /url http://a.example /user u /pass 1 /next 1 "
+        "/url http://a.example/d/ /user u /pass 2 /next 0 /noproxy-name lan /noproxy-domain-end "
+        "/noproxy-addr 10.0.0.0 /noproxy-mask 255.0.0.0 /noproxy-network-next 0");
+    const std::string shown = command(
+        "form /url /user /pass ******** /next 1 /url http://a.example /user u /pass ******** "
+        "/next 1 /url http://a.example/d/ /user u /pass ******** /next 0");
+    EXPECT_TRUE(shown.ends_with("<auth url=\"http://a.example\" user=\"u\" pass=\"********\"/>"
+                                "<auth url=\"http://a.example/d/\" user=\"u\" pass=\"********\"/>"
+                                "<noproxy-network addr=\"10.0.0.0\" "
+                                "mask=\"255.0.0.0\"/><noproxy-domain name=\"lan\"/></info>"))
         << shown;
 
     const auto ask_for = [&](httpclient_event_get_config question) {
@@ -295,12 +303,14 @@ TEST_F(http_client, reads_and_writes_the_own_drives) {
     start_client("NET");
     const std::string content = numbered_bytes(2500);
     fetcher user;
-    const httpclient_event_request put{.method = httpclient_method::put, .url = "192.0.2.1/drive/cf0/a"};
+    const httpclient_event_request put{.method = httpclient_method::put,
+                                       .url = "192.0.2.1/drive/cf0/a"};
     EXPECT_EQ(user.tell(put), "100:");
     user.tell(httpclient_event_send{packet(content)});
     EXPECT_EQ(user.tell(httpclient_event_send{}), "201:.");
-    EXPECT_EQ(user.tell(httpclient_event_request{.url = put.url, .header = "Range: bytes=100-\r\n"}),
-              "200:" + content.substr(100) + ".");
+    EXPECT_EQ(
+        user.tell(httpclient_event_request{.url = put.url, .header = "Range: bytes=100-\r\n"}),
+        "200:" + content.substr(100) + ".");
     EXPECT_EQ(fetcher().get("192.0.2.1/drive/CF0/none"), "404:.");
 
     drive->largest_file = 10;
@@ -375,7 +385,8 @@ void http_client::work_with_drive(const std::string& root) {
     const std::string folder = root + "/DRIVE/CF0/d e", name = folder + "/a+%&.bin";
     const std::string content = numbered_bytes(300000);
     file_user user;
-    EXPECT_EQ(user.request<file_event_mkdir_result>(*dav, file_event_mkdir{folder}).result, success);
+    EXPECT_EQ(user.request<file_event_mkdir_result>(*dav, file_event_mkdir{folder}).result,
+              success);
 
     serial& file = *dav->create_file(user, 0, "FILE", false);
     const auto open = [&](const std::string& url, uint32_t flags, uint32_t size = 0) {
@@ -409,15 +420,17 @@ void http_client::work_with_drive(const std::string& root) {
     EXPECT_EQ(open(folder + "/empty", file_flag::read), success);
 
     serial& directory = *dav->create_directory(user, 0, "DIRECTORY", false);
-    EXPECT_EQ(user.request<file_event_opendir_result>(directory, file_event_opendir{folder, 4}).result,
-              success);
+    EXPECT_EQ(
+        user.request<file_event_opendir_result>(directory, file_event_opendir{folder, 4}).result,
+        success);
     for (const char* entry : {"empty", "a+%&.bin", static_cast<const char*>(nullptr)})
-        EXPECT_EQ(user.request<file_event_readdir_result>(directory, file_event_readdir{}).name, entry);
+        EXPECT_EQ(user.request<file_event_readdir_result>(directory, file_event_readdir{}).name,
+                  entry);
 
     user.forget(); // those that come at once are carried out in turn
-    for (const event& e : {event(file_event_rename{name, folder + "/b %"}), event(file_event_stat{name}),
-                           event(file_event_stat{folder + "/b %"}),
-                           event(file_event_delete{folder + "/b %"})})
+    for (const event& e :
+         {event(file_event_rename{name, folder + "/b %"}), event(file_event_stat{name}),
+          event(file_event_stat{folder + "/b %"}), event(file_event_delete{folder + "/b %"})})
         user.send(*dav, e.clone());
     user.send(*dav, serial_event_close{&file});
     user.send(*dav, serial_event_close{&directory});
@@ -487,7 +500,8 @@ struct multistatus final : webdav_xml_callback {
 
 TEST(webdav_multistatus, is_read_however_it_is_cut) {
     no_script quiet;
-    std::string text = "<?xml version='1.0'?>\n<D:multistatus xmlns:D='DAV:' xmlns:x='other'>", read;
+    std::string text = "<?xml version='1.0'?>\n<D:multistatus xmlns:D='DAV:' xmlns:x='other'>",
+                read;
     for (int i = 0; i < 30; ++i) {
         text += "\n<D:response xmlns:p='DAV:'><D:href>/a+b%20&amp;</D:href><D:propstat><D:prop>"
                 "<p:resourcetype><collection/></p:resourcetype><p:getcontentlength>7"

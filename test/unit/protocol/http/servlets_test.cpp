@@ -11,7 +11,8 @@ const std::string xml_head = "<?xml version=\"1.0\" encoding=\"utf-8\"?>";
 const std::string is_form = anna + "Content-Type: multipart/form-data; boundary=\"XY\"\r\n";
 
 std::string form_field(const char* name, const std::string& value) {
-    return lib_string("--XY\r\nContent-Disposition: form-data; name=\"%s\"\r\n\r\n%s\r\n", name, value);
+    return lib_string("--XY\r\nContent-Disposition: form-data; name=\"%s\"\r\n\r\n%s\r\n", name,
+                      value);
 }
 
 std::string form_file(const std::string& content) {
@@ -37,7 +38,8 @@ struct servlets : testing::Test, web_rig {
         return all;
     }
 
-    std::map<std::string, std::string> outputs{{"quiet", ""}, {"ok", "ok\r\n"}, {"upload", "ok\r\n"}};
+    std::map<std::string, std::string> outputs{
+        {"quiet", ""}, {"ok", "ok\r\n"}, {"upload", "ok\r\n"}};
 };
 
 struct page_case {
@@ -103,7 +105,8 @@ TEST_F(servlets, take_forms_however_they_are_cut) {
         std::string query, body, commands, page, uploaded;
         int status = 200;
     } cases[] = {
-        {post_mod, "", form_field("a", "1 2\r\n3") + form_field("userid", "x") + form_file("x\r\n--"),
+        {post_mod, "",
+         form_field("a", "1 2\r\n3") + form_field("userid", "x") + form_file("x\r\n--"),
          "mod post SITE sub /a 1+2 /f a+b.bin\nx\r\n--|", "[mod]"},
         {post_mod, "?maxsize=0&xsl=*", form_file("x"), "",
          xml_head + "<info error='File too large'/>", "", 500},
@@ -131,7 +134,8 @@ TEST_F(servlets, take_forms_however_they_are_cut) {
         net.largest_piece = piece;
         for (const auto& c : cases) {
             const httpfile file("p.htm", c.type, 0, "stored command");
-            const std::string answer = ask(request("POST /SITE/sub/p.htm" + c.query, is_form, c.body));
+            const std::string answer =
+                ask(request("POST /SITE/sub/p.htm" + c.query, is_form, c.body));
             EXPECT_EQ(status_of(answer), c.status) << c.body;
             EXPECT_EQ(body_of(answer).substr(0, c.page.size()), c.page) << c.body;
             EXPECT_EQ(commands_run(), c.commands) << c.body;
@@ -143,7 +147,8 @@ TEST_F(servlets, take_forms_however_they_are_cut) {
 
 TEST_F(servlets, say_when_an_upload_fails) {
     const httpfile file("up.htm", httpfile_type::post_file, 0, "done");
-    const std::string upload = request("POST /SITE/up.htm", is_form, form_file(numbered_bytes(20000)));
+    const std::string upload =
+        request("POST /SITE/up.htm", is_form, form_file(numbered_bytes(20000)));
     commands->upload_result = packet("disk full");
     EXPECT_EQ(body_of(ask(upload)), "disk full");
 

@@ -43,8 +43,9 @@ TEST_F(webdav_server, answers_each_method) {
         int status;
         std::string has;
     } cases[] = {
-        {"GET", "/a", "", 200, "Accept-Ranges: bytes\r\nContent-Type: application/octet-stream\r\n"
-                               "Content-Length: 7\r\n\r\ncontent"},
+        {"GET", "/a", "", 200,
+         "Accept-Ranges: bytes\r\nContent-Type: application/octet-stream\r\n"
+         "Content-Length: 7\r\n\r\ncontent"},
         {"GET", "/a", "Range: bytes=0-\r\n", 206, "Content-Range: bytes 0-6/7\r\n\r\ncontent"},
         {"GET", "/a", "Range: bytes=7-\r\n", 416, "Content-Range: */7"},
         {"GET", "/none", "", 404},
@@ -85,11 +86,12 @@ TEST_F(webdav_server, answers_each_method) {
                                                                 {"/moved", "content"}}));
     EXPECT_TRUE(str::contains(ask(request("GET /drive")), "<a href=\"/drive/CF0/\">CF0</a>"));
     EXPECT_TRUE(str::contains(ask(request("PROPFIND /", anna + "Depth: 1\r\n")), ">/DRIVE<"));
-    EXPECT_EQ(body_of(dav("PROPFIND", "/d", "", "<propfind><prop><resourcetype/></prop></propfind>")),
-              "<?xml version=\"1.0\" encoding=\"utf-8\" ?>\n<DAV:multistatus xmlns:DAV=\"DAV:\">"
-              "<DAV:response><DAV:href>/DRIVE/CF0/d/</DAV:href><DAV:propstat><DAV:status>"
-              "HTTP/1.1 200 OK</DAV:status><DAV:prop><DAV:resourcetype><DAV:collection/>"
-              "</DAV:resourcetype></DAV:prop></DAV:propstat></DAV:response></DAV:multistatus>");
+    EXPECT_EQ(
+        body_of(dav("PROPFIND", "/d", "", "<propfind><prop><resourcetype/></prop></propfind>")),
+        "<?xml version=\"1.0\" encoding=\"utf-8\" ?>\n<DAV:multistatus xmlns:DAV=\"DAV:\">"
+        "<DAV:response><DAV:href>/DRIVE/CF0/d/</DAV:href><DAV:propstat><DAV:status>"
+        "HTTP/1.1 200 OK</DAV:status><DAV:prop><DAV:resourcetype><DAV:collection/>"
+        "</DAV:resourcetype></DAV:prop></DAV:propstat></DAV:response></DAV:multistatus>");
 }
 
 TEST_F(webdav_server, opens_public_paths_as_far_as_they_say) {

@@ -63,9 +63,10 @@ struct websocket : testing::Test, web_rig {
 };
 
 TEST_F(websocket, shakes_hands) {
-    EXPECT_EQ(open(), "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\n"
-                      "Connection: Upgrade\r\nSec-WebSocket-Accept: s3pPLMBiTxaQ9kYGzzhZRbK+xOo=\r\n"
-                      "\r\n"); // RFC 6455, 1.3
+    EXPECT_EQ(open(),
+              "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\n"
+              "Connection: Upgrade\r\nSec-WebSocket-Accept: s3pPLMBiTxaQ9kYGzzhZRbK+xOo=\r\n"
+              "\r\n"); // RFC 6455, 1.3
     run_for(20000);
     EXPECT_TRUE(peer->connected());
     EXPECT_EQ(status_of(open("")), 501);
@@ -113,10 +114,12 @@ TEST_F(websocket, carries_soap_calls_both_ways) {
     };
     open();
     const std::string with_id = "<w:MessageID>7</w:MessageID>";
-    EXPECT_TRUE(say(envelope(with_id, "<Double><n>21</n></Double>"))
-                    .ends_with("<soap:Header><wsa:RelatesTo>7</wsa:RelatesTo></soap:Header><soap:Body>"
-                               "<DoubleResult><n>42</n></DoubleResult></soap:Body></soap:Envelope>"));
-    for (const std::string& ignored : {envelope(with_id, "<None/>"), envelope("", "<Double/>"), "<"s})
+    EXPECT_TRUE(
+        say(envelope(with_id, "<Double><n>21</n></Double>"))
+            .ends_with("<soap:Header><wsa:RelatesTo>7</wsa:RelatesTo></soap:Header><soap:Body>"
+                       "<DoubleResult><n>42</n></DoubleResult></soap:Body></soap:Envelope>"));
+    for (const std::string& ignored :
+         {envelope(with_id, "<None/>"), envelope("", "<Double/>"), "<"s})
         EXPECT_EQ(say(ignored), "");
 
     soap_ws_session& session = *module->soap_ws_appl::sessions().first();
@@ -142,7 +145,8 @@ TEST_F(websocket, carries_json_calls_both_ways) {
 
     json_ws_session& session = *module->json_ws_appl::sessions().first();
     const std::string id = session.start(std::make_unique<json_question>(heard)).id();
-    EXPECT_EQ(peer->read(), frame(0x81, R"({"id":")" + id + R"(","type":"Ask","message":{"n":1}})"));
+    EXPECT_EQ(peer->read(),
+              frame(0x81, R"({"id":")" + id + R"(","type":"Ask","message":{"n":1}})"));
     say(R"({"relatesTo":")" + id + R"(","type":"R","message":{"a":"yes "}})");
     session.start(std::make_unique<json_question>(heard));
     peer->read();
