@@ -287,6 +287,25 @@ TEST_F(http_server, keeps_passwords_out_of_traces) {
     EXPECT_FALSE(str::contains(kernel.debug, "secret"));
 }
 
+TEST_F(http_server, refuses_connections_beyond_its_limit) {
+    std::list<memory_peer> others;
+    while (others.size() < 4096)
+        ASSERT_TRUE(others.emplace_back(pc).connect({box_addr, 80}));
+    EXPECT_FALSE(connect());
+    others.pop_back();
+    EXPECT_TRUE(connect());
+}
+
+TEST_F(http_server, asks_for_the_password_itself_behind_tls_when_the_service_needs_it) {
+    start_server("NET - NET CMD /no-basic");
+    commands->clear_passwords = true;
+    EXPECT_EQ(status_of(ask(request("GET /static.txt"))), 401);
+    connect(443);
+    EXPECT_EQ(status_of(ask(request("GET /static.txt"))), 200);
+    EXPECT_TRUE(ask(request("GET /static.txt", ""))
+                    .starts_with("HTTP/1.1 401 Unauthorized\r\nWWW-Authenticate: Basic"));
+}
+
 TEST_F(http_server, filters_addresses) {
     const struct {
         const char* list;
