@@ -4,6 +4,7 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/module/pbx_links.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/watch/services.h"
 #include "common/voip/channel_event.h"
 #include "common/voip/ph_event.h"
 #include "common/voip/voip_options.h"
@@ -58,8 +59,11 @@ void pbx_connector::on_event(serial* sender, event& e) {
     if (e.is<sig_event_accept_complete, sig_event_setup>())
         return;
 
-    if (packet_list* list = sig_facilities_of(e); list && !list->empty())
-        *list = event_to_packet(stack_.decode(*list));
+    if (packet_list* list = sig_facilities_of(e); list && !list->empty()) {
+        std::vector<event> facilities = stack_.decode(*list);
+        drop_watcher_claims(*this, facilities);
+        *list = event_to_packet(std::move(facilities));
+    }
     recv(std::move(e));
 }
 

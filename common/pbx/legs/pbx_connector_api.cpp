@@ -57,12 +57,13 @@ void pbx_connector_api::user_ends(pbx_user&) {
 }
 
 void pbx_connector_api::leave_user() {
-    if (!observing()) // it has none, or his observers are being told
+    if (!user_ || std::exchange(leaving_user_, true))
         return;
     stop_observing();
     set_counted(false);
     user_->calls().remove_leg(*this);
     user_ = nullptr;
+    leaving_user_ = false;
 }
 
 void pbx_connector_api::release(const cause_ie& cause) {

@@ -172,6 +172,7 @@ private:
     call_identifier conference_id_{};
     std::unique_ptr<sig_event_setup> held_setup_;
     std::unique_ptr<call_record> record_;
+    bool leaving_user_ = false; // his observers are being told
     bool counted_ = false;
     bool counted_busy_ = false;
     bool counted_alerting_ = false;

@@ -195,6 +195,7 @@ bool user_store::write(directory_write what) {
         busy.user = std::move(what.user);
     if (what.admin)
         busy.admin = std::move(what.admin);
+    busy.deleting = what.request.is<ldap_event_delete>();
     const bool always_read = what.answered && !what.request.is<ldap_event_add>();
     pending_[context] = {key, what.cn, std::move(what.answered), std::move(what.applied),
                          always_read};
@@ -205,6 +206,9 @@ bool user_store::write(directory_write what) {
 }
 
 void user_store::write_applied(const user_record& before, const user_record& record) {
+    if (const auto busy = busy_.find(key_of(record.guid, record.cn));
+        busy != busy_.end() && busy->second.deleting)
+        return; // or he would be made anew
     if (write({.request = ldap_event_tarv_add_replace{.dn = ldap_dn_of(record.cn),
                                                       .mods = record.write(&before)},
                .cn = record.cn,

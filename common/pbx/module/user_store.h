@@ -53,8 +53,9 @@ private:
         unsigned writes = 0;
         std::optional<user_record> user;
         std::optional<admin_record> admin;
-        bool stale = false;   // the PBX's object may differ from the entry even if the writes fail
-        bool deleted = false; // as the last notification said
+        bool stale = false;    // the PBX's object may differ from the entry even if the writes fail
+        bool deleted = false;  // as the last notification said
+        bool deleting = false; // by the last of the writes
     };
     struct pending_write {
         std::string key; // of its busy_entry

@@ -59,7 +59,10 @@ public:
     void await_answer(serial& session) { awaiting_ = &session; }
     serial_ref take_awaiting() { return std::exchange(awaiting_, {}); }
 
-    void refresh(pbx_user& user, registered_endpoint endpoint); // for the registrar
+    // For the registrar.
+    void refresh(pbx_user& user, registered_endpoint endpoint);
+    const std::optional<std::string>& proved_password() const { return proved_password_; }
+    void set_proved_password(std::string password) { proved_password_ = std::move(password); }
 
 private:
     const context_t reference_;
@@ -68,6 +71,7 @@ private:
     voip_interface* const interface_;
     const shared_signaling sig_;
     registered_endpoint endpoint_;
+    std::optional<std::string> proved_password_; // none when it has never been authenticated
     serial_ref awaiting_;
 };
 

@@ -48,12 +48,23 @@ void registrar::on_discovery(ras_event_discovery& e, voip_interface& interface) 
                                     .id = found.user->record().guid});
 }
 
+// A stack remembers that its endpoint once gave a password, but not which. The PBX's own may change
+// under a standby PBX, which learns of that by its copy of the directory.
+static bool proof_still_holds(const pbx_registration& known, const admission& found) {
+    const std::optional<std::string>& proved = known.proved_password();
+    return &known.user() == found.user &&
+           (!proved || *proved == found.password || found.user->is_reserved());
+}
+
 // There may have been no discovery, and what that found may have changed.
 void registrar::on_registration(ras_event_registration& e, voip_interface& interface) {
     const admission found = admission::of(pbx_, e.alias);
     pbx_registration* known = e.verify ? find_endpoint(e.refreshed, interface) : nullptr;
-    // The password that it once gave was not that of the user whom it would move to.
-    const bool authenticated = e.authenticated && (!known || &known->user() == found.user);
+    if (known) { // where it came from counts, not where it has asked to be called
+        e.addr = known->endpoint().addr;
+        e.port = known->endpoint().port;
+    }
+    const bool authenticated = e.authenticated && (!known || proof_still_holds(*known, found));
     const bool admitted = found.user && interface.sig() && (known || !e.verify) &&
                           (found.password.empty() || authenticated || e.addr == in_the_box) &&
                           pbx_.store().admin().access.admits(e.addr, authenticated);
@@ -77,6 +88,8 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
     pbx_registration& registration = known ? *known
                                            : make(pbx_registration::origin::endpoint, *found.user,
                                                   &interface, interface.sig(), endpoint);
+    if (authenticated)
+        registration.set_proved_password(found.password);
     // Before the observers hear of it: they may call it at once.
     interface.send_ras(ras_event_registration_confirm{.context = e.context,
                                                       .reference = registration.reference(),

@@ -132,6 +132,8 @@ route_result call_attempt::deflect(pbx_connector_api& dependent, const sig_party
     pbx_user* by = dependent.user();
     if (!by)
         return route_result::refused(cause_facility_rejected);
+    if (by != called_ && offer_.setup.hops) // or a fork's phones could pass it round for ever
+        --offer_.setup.hops;
     dependent.links().serve(nullptr); // it is released by who tells it the result
     const route_result result = by == called_
                                     ? divert(*by, target, kind)

@@ -43,6 +43,9 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, call_o
     if (!found)
         return route_result::refused(cause_unallocated_number);
 
+    if (found.by_domain)
+        return reach(*found.object, std::move(offer), on);
+
     const endpoint_addr& address = found.object->address();
     setup.cdpn = address.number;
     setup.cdpn.append(party_number(party_number::unknown, found.rest).if_digits());

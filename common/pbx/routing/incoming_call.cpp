@@ -62,6 +62,7 @@ static void describe_leg(pbx_connector_api& leg, const pbx_registration& from, c
     leg.marks().shown = offer.is_ordinary();
     leg.set_counted(offer.is_ordinary());
     name_caller(leg, offer);
+    drop_watcher_claims(leg, offer.facilities);
     note_parties(leg, setup);
     if (const pbx_connector_api* replaced = leg_to_replace(leg, offer))
         leg.parties().replaced_leg = replaced->id();

@@ -91,7 +91,8 @@ pbx_destination number_plan::find_name(const std::string& name) const {
     if (!object)
         object = users_.find_user_by_email(name);
     if (const size_t at = name.rfind('@'); !object && at != name.npos)
-        object = users_.find_domain(name.substr(at + 1));
+        if (pbx_user* slave = users_.find_domain(name.substr(at + 1)))
+            return {.result = outcome::found, .object = slave, .by_domain = true};
     if (!object || object->cn() == admin_cn || object == users_.find(built_in::unknown))
         return {};
     return {outcome::found, object};

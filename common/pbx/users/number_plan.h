@@ -15,6 +15,7 @@ struct pbx_destination {
     outcome result = outcome::unknown;
     pbx_user* object = nullptr; // when found
     std::string rest;           // the digits behind the object's number; only a gateway takes any
+    bool by_domain = false;     // the object is the PBX that knows the name
 
     explicit operator bool() const { return object; }
 };

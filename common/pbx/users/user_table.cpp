@@ -119,6 +119,8 @@ pbx_user& user_table::add(built_in which) {
                        .no_dev = true};
     if (which == built_in::unknown)
         record.settings.filter = "unknown";
+    if (which == built_in::master) // between PBXs, numbers count from the root
+        record.node = "root";
     pbx_user& user = add();
     built_in_[static_cast<size_t>(which)] = &user;
     user.update(std::move(record));

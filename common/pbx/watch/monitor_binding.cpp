@@ -67,7 +67,7 @@ pbx_monitor::target pbx_monitor::look_up() const {
     const pbx_destination found = pbx_.numbers().find(owner_->node(), wanted.number, wanted.name);
     if (!found || found.object->ending())
         return {};
-    if (!pbx_.peers().resolve_object(*found.object) && found.rest.empty())
+    if (!pbx_.peers().resolve_object(*found.object) && found.rest.empty() && !found.by_domain)
         return {.user = found.object};
     const pbx_pseudo_user* object = found.object->pseudo();
     return {.elsewhere = !request_.local_only && !(object && object->refuses_subscriptions())};

@@ -1,5 +1,6 @@
 #include "common/pbx/watch/services.h"
 
+#include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/users/number_plan.h"
@@ -47,6 +48,16 @@ bool take_service_call(pbx_api&, pbx_connector_api& leg, sig_event_setup& setup,
     else
         return false;
     return true;
+}
+
+void drop_watcher_claims(const pbx_connector_api& from, std::vector<event>& facilities) {
+    if (from.user() && from.pbx().peers().is_pbx(*from.user()))
+        return;
+    std::erase_if(facilities, [first = facilities.data()](const event& each) {
+        return each.is<fty_event_monitor_group>() ||
+               (&each != first &&
+                each.is<fty_event_presence_subscribe, fty_event_dialog_info_subscribe>());
+    });
 }
 
 } // namespace tarv_os

@@ -152,6 +152,10 @@ TEST(pbx_peers, a_slave_tells_its_master_where_it_is) {
     const pbx_address found = master.pbx().peers().location_address("north");
     EXPECT_EQ(lib_string("%a %s", found.addr, found.path), "192.0.2.2 PBX1");
     EXPECT_EQ(master.pbx().users().find_domain("north.example"), &master.user("north"));
+    master.add_phone("anna", "10").dial(pbx_phone::setup_to("nina@north.example"));
+    const fake_call_ptr abroad = master.phones().take_call(reference);
+    EXPECT_EQ(lib_string("%n", abroad->setup().cdpn) + abroad->setup().dest_email.utf8(),
+              "nina@north.example");
     master.stack().unregister(reference);
     EXPECT_EQ(master.pbx().users().find_domain("north.example"), nullptr);
 

@@ -299,6 +299,15 @@ TEST(pbx_users, lose_no_change_that_overlaps_another) {
     EXPECT_EQ(rig.pbx().users().find_user_by_cn("anna"), nullptr);
 }
 
+TEST(pbx_users, stay_deleted_whatever_they_change_meanwhile) {
+    pbx_rig rig;
+    rig.put_user("anna", "10");
+    rig.pbx().store().write({.request = ldap_event_delete{.dn = ldap_dn_of("anna")}, .cn = "anna"});
+    rig.user("anna").profiles().add_profile("work");
+    serial_queue_run();
+    EXPECT_EQ(rig.pbx().users().find_user_by_cn("anna"), nullptr);
+}
+
 TEST(pbx_users, forget_places_that_no_registration_keeps) {
     pbx_rig rig;
     rig.add_phone("north", "7", {"<pseudo type='loc'/>"});

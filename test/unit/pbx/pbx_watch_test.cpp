@@ -264,6 +264,21 @@ TEST(pbx_watching, asks_the_pbx_that_serves_the_target) {
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
 }
 
+TEST(pbx_watching, lends_no_phone_its_word_at_another_pbx) {
+    pbx_rig rig;
+    const pbx_phone anna = rig.add_phone("anna", "10");
+    const pbx_phone north = rig.add_phone("north", "7", {"<pseudo type='loc'/>"});
+    rig.put_entry("nina", {{"h323", "nina"}, {"e164", "70"}, {"loc", "north"}});
+    const fake_call_ptr here =
+        ask_for(anna, "70",
+                facility_list(fty_event_tarvelonics_pbx_control{}, fty_event_presence_subscribe{},
+                              fty_event_monitor_group{"board"}));
+    const fake_call_ptr there = north.call();
+    there->answer();
+    here->say_facility(fty_event_monitor_group{"board"});
+    EXPECT_EQ(there->heard(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_FACILITY");
+}
+
 TEST(pbx_chats, go_to_the_application_that_accepts) {
     pbx_rig rig;
     rig.put_user("anna", "10");

@@ -116,6 +116,9 @@ void sip_port::refile(sip_client& client) {
         file(by_handle_, std::to_string(client.registration_handle));
         file(by_aor_, caseless_key(client.aor));
         file(by_address_, lib_string("%H", client.remote().addr.bytes));
+        if (const ip_addr& source = client.registration.source().addr;
+            source != client.remote().addr)
+            file(by_address_, lib_string("%H", source.bytes));
     }
     if (!client.owns_its_address())
         return;
@@ -144,7 +147,7 @@ std::vector<sip_client*> sip_port::registered_at(const sip_socket_addr& at) cons
         return found;
     }
     for (sip_client& client : by_address_.find(lib_string("%H", at.addr.bytes)))
-        if (client.registered() && client.matches_addr(at))
+        if (client.registered() && (client.matches_addr(at) || client.registration.source() == at))
             found.push_back(&client);
     return found;
 }

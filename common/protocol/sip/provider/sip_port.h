@@ -64,7 +64,8 @@ public:
                                 const sip_signaling* only_at = nullptr) const;
     // The first so many that are registered under that address of record.
     std::vector<sip_client*> bindings_of(std::string_view aor, size_t most = SIZE_MAX) const;
-    std::vector<sip_client*> registered_at(const sip_socket_addr& at) const; // no address: all
+    // Those that are reached there or have registered from there; without an address all.
+    std::vector<sip_client*> registered_at(const sip_socket_addr& at) const;
 
     // ---- Calls that are bound to its endpoints: in the order of these, then outgoing, incoming
     // and control calls. Each enters and leaves by itself.

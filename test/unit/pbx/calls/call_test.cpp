@@ -154,7 +154,11 @@ TEST(pbx_call, removal_of_a_user_ends_his_calls) {
     office rig;
     const conversation talking = rig.connect(rig.anna, "20", rig.bob);
     const conversation ringing = rig.ring(rig.carol, "20", rig.bob);
+    const pbx_connector_api& outliving = rig.leg_of("bob");
+    ringing.called->slow = true;
     rig.delete_entry("bob");
+    EXPECT_EQ(outliving.user(), nullptr);
+    ringing.called->finish_release();
     EXPECT_TRUE(talking.caller->closed() && ringing.caller->closed());
 }
 

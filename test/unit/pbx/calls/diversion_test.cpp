@@ -130,6 +130,18 @@ TEST(pbx_diversion, phone_deflects_a_call_within_its_users_filter) {
     EXPECT_FALSE(rig.carol.call());
 }
 
+TEST(pbx_fork, phone_that_deflects_to_itself_runs_out_of_hops) {
+    office rig;
+    rig.put_user("bob", "20", {"<fork e164='30'/>"});
+    rig.anna.dial("20");
+    int rounds = 0;
+    for (fake_call_ptr again; rounds < 300 && (again = rig.carol.call()); ++rounds)
+        again->say_facility(
+            fty_event_diversion_callreroute{.called = {party_number::from_text("30")}});
+    EXPECT_LT(rounds, 64);
+    EXPECT_FALSE(rig.bob.call()->is_over());
+}
+
 TEST(pbx_fork, each_rings_after_its_delay) {
     const struct {
         const char* fork;

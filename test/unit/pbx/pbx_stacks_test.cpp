@@ -1,0 +1,226 @@
+// Registrations and calls with the real protocol stacks between the PBX and its peers.
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/module/pbx_links.h"
+#include "common/pbx/module/peer_systems.h"
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/routing/pickup.h"
+#include "common/pbx/routing/transfer.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_calls.h"
+#include "common/pbx/users/user_registrations.h"
+#include "common/pbx/users/user_table.h"
+#include "test/unit/protocol/sip/sip_peer.h"
+#include "test/unit/rig/h323_rig.h"
+#include "test/unit/rig/pbx_admin_client.h"
+
+#include <gtest/gtest.h>
+
+using namespace tarv_os;
+
+namespace {
+
+// The PBX is the device `b`, with both stacks. So has the device `a`, for phones.
+class pbx_stacks : public testing::Test, public h323_rig {
+protected:
+    pbx_stacks() {
+        box.pbx().interfaces().add(provider_in(*sip_of_pbx));
+        admin.command("<add><admin pwd='master'/></add>");
+        stranger.bind_datagrams(5060);
+        run_for(2 * ticks_per_second);
+    }
+
+    static voip_provider& provider_in(module_entity& stack) {
+        return *get_interface<voip_provider>(*stack.get_serial());
+    }
+    signaling_config account(voip_provider& stack, const char* name, const char* password) const {
+        return {.addr = b.addr,
+                .voip_type = voip_type::reg_endpoint,
+                .gk_id = "pbx.example",
+                .alias = h323_aliases(name),
+                .key = stack.protect_password(password),
+                .options = voip_option::send_facilities};
+    }
+    void put_anna(const char* command, const char* attributes) {
+        ASSERT_TRUE(str::contains(
+            admin.command(lib_string("<%s><user cn='Anna' h323='anna' e164='10' %s/></%s>", command,
+                                     attributes, command)),
+            "ok"));
+    }
+    void register_stranger(const char* name, const char* contact) {
+        stranger.send_to(
+            {b.addr, 5060},
+            lib_string("REGISTER sip:pbx.example SIP/2.0\r\n"
+                       "Via: SIP/2.0/UDP 192.0.2.66;branch=z9hG4bK%u\r\n"
+                       "From: <sip:%s@pbx.example>;tag=1\r\n"
+                       "To: <sip:%s@pbx.example>\r\nCall-ID: %s\r\nCSeq: 1 REGISTER\r\n"
+                       "Contact: <sip:%s@%s>\r\nContent-Length: 0\r\n\r\n",
+                       ++requests, name, name, contact, name, contact));
+    }
+    size_t phones_of_anna() const { return box.user("Anna").registrations().count(); }
+
+    memory_vars vars;
+    const std::unique_ptr<module_entity> sip_of_pbx =
+        start_module<module_entity>("sip", "SIP0", "0 B_TCP");
+    const std::unique_ptr<module_entity> sip_of_phones =
+        start_module<module_entity>("sip", "SIP1", "0 A_TCP");
+    started_pbx box{"PBX0", "/mode master /gk-id pbx.example", "", "B"};
+    pbx_admin_client admin{box};
+    memory_peer stranger{net.add_host("STRANGER", ip_addr::v4(192, 0, 2, 66))}; // speaks SIP
+    unsigned requests = 0;
+};
+
+TEST_F(pbx_stacks, a_new_password_puts_out_the_phones_that_know_the_old_one) {
+    put_anna("add", "pwd='old'");
+    a.add_line(account(a.provider(), "anna", "old"));
+    h323_line sip_phone(provider_in(*sip_of_phones),
+                        account(provider_in(*sip_of_phones), "anna", "old"));
+    sip_phone.listen();
+    run_for(3 * ticks_per_second);
+    put_anna("modify", "pwd='********' dn='Anna B.'");
+    EXPECT_EQ(phones_of_anna(), 2u);
+
+    put_anna("modify", "pwd='new'");
+    EXPECT_EQ(phones_of_anna(), 0u);
+    run_for(600 * ticks_per_second);
+    EXPECT_EQ(phones_of_anna(), 0u);
+    a.add_line(account(a.provider(), "anna", "new"));
+    EXPECT_EQ(phones_of_anna(), 1u);
+}
+
+TEST_F(pbx_stacks, no_contact_hides_a_sip_phone_from_a_first_password) {
+    put_anna("add", "");
+    for (const char* contact : {"192.0.2.66", "198.51.100.1", "[::1]"}) {
+        register_stranger("anna", contact);
+        put_anna("modify", "dn='asks it again'");
+        EXPECT_EQ(phones_of_anna(), 1u) << contact;
+        put_anna("modify", "pwd='hers'");
+        EXPECT_EQ(phones_of_anna(), 0u) << contact;
+        put_anna("modify", "pwd=''");
+    }
+}
+
+TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_one_is_unplugged) {
+    h323_box spare(net, "SPARE", ip_addr::v4(192, 0, 2, 3));
+    started_pbx standby("PBX1", "/mode standby /gk-id pbx.example /standby 192.0.2.2", "", "SPARE");
+    pbx_admin_client(standby).command("<add><admin pwd='master'/></add>");
+    standby.put_user("anna", "10");
+    put_anna("add", "");
+    run_for(60 * ticks_per_second);
+    ASSERT_TRUE(standby.pbx().peers().master_registered());
+
+    signaling_config both = account(a.provider(), "anna", "");
+    both.alt_gk = spare.addr;
+    a.add_line(both);
+    const auto phones_at_standby = [&] { return standby.user("anna").registrations().count(); };
+    EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(1ul, 0ul));
+
+    net.unplug(b.addr);
+    run_for(600 * ticks_per_second);
+    EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(0ul, 1ul));
+    net.plug_in(b.addr);
+    run_for(600 * ticks_per_second);
+    EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(1ul, 0ul));
+}
+
+// The call of an H.323 phone whose media end at that port.
+struct media_party {
+    app_call& call;
+    uint16_t port;
+    uint16_t sends_to = 0;
+
+    void follow() {
+        for (event& e : std::exchange(call.events, {})) {
+            const auto* news = e.as<sig_event_channels>();
+            if (const call_media* media = sig_media_of(e))
+                if (const channels told = channels::decode(media->channels); !told.coders.empty())
+                    sends_to = told.coders[0].port;
+            if (news && news->media.command == channels_command::proposal)
+                call.tell(sig_event_channels{.media = app_media(channels_command::select, port)});
+            if (news && news->media.command == channels_command::request)
+                call.tell(sig_event_channels{.media = app_media(channels_command::proposal, port)});
+        }
+    }
+};
+
+// Anna has called Bob, who hands her on. Both have H.323 phones.
+class pbx_stacks_transfer : public pbx_stacks {
+protected:
+    h323_line& add_phone(const char* name, const char* number) {
+        box.put_user(name, number);
+        return a.add_line(account(a.provider(), name, ""));
+    }
+    app_call& bob_answers() {
+        app_call& bob = bobs_phone.accept();
+        bob.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+        anna.follow();
+        EXPECT_EQ(anna.sends_to, 5000);
+        return bob;
+    }
+    void transfer_to(const char* number) {
+        app_call& bob = bob_answers();
+        sig_event_facility request;
+        request.facilities.add(
+            bobs_phone.sig()
+                .create_facility_entity(bob, 0, 0, "FTY", false)
+                ->encode(fty_event_ct_initiate{.rerouting = party_number::from_text(number)}));
+        bob.tell(std::move(request));
+    }
+
+    h323_line& bobs_phone = add_phone("bob", "20");
+    media_party anna{add_phone("anna", "10")
+                         .dial({.cdpn = party_number::from_text("20"),
+                                .media = app_media(channels_command::proposal, 4000)}),
+                     4000};
+};
+
+TEST_F(pbx_stacks_transfer, to_a_sip_phone_joins_the_media) {
+    box.put_user("carl", "30");
+    register_stranger("carl", "192.0.2.66");
+    transfer_to("30");
+    const sip_sent invite{stranger.take_datagrams().back().data.str()};
+    stranger.send_to({b.addr, 5060},
+                     sip_peer{.contact = "<sip:carl@192.0.2.66>"}.response(
+                         invite, 200, {.body = sdp_at("192.0.2.66", "m=audio 7000 RTP/AVP 8")}));
+    anna.follow();
+    EXPECT_EQ(anna.sends_to, 7000);
+    const sip_sent ack{stranger.take_datagrams().back().data.str()};
+    EXPECT_TRUE(str::contains(ack.body(), "m=audio 4000")) << ack.data;
+    EXPECT_TRUE(box.user("bob").calls().legs().empty());
+}
+
+TEST_F(pbx_stacks_transfer, to_an_h323_phone_joins_the_media) {
+    h323_line& carls_phone = add_phone("carl", "30");
+    transfer_to("30");
+    media_party carl{carls_phone.accept(), 7000};
+    carl.call.tell(sig_event_conn{.media = app_media(channels_command::select, carl.port)});
+    for (int turn = 0; turn < 3; ++turn) {
+        anna.follow();
+        carl.follow();
+    }
+    EXPECT_EQ(std::tuple(anna.sends_to, carl.sends_to), std::tuple(7000, 4000)) << wire();
+    EXPECT_TRUE(box.user("bob").calls().legs().empty());
+}
+
+TEST_F(pbx_stacks_transfer, by_park_and_pickup_leaves_no_music_playing) {
+    const auto music = start_module<modular>("dummysig", "MUSIC", "0 music");
+    box.pbx().links().tones = modman::find_interface<signaling>("MUSIC");
+    h323_line& carls_phone = add_phone("carl", "30");
+    bob_answers();
+    pbx_connector_api* parked = park(*box.user("bob").calls().legs().front(), box.user("carl"));
+    serial_queue_run();
+    anna.follow();
+    EXPECT_TRUE(parked->links().peer()->state().has(call_flag::hears_music));
+
+    ASSERT_TRUE(move_to_phones(*parked->links().peer(), box.user("carl"), {}));
+    serial_queue_run();
+    media_party carl{carls_phone.accept(), 7000};
+    carl.call.tell(sig_event_conn{.media = app_media(channels_command::select, carl.port)});
+    for (int turn = 0; turn < 3; ++turn) {
+        anna.follow();
+        carl.follow();
+    }
+    EXPECT_EQ(std::tuple(anna.sends_to, carl.sends_to), std::tuple(7000, 4000)) << wire();
+    EXPECT_EQ(box.pbx().legs().count(), 2u);
+}
+
+} // namespace
