@@ -22,6 +22,7 @@ bool ecm_receiver::on_rcp() {
 }
 
 void ecm_receiver::on_pps(byte_view information, ends what) {
+    rcp_received_ = 0; // some may have been lost
     if (information.size() < 4) {
         block_complete_ = false;
         return;

@@ -88,7 +88,8 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
         return;
 
     if (fax) {
-        if (peer_.admits_fax(arrival.from))
+        // Or anybody could divert the sound of a call, a protected one too, by way of its fax port.
+        if (carries_fax() ? peer_.admits_fax(arrival.from) : peer_.is_expected(arrival.from))
             t38_.receive(std::move(datagram));
     } else if (arrival.flow == media_flow::rtp) {
         on_rtp(arrival, std::move(datagram));

@@ -74,7 +74,7 @@ void rtp_dtmf_sender::timeout() {
 
 void rtp_dtmf_sender::finish() {
     if (timer_.running()) {
-        while (packets_sent_ < std::size(digit_packets))
+        while (packets_sent_ && packets_sent_ < std::size(digit_packets))
             send_packet();
         timer_.stop();
     }

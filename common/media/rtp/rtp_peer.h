@@ -16,6 +16,7 @@ public:
     // Whether a datagram from there is to be taken. Only the address is compared.
     bool admits_rtp(const media_port& source, uint32_t ssrc);
     bool admits_fax(const media_port& source);
+    bool is_expected(const media_port& source) const; // and nothing is learnt from it
 
     uint32_t ssrc = 0; // of the last packet that was taken
 
@@ -26,7 +27,6 @@ private:
         friend bool operator==(const source_id&, const source_id&) = default;
     };
 
-    bool is_expected(const media_port& source) const;
     bool count(const source_id& stranger);
 
     media_ports ports_;

@@ -183,6 +183,7 @@ private:
     uint32_t ppr_count_ = 0;
     t30_event last_command_ = input::null; // these two without their information
     t30_event last_post_message_ = input::null;
+    input last_page_end_ = input::null; // the command that was answered with MCF or RTN
 
     std::unique_ptr<g3_sender> pages_out_;
     std::unique_ptr<ecm_sender> blocks_out_;

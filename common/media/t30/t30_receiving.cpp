@@ -46,6 +46,8 @@ bool t30::on_f(const t30_event& e) {
         t2_.stop();
         return go(receive_facsimile);
     }
+    if (e.is(input::page_data) && pages_in_) // of a page whose training was lost
+        pages_in_->expect_page(terms_.resolution());
     if (e.is(input::dis, input::dtc)) {
         tries_ = 0;
         return take_dis(e);
@@ -119,6 +121,9 @@ bool t30::on_iii(const t30_event& e) {
         return go(node_f);
     if (!e.is(input::eom, input::mps, input::eop))
         return unexpected(e, node_b);
+    // Only a command that is repeated may come without a page.
+    if (std::exchange(last_page_end_, e.kind) != e.kind)
+        page_receiver().expect_page(terms_.resolution());
     const bool good = page_receiver().page_complete();
     say({good ? input::mcf : input::rtn});
     if (good && e.is(input::eop))

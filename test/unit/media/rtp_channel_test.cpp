@@ -1,4 +1,6 @@
+#include "common/media/rtp/rtp_security.h"
 #include "common/media/rtp/stun_server.h"
+#include "common/media/sctp/sctp_packet.h"
 #include "common/media/stun.h"
 #include "common/protocol/inet/dns_event.h"
 #include "test/unit/hex.h"
@@ -322,6 +324,18 @@ TEST(rtp_channel, learns_its_outside_address_from_a_stun_server) {
     EXPECT_TRUE(carl.own.t38.candidates == t38);
 }
 
+TEST(rtp_channel, goes_on_without_a_stun_server_whose_name_is_unknown) {
+    two_channels rig;
+    const media_device again(rig.net, "A2", anna_addr, "- - - DNS");
+    media_party carl;
+    carl.stun_setting = "stun.example";
+    carl.open({.addr = anna_addr});
+    rig.resolver->partner = dynamic_cast<serial*>(carl.channel());
+    rig.resolver->tell(dns_event_gethostbyname_result{.result = dns_result::nxdomain});
+    EXPECT_EQ(carl.alarms, "50007 DNS name of STUN server could not be resolved;");
+    EXPECT_EQ(carl.own.audio.candidates.size(), 1u);
+}
+
 TEST(rtp_channel, reads_the_setting_of_stun_servers) {
     const std::pair<const char*, const char*> cases[] = {
         {"", "[::]:0 [::]:0 "},
@@ -397,6 +411,85 @@ TEST(rtp_channel, follows_a_source_that_keeps_sending) {
     EXPECT_EQ(rig.bob->take_sound(), "145");
     rig.bob->say("here");
     EXPECT_EQ(rig.stranger.take_datagrams().size(), 1u);
+}
+
+TEST(rtp_channel, follows_a_source_at_its_fax_port_only_with_fax) {
+    for (const uint8_t type : {media_type::g711a, media_type::t38udp}) {
+        two_channels rig({.flags = no_ice_or_dtls, .t38 = true});
+        rig.bob->media_config({type, anna_addr, 5000});
+        for (int i = 0; i < 5; ++i)
+            rig.stranger.send_to({bob_addr, rig.bob->own.t38_port}, bytes("0000 01 06 0000"));
+        if (type == media_type::t38udp)
+            rig.bob->ph_fax_send(0x83, packet::empty_packet());
+        rig.bob->say("private");
+        EXPECT_EQ(rig.stranger.take_datagrams().size(), type == media_type::t38udp ? 1u : 0u);
+    }
+}
+
+TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
+    // It has no port for RTCP, and the test speaks SCTP for it.
+    struct browser final : serial, rtp_security_user {
+        explicit browser(two_channels& rig)
+            : serial("BROWSER"), rig(rig),
+              security(*this, *this, {},
+                       {.certificates = modman::find_interface<certificate_manager>("CERT-A"),
+                        .rsa = modman::find_serial("RSA")}),
+              port(rig.devices[0]->host.create_socket(socket_type::rtp, 0, *this, 0, "", false)) {}
+        ~browser() override {
+            send(rig.devices[0]->host, serial_event_close{port});
+            serial_queue_run();
+        }
+        void serial_event(serial*, event& e) override { security.rsa_event(e); }
+        void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+        void fingerprint_known(byte_view) override {}
+        void keys_agreed() override {}
+        void config_failed(media_failure) override {}
+        void dtls_deliver(packet data) override { got = data.str(); }
+        void dtls_send(media_flow flow, packet datagram) override {
+            if (flow == media_flow::rtp)
+                rig.net.deliver(
+                    {{stranger_addr, 7000}, {bob_addr, rig.bob->own.rtp_port}, datagram});
+        }
+        std::string listen() { // the last SCTP packet that comes
+            for (int tick = 0; tick < 10; ++tick) {
+                run_for(1);
+                for (const memory_datagram& d : rig.stranger.take_datagrams())
+                    security.receive({*port, media_flow::rtp, {d.from.addr, d.from.port}}, d.data);
+            }
+            return std::exchange(got, {});
+        }
+        std::string ask(uint32_t tag, const sctp_chunk& chunk) {
+            security.send_application_data(sctp_packet_of(tag, chunk));
+            return listen();
+        }
+        two_channels& rig;
+        rtp_security security;
+        socket* port;
+        std::string got;
+    };
+    two_channels rig({.flags = channels::no_ice});
+    browser peer(rig);
+    peer.security.initialize();
+    rig.bob->media_config({.media_type = media_type::data_channel,
+                           .addr = stranger_addr,
+                           .rtp_port = 7000,
+                           .peer_ice = rig.anna->own.audio,
+                           .ice_controlling = true});
+    peer.security.connect(false, rig.bob->own.audio.fingerprint.view());
+    peer.listen();
+
+    const std::string init_ack =
+        peer.ask(0, {sctp_chunk_type::init, 0, bytes("00000007 00010000 0001 0001 00000001")});
+    ASSERT_EQ(init_ack.size(), 264u);
+    uint32_t tag = 0;
+    byte_reader(std::string_view(init_ack).substr(16)).u32(tag);
+    EXPECT_TRUE(peer.ask(tag, {sctp_chunk_type::cookie_echo, 0, init_ack.substr(36)})
+                    .ends_with(bytes("0b000004")));
+    peer.ask(tag, {sctp_chunk_type::data, 3, bytes("00000001 0000 0000 00000035") + "Hello"});
+    EXPECT_EQ(rig.bob->take_sound(), "Hello");
+    rig.bob->say("Hello you!!!");
+    EXPECT_TRUE(peer.listen().ends_with("Hello you!!!"));
+    EXPECT_FALSE(str::contains(rig.on_the_wire(), "Hello"));
 }
 
 TEST(rtp_channel, drops_protected_packets_that_come_again) {

@@ -30,7 +30,8 @@ const std::string t38_tail =
     "a=T38FaxUdpEC:t38UDPRedundancy; ";
 const std::string key_x = times(10, "a2tr");
 const std::string key_y = times(10, "S0tL");
-const std::string md5 = "a=fingerprint:md5 00:01:02:03:04:05:06:07:08:09:0A:0B:0C:0D:0E:0F; ";
+const std::string md5_fingerprint =
+    "a=fingerprint:md5 00:01:02:03:04:05:06:07:08:09:0A:0B:0C:0D:0E:0F; ";
 const std::string two_components = "a=candidate:h 1 UDP 99 10.0.0.1 5004 typ host; "
                                    "a=candidate:h 2 UDP 98 10.0.0.1 5005 typ host; ";
 
@@ -95,7 +96,8 @@ TEST(sdp, reads_and_writes_back) {
          {.srtp_streams = 4},
          "m=audio 5004 RTP/AVP 8; " + c_line + audio_tail + "m=audio 5004 RTP/SAVP 8; " + c_line +
              audio_tail + "a=crypto:1 AES_CM_128_HMAC_SHA1_80 inline:" + key_x + "|2^31|1:4; "},
-        {"m=audio 5004 RTP/AVP 8; " + md5 + "a=crypto:1 AES_CM_128_HMAC_SHA1_80 inline:" + key_x,
+        {"m=audio 5004 RTP/AVP 8; " + md5_fingerprint +
+             "a=crypto:1 AES_CM_128_HMAC_SHA1_80 inline:" + key_x,
          "1 G711A/8 flags=2",
          {.no_sdes = true, .no_fingerprint = true},
          "m=audio 5004 RTP/AVP 8; " + c_line + audio_tail},
@@ -121,7 +123,7 @@ TEST(sdp, reads_and_writes_back) {
          "1 G711A/8",
          {.feedback_profile = true},
          "m=audio 5004 RTP/SAVPF 8; " + c_line + audio_tail +
-             "a=ice-ufrag:abcd; a=ice-pwd:secret; " + md5 + two_components},
+             "a=ice-ufrag:abcd; a=ice-pwd:secret; " + md5_fingerprint + two_components},
         {"a=ice-lite; a=ice-ufrag:abcd; m=audio 0 RTP/AVP 8; a=candidate:m 1 UDP 9 x.local 9 typ "
          "host; "
          "a=candidate:s 2 udp 4294967295 2001:db8::9 7 typ srflx raddr 10.0.0.1 rport 5 generation "
@@ -232,7 +234,7 @@ TEST(sdp, takes_a_description_cut_or_damaged_at_every_byte) {
         as_lines(head +
                  "a=ice-lite; m=audio 5004 RTP/SAVP 18 101; a=rtpmap:101 telephone-event/8000/1; "
                  "a=fmtp:18 annexb=yes; a=ptime:30; a=crypto:1 AES_CM_128_HMAC_SHA1_80 inline:" +
-                 key_x + "|2^20|1:4; a=ice-ufrag:abcd; " + md5 + two_components +
+                 key_x + "|2^20|1:4; a=ice-ufrag:abcd; " + md5_fingerprint + two_components +
                  "m=application 5012 DTLS/SCTP 5000; a=sctpmap:5000 webrtc-datachannel 16; ");
     for (size_t at = 0; at < whole.size(); ++at) {
         for (const char* instead : {"", " ", "(", ":", "\n", "\xff", "-99999999999"}) {

@@ -1,0 +1,140 @@
+// The paths of the procedure that a sound terminal on a sound line never takes.
+#include "common/media/t30/t30.h"
+#include "test/unit/media/fax/fax_pages.h"
+#include "test/unit/rig/stack_rig.h"
+
+#include <gtest/gtest.h>
+
+using namespace tarv_os;
+
+namespace {
+
+// The test is the far terminal, frame by frame.
+class t30_dialogue final : t30_user, fax_document {
+public:
+    explicit t30_dialogue(bool receives) : receives_(receives) {
+        procedure_.emplace(static_cast<t30_user&>(*this), static_cast<fax_document&>(*this), "T30",
+                           t30::role{receives, receives, true}, false);
+    }
+
+    // The frames that it sends before it next falls silent.
+    std::string answer() {
+        for (int tick = 0; tick < 1000 && (said_.empty() || !silent_ || quiet_ticks_ < 10); ++tick)
+            run_for(1), ++quiet_ticks_;
+        return std::exchange(said_, {});
+    }
+    std::string say(t30_input frame, const char* information = "",
+                    fax_field end = fax_field::hdlc_fcs_ok) {
+        procedure_->receive({fax_indicator::v21_preamble});
+        send_frame(frame, information, end);
+        procedure_->receive({fax_indicator::no_signal});
+        return answer();
+    }
+    void send_frame(t30_input frame, const char* information = "",
+                    fax_field end = fax_field::hdlc_fcs_ok) {
+        procedure_->receive(
+            {{end, fax_carrier::v21}, t30_frame_of(frame, receives_, bytes(information))});
+    }
+    void signal(fax_indicator what) { procedure_->receive({what}); }
+    void send_data(const std::string& data, fax_indicator start = training) {
+        signal(start);
+        procedure_->receive({{fax_field::t4_sig_end, fax_carrier::v17_14400}, packet(data)});
+        run_for(20);
+    }
+    std::string agree_on(const char* dcs) {
+        answer();
+        signal(fax_indicator::v21_preamble);
+        send_frame(t30_input::dcs, dcs);
+        send_data(std::string(2700, '\0'));
+        return answer();
+    }
+
+    static constexpr fax_indicator training = fax_indicator::v17_14400_short_training;
+    fax_report report;
+
+private:
+    void fax_send(fax_message message) override {
+        quiet_ticks_ = 0;
+        silent_ = message.control == fax_indicator::no_signal;
+        if (message.control == fax_control(fax_field::hdlc_data, fax_carrier::v21))
+            frame_ += message.data.str();
+        if (message.control != fax_control(fax_field::hdlc_fcs_ok, fax_carrier::v21))
+            return;
+        said_ += said_.empty() ? "" : " ";
+        said_ += t30_name(t30_frame::read(std::exchange(frame_, {})).event.kind);
+    }
+    void fax_progress(const fax_report& progress) override { report = progress; }
+    void fax_ended() override {}
+    piece read_document() override {
+        return {packet(sff_start + sff_page_of(test_page(3)) + sff_end), true};
+    }
+    void write_document(byte_view) override {}
+    void flush_document() override {}
+    std::string header_template() const override { return {}; }
+
+    stack_kernel kernel_;
+    running_time time_;
+    const bool receives_;
+    std::string frame_, said_;
+    bool silent_ = false;
+    int quiet_ticks_ = 0;
+    std::optional<t30> procedure_;
+};
+
+} // namespace
+
+TEST(t30, confirms_a_page_again_but_none_that_it_has_missed) {
+    using enum t30_input;
+    const std::string page = bytes("0001 4d9a80 0001 4d9a80 001001 001001 001001");
+    t30_dialogue fax(true);
+    EXPECT_EQ(fax.agree_on("00461e"), "CFR");
+    fax.send_data(page);
+    EXPECT_EQ(fax.say(mps, "", fax_field::hdlc_fcs_bad), "CRP");
+    EXPECT_EQ(fax.say(mps), "MCF");
+    EXPECT_EQ(fax.say(mps), "MCF");
+    fax.send_data(page, fax_indicator::no_signal); // its training is lost
+    EXPECT_EQ(fax.say(mps), "RTN");
+    fax.send_data(page);
+    EXPECT_EQ(fax.say(mps), "MCF");
+    EXPECT_EQ(fax.say(eop), "RTN"); // all of it is lost
+
+    fax.send_data(page);
+    EXPECT_EQ(fax.say(eom), "MCF");
+    EXPECT_EQ(fax.answer(), "NSF DIS");
+    fax.say(dcn);
+    EXPECT_EQ(fax.report.status, fax_status::completed);
+    EXPECT_EQ(fax.report.pages, 3u);
+}
+
+TEST(t30, counts_the_ends_of_each_transmission_of_a_block_anew) {
+    using enum t30_input;
+    t30_dialogue fax(true);
+    EXPECT_EQ(fax.agree_on("00461f20"), "CFR");
+    for (const int ends : {2, 3}) { // and its only frame is lost both times
+        fax.signal(fax.training);
+        for (int i = 0; i < ends; ++i)
+            fax.send_frame(rcp);
+        fax.signal(fax_indicator::no_signal);
+        EXPECT_EQ(fax.say(pps_eop, "000000"), "PPR");
+    }
+}
+
+TEST(t30, asks_a_busy_receiver_for_a_minute) {
+    using enum t30_input;
+    for (const int busy : {2, 100}) {
+        t30_dialogue fax(false);
+        EXPECT_EQ(fax.say(dis, "00765f20"), "DCS");
+        EXPECT_EQ(fax.say(cfr), "PPS-EOP");
+        EXPECT_EQ(fax.say(crp), "PPS-EOP");
+        int asked = 0;
+        while (asked < busy && fax.say(rnr) == "RR")
+            ++asked;
+        if (busy == 2) {
+            EXPECT_EQ(fax.say(mcf), "DCN");
+            EXPECT_EQ(fax.report.status, fax_status::completed);
+        } else {
+            EXPECT_NEAR(asked, 45, 10);
+            EXPECT_EQ(fax.report.description, "remote not ready");
+        }
+    }
+}
