@@ -33,6 +33,7 @@ bool is_open_for_changes(pbx_api& pbx) {
 
 namespace {
 
+constexpr const char* invalid_cn = "Invalid CN";
 constexpr const char* invalid_guid = "Invalid GUID";
 constexpr const char* reserved_name = "cn is reserved Name";
 constexpr const char* insufficient_rights = "Unsufficient rights";
@@ -88,6 +89,8 @@ private:
 const char* modification::prepare(const admin_rights& rights) {
     if (const char* error = find_object())
         return error;
+    if (before_ && pbx_.store().is_being_deleted(before_->cn))
+        return found_by_ == found_by::cn ? invalid_cn : invalid_guid;
     if (before_)
         record_ = *before_;
     update_.apply_to(record_, inherited_settings(record_, finder_of(pbx_.templates())));
@@ -115,7 +118,7 @@ const char* modification::find_object() {
         found_by_ = found_by::cn;
         own_cn_ = update_.cn.value_or("");
         before_ = pbx_.store().latest(own_cn_);
-        return !before_ && text[0] == '*' && update_.cn ? "Invalid CN" : nullptr;
+        return !before_ && text[0] == '*' && update_.cn ? invalid_cn : nullptr;
     }
     if (!text.empty())
         found_by_ = found_by::guid;

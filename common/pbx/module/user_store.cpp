@@ -184,6 +184,11 @@ const admin_record& user_store::latest_admin() const {
     return busy != busy_.end() && busy->second.admin ? *busy->second.admin : admin_;
 }
 
+bool user_store::is_being_deleted(const std::string& cn) const {
+    const auto busy = busy_.find(cn);
+    return busy != busy_.end() && busy->second.deleting;
+}
+
 bool user_store::write(directory_write what) {
     if (!connected())
         return false;
@@ -206,9 +211,8 @@ bool user_store::write(directory_write what) {
 }
 
 void user_store::write_applied(const user_record& before, const user_record& record) {
-    if (const auto busy = busy_.find(key_of(record.guid, record.cn));
-        busy != busy_.end() && busy->second.deleting)
-        return; // or he would be made anew
+    if (is_being_deleted(record.cn))
+        return;
     if (write({.request = ldap_event_tarv_add_replace{.dn = ldap_dn_of(record.cn),
                                                       .mods = record.write(&before)},
                .cn = record.cn,

@@ -43,6 +43,7 @@ public:
     // What the next change builds on: while writes are under way the record that was written last.
     const user_record& latest(const pbx_user& user) const;
     const user_record* latest(std::string_view cn) const; // of who has or gets the name; or null
+    bool is_being_deleted(const std::string& cn) const;   // a change would make the entry anew
     const admin_record& latest_admin() const;
     const admin_record& admin() const { return admin_; } // in force, with the access lists
 

@@ -252,6 +252,7 @@ TEST_F(pbx_admin, a_bad_change_gets_its_reason_and_changes_nothing) {
     EXPECT_STREQ(object_delete(pbx(), nullptr, user("_ADMIN_").record().guid),
                  "cn is reserved Name");
     EXPECT_EQ(object_delete(pbx(), &limited, anna), nullptr);
+    EXPECT_STREQ(object_modify(pbx(), nullptr, {.object = anna, .text = "back"}), "Invalid GUID");
     serial_queue_run();
     EXPECT_EQ(limited.heard, "+");
     EXPECT_STREQ(object_delete(pbx(), &limited, anna), "Invalid GUID");
