@@ -10,7 +10,6 @@ constexpr int32_t longest_rto = 150;
 constexpr int32_t longest_retransmission_wait = 1000;
 constexpr int most_retransmissions = 4;
 constexpr int32_t longest_persist_wait = 3000;
-constexpr int most_unanswered_probes = 15;
 constexpr uint32_t stopwatch_ticks = 100000;
 
 void tcp_sender::open(tcp_seq iss, int mtu) {
@@ -150,8 +149,11 @@ void tcp_sender::send_new() {
 }
 
 // The peer's window is closed. An old sequence number makes it answer, in case its update was lost.
+// One that answers may keep it closed for ever (RFC 1122, section 4.2.2.17). Once the wait is at
+// its longest, silence counts like that after a retransmission, or the user would never hear.
 void tcp_sender::persist(bool on_timer) {
-    if (on_timer && ++unanswered_probes_ > most_unanswered_probes)
+    if (on_timer && persist_timeout_ == longest_persist_wait &&
+        ++unanswered_probes_ > most_retransmissions)
         return link_.peer_is_lost();
     if (on_timer && buffered())
         link_.transmit_ack(snd_una_ - 1);

@@ -172,20 +172,16 @@ TEST_F(ip6_stack, what_a_router_advertises_lasts_as_long_as_it_says) {
     EXPECT_TRUE(str::contains(sent_on(eth0), "rs=()"));
 }
 
-TEST_F(ip6_stack, a_flood_of_advertisements_does_not_pile_up) {
+TEST_F(ip6_stack, a_flood_of_advertisements_shuts_no_router_out_and_passes) {
     start_ip6("");
-    const auto advertise_net = [&](int number) {
-        const ip_addr prefix = addr_of(lib_string("2001:db8:%x::", number).c_str());
-        advertise(30, {{prefix, 64, true, true}});
-    };
-    for (int number = 0; number < 1000; ++number)
-        advertise_net(number);
-    EXPECT_TRUE(mem_client_count_is("ip6_laddr", 4 + 148));
-    for (int twice = 0; twice < 2; ++twice) {
-        run_for(20 * ticks_per_second);
-        advertise_net(0);
-    }
-    EXPECT_TRUE(shows(" route dump", " ::/0 > if=1 gw=fe80::9"));
+    for (int number = 0; number < 200; ++number)
+        advertise(30,
+                  {{addr_of(lib_string("2001:db8:%x::", number).c_str()), 64, true, true, {5, 9}}});
+    advertise(30, {{addr_of("2001:db8:ffff::"), 64, true, true}});
+    run_for(12 * ticks_per_second);
+    EXPECT_TRUE(shows(" route dump", " 2001:db8:ffff::/64 > if=1"));
+    EXPECT_FALSE(shows(" route dump", " 2001:db8:1:"));
+    EXPECT_TRUE(mem_client_count_is("ip6_laddr", 4 + 1));
 }
 
 TEST_F(ip6_stack, routes_between_two_links) {

@@ -97,11 +97,18 @@ TEST_F(ip_transport, a_user_hears_when_a_closed_window_has_kept_its_data) {
         EXPECT_EQ(
             segments(),
             ". seq 1001 ack 5001 len 0, . seq 1000 ack 5001 len 0, . seq 1000 ack 5001 len 0");
+        own.forget();
+        for (int minute = 0; minute < 20; ++minute) { // as long as it answers, the peer may wait
+            run_for(60 * ticks_per_second);
+            meet_peer();
+            segment({.seq = {5001}, .ack_seq = {1001}, .ack = true});
+        }
+        EXPECT_EQ(own.heard(), "");
         if (closes) {
             segment({.seq = {5001}, .ack_seq = {1001}, .fin = true, .ack = true});
             own.tell(socket_event_shutdown{});
         }
-        run_for((closes ? 120 : 700) * ticks_per_second);
+        run_for((closes ? 120 : 300) * ticks_per_second);
         EXPECT_EQ(own.last<socket_event_shutdown>().error, socket_event_shutdown::lost);
         meet_peer();
     }

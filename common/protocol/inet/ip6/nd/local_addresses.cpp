@@ -80,11 +80,6 @@ bool local_addresses::has_link_local() const {
     return entry && entry->now == ip6_laddr::state::preferred;
 }
 
-size_t local_addresses::count_advertised() const {
-    return std::ranges::count_if(
-        entries_, [](const auto& entry) { return entry->flags & ip6_laddr::advertised; });
-}
-
 std::optional<ip_addr> local_addresses::select_source(const ip_addr& dst) const {
     ip6_source_choice choice(dst);
     for (const auto& entry : entries_)

@@ -55,7 +55,6 @@ public:
     bool has(const ip_addr& address) const { return find(address); }
     bool is_tentative(const ip_addr& address) const;
     bool has_link_local() const; // one that is preferred
-    size_t count_advertised() const;
     const ip_addr& in_slot(int slot) const { return slots_.at(slot); }
     std::optional<ip_addr> select_source(const ip_addr& dst) const;
 

@@ -92,8 +92,6 @@ void routers::on_advertisement(const ip_addr& from, const nd_message& message, n
         IP6_TRACE("ip6:rcv ..nd =%i. %s", i, message.prefixes[i].str());
     neighbours_.learn(from, message.source_mac, now);
     last_solicitation_.reset();
-    if (!has_room_for(from, message))
-        return debug::printf("ip6:rcv ignoring router advertisment from %a", from);
     remember(from, message, now);
 
     if (keep_route({.gateway = from}, message.router_lifetime, now))
@@ -104,25 +102,6 @@ void routers::on_advertisement(const ip_addr& from, const nd_message& message, n
     take_parameters(message);
     for (const nd_prefix& prefix : message.prefixes)
         take_prefix(prefix, now);
-}
-
-// Forged advertisements could bring addresses and routes without end, and for ever. The interface
-// keeps no more of them than the routers that it remembers could have brought; what it has is still
-// renewed.
-bool routers::has_room_for(const ip_addr& from, const nd_message& message) {
-    ip6_routes& table = link_.stack.routes();
-    const size_t learned =
-        addresses_.count_advertised() + std::ranges::count_if(table.all(), [&](const ip6_route* r) {
-            return r->if_num == link_.index && r->flags & ip6_route_flag::advertised;
-        });
-    const auto is_known = [&](const nd_prefix& p) {
-        return (!p.on_link || table.find({p.prefix, p.length, {}, link_.index})) &&
-               (!p.autonomous || addresses_.has(ip6_with_interface_id(p.prefix, link_.mac())));
-    };
-    return learned < most_routers * (1 + 2 * most_advertised_prefixes) ||
-           !message.router_lifetime ||
-           (table.find({.gateway = from, .if_num = link_.index}) &&
-            std::ranges::all_of(message.prefixes, is_known));
 }
 
 void routers::remember(const ip_addr& router, const nd_message& message, nd_moment& now) {

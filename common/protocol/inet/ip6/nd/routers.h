@@ -35,7 +35,6 @@ private:
     void solicit(nd_moment& now);
     void advertise(nd_moment& now);
 
-    bool has_room_for(const ip_addr& from, const nd_message& message);
     void remember(const ip_addr& router, const nd_message& message, nd_moment& now);
     bool keep_route(ip6_route route, uint32_t lifetime, nd_moment& now); // true when it is new
     void take_parameters(const nd_message& message);
