@@ -16,7 +16,7 @@ void h323_ras::on(const ras::admission_request& arq, const received& in) {
     if (!client->signaling)
         client->send(in.message.number,
                      ras::admission_reject{ras::admission_reject::caller_not_registered});
-    else if (client->path.connection || admitted_.add(arq.call.call_id, client->number))
+    else if (client->path.connection || admitted_.add(arq.call, client->number))
         client->send(in.message.number,
                      ras::admission_confirm{arq.bandwidth, client->gatekeeper_call_address()});
 }

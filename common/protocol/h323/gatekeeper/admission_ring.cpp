@@ -4,7 +4,10 @@
 
 namespace tarv_os {
 
-bool admission_ring::add(const guid& call_id, context_t client) {
+// Whoever shows the call identifier in a SETUP is taken for the client, and the other end of a call
+// knows it too. So no slot may wait for a SETUP that its client will never send: not that of an
+// answer, nor a second one for a repeated request.
+bool admission_ring::add(const ras::call_names& call, context_t client) {
     constexpr size_t capacity = 32;
     constexpr uint32_t one_second = 8000;
     const uint32_t now = kernel::get_timestamp();
@@ -13,7 +16,11 @@ bool admission_ring::add(const guid& call_id, context_t client) {
             return false;
         slots_.pop_front();
     }
-    slots_.push_back({call_id, client, now});
+    for (slot& each : slots_)
+        if (each.client == client && each.call_id == call.call_id &&
+            each.reference == call.reference)
+            each.client = 0;
+    slots_.push_back({call.call_id, call.reference, call.answered ? 0 : client, now});
     return true;
 }
 

@@ -84,7 +84,7 @@ void h323_ras::on(const ras::vendor_message& message, const received& in) {
     const auto identifier = vendor_channel::take_identifier(rest);
     h323_ras_client* client = identifier ? clients_.find(*identifier) : nullptr;
     if (!client || client->path.remote != in.path.remote ||
-        !in.message.proves(client->login.password))
+        client->path.connection != in.path.connection || !in.message.proves(client->login.password))
         return;
     client->seen_alive |= vendor_channel::is_acknowledgement(rest.left());
     client->vendor().receive(in.message.number, rest.left());

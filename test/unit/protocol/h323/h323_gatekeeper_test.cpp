@@ -1,5 +1,6 @@
 // The gatekeeper with endpoints that the test plays, and with several users.
 #include "common/protocol/h323/ras/vendor_block.h"
+#include "common/protocol/h323/ras/vendor_channel.h"
 #include "test/unit/protocol/h323/h323_stories.h"
 
 using namespace tarv_os;
@@ -229,6 +230,36 @@ TEST_F(h323_gatekeeper, nobody_speaks_for_a_registered_endpoint) {
     EXPECT_EQ(wire(), "RRQ RCF");
     EXPECT_EQ(neighbour.take().number, 4);
     EXPECT_TRUE(kernel.debug.ends_with("find_client port mismatch 2000 2001\nfix port\n"));
+}
+
+TEST_F(h323_gatekeeper, the_other_end_of_a_call_cannot_call_on_its_admission) {
+    phone.send(1, phone.rrq("anna"));
+    const auto admit = [&](uint8_t call, uint16_t reference, bool answered) {
+        phone.send(2, ras::admission_request{{{u"00000001"}, reference, {}, {call}, answered}});
+        EXPECT_TRUE(wire().ends_with("ACF"));
+    };
+    admit(1, 10, true);
+    admit(2, 11, false);
+    admit(2, 11, false); // its confirm was lost
+    admit(3, 12, false);
+    admit(3, 13, false); // two branches of one call
+
+    h323_line& caller = a.add_line({.addr = b.addr});
+    for (const auto& [call, reference] : {std::pair(1, 0u), {2, 1u}, {2, 0u}, {3, 1u}, {3, 1u}}) {
+        sig_event_setup setup = voice_to("1");
+        setup.call_id = {static_cast<uint8_t>(call)};
+        caller.dial(setup, with_channel::no);
+        EXPECT_EQ(office.offer().reference, reference) << call;
+    }
+}
+
+TEST_F(h323_gatekeeper, a_datagram_does_not_speak_for_an_endpoint_on_a_connection) {
+    a.add_line(anna("", voip_option::ras_over_h225 | voip_option::h225_tls));
+    ras_peer forger(a.tcp, first.last<ras_event_registration>().port, gatekeeper);
+    wire();
+    forger.send(1, ras::vendor_message{vendor_channel::with_identifier(
+                       u"00000001", packet(std::string_view("\3\1order")))});
+    EXPECT_EQ(office.heard(), "");
 }
 
 TEST_F(h323_gatekeeper, a_password_proves_only_what_it_was_given_for) {

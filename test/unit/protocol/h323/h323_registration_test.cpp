@@ -114,6 +114,16 @@ TEST_F(h323_registration, over_a_connection_that_all_calls_share) {
     EXPECT_EQ(own.offer().reference, 2u);
 }
 
+TEST_F(h323_registration, one_behind_a_nat_is_called_through_the_connection_that_it_has_made) {
+    h323_line& phone = a.create_line(anna(anna_key));
+    a.provider().set_signaling_address(phone.sig(), ip_addr::v4(198, 51, 100, 7));
+    phone.listen();
+    EXPECT_TRUE(phone.last<ras_event_registration_up>().keep_connection);
+    call_both_ways(phone);
+    EXPECT_EQ(connections_in_use, 1);
+    EXPECT_TRUE(mem_client_count_is("h323_socket", 2)); // it outlasts its calls
+}
+
 TEST_F(h323_registration, a_call_signs_its_whole_messages) {
     h323_line& phone = a.add_line(anna(anna_key));
     packet sent;
