@@ -148,6 +148,7 @@ public:
 
 // ---- Facility lists
 
+std::vector<event> event_list(event only);
 packet event_to_packet(event facility); // of sort key facility_event_key
 packet_list event_to_packet(std::vector<event> facilities);
 event fty_packet_get_event(const packet& p); // a copy; none of another packet

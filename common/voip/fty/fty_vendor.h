@@ -94,6 +94,21 @@ struct fty_event_tarvelonics_waiting_call {
     void trace(trace_text& out) const;
 };
 
+// The kinds of the facility.
+namespace remotecc_facility {
+enum : uint32_t {
+    play_tone,
+    initiate_call,
+    soft_key,
+    hold_retrieve,
+    hold_reversion,
+    data_passthrough,
+    status_line,
+    forward_all,
+    hunt_group_login,
+};
+} // namespace remotecc_facility
+
 struct fty_event_cisco_remotecc_request {
     static constexpr event_type type{0xf78, "FTY_CISCO_REMOTECC_REQUEST"};
     uint32_t kind = 0;

@@ -10,21 +10,6 @@
 
 namespace tarv_os {
 
-// The kinds of the facility.
-namespace remotecc_facility {
-enum : uint32_t {
-    play_tone,
-    initiate_call,
-    soft_key,
-    hold_retrieve,
-    hold_reversion,
-    data_passthrough,
-    status_line,
-    forward_all,
-    hunt_group_login,
-};
-} // namespace remotecc_facility
-
 // ---- Requests that come in
 
 // None for a kind that the call layer doesn't know.

@@ -1,0 +1,197 @@
+// What a call does with the events of the network's side.
+#include "common/lib/str.h"
+#include "common/relay/feature_codes/dtmffty_ep.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+void dtmffty_call::peer_event(event e) {
+    if (!endpoint_)
+        return;
+    bool taken = true;
+    const auto* const conn = e.as<sig_event_conn>();
+    switch (state_) {
+    case purpose::ordinary:
+    case purpose::recall:
+    case purpose::service_uri:
+        taken = peer_event_in_call(e);
+        break;
+    case purpose::holding_digits:
+        taken = peer_event_while_holding(e);
+        break;
+    case purpose::being_parked:
+        taken = peer_event_while_parked(e);
+        break;
+    case purpose::completion_request:
+        peer_event_for_completion(e);
+        break;
+    case purpose::forwarding_change:
+    case purpose::forwarding_query:
+    case purpose::mwi_query:
+        if (!conn)
+            break;
+        if (state_ == purpose::mwi_query)
+            endpoint_->mwi_results(decode_network_facility(conn->facilities));
+        else
+            endpoint_->cf_results(*this, decode_network_facility(conn->facilities));
+        to_network(sig_event_rel{});
+        break;
+    case purpose::pickup:
+    case purpose::interception:
+    case purpose::softkey:
+        break;
+    }
+    if (!taken)
+        to_user(std::move(e));
+}
+
+void dtmffty_call::mark_dial_tone(sig_event_setup_ack& ack) {
+    if (endpoint_->special_dial_tone())
+        ack.signal = {static_cast<uint8_t>(feature_signal::special_dial)};
+}
+
+// By SIG_DISC or SIG_REL.
+void dtmffty_call::network_clears(const event& e) {
+    const auto* disc = e.as<sig_event_disc>();
+    connected_ = false;
+    progress_ = disc ? progress::cleared : progress::released;
+    stop_waiting();
+    no_reply_.stop();
+    if (disc && !disc->in_band_info)
+        to_network(sig_event_rel{});
+}
+
+bool dtmffty_call::peer_event_in_call(event& e) {
+    dtmffty_ep& user = *endpoint_;
+    if (auto* ack = e.as<sig_event_setup_ack>()) {
+        mark_dial_tone(*ack);
+    } else if (e.is<sig_event_call_proc>()) {
+        progress_ = progress::proceeding;
+    } else if (e.is<sig_event_alert>()) {
+        convert_for_user(e);
+        progress_ = progress::alerting;
+        if (state_ == purpose::recall)
+            play(feature_signal::ringback);
+    } else if (const auto* conn = e.as<sig_event_conn>()) {
+        user.registration_text(conn->display.empty() ? text()
+                                                     : byte_view(conn->display).characters());
+        convert_for_user(e);
+        progress_ = progress::connected;
+        if (state_ == purpose::recall) {
+            play(feature_signal::off);
+            state_ = purpose::ordinary;
+        }
+        on_connected();
+        no_reply_.stop();
+    } else if (e.is<sig_event_disc>()) {
+        network_clears(e);
+    } else if (auto* rel = e.as<sig_event_rel>()) {
+        network_clears(e);
+        if (!rel->display.empty())
+            user.show_diversion_message(byte_view(rel->display).characters());
+        if (state_ != purpose::service_uri) { // he hears why, and may ask for completion
+            to_user(sig_event_disc{.cause = rel->cause});
+            return true;
+        }
+        rel->cause = cause_ie::of(cause_answered_elsewhere);
+    } else if (auto* facility = e.as<sig_event_facility>()) {
+        if (user.converts_facilities_ && user.cfg().remotecc())
+            return remote_control_facility(*facility);
+        convert_for_user(e);
+    }
+    return false;
+}
+
+// The user goes on dialling, whatever becomes of the network's side.
+bool dtmffty_call::peer_event_while_holding(event& e) {
+    if (auto* ack = e.as<sig_event_setup_ack>())
+        mark_dial_tone(*ack);
+    else if (e.is<sig_event_conn>())
+        progress_ = progress::connected;
+    else if (e.is<sig_event_disc, sig_event_rel>())
+        network_clears(e);
+    return !e.is<sig_event_channels, sig_event_setup_ack, sig_event_conn>();
+}
+
+bool dtmffty_call::peer_event_while_parked(event& e) {
+    auto* const facility = e.as<sig_event_facility>();
+    if (!facility)
+        return false;
+    const std::vector<event> told = decode_network_facility(facility->facilities);
+    if (endpoint_->converts_facilities_ && endpoint_->cfg().remotecc() &&
+        remote_control_facility(*facility))
+        return true;
+    dtmffty_call* const asking = partner_;
+    if (asking && std::ranges::any_of(told, &event::is<fty_event_cp_park_result>)) {
+        asking->play(feature_signal::congestion);
+        unlink();
+        state_ = purpose::ordinary;
+    }
+    return asking;
+}
+
+void dtmffty_call::peer_event_for_completion(event& e) {
+    constexpr uint32_t longest_wait = 3600 * ticks_per_second;
+    dtmffty_ep& user = *endpoint_;
+    if (e.is<sig_event_conn>()) {
+        guard_.start(longest_wait);
+        if (partner_)
+            partner_->play(feature_signal::confirm);
+    }
+    const auto* facility = e.as<sig_event_facility>();
+    if (!facility)
+        return;
+    bool is_free = false;
+    for (const event& told : decode_network_facility(facility->facilities)) {
+        const auto* seen = user.local_forwarding_ ? told.as<fty_event_presence_notify>() : nullptr;
+        if (seen && seen->activity == presence::on_the_phone)
+            awaits_activity_ = false;
+        else if (seen)
+            is_free |= !awaits_activity_;
+        else
+            is_free |= !user.local_forwarding_ && told.is<fty_event_cc_exec_possible>();
+    }
+    if (!is_free)
+        return;
+    if (!user.completion_target_)
+        user.completion_target_ = dialled_;
+    to_network(sig_event_rel{});
+    user.cc_exec_check();
+}
+
+static feature_signal signal_of_tone(const text& name) {
+    using enum feature_signal;
+    static constexpr std::pair<const char*, feature_signal> tones[] = {
+        {"DtLineBusyTone", busy},   {"DtZip", zip}, {"DtZipZip", zip}, {"DtOutsideDialTone", dial},
+        {"DtReorderTone", reorder},
+    };
+    for (const auto& [known, signal] : tones)
+        if (name == known)
+            return signal;
+    return off;
+}
+
+// Tones and texts that the network wants the user to get. Without any, the facilities are
+// converted.
+bool dtmffty_call::remote_control_facility(sig_event_facility& facility) {
+    constexpr size_t max_text = 127;
+    const std::vector<event> told = decode_network_facility(facility.facilities);
+    bool obeyed = false;
+    for (const event& e : told) {
+        const auto* request = e.as<fty_event_cisco_remotecc_request>();
+        if (request && request->kind == remotecc_facility::play_tone &&
+            (request->text2 == "user" || request->text2 == "all")) {
+            play(signal_of_tone(request->text1));
+            obeyed = true;
+        } else if (request && request->kind == remotecc_facility::status_line) {
+            display_ = octets(byte_view(str::copy_utf8(request->text2, max_text)));
+            to_user(sig_event_info{.display = display_});
+            obeyed = true;
+        }
+    }
+    if (!obeyed)
+        facility.facilities = encode_user_facility(told);
+    return obeyed;
+}
+
+} // namespace tarv_os

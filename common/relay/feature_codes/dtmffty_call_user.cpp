@@ -1,0 +1,179 @@
+// What a call does with the events of the user's side.
+#include "common/lib/str.h"
+#include "common/relay/feature_codes/dtmffty_ep.h"
+#include "common/voip/fty_event.h"
+#include "common/voip/signaling.h"
+
+namespace tarv_os {
+
+static std::string_view keys_of(const sig_event_info& info) {
+    return byte_view(info.keypad).characters();
+}
+
+void dtmffty_call::user_event(event e) {
+    if (!endpoint_)
+        return;
+    auto* const info = e.as<sig_event_info>();
+    if (e.is<sig_event_facility>()) {
+        convert_for_network(e);
+    } else if (state_ == purpose::holding_digits && info) {
+        return collect_digits(*info);
+    } else if (state_ == purpose::recall) {
+        if (user_event_in_recall(e))
+            return;
+    } else if (state_ == purpose::ordinary || state_ == purpose::service_uri) {
+        user_event_in_call(e);
+    }
+    to_network(std::move(e));
+}
+
+void dtmffty_call::user_event_in_call(event& e) {
+    if (auto* setup = e.as<sig_event_setup>()) {
+        user_dials(*setup);
+    } else if (const auto* info = e.as<sig_event_info>()) {
+        user_info(*info);
+    } else if (e.is<sig_event_conn>()) {
+        no_reply_.stop();
+        on_connected();
+    } else if (const auto* disc = e.as<sig_event_disc>()) {
+        user_clears(disc->cause, e);
+    } else if (const auto* rel = e.as<sig_event_rel>()) {
+        user_clears(rel->cause, e);
+    }
+}
+
+// ---- Dialling
+
+// The setup goes to the network even when its digits are held back: the user hears its dial tone.
+void dtmffty_call::user_dials(sig_event_setup& setup) {
+    dtmffty_ep& user = *endpoint_;
+    channel_ = setup.media.channel;
+    dialled_ = setup.cdpn;
+    if (!setup.dest_email && user.settings.hotline && !setup.cdpn.digit_count())
+        start_hotline_timer();
+    const bool is_code = !setup.dest_email && user.execute(*this, dialled_);
+    if (!endpoint_)
+        return;
+    if (is_code) {
+        setup.cdpn = {};
+        if (state_ == purpose::ordinary)
+            state_ = purpose::holding_digits;
+    } else if (!user.dial_allowed(dialled_)) {
+        to_network(sig_event_rel{});
+        setup.cdpn = {};
+    }
+    progress_ = progress::dialling;
+    if (user.hides_next_call_ || user.has_feature("clir")) {
+        if (state_ == purpose::ordinary)
+            user.hides_next_call_ = false;
+        setup.cgpn.set_restricted(true);
+    }
+    sig_event_setup_ack ack{.media = {.command = channels_command::select}};
+    mark_dial_tone(ack);
+    to_user(std::move(ack));
+    if (endpoint_)
+        network_setup(setup, {}, "");
+}
+
+void dtmffty_call::start_hotline_timer() {
+    constexpr uint32_t usual = 4, longest = 10; // seconds
+    const text& delay = endpoint_->settings.hotline_delay;
+    const uint32_t seconds = delay ? std::min(str::to_unsigned(delay), longest) : usual;
+    hotline_.start(std::max(seconds * ticks_per_second, 1u));
+}
+
+void dtmffty_call::user_info(const sig_event_info& info) {
+    const std::string_view keys = keys_of(info);
+    if (endpoint_->cfg().remotecc() && keys.size() >= 2 && keys[0] == '!') {
+        if (keys[1] == '3')
+            to_network(sig_event_facility{encode_network_facility(event_list(
+                fty_event_cisco_remotecc_request{remotecc_facility::soft_key, "Conference"}))});
+    } else if (progress_ == progress::dialling) {
+        dialled_.append(info.cdpn);
+        if (!endpoint_->dial_allowed(dialled_))
+            to_network(sig_event_rel{});
+    } else {
+        try_completion_key(info);
+    }
+}
+
+void dtmffty_call::try_completion_key(const sig_event_info& info) {
+    if (!keys_of(info).ends_with(endpoint_->cfg().code(feature::cc)[0]))
+        return;
+    if (progress_ == progress::alerting)
+        endpoint_->cc_request(*this, dtmffty_ep::completion::on_no_reply);
+    else if (progress_ == progress::proceeding || progress_ >= progress::cleared)
+        endpoint_->cc_request(*this, dtmffty_ep::completion::on_busy);
+}
+
+void dtmffty_call::collect_digits(const sig_event_info& info) {
+    hotline_.stop();
+    const size_t held_before = dialled_.digit_count();
+    std::string_view digits = info.cdpn.digits();
+    if (digits.empty())
+        digits = keys_of(info).substr(keys_of(info).starts_with('^'));
+    if (dialled_)
+        dialled_.append(digits);
+    else
+        dialled_ =
+            party_number(info.cdpn ? info.cdpn.octet3() | 0x80 : party_number::unknown, digits);
+
+    if (endpoint_->execute(*this, dialled_) || !endpoint_)
+        return;
+    if (!endpoint_->dial_allowed(dialled_))
+        return to_network(sig_event_rel{});
+    pass_held_digits(held_before);
+    if (progress_ == progress::released)
+        disconnect_user(cause_ie::of(cause_no_circuit), feature_signal::reorder);
+    state_ = purpose::ordinary;
+}
+
+void dtmffty_call::pass_held_digits(size_t held_before) {
+    if (progress_ == progress::connected)
+        return to_network(
+            sig_event_info{.keypad = octets(byte_view(lib_string("^%s", dialled_.digits())))});
+    if (!held_before)
+        return to_network(sig_event_info{dialled_});
+    for (const char digit : dialled_.digits())
+        to_network(sig_event_info{party_number(party_number::unknown, {&digit, 1})});
+}
+
+// ---- Clearing, and the recall
+
+void dtmffty_call::user_clears(const cause_ie& cause, event& e) {
+    no_reply_.stop();
+    dtmffty_ep& user = *endpoint_;
+    if (user.local_forwarding_ && !connected_) {
+        const bool busy = cause.is(cause_user_busy) || cause.is(cause_call_rejected) ||
+                          cause.is(cause_facility_rejected);
+        if (!busy || user.forwarded(forwarding::busy))
+            reroute(user.get_feature(busy ? "cfb" : "cfnr").value_or(""));
+    }
+    convert_for_network(e);
+    connected_ = false;
+    stop_waiting();
+}
+
+bool dtmffty_call::user_event_in_recall(event& e) {
+    if (const auto* info = e.as<sig_event_info>())
+        try_completion_key(*info);
+    if (auto* alert = e.as<sig_event_alert>(); alert && alert->media.channels)
+        saved_channels_ = std::move(alert->media.channels);
+    auto* const conn = e.as<sig_event_conn>();
+    if (!conn)
+        return e.is<sig_event_alert>();
+
+    packet offer = saved_channels_ ? std::exchange(saved_channels_, {}) : conn->media.channels;
+    sig_event_setup setup{.cdpn = dialled_,
+                          .media = {std::move(offer), channels_command::proposal, -1}};
+    swap_sides();
+    network_setup(setup,
+                  completion_info_ ? event_list(fty_event_cisco_call_info{completion_info_})
+                                   : std::vector<event>(),
+                  "CC-EXEC");
+    to_network(std::move(setup));
+    guard_.stop();
+    return true;
+}
+
+} // namespace tarv_os

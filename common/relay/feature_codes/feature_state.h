@@ -1,0 +1,28 @@
+// The settings of a user as they are stored: "cfu=200,dnd-int,mwi=1:0:2:77".
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace tarv_os {
+
+std::vector<std::string_view> comma_items(std::string_view list); // none of an empty list
+
+// Each operation reads the stored text anew: others may have changed it.
+class feature_state {
+public:
+    virtual std::string read_state() = 0; // at most 255 characters
+    virtual void write_state(std::string_view state) = 0;
+
+    std::optional<std::string> get_feature(std::string_view name); // empty without a value
+    bool has_feature(std::string_view name) { return get_feature(name).has_value(); }
+    // False, and nothing changes, when the text has no room.
+    bool set_feature(std::string_view name, std::optional<std::string_view> value = {});
+    void remove_feature(std::string_view name);
+
+protected:
+    ~feature_state() = default;
+};
+
+} // namespace tarv_os
