@@ -1,0 +1,71 @@
+// The forms that edit interfaces and routes. They change no table: each becomes lines for the
+// configuration store, which then configures the relay anew.
+#pragma once
+
+#include "common/os/config_writer.h"
+#include "common/relay/config/interface_writer.h"
+#include "common/relay/routing/route_table.h"
+
+namespace tarv_os {
+
+class gk_interface;
+class gk_registrar;
+
+class relay_forms {
+public:
+    relay_forms(serial& gk, const interface_table& interfaces, const gk_registrar& registrar,
+                route_table& routes)
+        : gk_(gk), interfaces_(interfaces), registrar_(registrar), routes_(routes) {}
+
+    // The words begin with "submit-phys" or the like. Returns the answer, which is empty for another
+    // word; or none, and it follows when the requester has stored all lines.
+    packet submit(serial& requester, arguments words);
+    void config_result();
+    void set_has_features() { has_features_ = true; }
+
+private:
+    struct form {
+        serial& requester;
+        arguments words;
+        form_fields fields;
+        bool is(const char* button) const { return fields["save"] == button; }
+    };
+    using route_lines = std::vector<std::string>;
+
+    // ---- interface_forms.cpp
+    packet submit_interface(const form& sent, interface_kind kind);
+    packet submit_alias(const form& sent);
+    packet submit_maps(const form& sent);
+    packet change_interface(const form& sent, const gk_interface& interface, const interface_change& change);
+    packet changed_interface_xml() const;
+
+    // ---- route_forms.cpp
+    packet submit_route(const form& sent);
+    packet submit_cgpn(const form& sent);
+    packet insert_template(const form& sent) const;
+    packet delete_map(const form& sent);
+    packet delete_route(const form& sent, const gk_to& route);
+    packet edit_map(const form& sent);
+    packet insert_route(const form& sent, const gk_to* beside, const std::string& text);
+    std::string route_line(const id8& id, const std::string& text) const;
+    route_lines unwritten_routes();
+    packet change_routes(const form& sent, route_lines lines, const id8& route, uint16_t map, bool shown);
+    packet changed_route_xml() const;
+
+    serial& gk_;
+    const interface_table& interfaces_;
+    const gk_registrar& registrar_;
+    route_table& routes_;
+    bool has_features_ = false;
+
+    config_writer writer_;
+    struct {
+        bool of_route = false;
+        bool shown = false; // else the answer only says "ok"
+        id8 id{};
+        uint16_t map = 0;
+        bool passwords_differ = false;
+    } changed_; // by the last form
+};
+
+} // namespace tarv_os

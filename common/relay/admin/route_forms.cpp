@@ -1,0 +1,228 @@
+// Routes stand in lines of fixed ids. To insert or delete one, those behind it move by a line.
+#include "common/lib/str.h"
+#include "common/os/module.h"
+#include "common/relay/admin/relay_forms.h"
+#include "common/relay/admin/relay_xml.h"
+
+namespace tarv_os {
+
+static packet routes_done() {
+    return packet(R"(<routes state="ok"/>)");
+}
+
+static packet too_many_routes() {
+    return packet(R"(<error text="Too many Routes"/>)");
+}
+
+static uint16_t map_id_of(const form_fields& fields) {
+    return static_cast<uint16_t>(str::to_unsigned(fields["map"]));
+}
+
+// A value that becomes part of a map's text, of which it can't end a field.
+static std::string map_part(const std::string& value) {
+    const std::string word = str::value_word(value);
+    return word.substr(0, word.find_first_of(",;"));
+}
+
+packet relay_forms::submit_route(const form& sent) {
+    if (str::args_value(sent.words, "/ins"))
+        return insert_template(sent);
+    if (sent.is("Delete"))
+        return delete_map(sent);
+    return sent.is("OK") || sent.is("Apply") || !sent.fields.find("save") ? edit_map(sent) : routes_done();
+}
+
+// ---- Lines
+
+std::string relay_forms::route_line(const id8& id, const std::string& text) const {
+    return lib_string("change %s %I %s", gk_.owner()->instance_name(), id, text);
+}
+
+// The routes that the relay has made itself become lines, before any of them moves.
+relay_forms::route_lines relay_forms::unwritten_routes() {
+    route_lines lines;
+    if (routes_.take_unwritten())
+        for (const auto& route : routes_.routes())
+            if (route->id != id8())
+                lines.push_back(route_line(route->id, routes_.write_route(*route)));
+    return lines;
+}
+
+packet relay_forms::change_routes(const form& sent, route_lines lines, const id8& route, uint16_t map,
+                                  bool shown) {
+    changed_ = {.of_route = true, .shown = shown, .id = route, .map = map};
+    writer_.write(gk_, &sent.requester, lines);
+    return {};
+}
+
+packet relay_forms::changed_route_xml() const {
+    if (!changed_.shown || routes_.routes().empty())
+        return routes_done();
+    packet answer(R"(<routes state="apply">)");
+    answer.join(maps_xml(routes_, interfaces_, changed_.id, changed_.map));
+    answer.join(interfaces_xml(interfaces_, registrar_, {}));
+    answer.put_tail("</routes>");
+    return answer;
+}
+
+// ---- Inserting
+
+packet relay_forms::insert_template(const form& sent) const {
+    const std::string insert = sent.fields["ins"];
+    const bool of_map = insert == "next-map" || insert == "prev-map";
+    if (!of_map && routes_.routes().size() >= route_table::max_routes)
+        return too_many_routes();
+    if (!str::args_value(sent.words, "/rt") || !str::args_value(sent.words, "/map"))
+        return routes_done();
+    const gk_to* route = routes_.find(str::to_id8(sent.fields["rt"]));
+    const gk_map* map = route ? route->find_map(map_id_of(sent.fields)) : nullptr;
+
+    xml_io xml;
+    const auto top = xml.add_tag(xml_io::none, "routes");
+    xml.add_attrib(top, "insert", insert);
+    xml.add_packet(top, interfaces_xml(interfaces_, registrar_, {}));
+    const auto route_element = xml.add_tag(top, "route");
+    if (route && route->reg != id8() && insert != "prev-rt" && insert != "next-rt")
+        xml.add_attrib_id8(route_element, "reg", route->reg);
+    xml.add_attrib(route_element, "id", sent.fields["rt"]);
+    const auto map_element = xml.add_tag(route_element, "map");
+    xml.add_attrib(map_element, "id", sent.fields["map"]);
+    if (of_map && map)
+        xml.add_attrib(map_element, "dst", map->dst.text());
+    if (of_map && route)
+        add_route_sources(xml, route_element, interfaces_, route->sources, false);
+    return xml.encode();
+}
+
+// The texts of that route and all behind it.
+static std::vector<std::string> texts_from(const route_table& table, const gk_to* first) {
+    std::vector<std::string> texts;
+    for (const auto& route : table.routes())
+        if (route.get() == first || !texts.empty())
+            texts.push_back(table.write_route(*route));
+    return texts;
+}
+
+packet relay_forms::insert_route(const form& sent, const gk_to* beside, const std::string& text) {
+    const std::vector<id8>& ids = routes_.line_ids();
+    const size_t first = beside ? std::ranges::find(ids, beside->id) - ids.begin() : 0;
+    if (beside && first == ids.size())
+        return routes_done();
+    std::vector<std::string> texts = texts_from(routes_, beside);
+    const size_t own = beside && sent.fields["insert"] != "prev-rt" ? 1 : 0;
+    texts.insert(texts.begin() + static_cast<ptrdiff_t>(own), text);
+    if (first + texts.size() > ids.size())
+        return too_many_routes();
+    route_lines lines = unwritten_routes();
+    for (size_t i = 0; i < texts.size(); ++i)
+        lines.push_back(route_line(ids[first + i], texts[i]));
+    return change_routes(sent, std::move(lines), ids[first + own], 0, sent.is("Apply"));
+}
+
+// ---- Deleting
+
+packet relay_forms::delete_map(const form& sent) {
+    const gk_to* route = sent.fields.find("rt") ? routes_.find(str::to_id8(sent.fields["rt"])) : nullptr;
+    if (!route || !sent.fields.find("map"))
+        return routes_done();
+    if (route->maps.size() < 2)
+        return delete_route(sent, *route);
+    const uint16_t map = map_id_of(sent.fields);
+    return change_routes(sent, {route_line(route->id, routes_.write_route(*route, 0, map_edit{map, ""}))},
+                         route->id, map, true);
+}
+
+packet relay_forms::delete_route(const form& sent, const gk_to& route) {
+    const std::vector<id8>& ids = routes_.line_ids();
+    const size_t first = std::ranges::find(ids, route.id) - ids.begin();
+    if (first == ids.size())
+        return routes_done();
+    std::vector<std::string> texts = texts_from(routes_, &route);
+    texts.erase(texts.begin());
+    if (first + texts.size() > ids.size())
+        return too_many_routes();
+    route_lines lines = unwritten_routes();
+    for (size_t i = 0; i < texts.size() || first + i < routes_.lines_in_use(); ++i)
+        lines.push_back(route_line(ids[first + i], i < texts.size() ? texts[i] : ""));
+    return change_routes(sent, std::move(lines), route.id, 0, false);
+}
+
+// ---- Editing
+
+static std::string map_text_of(const form_fields& fields, const std::string& flags,
+                               const std::string& cgpn_maps) {
+    const bool counts = fields.find("counter") && fields.find("count");
+    const bool has_cause = str::equal_nocase(fields["dst"], "DISC") && fields.find("cau");
+    const std::string wait = fields["dial-to"] == "4000" ? "" : fields["dial-to"];
+    return lib_string("%.32s->%.32s:%128E:%128E,,%s,%128E,%s%s%s,%s,%E,%s,%s", map_part(fields["in"]),
+                      map_part(fields["out"]), fields["name"], fields["uui"], cgpn_maps, fields["text"],
+                      map_part(fields["dst"]), has_cause ? ":" : "", has_cause ? map_part(fields["cau"]) : "",
+                      flags, counts ? fields["counter"] : "", counts ? map_part(fields["count"]) : "",
+                      map_part(wait));
+}
+
+packet relay_forms::edit_map(const form& sent) {
+    static constexpr const char* own_fields[] = {"save", "insert", "rt",  "map",     "text",  "in",  "out",
+                                                 "name", "uui",    "dst", "counter", "count", "cau", "dial-to"};
+    const form_fields& fields = sent.fields;
+    std::string flags;
+    uint64_t sources = 0;
+    for (size_t at = 0; const auto field = str::args_next(sent.words, at, own_fields);) {
+        const std::string_view name = field->first + 1;
+        if (field->keyword >= 0 || !field->value)
+            continue;
+        if (name.size() == 1 && str::is_one_of(name[0], "fmwnvixbhedlp"))
+            flags += name;
+        else if (const gk_interface* source = interfaces_.find(str::to_id8(name)))
+            sources |= source->slot_bit();
+    }
+    const gk_to* route = fields.find("rt") ? routes_.find(str::to_id8(fields["rt"])) : nullptr;
+    if (!sources || map_part(fields["dst"]).empty() ||
+        (route ? !fields.find("map") || writer_.busy() : !routes_.routes().empty()))
+        return routes_done();
+
+    const std::string insert = fields["insert"];
+    const uint16_t id = map_id_of(fields);
+    const gk_map* old = route && insert.empty() ? route->find_map(id) : nullptr;
+    map_edit edit{id, map_text_of(fields, flags, old ? old->cgpn_maps_text() : "")};
+    if (!route || (!insert.empty() && insert != "prev-map" && insert != "next-map"))
+        return insert_route(sent, route, routes_.write_route({}, sources, edit));
+    if (!insert.empty())
+        edit.where = insert == "prev-map" ? map_edit::place::before : map_edit::place::behind;
+    route_lines lines = unwritten_routes();
+    lines.push_back(route_line(route->id, routes_.write_route(*route, sources, edit)));
+    return change_routes(sent, std::move(lines), route->id, id + (insert == "next-map"), sent.is("Apply"));
+}
+
+// Each row ends with a field "cgpn".
+static std::string cgpn_maps_of_form(arguments words) {
+    static constexpr const char* fields[] = {"in", "name", "out", "restricted", "screening", "cgpn"};
+    constexpr int end_of_row = 5;
+    std::array<std::string, end_of_row> row;
+    std::string maps;
+    for (size_t at = 0; const auto field = str::args_next(words, at, fields, str::args_form::url_decoded);) {
+        if (field->keyword < 0 || !field->value)
+            continue;
+        if (field->keyword < end_of_row) {
+            row[field->keyword] = *field->value;
+        } else if (row != decltype(row)()) {
+            const auto [in, name, out, restricted, screening] = std::exchange(row, {});
+            maps += lib_string("%s%s%s:%E->%s%s%s", maps.empty() ? "" : ";", restricted == "clr" ? "R" : "",
+                               map_part(in), str::ucs2_to_latin1(str::utf8_to_ucs2(name)),
+                               restricted == "set" ? "R" : "", map_part(out), map_part(screening));
+        }
+    }
+    return maps;
+}
+
+packet relay_forms::submit_cgpn(const form& sent) {
+    const gk_to* route = sent.fields.find("rt") ? routes_.find(str::to_id8(sent.fields["rt"])) : nullptr;
+    if ((!sent.is("OK") && !sent.is("Apply")) || !route || !sent.fields.find("map"))
+        return routes_done();
+    const map_edit edit{.id = map_id_of(sent.fields), .cgpn_maps = cgpn_maps_of_form(sent.words)};
+    route_lines lines = unwritten_routes();
+    lines.push_back(route_line(route->id, routes_.write_route(*route, 0, edit)));
+    return change_routes(sent, std::move(lines), route->id, edit.id, sent.is("Apply"));
+}
+
+} // namespace tarv_os

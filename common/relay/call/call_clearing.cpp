@@ -1,0 +1,179 @@
+// How legs end, and when the next route gets its turn.
+#include "common/os/log_events.h"
+#include "common/relay/call/call_flow.h"
+#include "common/relay/call/call_setup.h"
+#include "common/relay/media/moh_relay.h"
+#include "common/relay/service/facilities.h"
+#include "common/relay/service/transfer.h"
+
+namespace tarv_os {
+
+static void begin_clearing(relay_entity& call) {
+    call.state = relay_call_state::clearing;
+    if (!call.history.disconnected)
+        call.history.disconnected = kernel::get_date();
+}
+
+static void take_cause(relay_entity& call, const cause_ie& cause) {
+    if (cause.empty())
+        return;
+    const bool number_counts = !call.routing.flags.has(map_flag::wrong_number_ends);
+    call.routing.no_retry |=
+        !cause_in_failure_set(cause, number_counts ? failure_causes::all : failure_causes::not_the_number);
+    call.cause = cause;
+}
+
+// An ISDN caller who finds an H.323 party busy may ask to be called back.
+static void offer_completion_if_busy(relay_connector& to, bool from_h323, const cause_ie& cause,
+                                     packet_list& facilities) {
+    if (from_h323 && to.is_incoming() && to.entity.channel && cause.value() == cause_user_busy)
+        offer_completion(to, facilities);
+}
+
+void on_disc(relay_connector& from, event& e) {
+    relay_entity& call = from.entity;
+    relay_connector& to = from.other();
+    sig_event_disc& disc = *e.as<sig_event_disc>();
+    const bool from_h323 = from.speaks(voip_protocol::h323), in_band_info = disc.in_band_info;
+    begin_clearing(call);
+    pass_facilities(from, e);
+    if (!call.completion.is_recall)
+        offer_completion_if_busy(to, from_h323, disc.cause, disc.facilities);
+    take_cause(call, disc.cause);
+    call.relay.records.call_event("Disc", from);
+    from.in_band_info = in_band_info;
+
+    if (!to.has_call()) {
+        from.send(sig_event_rel{});
+    } else if (from.ref || !call.routing.no_retry) { // the other leg may get a new partner
+        from.send(sig_event_disc{});
+        if (in_band_info)
+            to.send(sig_event_progress{.media = {.command = channels_command::select}, .in_band_info = true});
+    } else {
+        const element<1> signal = disc.signal;
+        disc.in_band_info |= to.generates_tones();
+        to.disconnect_sent = true;
+        to.deliver(std::move(e));
+        if (!in_band_info)
+            signal.empty() ? to.play(tone::busy) : play_signal(to, signal.octets[0]);
+    }
+    call.timer.stop();
+}
+
+// ---- SIG_REL
+
+static void pass_release(relay_connector& to, sig_event_rel& rel) {
+    if (to.disconnect_sent || !to.generates_tones())
+        return to.deliver(sig_event_rel{.cause = to.entity.cause,
+                                        .user_user = std::move(rel.user_user),
+                                        .facilities = std::move(rel.facilities),
+                                        .display = std::move(rel.display)});
+    to.play(tone::busy);
+    to.deliver(sig_event_disc{.cause = to.entity.cause,
+                              .in_band_info = true,
+                              .user_user = std::move(rel.user_user),
+                              .facilities = std::move(rel.facilities),
+                              .display = std::move(rel.display)});
+}
+
+static bool preempt_another_call(relay_entity& emergency) {
+    for (relay_entity* other : emergency.relay.calls.all()) {
+        if (other->routing.flags.has(map_flag::preempts))
+            continue;
+        for (relay_connector* leg : {&other->call, &other->accept}) {
+            if (leg->at.id == emergency.call.at.id && leg->has_call() && leg->channel()) {
+                leg->send(sig_event_rel{});
+                return true;
+            }
+        }
+    }
+    return false;
+}
+
+static void retry(relay_entity& call) {
+    call.accept.send_to_channel(channel_event_pause{});
+    call.accept.paused = true;
+    if (call.routing.flags.has(map_flag::preempts) && preempt_another_call(call))
+        return call.timer.start(ticks_per_second);
+    reset_for_retry(call);
+    route_again(call);
+}
+
+static void after_release(relay_connector& from, sig_event_rel& rel, bool from_h323) {
+    using step = call_transfer::step;
+    relay_entity& call = from.entity;
+    relay_connector& to = from.other();
+    switch (call.transfer.at) {
+    case step::rerouting:
+        return on_transfer_call_released(from);
+    case step::identifying:
+    case step::awaits_held_call:
+    case step::joined_at_setup:
+        return;
+    case step::none:
+    case step::anonymous_setup:
+    case step::identified:
+        break;
+    }
+    if (!to.has_call()) {
+        if (!call.channel)
+            call.relay.completions.withdraw(to);
+    } else if (from.is_incoming() || call.routing.no_retry) {
+        offer_completion_if_busy(to, from_h323, rel.cause, rel.facilities);
+        pass_release(to, rel);
+    } else {
+        retry(call);
+    }
+}
+
+// The leg has its facilities behind it, which may have moved it.
+static void release_leg(relay_connector& from, sig_event_rel& rel, relay_call_state before) {
+    relay_entity& call = from.entity;
+    const bool from_h323 = from.speaks(voip_protocol::h323);
+    from.close();
+    take_cause(call, rel.cause);
+    call.timer.stop();
+    call.relay.records.call_event("Rel", from);
+    if (call.moh_relay) {
+        call.moh_relay->leg_released(from);
+    } else {
+        if (rel.transfer && from.other().has_call() && !from.disconnect_sent)
+            transfer_by_release(from, before);
+        after_release(from, rel, from_h323);
+    }
+    release_if_idle(call);
+}
+
+void on_rel(relay_connector& from, event& e) {
+    constexpr uint8_t cause_protocol_error = 111;
+    constexpr uint32_t protocol_error = 0x10003;
+    relay_entity& call = from.entity;
+    sig_event_rel& rel = *e.as<sig_event_rel>();
+    // A cause without a value: the stack keeps the leg until the other has gone.
+    if (rel.cause.length == 1 && from.other().has_call() && !from.other().release_pending) {
+        from.release_pending = true;
+        return;
+    }
+    if (std::exchange(from.other().release_pending, false)) {
+        event deferred = sig_event_rel{};
+        call.routing.no_retry = true;
+        on_rel(from.other(), deferred);
+    }
+    const relay_call_state before = call.state;
+    if (rel.cause.value() == cause_protocol_error)
+        call.relay.records.report_fault(from, {protocol_error, "Protocol Error", "RELAY", 1});
+    begin_clearing(call);
+    const context_t line = from.line_context();
+    pass_facilities(from, e);
+    relay_connector* const moved = call.relay.calls.find_leg(line);
+    release_leg(moved ? *moved : from, rel, before);
+}
+
+void release_if_idle(relay_entity& call) {
+    if (call.retired() || call.accept.has_call() || call.call.has_call() || call.by_enum.lookup)
+        return;
+    call.relay.records.log(call, "Free");
+    call.relay.calls.remove(call);
+}
+
+} // namespace tarv_os

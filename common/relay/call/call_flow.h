@@ -1,0 +1,28 @@
+// What the legs of a call say once they exist, up to its end.
+#pragma once
+
+#include "common/relay/call/relay_context.h"
+
+namespace tarv_os {
+
+// ---- call_flow.cpp
+
+void on_leg_event(relay_connector& from, event& e);  // of its call
+void handle_leg_event(relay_connector& from, event& e); // that has passed the hook
+void on_channel_event(relay_connector& from, event& e);
+
+// The records that are null stay as they are.
+void take_media_records(relay_connector& leg, const sig_event_media_info::direction* sent,
+                        const sig_event_media_info::direction* received);
+
+inline call_media media_selected(packet channels = {}) {
+    return {std::move(channels), channels_command::select, -1};
+}
+
+// ---- call_clearing.cpp
+
+void on_disc(relay_connector& from, event& disc);
+void on_rel(relay_connector& from, event& rel);
+void release_if_idle(relay_entity& call); // ends it when neither leg has a call
+
+} // namespace tarv_os

@@ -1,0 +1,51 @@
+// What a relay writes down of its calls: call detail records, log lines and fault records.
+#pragma once
+
+#include "common/relay/call/relay_entity.h"
+
+namespace tarv_os {
+
+class call_table;
+struct log_event_error;
+struct relay_options;
+
+std::string relay_cause_text(const cause_ie& cause);
+
+// The coder with which a leg sends, or else with which the other one receives; empty for none.
+std::string sending_coder_text(const relay_connector& leg);
+std::string call_log_text(const relay_entity& call);
+std::string dtmf_event_word(const relay_connector& from, char digit);
+
+class call_records {
+public:
+    call_records(serial& relay, const relay_options& options, const call_table& calls)
+        : relay_(relay), options_(options), calls_(calls) {}
+    void start(serial* log, std::vector<serial_ref> cdr_targets);
+
+    // A step of the call, or of one of its legs, which may concern a leg of another call too.
+    void call_event(const std::string& word, relay_entity& call);
+    void call_event(const std::string& word, relay_connector& leg,
+                    const relay_connector* cross_leg = nullptr);
+
+    void log(relay_entity& call, const std::string& line); // if it passes the filter
+    void log_enum(const relay_entity& call, const std::string& line);
+    route_trace trace_of_routing(serial& from, const relay_entity& call) const;
+    void report_fault(const relay_connector& leg, log_event_error fault);
+
+private:
+    void report(const std::string& word, relay_entity& call, const relay_connector* leg,
+                const relay_connector* cross_leg);
+    bool wants_record(const std::string& word, const relay_entity& call) const;
+    std::string record(const std::string& word, const relay_entity& call, const relay_connector* leg,
+                       const relay_connector* cross_leg) const;
+    bool passes_filter(relay_entity& call) const;
+
+    serial& relay_;
+    const relay_options& options_;
+    const call_table& calls_;
+    serial_ref log_;
+    std::vector<serial_ref> cdr_targets_;
+    std::string server_id_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,287 @@
+// The outgoing leg: its route, its call and channel, and its setup.
+#include "common/lib/str.h"
+#include "common/relay/call/call_flow.h"
+#include "common/relay/call/call_setup.h"
+#include "common/relay/call/relayfty.h"
+#include "common/relay/media/media_relay.h"
+#include "common/relay/media/moh_relay.h"
+#include "common/relay/service/enum_routing.h"
+#include "common/relay/service/facilities.h"
+#include "common/relay/service/transfer.h"
+
+namespace tarv_os {
+
+// ---- The maps of interfaces
+
+party_number map_at(const relay_connector& leg, map_direction way, number_role role,
+                    const party_number& number) {
+    const gk_interface* at = leg.entity.relay.interfaces.find(leg.at.id);
+    if (!at)
+        return number;
+    const interface_maps& maps = at->settings().maps;
+    return role == number_role::calling ? maps.map_cgpn(way, number) : maps.map_cdpn(way, number);
+}
+
+party_number map_across(const relay_connector& from, number_role role, const party_number& number) {
+    return map_at(from.other(), map_direction::out, role, map_at(from, map_direction::in, role, number));
+}
+
+call_numbers map_numbers(relay_entity& call, const gk_interface& at, map_direction way,
+                         const call_numbers& numbers) {
+    const interface_maps& maps = at.settings().maps;
+    call_numbers mapped{maps.map_cgpn(way, numbers.calling), maps.map_cdpn(way, numbers.called),
+                        maps.map_cgpn(way, numbers.diverting)};
+    if (const route_trace trace = call.relay.records.trace_of_routing(call.relay.gk, call)) {
+        const char* side = way == map_direction::in ? "In" : "Out";
+        const text& name = at.settings().name;
+        trace(lib_string("INTERFACE MAP if=%.4s%s CGPN-%s %n->%n, CDPN-%s %n->%n, DGPN-%s %n->%n",
+                         lib_string("%I", at.id()), name.empty() ? "" : lib_string(":'%s'", name), side,
+                         numbers.calling, mapped.calling, side, numbers.called, mapped.called, side,
+                         numbers.diverting, mapped.diverting));
+    }
+    return mapped;
+}
+
+// ---- Routing
+
+namespace {
+
+bool fail_with(relay_entity& call, cause_ie cause, const char* word) {
+    call.cause = cause;
+    call.relay.records.call_event(word, call);
+    return false;
+}
+
+bool wait_for_digits(relay_entity& call) {
+    return !call.routing.sending_complete || fail_with(call, {0x81, 0x80 | cause_invalid_number}, "No-Route");
+}
+
+route_result evaluate(relay_entity& call) {
+    relay_context& relay = call.relay;
+    call_routing& routing = call.routing;
+    route_request request = routing.source;
+    request.sending_complete = routing.sending_complete;
+    request.skip = routing.attempts;
+    route_result found =
+        find_route(relay.routes, relay.interfaces, request, relay.records.trace_of_routing(relay.gk, call));
+    routing.sending_complete = found.sending_complete;
+    routing.enblock = found.enblock;
+    routing.dial_timeout = found.dial_timeout;
+    routing.no_retry = found.final;
+    routing.post_dial = found.post_dial;
+    call.call.local = found.calling;
+    call.call.remote = found.called;
+    call.call.diverting = found.diverting;
+    return found;
+}
+
+void take_destination(relay_entity& call, const route_result& found) {
+    const gk_interface& to = *found.destination;
+    relay_connector& leg = call.call;
+    leg.at = to.for_leg();
+    leg.at.set_time = to.settings().set_time;
+    leg.at.private_net = !to.is_registrar() && to.static_reg() &&
+                         call.relay.interfaces.is_private(to.static_reg()->addr);
+    leg.reg_name = found.name;
+    leg.peer_addr = to.settings().type == voip_type::gateway ? to.settings().addr : ip_addr();
+    call.routing.flags = found.map->flags;
+    call.by_enum.suffix = to.settings().enum_suffix;
+    if (call.channel)
+        call.relay.routes.count_call(call.routing.counter = found.map->counter);
+}
+
+// None while the number doesn't tell which of a registrar's endpoints is meant.
+std::optional<sig_event_setup> build_setup(relay_entity& call, const gk_interface& to, const gk_map& map) {
+    const relay_context& relay = call.relay;
+    relay_connector& leg = call.call;
+    const call_numbers numbers =
+        map_numbers(call, to, map_direction::out, {leg.local, leg.remote, leg.diverting});
+    const auto called = relay.registrar.find_called(to, numbers.called, leg.reg_name);
+    if (called.incomplete)
+        return std::nullopt;
+    if (const gk_registration* endpoint = relay.registrar.find(called.handle))
+        leg.at.private_net = relay.interfaces.is_private(endpoint->addr);
+
+    sig_event_setup setup = call.setup;
+    setup.cgpn = numbers.calling;
+    setup.cdpn = numbers.called;
+    setup.redirecting = call.diversion ? numbers.diverting : party_number();
+    setup.sending_complete = call.routing.sending_complete;
+    const ucs2_text& caller = call.routing.calling_name;
+    setup.source_email = caller ? caller : relay.interfaces.alias_name(numbers.calling);
+    setup.dest_email = leg.reg_name ? leg.reg_name : call.routing.called_name;
+    setup.reference = called.handle;
+    setup.addr = leg.peer_addr;
+    setup.addr2 = {};
+    setup.port = setup.port2 = 0;
+    setup.conf_id = setup.call_id = std::nullopt;
+    setup.media.command = channels_command::proposal;
+    setup.media.channel = call.channel;
+    if (setup.user_user.empty() && !map.uui.empty())
+        setup.user_user = octets(byte_view('\3' + map.uui));
+
+    const size_t comma = setup.cdpn.digits().find(',');
+    if (leg.at.scn && call.routing.post_dial.empty() && comma != std::string_view::npos) {
+        call.routing.post_dial = setup.cdpn.digits().substr(comma);
+        setup.cdpn = with_digits(setup.cdpn, setup.cdpn.digits().substr(0, comma));
+    }
+    return setup;
+}
+
+void translate_facilities(relay_entity& call, sig_event_setup& setup) {
+    event carrier = sig_event_setup{};
+    setup.facilities = receive_fty(call.accept, carrier, std::move(setup.facilities));
+    if (call.transfer.at == call_transfer::step::rerouting)
+        setup.facilities = transfer_setup_facility(call);
+    if (!call.diversion || !setup.redirecting.digit_count())
+        return;
+    fty_event_diverting_leg2 diversion = *call.diversion;
+    diversion.diverting.number = setup.redirecting;
+    if (packet encoded = call.call.encode(std::move(diversion)))
+        setup.facilities.add(std::move(encoded));
+}
+
+uint32_t options_of_route(const gk_interface& to, const map_flags& flags) {
+    return to.call_options() | (flags.has(map_flag::interpret) ? 0x40 : 0) |
+           (flags.has(map_flag::deflect) ? 0x200 : 0);
+}
+
+bool place_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event_setup setup) {
+    if (dtmffty_ep* features = to.features()) {
+        hook_features(*features, call.call).user_event(std::move(setup));
+        return true;
+    }
+    if (const auto sent = call.relay.completions.send_request(call, to, options, setup))
+        return *sent;
+    if (!make_call(call, to, options, setup))
+        return false;
+    call.held_setup = std::move(setup);
+    if (call.by_enum.suffix)
+        return start_enum(call);
+    send_held_setup(call);
+    return true;
+}
+
+} // namespace
+
+bool route_call(relay_entity& call) {
+    using outcome = route_result::outcome;
+    call.release_counter();
+    if (replaces_another_call(call))
+        return true;
+    const route_result found = evaluate(call);
+    if (found.is == outcome::none && !found.cause.empty())
+        return fail_with(call, found.cause, "DISC");
+    if (found.is == outcome::none)
+        return call.cause.empty() && fail_with(call, {0x81, 0x80 | cause_unallocated_number}, "No-Route");
+    call.cause = {};
+    if (found.is == outcome::incomplete)
+        return wait_for_digits(call);
+
+    gk_interface& to = *found.destination;
+    take_destination(call, found);
+    const uint32_t options = options_of_route(to, found.map->flags);
+    std::optional<sig_event_setup> setup = build_setup(call, to, *found.map);
+    if (!setup)
+        return wait_for_digits(call);
+    call.call.create_facility_entity(*to.sig().get());
+    translate_facilities(call, *setup);
+    if (call.call.has_call() || call.retired()) // one of its facilities has joined it with another
+        return true;
+    if (place_call(call, to, options, std::move(*setup)))
+        return true;
+    call.call.close();
+    return false;
+}
+
+void refuse_unrouted(relay_entity& call) {
+    relay_connector& leg = call.accept;
+    leg.play(tone::busy);
+    leg.send(sig_event_disc{.cause = call.cause, .in_band_info = leg.generates_tones()});
+    release_if_idle(call);
+}
+
+void route_again(relay_entity& call) {
+    if (!route_call(call))
+        refuse_unrouted(call);
+    else if (call.routing.enblock && call.call.has_call())
+        call.timer.stop();
+    else if (call.routing.enblock)
+        call.timer.start(call.routing.dial_timeout);
+}
+
+void reset_for_retry(relay_entity& call) {
+    relay_connector& leg = call.call;
+    if (relay_media_relay* forwarding = call.media_relay.take())
+        forwarding->detach();
+    if (relayfty_call* hook = leg.hook.take())
+        hook->end();
+    leg.close();
+    static_cast<leg_facts&>(leg) = {};
+    call.relay.calls.end_lookup(call.by_enum.lookup);
+    call.by_enum = {};
+    call.held_setup.reset();
+    ++call.routing.attempts;
+    call.routing.no_retry = false;
+    call.routing.sending_complete = call.accept.sending_complete;
+    call.state = relay_call_state::dialing;
+}
+
+// ---- The call, and its setup
+
+static bool open_outgoing_channel(relay_entity& call, const gk_interface& to, sig_event_setup& setup) {
+    relay_connector &from = call.accept, &leg = call.call;
+    leg.media = to.media_settings(setup.bc);
+    if (!leg.create_channel(leg.media.channel_kind, "RELAY-CH-OUT"))
+        return false;
+    if (from.media.moh)
+        return !leg.at.scn || start_music_source(call);
+    const bool crosses_networks = from.at.private_net != leg.at.private_net;
+    if (!from.at.scn && !leg.at.scn && (from.media.media_relay || leg.media.media_relay || crosses_networks))
+        return start_media_relay(call, setup.media.channels);
+    leg.send_coder_settings(leg.media);
+    return true;
+}
+
+bool make_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event_setup& setup) {
+    relay_connector& leg = call.call;
+    leg.outgoing = true;
+    if (leg.create_call(to.sig(), options, "R_CALL"))
+        leg.get_call()->conf_id = call.conference_id();
+    if (!leg.has_call() || (call.channel && !open_outgoing_channel(call, to, setup))) {
+        leg.close();
+        return fail_with(call, {0x84, 0x80 | cause_channel_unavailable}, "No-Channel");
+    }
+    if (call.channel && leg.at.id == str::to_id8("TONE"))
+        leg.play(tone::ringback);
+    leg.create_facility_entity(*to.sig().get());
+    if (call.accept.paused) { // the channels will agree between themselves
+        setup.media.channels = {};
+        setup.media.faststart = {};
+    }
+    return true;
+}
+
+void send_held_setup(relay_entity& call) {
+    if (!call.held_setup || (call.media_relay && !call.media_relay->setup_may_go()))
+        return;
+    sig_event_setup setup = *std::exchange(call.held_setup, std::nullopt);
+    relay_connector& leg = call.call;
+    adjust_media(call.accept, setup.media);
+    const bool has_offer = static_cast<bool>(setup.media.channels);
+    leg.send(std::move(setup));
+    if (std::exchange(call.accept.paused, false) || !has_offer)
+        call.unpause_both();
+
+    std::string& digits = call.routing.post_dial;
+    if (digits.starts_with(",,")) {
+        for (const char digit : std::exchange(digits, {}))
+            if (digit != ',')
+                send_dtmf(leg, digit);
+    }
+    digits.erase(0, digits.starts_with(','));
+    leg.no_cdr |= call.transfer.at == call_transfer::step::rerouting;
+    call.relay.records.call_event("Call", leg);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,311 @@
+#include "common/relay/call/call_setup.h"
+
+#include "common/relay/call/call_flow.h"
+#include "common/relay/call/relayfty.h"
+#include "common/relay/media/moh_relay.h"
+#include "common/relay/service/enum_routing.h"
+#include "common/voip/channels.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+static const decltype(sig_event_setup::bc) bearer_of_signalling{0xa8, 0x80};
+constexpr size_t max_dialled_digits = 30;
+
+// Returns the options for its call.
+static uint32_t take_source(relay_connector& leg, const gk_interface& from, context_t registration) {
+    const relay_context& relay = leg.entity.relay;
+    const interface_settings& settings = from.settings();
+    const uint32_t options = from.call_options();
+    const gk_registration* peer = relay.registrar.find(registration);
+    peer = peer ? peer : from.static_reg();
+    leg.at = from.for_leg();
+    leg.at.private_net = peer && relay.interfaces.is_private(peer->addr);
+    leg.at.early_connect = settings.early_connect;
+    leg.at.generate_time = settings.generate_time;
+    leg.at.setup_ack = settings.setup_ack;
+    return options;
+}
+
+// ---- Taking a call
+
+static bool open_incoming_channel(relay_connector& leg, const gk_interface& from,
+                                  sig_event_setup& setup) {
+    auto bearer = setup.bc;
+    leg.media = from.media_settings(bearer);
+    if (!leg.create_channel(leg.media.channel_kind, "RELAY-CH-IN"))
+        return false;
+    leg.send_coder_settings(leg.media);
+    if (channel_ctrl* own = setup.media.channels ? nullptr : get_interface<channel_ctrl>(*leg.channel()))
+        setup.media.channels = own->make_channels({.dtmf = true});
+    return true;
+}
+
+void accept_setup(relay_context& relay, gk_interface& from, serial* listener, sig_event_setup& setup) {
+    using use = relay_entity::use;
+    const int16_t channel = setup.media.channel;
+    relay_entity& call = relay.calls.create(relay, channel ? use::application : use::signalling);
+    relay_connector& leg = call.accept;
+    const auto refuse = [&](uint8_t cause) {
+        relay.self.send(listener, sig_event_accept{.cause = cause_ie::of(cause)});
+    };
+    if (!from.listens())
+        return relay.calls.remove(call);
+    const uint32_t options = take_source(leg, from, setup.reference);
+    if (!channel && setup.bc != bearer_of_signalling) {
+        refuse(cause_user_busy);
+        return relay.calls.remove(call);
+    }
+    call.in_if = from.weak_from_this();
+    call.state = relay_call_state::dialing;
+    call.channel = channel > 0 ? -1 : channel;
+    call.type = channel ? relay_call_type::media : relay_call_type::control;
+    call.setup.bc = setup.bc;
+    if (setup.conf_id)
+        call.set_conference_id(*setup.conf_id);
+    relay.records.log(call, "Alloc");
+
+    if (!leg.create_call(from.sig(), options, "R_ACCEPT") ||
+        (channel && !open_incoming_channel(leg, from, setup))) {
+        leg.close();
+        refuse(cause_resource_unavailable);
+        return release_if_idle(call);
+    }
+    leg.create_facility_entity(*from.sig().get());
+    relay.self.send(listener, sig_event_accept{.taker = leg.get_call()});
+
+    if (leg.media.moh && join_music(call))
+        return;
+    if (dtmffty_ep* features = from.features())
+        hook_features(*features, leg).incoming_call(std::move(setup), "");
+    else
+        route_setup(call, from, std::move(setup));
+}
+
+void accept_register(relay_context& relay, gk_interface& from, serial* listener,
+                     sig_event_register& request) {
+    relay.note("relay::sig_register() event.fty=%x ...", request.facilities.size());
+    relay_entity& call = relay.calls.create(relay, relay_entity::use::application);
+    relay_connector& leg = call.accept;
+    if (!from.listens() || !from.sig())
+        return relay.calls.remove(call);
+    const uint32_t options = take_source(leg, from, 0);
+    leg.create_facility_entity(*from.sig().get());
+    const std::vector<event> asked =
+        leg.facilities() ? leg.facilities()->decode_list(request.facilities) : std::vector<event>();
+    const auto found = std::ranges::find_if(asked, &event::is<fty_event_q950_cc_t_request>);
+    if (found == asked.end() || !leg.create_call(from.sig(), options, "R_ACCEPT")) {
+        relay.self.send(listener, sig_event_accept{.cause = cause_ie::of(cause_facility_not_implemented)});
+        return relay.calls.remove(call);
+    }
+    call.in_if = from.weak_from_this();
+    call.state = relay_call_state::dialing;
+    relay.self.send(listener, sig_event_accept{.taker = leg.get_call()});
+    const auto& completion = *found->as<fty_event_q950_cc_t_request>();
+    route_setup(call, from,
+                {.bc = bearer_of_signalling,
+                 .cgpn = completion.calling,
+                 .cdpn = completion.destination,
+                 .facilities = std::move(request.facilities)});
+}
+
+void dummy_call(relay_context& relay, gk_interface& registered) {
+    relay_entity& call = relay.calls.create(relay, relay_entity::use::signalling);
+    const uint32_t options = take_source(call.call, registered, 0);
+    if (!call.call.create_call(registered.sig(), options, "R_DUMMY"))
+        return relay.calls.remove(call);
+    call.call.send(sig_event_setup{.sending_complete = true, .user_user = octets("", 1)});
+}
+
+// ---- Its setup
+
+// The last FTY_DIVERTING_LEG2 leaves the list: it goes on with its number mapped.
+static void take_diversion(relay_entity& call, sig_event_setup& setup) {
+    std::vector<packet> kept(setup.facilities.begin(), setup.facilities.end());
+    facility_entity* const decoder = call.accept.facilities();
+    for (size_t at = kept.size(); decoder && !call.diversion && at-- > 0;) {
+        if (const event facility = decoder->decode(kept[at]); facility.is<fty_event_diverting_leg2>()) {
+            call.diversion = *facility.as<fty_event_diverting_leg2>();
+            kept.erase(kept.begin() + static_cast<ptrdiff_t>(at));
+        }
+    }
+    setup.facilities = std::move(kept);
+    if (const party_number number = std::exchange(setup.redirecting, {}); number && !call.diversion)
+        call.diversion = {.diverting = number};
+}
+
+static void take_parties(relay_entity& call, const gk_interface& from, const sig_event_setup& setup) {
+    const relay_context& relay = call.relay;
+    relay_connector& leg = call.accept;
+    leg.peer_addr = setup.addr;
+    leg.peer_port = setup.port;
+    leg.src_name = setup.source_email;
+    leg.dst_name = setup.dest_email;
+    leg.url = setup.src_url;
+    leg.reg_name = relay.registrar.name_of(from, setup.reference);
+    const party_number diverting = call.diversion ? call.diversion->diverting.number : party_number();
+    call_numbers mapped = map_numbers(call, from, map_direction::in, {setup.cgpn, setup.cdpn, diverting});
+    const auto or_alias = [&](const party_number& number, const ucs2_text& name) {
+        return !number && name ? relay.interfaces.alias_number(name) : number;
+    };
+    leg.local = or_alias(mapped.called, leg.dst_name);
+    leg.remote = or_alias(mapped.calling, leg.src_name);
+    leg.diverting = mapped.diverting;
+    leg.no_cdpn = !setup.cdpn;
+    leg.sending_complete = setup.sending_complete || leg.dst_name;
+
+    call.routing.sending_complete = leg.sending_complete;
+    call.routing.source = {leg.at.slot_bit, leg.local, leg.remote, leg.diverting, leg.reg_name};
+    call.routing.calling_name = leg.src_name;
+    call.routing.called_name = leg.dst_name;
+}
+
+static void acknowledge_setup(relay_entity& call) {
+    relay_connector& leg = call.accept;
+    if (!call.channel)
+        return;
+    if (call.routing.sending_complete)
+        return leg.send(sig_event_call_proc{media_selected(), leg.generates_tones()});
+    leg.send(sig_event_setup_ack{.in_band_info = leg.generates_tones(), .media = media_selected()});
+    if (!leg.local.digit_count())
+        leg.play(tone::dial);
+}
+
+void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) {
+    call.relay.records.call_event("Call", call.accept);
+    take_diversion(call, setup);
+    take_parties(call, from, setup);
+    call.setup = std::move(setup);
+
+    const bool at_once = call.accept.at.setup_ack;
+    if (at_once)
+        acknowledge_setup(call);
+    if (!route_call(call))
+        return refuse_unrouted(call);
+    const bool answered = call.state == relay_call_state::alerting || call.state == relay_call_state::connected;
+    if (!at_once && !answered)
+        acknowledge_setup(call);
+    if (call.routing.enblock && !call.call.has_call())
+        call.timer.start(call.routing.dial_timeout);
+}
+
+// ---- Further digits
+
+static std::optional<tone> tone_of_signal(uint8_t signal) {
+    static constexpr std::pair<uint8_t, tone> tones[] = {
+        {0, tone::dial},     {1, tone::ringback}, {4, tone::busy},     {5, tone::confirm},
+        {7, tone::call_waiting}, {9, tone::hold}, {10, tone::system1}, {11, tone::system2},
+        {12, tone::reorder}, {13, tone::special_dial}};
+    for (const auto& [value, played] : tones)
+        if (value == signal)
+            return played;
+    return std::nullopt;
+}
+
+void play_signal(relay_connector& leg, uint8_t signal) {
+    leg.play(tone_of_signal(signal));
+}
+
+static void append_digits(party_number& number, std::string_view digits) {
+    constexpr uint8_t isdn_plan = 0x81;
+    if (!number)
+        number = party_number(isdn_plan, "");
+    number.append(digits.substr(0, max_dialled_digits - std::min(max_dialled_digits, number.digits().size())));
+}
+
+// A setup without number has passed no map, so all digits do now. Returns those that are new.
+static std::string map_dialled_digits(relay_entity& call, const party_number& digits) {
+    relay_connector& leg = call.accept;
+    const auto from = call.in_if.lock();
+    if (!leg.no_cdpn || !from || call.routing.dialled.digits().size() >= max_dialled_digits)
+        return std::string(digits.digits());
+    call.routing.dialled.append(digits);
+    const party_number mapped =
+        map_numbers(call, *from, map_direction::in, {.called = call.routing.dialled}).called;
+    if (!mapped.digits().starts_with(leg.local.digits())) {
+        call.relay.records.call_event("Overlap-CDPN-In-Map-Mismatch", leg);
+        leg.local = {};
+    }
+    return std::string(mapped.digits().substr(leg.local.digit_count()));
+}
+
+void on_info(sig_event_info& info, relay_connector& from) {
+    relay_entity& call = from.entity;
+    relay_connector& to = from.other();
+    if (!info.cdpn.digit_count() && !info.sending_complete) {
+        if (!info.signal.empty())
+            play_signal(to, info.signal.octets[0]);
+        if (!info.keypad.empty())
+            to.deliver(sig_event_info{.keypad = std::move(info.keypad)});
+        return;
+    }
+    if (!from.is_incoming())
+        return;
+    from.sending_complete |= info.sending_complete;
+    call.routing.sending_complete |= info.sending_complete;
+    if (from.playing == tone::dial || from.playing == tone::special_dial)
+        from.play({});
+    const std::string digits = info.cdpn.digit_count() ? map_dialled_digits(call, info.cdpn) : "";
+    if (!digits.empty())
+        append_digits(from.local, digits);
+    if (info.cgpn)
+        call.routing.source.calling = from.remote = info.cgpn;
+    call.routing.source.called = from.local;
+
+    if (!to.has_call() && !to.hook) {
+        if (call.state == relay_call_state::dialing)
+            route_again(call);
+        return;
+    }
+    append_digits(to.remote, digits);
+    if (call.by_enum.suffix && call.held_setup)
+        enum_more_digits(call);
+    else if (call.held_setup)
+        append_digits(call.held_setup->cdpn, digits);
+    else if (!digits.empty() || info.sending_complete)
+        to.deliver(sig_event_info{.cdpn = digits.empty() ? party_number() : with_digits(info.cdpn, digits),
+                                  .sending_complete = info.sending_complete});
+}
+
+// ---- The timer
+
+void send_dtmf(relay_connector& leg, char digit) {
+    leg.send_to_channel(ph_event_dtmf_start{dtmf_digit(digit)});
+    leg.send_to_channel(ph_event_dtmf{dtmf_digit(digit)});
+}
+
+static void send_next_post_dial_digit(relay_entity& call) {
+    constexpr uint32_t between_digits = 15;
+    std::string& digits = call.routing.post_dial;
+    if (digits.empty())
+        return;
+    const char next = digits[0];
+    digits.erase(0, 1);
+    const bool pauses = next == '^' || next == ',';
+    if (!pauses)
+        send_dtmf(call.call, next);
+    call.timer.start(pauses ? ticks_per_second : between_digits);
+}
+
+void on_call_timer(relay_entity& call) {
+    if (call.call.has_call())
+        return send_next_post_dial_digit(call);
+    if (!call.accept.has_call())
+        return;
+    const bool has_preempted = call.state == relay_call_state::clearing;
+    if (has_preempted && call.routing.flags.has(map_flag::preempts)) {
+        reset_for_retry(call);
+        --call.routing.attempts; // the same destination, which now has a channel
+    } else if (call.routing.enblock && !has_preempted) {
+        call.relay.records.call_event("Overlap-Timeout", call.accept);
+        call.accept.sending_complete = call.routing.sending_complete = true;
+    } else {
+        return;
+    }
+    if (route_call(call))
+        return;
+    call.accept.play(tone::busy);
+    call.accept.send(sig_event_rel{.cause = call.cause});
+}
+
+} // namespace tarv_os

@@ -1,0 +1,46 @@
+// From a call that is offered to the setup on the interface that its route names.
+#pragma once
+
+#include "common/relay/call/relay_context.h"
+
+namespace tarv_os {
+
+// ---- call_setup.cpp: the incoming leg
+
+void accept_setup(relay_context& relay, gk_interface& from, serial* listener, sig_event_setup& setup);
+// A request for call completion that ISDN sends without a call.
+void accept_register(relay_context& relay, gk_interface& from, serial* listener,
+                     sig_event_register& request);
+void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup);
+void dummy_call(relay_context& relay, gk_interface& registered); // tells the gatekeeper what it is
+
+void on_info(sig_event_info& info, relay_connector& from);
+void on_call_timer(relay_entity& call);
+void play_signal(relay_connector& leg, uint8_t signal); // of Q.931; an unknown one stops the tone
+void send_dtmf(relay_connector& leg, char digit);
+
+// ---- call_routing.cpp: the outgoing leg
+
+// For the first attempt, for each further digit and for each retry. True also while it waits for
+// digits; false leaves the reason in the call's cause.
+bool route_call(relay_entity& call);
+void route_again(relay_entity& call); // that, and the caller hears when it fails
+void refuse_unrouted(relay_entity& call);
+void reset_for_retry(relay_entity& call);
+
+bool make_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event_setup& setup);
+void send_held_setup(relay_entity& call); // unless a media relay still waits for its ports
+
+// Through the maps of the leg's interface; unchanged when that is gone.
+enum class number_role : uint8_t { calling, called };
+party_number map_at(const relay_connector& leg, map_direction way, number_role role,
+                    const party_number& number);
+party_number map_across(const relay_connector& from, number_role role, const party_number& number);
+
+struct call_numbers {
+    party_number calling, called, diverting;
+};
+call_numbers map_numbers(relay_entity& call, const gk_interface& at, map_direction way,
+                         const call_numbers& numbers);
+
+} // namespace tarv_os

@@ -1,0 +1,68 @@
+#include "common/relay/call/call_table.h"
+
+namespace tarv_os {
+
+relay_entity& call_table::create(relay_context& relay, relay_entity::use kind) {
+    auto made = std::make_unique<relay_entity>(relay, kind);
+    const context_t number = made->number;
+    return *(calls_[number] = std::move(made));
+}
+
+void call_table::remove(relay_entity& entity) {
+    auto taken = calls_.extract(entity.number);
+    if (!taken)
+        return;
+    retire(std::move(taken.mapped()));
+    lookups_.erase(entity.by_enum.lookup);
+    entity.let_go();
+}
+
+void call_table::remove_all() {
+    while (!calls_.empty())
+        remove(*calls_.begin()->second);
+}
+
+std::vector<relay_entity*> call_table::all() const {
+    std::vector<relay_entity*> listed;
+    for (const auto& [number, entity] : calls_)
+        listed.push_back(entity.get());
+    return listed;
+}
+
+relay_entity* call_table::find(context_t number) const {
+    const auto found = calls_.find(number);
+    return found == calls_.end() ? nullptr : found->second.get();
+}
+
+relay_connector* call_table::find_leg(context_t context) const {
+    const auto found = lines_.find(context);
+    return found == lines_.end() ? nullptr : found->second->leg;
+}
+
+relay_connector* call_table::find_leg(context_t context, const serial* sender) const {
+    relay_connector* leg = find_leg(context);
+    return leg && (sender == leg->get_call() || sender == leg->channel()) ? leg : nullptr;
+}
+
+relay_entity* call_table::path_partner(const relay_entity& of, uint32_t pr_call_id) const {
+    for (relay_entity& other : by_pr_call_id_.find(std::to_string(pr_call_id)))
+        if (&other != &of)
+            return &other;
+    return nullptr;
+}
+
+context_t call_table::begin_lookup(relay_entity& of) {
+    lookups_.erase(of.by_enum.lookup);
+    lookups_[of.by_enum.lookup = next_relay_context()] = of.link();
+    return of.by_enum.lookup;
+}
+
+relay_entity* call_table::end_lookup(context_t number) {
+    const auto taken = lookups_.extract(number);
+    relay_entity* entity = taken ? taken.mapped().get() : nullptr;
+    if (entity)
+        entity->by_enum.lookup = 0;
+    return entity;
+}
+
+} // namespace tarv_os

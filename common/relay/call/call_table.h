@@ -1,0 +1,52 @@
+// The calls of a relay, and the ways to find one.
+#pragma once
+
+#include "common/relay/call/relay_entity.h"
+
+namespace tarv_os {
+
+// Owns the calls, and the media relays, which outlive their call until their channels are back.
+class call_table {
+public:
+    relay_entity& create(relay_context& relay, relay_entity::use kind);
+    void remove(relay_entity& entity);
+    void remove_all();
+
+    // The oldest first. Those that end meanwhile stay valid until the handler returns.
+    std::vector<relay_entity*> all() const;
+    relay_entity* find(context_t number) const; // null for none, like all below
+
+    // The leg whose present call or channel has sent an event with that context.
+    relay_connector* find_leg(context_t context) const;
+    relay_connector* find_leg(context_t context, const serial* sender) const;
+    void add_line(leg_line& line) { lines_[line.context] = &line; }
+    void remove_line(const leg_line& line) { lines_.erase(line.context); }
+
+    auto with_conference_id(const guid& id) const { return by_guid_.find(key_of(id)); }
+    auto with_transfer_id(uint32_t id) const { return by_transfer_id_.find(std::to_string(id)); }
+    relay_entity* path_partner(const relay_entity& of, uint32_t pr_call_id) const;
+    relay_entity* music_source(const id8& interface) const { return by_music_.first(key_of(interface)); }
+
+    context_t begin_lookup(relay_entity& of); // a question to the DNS, under a number of its own
+    relay_entity* end_lookup(context_t number);
+
+    template <class Helper>
+    Helper& add_helper(std::unique_ptr<Helper> helper) {
+        Helper& added = *helper;
+        helpers_[&added] = std::move(helper);
+        return added;
+    }
+    void remove_helper(const serial* closing) { helpers_.erase(closing); }
+
+private:
+    friend class relay_entity; // files itself
+    static std::string key_of(const auto& bytes) { return {bytes.begin(), bytes.end()}; }
+
+    text_index<relay_entity> by_guid_, by_transfer_id_, by_pr_call_id_, by_music_;
+    std::map<context_t, leg_line*> lines_;
+    std::map<context_t, call_link<relay_entity>> lookups_;
+    std::map<const serial*, std::unique_ptr<serial>> helpers_;
+    std::map<context_t, std::unique_ptr<relay_entity>> calls_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,113 @@
+// One leg of a relayed call.
+#pragma once
+
+#include "common/relay/interface/gk_interface.h"
+#include "common/voip/ph_event.h"
+
+namespace tarv_os {
+
+class call_table;
+class relay_connector;
+class relay_entity;
+class relayfty_call;
+
+// To a call or one of its legs, and null once that call has ended.
+template <class Part>
+class call_link {
+public:
+    call_link() = default;
+    call_link(const std::shared_ptr<void>& life, Part& part) : part_(std::shared_ptr<Part>(life, &part)) {}
+    Part* get() const { return part_.lock().get(); }
+    Part* operator->() const { return get(); }
+    operator Part*() const { return get(); }
+
+private:
+    std::weak_ptr<Part> part_;
+};
+
+// What is known of the party at a leg. "Local" is the number that stands for the other leg.
+struct leg_facts {
+    leg_interface at;
+    leg_media_settings media;
+    party_number local, remote, diverting;
+    ucs2_text src_name, dst_name, reg_name;
+    text url;
+    ip_addr peer_addr;
+    uint16_t peer_port = 0;
+    context_t ref = 0; // of its stack for the far endpoint: the same in all calls of one ISDN phone
+
+    bool outgoing = false;
+    bool held = false, remote_hold = false;
+    bool sending_complete = false, no_cdpn = false;
+    bool paused = false; // its channel needs CHANNEL_UNPAUSE
+    bool in_band_info = false;
+    bool disconnect_sent = false, release_pending = false;
+    bool no_cdr = false;
+    std::optional<tone> playing;
+
+    const char *media_prot = nullptr, *media_mode = nullptr;
+    sig_event_media_info::direction tx_media, rx_media;
+};
+
+// The objects of a stack that serve a leg. They stay bound under its context, wherever it moves.
+struct leg_line {
+    leg_line(serial& relay, relay_connector& leg) : leg(&leg), end(relay, context) {}
+
+    const context_t context = next_relay_context();
+    relay_connector* leg;
+    call_end end;
+    std::unique_ptr<facility_entity> facilities; // are needed before there is a call
+};
+
+// One of the two places in a call. A transfer exchanges what two such places hold.
+class relay_connector : public leg_facts {
+public:
+    explicit relay_connector(relay_entity& entity) : entity(entity) {}
+    relay_connector(const relay_connector&) = delete;
+
+    relay_entity& entity;
+    serial_ptr<relayfty_call> hook; // the feature codes, through which its signalling passes
+
+    bool is_incoming() const; // by its place
+    relay_connector& other() const;
+    call_link<relay_connector> link();
+
+    // ---- The stack's objects
+
+    bool create_call(const shared_signaling& on, uint32_t options, const char* name);
+    bool create_channel(int kind, const char* name);
+    void create_facility_entity(signaling& of);
+    void close_channel();
+    void close(); // all three
+
+    call* get_call() const { return line_ ? line_->end.get_call() : nullptr; }
+    serial* channel() const { return line_ ? line_->end.channel() : nullptr; }
+    facility_entity* facilities() const { return line_ ? line_->facilities.get() : nullptr; }
+    bool has_call() const { return get_call(); }
+    bool generates_tones() const { return has_call() && get_call()->generates_tones(); }
+    bool speaks(voip_protocol protocol) const;
+    context_t line_context() const { return line_ ? line_->context : 0; }
+
+    // ---- Events; each is dropped when its receiver isn't there
+
+    void send(event e);    // to the call
+    void deliver(event e); // the same by way of the hook
+    void send_to_channel(event e);
+    void send_coder_settings(const leg_media_settings& settings);
+    void play(std::optional<tone> which); // none stops it
+
+    packet encode(const event& facility) const; // none without an encoding
+    packet_list encode_alone(const event& facility) const;
+    bool send_facility(const event& facility); // in a SIG_FACILITY; false without an encoding
+
+    void exchange(relay_connector& with);       // all that they hold
+    void take_line_of(relay_connector& former); // only the stack's objects
+
+private:
+    leg_line& line();
+    void claim();
+
+    std::unique_ptr<leg_line> line_;
+};
+
+} // namespace tarv_os

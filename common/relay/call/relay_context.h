@@ -1,0 +1,36 @@
+// What the calls of a relay work with.
+#pragma once
+
+#include "common/media/rtpch.h"
+#include "common/os/debug.h"
+#include "common/protocol/inet/dns_event.h"
+#include "common/relay/call/call_records.h"
+#include "common/relay/call/call_table.h"
+#include "common/relay/interface/gk_registrar.h"
+#include "common/relay/relay_options.h"
+#include "common/relay/service/completion.h"
+
+namespace tarv_os {
+
+struct relay_context {
+    serial& self; // sends their events, and gets their timers
+    serial& gk;
+    const relay_options& options;
+    interface_table& interfaces;
+    route_table& routes;
+    const gk_registrar& registrar;
+    call_table& calls;
+    call_records& records;
+    completion_table& completions;
+    serial_ptr<dns_provider> dns;
+    serial_ptr<rtpch_if> rtpch;
+    uint16_t next_transfer_id = 0;
+
+    template <class... Values>
+    void note(format_for<Values...> format, const Values&... values) const {
+        if (self.trace)
+            debug::printf(format, values...);
+    }
+};
+
+} // namespace tarv_os

@@ -1,0 +1,154 @@
+#include "common/relay/call/relay_entity.h"
+
+#include "common/relay/call/relay_context.h"
+#include "common/relay/call/relayfty.h"
+#include "common/relay/media/media_relay.h"
+#include "common/relay/media/moh_relay.h"
+
+namespace tarv_os {
+
+relay_entity::relay_entity(relay_context& relay, use kind)
+    : relay(relay), appl_busy(kind == use::application), history{.begun = kernel::get_uptime()},
+      guid_(kernel::create_guid()), timer(relay.self, number) {
+    set_conference_id(guid_);
+}
+
+void relay_entity::let_go() {
+    life_.reset();
+    for (auto* entry : {&by_guid_, &by_transfer_id_, &by_pr_call_id_, &by_music_})
+        entry->remove();
+    release_counter();
+    relay.completions.remove(completion.request);
+    if (relay_media_relay* forwarding = media_relay.take())
+        forwarding->detach();
+    if (relay_moh_relay* music = moh_relay.take())
+        music->close();
+    for (relay_connector* leg : {&accept, &call}) {
+        if (relayfty_call* hook = leg->hook.take())
+            hook->end();
+        leg->close();
+    }
+}
+
+// ---- Indexes
+
+void relay_entity::set_conference_id(const guid& value) {
+    guid_ = value;
+    by_guid_.file(relay.calls.by_guid_, call_table::key_of(value), number, *this);
+}
+
+void relay_entity::set_transfer_id(uint32_t value) {
+    by_transfer_id_.remove();
+    if ((transfer_id_ = value) && life_)
+        by_transfer_id_.file(relay.calls.by_transfer_id_, std::to_string(value), number, *this);
+}
+
+void relay_entity::set_pr_call_id(uint32_t value) {
+    by_pr_call_id_.remove();
+    if ((pr_call_id_ = value) && life_)
+        by_pr_call_id_.file(relay.calls.by_pr_call_id_, std::to_string(value), number, *this);
+}
+
+void relay_entity::offer_music(bool to_others) {
+    by_music_.remove();
+    if (to_others)
+        by_music_.file(relay.calls.by_music_, call_table::key_of(accept.at.id), number, *this);
+}
+
+// ---- Small steps
+
+const char* relay_entity::state_name() const {
+    return std::array{"Idle",      "Dialing",  "Proceeding", "Alerting",
+                      "Connected", "Clearing", "Transfer"}[static_cast<size_t>(state)];
+}
+
+const char* relay_entity::type_name() const {
+    return std::array{"RTP Media",       "Control Call",     "Presence Subscription", "Instant Messaging",
+                      "Call Completion", "MWI Subscription", "Dialog Subscription"}[static_cast<size_t>(type)];
+}
+
+void relay_entity::unpause_both() {
+    accept.send_to_channel(channel_event_unpause{});
+    call.send_to_channel(channel_event_unpause{});
+}
+
+void relay_entity::release_counter() {
+    relay.routes.release_call(std::exchange(routing.counter, {}));
+}
+
+// ---- The dump
+
+static std::string flags_text(std::initializer_list<std::pair<bool, const char*>> flags) {
+    std::string all = "flags";
+    for (const auto& [set, name] : flags)
+        if (set)
+            all += lib_string(" | %s", name);
+    return all;
+}
+
+static std::string leg_dump(const char* label, const relay_connector& leg) {
+    const auto bit = leg.at.slot_bit;
+    return lib_string(
+        "%t%s connector: call %p | channel %p | id %I | bit %u | cei %u\r\n%t%s\r\n"
+        "%tnumbers: local %n | remote %n | diverting %n\r\n%tsrc %s | dst %s | reg %s\r\n",
+        21, label, static_cast<const void*>(leg.get_call()), static_cast<const void*>(leg.channel()),
+        leg.at.id, static_cast<uint32_t>(bit), static_cast<uint32_t>(bit >> 32), 24,
+        flags_text({{leg.media.moh, "moh"},
+                    {leg.outgoing, "outgoing"},
+                    {leg.held, "held"},
+                    {leg.remote_hold, "remote hold"},
+                    {leg.at.scn, "scn"},
+                    {leg.at.private_net, "private net"},
+                    {leg.media.media_relay, "media relay"},
+                    {leg.media.video_relay, "video relay"},
+                    {leg.at.gk, "gk"},
+                    {leg.sending_complete, "sending complete"},
+                    {leg.at.early_connect, "early connect"},
+                    {leg.at.generate_time, "generate time"},
+                    {leg.at.setup_ack, "setup ack"},
+                    {leg.disconnect_sent, "disconnect sent"},
+                    {leg.paused, "paused"},
+                    {leg.in_band_info, "in-band info"},
+                    {leg.no_cdpn, "no cdpn"}}),
+        24, leg.local, leg.remote, leg.diverting, 24, leg.src_name.utf8(), leg.dst_name.utf8(),
+        leg.reg_name.utf8());
+}
+
+void relay_entity::describe(const void* entity, packet& into) {
+    const relay_entity& e = *static_cast<const relay_entity*>(entity);
+    const call_routing& routing = e.routing;
+    const auto low = [](int64_t date) { return static_cast<uint32_t>(date); };
+    const auto address = [](const relay_entity* other) { return static_cast<const void*>(other); };
+    const std::string lines[] = {
+        lib_string("id %2x | state %2x | call type %2x | transfer state %2x | transfer id %8x | enum ref %i",
+                   e.id, e.state, e.type, e.transfer.at, e.transfer_id_, e.by_enum.lookup != 0),
+        lib_string("time %8x | alert time %8x | connect time %8x | disc time %8x", e.history.begun,
+                   low(e.history.alerted), low(e.history.connected), low(e.history.disconnected)),
+        flags_text({{e.appl_busy, "appl busy"},
+                    {routing.no_retry, "no retry"},
+                    {routing.flags.has(map_flag::wrong_number_ends), "wrong number retry"},
+                    {routing.flags.has(map_flag::preempts), "emergency"},
+                    {routing.enblock, "enblock"},
+                    {routing.sending_complete, "sending complete"},
+                    {e.completion.inbound, "inbound cc call"},
+                    {e.by_enum.lookup && !e.accept.has_call() && !e.call.has_call(), "enum closing"}}),
+        lib_string("dial to %2x | call retry %x | sp index %x | hop %x | ect link id %i | cgps %n | cdps %n",
+                   routing.dial_timeout, routing.attempts, 0, e.setup.hops, e.transfer.ect_link_id,
+                   e.setup.cgps, e.setup.cdps),
+        lib_string("transfer peer %8p | inbound cc entity %8p | sticky transfer %8p",
+                   address(e.transfer.peer), address(e.completion.inbound_call), address(nullptr))};
+    for (const std::string& line : lines)
+        into.put_tail((&line == lines ? " relay_entity: " : std::string(31, ' ')) + line + "\r\n");
+
+    const relay_connector* source = e.transfer.source;
+    for (const auto& [label, leg] : std::initializer_list<std::pair<const char*, const relay_connector*>>{
+             {"call", &e.call},
+             {"accept", &e.accept},
+             {"transfer source", source},
+             {"transfer destination", source ? e.transfer.destination.get() : nullptr},
+             {"release on connect ack", e.transfer.release_on_connect_ack}})
+        if (leg)
+            into.put_tail(leg_dump(label, *leg));
+}
+
+} // namespace tarv_os

@@ -1,0 +1,91 @@
+// What a configuration line says of an interface.
+#pragma once
+
+#include "common/relay/routing/number_mapping.h"
+#include "common/voip/alias_list.h"
+#include "common/voip/channel_event.h"
+#include "common/voip/coder.h"
+#include "common/voip/signaling.h"
+#include "common/voip/voip_options.h"
+
+namespace tarv_os {
+
+// A "gateway" line, an "interface" line for a port of the device, a "sip" line; and the registration
+// that one of the last two may bring along.
+enum class interface_kind : uint8_t { voip, phys, sip, reg };
+const char* interface_kind_name(interface_kind kind);
+
+// What lines call the values of voip_type.
+constexpr const char* interface_type_names[] = {"gw", "ep", "gk-ep", "gk-gw", "enum"};
+const char* protocol_name(voip_protocol protocol); // null for one without
+bool is_sip(voip_protocol protocol);
+
+// The stack's own options that the relay has to know.
+constexpr uint32_t closed_federation = 1 << 20, open_federation = 1 << 21;
+
+struct interface_alias {
+    static constexpr size_t max_digits = 32, max_name = 128;
+    std::string number;
+    std::u16string name;
+
+    void put(packet& alias_list) const; // its number, then its name
+};
+
+struct media_options {
+    static constexpr uint16_t usual_frame = 30;
+    static coder_config usual(uint16_t model);
+
+    coder_config coder = usual(coder::g729a);
+    coder_config lcoder = usual(coder::g711a); // within the local network
+    uint8_t srtp = srtp_suite::none;
+    uint8_t keying = srtp_keying::none;
+    bool t38 = false, audio_fax = false;
+    bool media_relay = false, video_relay = false;
+    bool no_dtmf = false, pcm = false;
+    bool moh = false; // its calls are held ones, which share one call to the music
+    text record;
+};
+
+struct interface_settings : media_options {
+    static constexpr ip_addr whole_mask{{255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255,
+                                         255, 255, 255, 255}};
+    interface_kind kind = interface_kind::voip;
+    id8 id{};
+    id8 reg_gw{}; // the id of its registration
+    text name;
+    std::string flags;
+    bool disabled = false;
+    bool generate_time = false, set_time = false, setup_ack = false, early_connect = false;
+    bool no_audio_bc = false;
+    uint16_t tones = 0;
+    interface_maps maps;
+
+    // With a protocol stack
+    voip_protocol protocol = voip_protocol::h323; // that is wanted
+    uint32_t type = voip_type::gateway;
+    bool has_addr = false;
+    ip_addr addr, alt_gk, mask = whole_mask;
+    uint16_t port = 0, remote_port = 0;
+    text gk_id, auth_name, local_domain, proxy, stun_srv, enum_suffix;
+    bool has_pwd = false; // the password itself is a variable
+    uint32_t reg_ttl = 0;
+    uint32_t sig_flags =
+        voip_option::send_facilities | voip_option::send_hlc | voip_option::send_subaddress;
+    uint32_t options = 0; // the stack's own
+    uint32_t call_options = call_option::h245_tunneling | call_option::faststart;
+    bool trace = false;
+    std::vector<interface_alias> aliases;
+
+    // Of a port: the number plan from which its maps were made
+    text plan, area, ntl, intl, root, msn1, ext1, msn2, ext2, msn3, ext3;
+
+    // Of a registration: feature codes
+    bool features = false;
+    text group, hotline, hotline_delay, lock_exceptions;
+
+    bool is_federation() const { return options & (closed_federation | open_federation); }
+    bool is_wildcard() const; // any number may register
+    const char* protocol_word(voip_protocol of_provider) const; // "TH323"; null for none
+};
+
+} // namespace tarv_os

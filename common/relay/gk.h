@@ -1,0 +1,30 @@
+// All that a relay is configured with: interfaces, routes, and the endpoints that have registered.
+#pragma once
+
+#include "common/relay/admin/relay_forms.h"
+#include "common/relay/interface/gk_registrar.h"
+#include "common/relay/routing/route_table.h"
+
+namespace tarv_os {
+
+// The user of the signalings and gatekeepers, and who sends what forms have changed.
+class gk final : public serial {
+public:
+    MEM_CLASS(gk, "gk")
+
+    gk(const serial& relay, interface_user& calls, serial* log)
+        : serial(relay, "GK", 0), interfaces(*this, calls, log) {}
+
+    void read_line(arguments words); // at least two; one of an unknown kind is passed over
+    void clear_config();
+
+    interface_table interfaces;
+    gk_registrar registrar{*this, interfaces};
+    route_table routes{interfaces};
+    relay_forms forms{*this, interfaces, registrar, routes};
+
+private:
+    void serial_event(serial* sender, event& e) override;
+};
+
+} // namespace tarv_os

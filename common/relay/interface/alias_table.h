@@ -1,0 +1,57 @@
+// The numbers and names of an interface, and who has registered for them.
+#pragma once
+
+#include "common/relay/config/interface_settings.h"
+
+#include <map>
+
+namespace tarv_os {
+
+// An endpoint that has registered here, an interface's own registration, or its fixed peer.
+struct gk_registration {
+    MEM_CLASS(gk_registration, "gk_registration")
+    enum class kind : uint8_t { gatekeeper, endpoint, gateway, interface };
+
+    kind is = kind::gatekeeper;
+    ip_addr addr;
+    uint16_t port = 0;
+    text proxy;
+    std::string product;
+    packet aliases; // as they were confirmed
+    bool authenticated = false;
+
+    const char* kind_name() const { return std::array{"GK", "EP", "GW", "IF"}[static_cast<size_t>(is)]; }
+};
+
+struct gk_alias : interface_alias {
+    MEM_CLASS(gk_alias, "gk_alias")
+    size_t place = 0;
+    context_t holder = 0; // the handle of a registration, which may have ended
+};
+
+// In the order in which they were added; of several that fit, the first counts.
+class alias_table {
+public:
+    gk_alias& add(const interface_alias& alias);
+    const std::vector<std::unique_ptr<gk_alias>>& all() const { return aliases_; }
+
+    gk_alias* by_number(std::string_view digits) const; // null for none, like the others
+    gk_alias* by_name(std::u16string_view name) const;
+    gk_alias* find(const alias_entry& entry) const;
+
+    struct called_alias {
+        gk_alias* alias = nullptr;
+        bool incomplete = false; // more digits may find one
+    };
+    called_alias by_beginning(std::string_view dialled) const;
+
+private:
+    using digit_index = std::map<std::string, gk_alias*, std::less<>>;
+
+    std::vector<std::unique_ptr<gk_alias>> aliases_;
+    digit_index numbers_;
+    digit_index beginnings_; // of the numbers, each shorter than its number
+    std::map<std::u16string, gk_alias*, std::less<>> names_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,90 @@
+// One interface of the relay while it runs.
+#pragma once
+
+#include "common/relay/feature_codes/dtmffty_ep.h"
+#include "common/relay/interface/alias_table.h"
+#include "common/voip/call_end.h"
+
+namespace tarv_os {
+
+// Interfaces, calls and their legs are bound under numbers of one counter.
+context_t next_relay_context();
+
+// What a leg takes from its interface. It keeps that when the interface goes.
+struct leg_interface {
+    id8 id{};
+    uint64_t slot_bit = 0;
+    uint16_t tones = 0;
+    bool scn = false;         // a port of the device
+    bool gk = false;          // its peers register here
+    bool private_net = false; // the peer has a private address
+    bool early_connect = false, generate_time = false, setup_ack = false, set_time = false;
+};
+
+struct leg_media_settings {
+    coder_config general, local;
+    bool media_relay = false, video_relay = false, moh = false;
+    int channel_kind = channel_kind::audio;
+};
+
+// The interface table owns it; all others keep a weak_ptr.
+class gk_interface : public std::enable_shared_from_this<gk_interface> {
+public:
+    MEM_CLASS(gk_interface, "gk_interface")
+
+    gk_interface(interface_settings settings, unsigned slot, voip_provider* provider);
+
+    const interface_settings& settings() const { return settings_; }
+    const id8& id() const { return settings_.id; }
+    unsigned slot() const { return slot_; }
+    uint64_t slot_bit() const { return uint64_t{1} << slot_; }
+    context_t context() const { return context_; } // of its listeners
+    bool is_port() const { return settings_.kind == interface_kind::phys; }
+    bool is_registrar() const { return !is_port() && settings_.type == voip_type::registrar; }
+    bool is_isdn() const; // of a port: it also signals outside of calls
+    voip_provider* provider() const { return provider_; }
+    voip_protocol protocol() const; // of the provider
+
+    const shared_signaling& sig() const { return sig_; } // none while it can't be used
+    bool listens() const { return listen_ && !cancelled_; }
+    bool is_up() const { return link_state_; }
+    bool needs_password() const { return needs_password_; }
+    alias_table& aliases() { return aliases_; }
+    const alias_table& aliases() const { return aliases_; }
+    const gk_registration* static_reg() const { return static_reg_.get(); } // own, or the fixed peer
+    dtmffty_ep* features() const { return features_.get(); }
+    const gk_interface* registration() const { return registration_.lock().get(); }
+
+    leg_interface for_leg() const;
+    uint32_t call_options() const; // for a call on it
+    // An interface without audio bearers turns that into speech.
+    leg_media_settings media_settings(decltype(sig_event_setup::bc)& bearer) const;
+
+    // Outside of calls, on ISDN
+    event decode_cei_facility(const packet& p) const;
+    void send_cei_facility(serial& from, const event& facility) const;
+
+private:
+    friend class interface_table; // sets it up, and takes it down
+
+    interface_settings settings_;
+    const unsigned slot_;
+    const context_t context_ = next_relay_context();
+    const serial_ptr<voip_provider> provider_;
+    alias_table aliases_;
+    std::weak_ptr<gk_interface> registration_;
+
+    shared_signaling sig_;
+    bool owns_sig_ = false; // until a successor takes it, or it is told to unregister
+    bool needs_password_ = false;
+    serial_ptr<call> listen_, cei_listen_;
+    bool cancelled_ = false;
+    std::unique_ptr<facility_entity> cei_facilities_;
+
+    uint8_t link_state_ = 0;
+    uint32_t alarm_ = 0; // its code, while one is raised
+    std::unique_ptr<gk_registration> static_reg_;
+    std::unique_ptr<dtmffty_ep> features_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,144 @@
+#include "common/relay/interface/gk_registrar.h"
+
+#include "common/lib/str.h"
+
+namespace tarv_os {
+
+constexpr uint16_t reason_occupied = 260, reason_no_match = 266;
+constexpr const char* no_match = "RELAY No Match";
+
+// ---- Which interface a request is for
+
+packet gk_registrar::claim::confirmed() const {
+    packet list;
+    if (new_number)
+        new_number->put(list);
+    for (const gk_alias* alias : aliases)
+        alias->put(list);
+    return list;
+}
+
+gk_registrar::claim gk_registrar::match(const packet& alias_list) const {
+    const std::vector<alias_entry> entries = alias_list_entries(alias_list);
+    if (entries.empty())
+        return {};
+    const alias_entry& first = entries.front();
+    const bool is_number = first.type == alias_type::e164 && !first.value.empty() &&
+                           first.value.size() <= interface_alias::max_digits;
+    const std::vector<gk_interface*> all = interfaces_.all();
+    const auto taker = std::ranges::find_if(all, [&](const gk_interface* interface) {
+        return interface->is_registrar() &&
+               (interface->settings().is_wildcard() ? is_number : interface->aliases().find(first) != nullptr);
+    });
+    if (taker == all.end())
+        return {};
+
+    claim wanted{*taker};
+    for (const alias_entry& entry : entries) {
+        gk_alias* const alias = wanted.interface->aliases().find(entry);
+        if (alias && !std::ranges::count(wanted.aliases, alias))
+            wanted.aliases.push_back(alias);
+        else if (!alias && entry == first)
+            wanted.new_number = {entry.value};
+        else if (!alias && (entry.type == alias_type::e164 || entry.type == alias_type::h323))
+            return {};
+    }
+    return wanted;
+}
+
+bool gk_registrar::may_register(const gk_interface& at, const ras_event_registration& e,
+                                const serial* gatekeeper) const {
+    const interface_settings& allowed = at.settings();
+    ip_addr masked = e.addr;
+    std::ranges::transform(masked.bytes, allowed.mask.bytes, masked.bytes.begin(), std::bit_and());
+    // The mask of an IPv4 network is an IPv4 address too, and keeps what makes it one.
+    const bool from_its_network =
+        ip_addr_is_any(allowed.addr) || ip_addr_is_any(e.addr) || masked == allowed.addr;
+    const gk_registration* standing = find(e.refreshed);
+    const bool is_known = !at.needs_password() || e.authenticated || e.addr == str::to_ip("::1").address ||
+                          (standing && standing->authenticated);
+    return at.sig() && at.provider() == interfaces_.provider_of_gatekeeper(gatekeeper) &&
+           from_its_network && is_known;
+}
+
+bool gk_registrar::is_held_by_another(const claim& wanted, context_t own) const {
+    return std::ranges::any_of(wanted.aliases, [&](const gk_alias* alias) {
+        return alias->holder != own && find(alias->holder);
+    });
+}
+
+// ---- Requests
+
+void gk_registrar::discovery(ras_event_discovery& e, serial* gatekeeper) {
+    const gk_interface* const interface = match(e.alias).interface;
+    if (!interface && !e.alias.empty())
+        return gk_.send(gatekeeper, ras_event_discovery_reject{.context = e.context, .info = no_match});
+    const signaling* sig = interface ? interface->sig().get() : nullptr;
+    gk_.send(gatekeeper, ras_event_discovery_confirm{.context = e.context,
+                                                     .addr = e.addr,
+                                                     .port = e.port,
+                                                     .connection = reinterpret_cast<context_t>(sig)});
+}
+
+void gk_registrar::registration(ras_event_registration& e, serial* gatekeeper) {
+    const auto reject = [&](uint16_t reason, const char* why) {
+        gk_.send(gatekeeper, ras_event_registration_reject{
+                                 .context = e.context, .verify = e.verify, .reason = reason, .info = why});
+    };
+    claim wanted = match(e.alias);
+    const packet confirmed = wanted.confirmed();
+    const bool occupied = is_held_by_another(wanted, e.refreshed);
+    if (occupied && !e.refreshed)
+        return reject(reason_occupied, "RELAY Account Already Occupied");
+    const gk_registration* standing = find(e.refreshed);
+    if (!wanted.interface || !may_register(*wanted.interface, e, gatekeeper) ||
+        (e.refreshed && (occupied || !standing || !standing->aliases.equal(confirmed))))
+        return reject(reason_no_match, no_match);
+
+    const context_t handle = standing ? e.refreshed : ++last_handle_;
+    if (!standing)
+        registrations_[handle].reset(new gk_registration{
+            .is = e.gateway ? gk_registration::kind::gateway : gk_registration::kind::endpoint,
+            .addr = e.addr,
+            .port = e.port,
+            .product = std::string(up_to_zero(byte_view(e.product).characters())),
+            .aliases = confirmed,
+            .authenticated = e.authenticated != 0});
+    if (wanted.new_number)
+        wanted.aliases.push_back(&wanted.interface->aliases().add(*wanted.new_number));
+    for (gk_alias* alias : wanted.aliases)
+        alias->holder = handle;
+    gk_.send(gatekeeper, ras_event_registration_confirm{e.context, handle, wanted.interface->sig().get(),
+                                                        confirmed, e.verify});
+}
+
+// ---- Questions of calls
+
+const gk_registration* gk_registrar::find(context_t handle) const {
+    const auto found = registrations_.find(handle);
+    return found == registrations_.end() ? nullptr : found->second.get();
+}
+
+ucs2_text gk_registrar::name_of(const gk_interface& interface, context_t handle) const {
+    const gk_registration* registered = find(handle);
+    if (!registered)
+        return {};
+    const gk_alias* first = nullptr;
+    for (const alias_entry& entry : alias_list_entries(registered->aliases))
+        if (const gk_alias* alias = interface.aliases().find(entry); alias && alias->holder == handle)
+            first = first && first->place < alias->place ? first : alias;
+    return first ? ucs2_text(first->name) : ucs2_text();
+}
+
+gk_registrar::called_endpoint gk_registrar::find_called(const gk_interface& interface,
+                                                        const party_number& number,
+                                                        const ucs2_text& name) const {
+    if (!interface.is_registrar())
+        return {};
+    const alias_table::called_alias called =
+        name ? alias_table::called_alias{interface.aliases().by_name(name)}
+             : interface.aliases().by_beginning(number.digits());
+    return {called.alias && find(called.alias->holder) ? called.alias->holder : 0, called.incomplete};
+}
+
+} // namespace tarv_os

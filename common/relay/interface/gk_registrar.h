@@ -1,0 +1,46 @@
+// Admits the endpoints that register at the relay's interfaces.
+#pragma once
+
+#include "common/relay/interface/interface_table.h"
+
+namespace tarv_os {
+
+// Owns the registrations, which the stacks and the aliases know by their handles.
+class gk_registrar {
+public:
+    gk_registrar(serial& gk, interface_table& interfaces) : gk_(gk), interfaces_(interfaces) {}
+
+    void discovery(ras_event_discovery& e, serial* gatekeeper);
+    void registration(ras_event_registration& e, serial* gatekeeper);
+    void unregistration(ras_event_unregistration& e, serial*) { registrations_.erase(e.reference); }
+
+    const gk_registration* find(context_t handle) const; // null for none
+    ucs2_text name_of(const gk_interface& interface, context_t handle) const; // of its first alias
+
+    struct called_endpoint {
+        context_t handle = 0; // 0: nobody is registered there
+        bool incomplete = false;
+    };
+    called_endpoint find_called(const gk_interface& interface, const party_number& number,
+                                const ucs2_text& name) const;
+
+private:
+    struct claim {
+        gk_interface* interface = nullptr;         // null: none has all of these aliases
+        std::vector<gk_alias*> aliases;            // each once
+        std::optional<interface_alias> new_number; // that a wildcard would take
+        packet confirmed() const;
+    };
+
+    claim match(const packet& alias_list) const;
+    bool may_register(const gk_interface& at, const ras_event_registration& e,
+                      const serial* gatekeeper) const;
+    bool is_held_by_another(const claim& wanted, context_t own) const;
+
+    serial& gk_;
+    interface_table& interfaces_;
+    std::map<context_t, std::unique_ptr<gk_registration>> registrations_;
+    context_t last_handle_ = 0;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,206 @@
+#include "common/relay/interface/interface_table.h"
+
+#include "common/os/log_events.h"
+
+namespace tarv_os {
+
+// ---- Providers
+
+void interface_table::add_provider(voip_provider* provider) {
+    if (provider && providers_.size() < max_providers)
+        providers_.push_back({provider});
+}
+
+std::vector<voip_provider*> interface_table::providers() const {
+    std::vector<voip_provider*> running;
+    for (const provider_entry& entry : providers_)
+        if (entry.provider)
+            running.push_back(entry.provider);
+    return running;
+}
+
+voip_provider* interface_table::provider_for(voip_protocol protocol) const {
+    const std::vector<voip_provider*> running = providers();
+    const auto found = std::ranges::find(running, protocol, &voip_provider::get_protocol);
+    return found != running.end() ? *found : running.empty() ? nullptr : running.front();
+}
+
+voip_provider* interface_table::provider_of_gatekeeper(const serial* gatekeeper) const {
+    for (const provider_entry& entry : providers_)
+        if (entry.gatekeeper.get() == gatekeeper)
+            return entry.provider;
+    return nullptr;
+}
+
+bool interface_table::is_private(const ip_addr& addr) const {
+    const std::vector<voip_provider*> running = providers();
+    return !running.empty() && running.front()->check_private_addr(addr);
+}
+
+void interface_table::set_gk_id(const text& id) {
+    gk_id_ = id;
+    for (const provider_entry& entry : providers_)
+        gk_.send(entry.gatekeeper, ras_event_set_gk_id{id});
+}
+
+// ---- Finding
+
+std::vector<gk_interface*> interface_table::all() const {
+    std::vector<gk_interface*> listed;
+    for (const auto& interface : interfaces_)
+        listed.push_back(interface.get());
+    return listed;
+}
+
+static gk_interface* first_interface(const std::vector<std::shared_ptr<gk_interface>>& among,
+                                     const auto& fits) {
+    const auto found = std::ranges::find_if(among, [&](const auto& one) { return fits(*one); });
+    return found == among.end() ? nullptr : found->get();
+}
+
+gk_interface* interface_table::find(const id8& id) const {
+    return first_interface(interfaces_, [&](const gk_interface& one) { return one.id() == id; });
+}
+
+gk_interface* interface_table::find_listening(context_t context) const {
+    const auto fits = [&](const gk_interface& one) { return one.context() == context; };
+    gk_interface* found = first_interface(interfaces_, fits);
+    return found ? found : first_interface(removed_, fits);
+}
+
+gk_interface* interface_table::find_signaling(const serial* sender) const {
+    return first_interface(interfaces_, [&](const gk_interface& one) { return one.sig_.get() == sender; });
+}
+
+gk_interface* interface_table::predecessor_of(const gk_interface& interface) const {
+    return first_interface(removed_, [&](const gk_interface& old) {
+        return old.id() == interface.id() && old.owns_sig_;
+    });
+}
+
+party_number interface_table::alias_number(const ucs2_text& name) const {
+    for (const auto& interface : interfaces_)
+        if (const gk_alias* alias = interface->is_registrar() ? interface->aliases().by_name(name) : nullptr)
+            return party_number(party_number::unknown, alias->number).if_digits();
+    return {};
+}
+
+ucs2_text interface_table::alias_name(const party_number& number) const {
+    for (const auto& interface : interfaces_)
+        if (const gk_alias* alias =
+                interface->is_registrar() ? interface->aliases().by_number(number.digits()) : nullptr)
+            return ucs2_text(alias->name);
+    return {};
+}
+
+// ---- Taking interfaces down
+
+void interface_table::clear_config() {
+    for (auto& interface : std::exchange(interfaces_, {})) {
+        interface->cancelled_ = true;
+        if (!interface->listen_)
+            continue;
+        gk_.send(*interface->listen_, sig_event_listen_cancel{});
+        if (interface->cei_listen_)
+            gk_.send(*interface->cei_listen_, sig_event_listen_cancel{});
+        removed_.push_back(std::move(interface));
+    }
+    for (const provider_entry& entry : providers_)
+        gk_.send(entry.gatekeeper, ras_event_registration_verify{});
+}
+
+void interface_table::end_features() {
+    for (const auto* list : {&interfaces_, &removed_})
+        for (const auto& interface : *list)
+            interface->features_.reset();
+}
+
+void interface_table::listener_closed(gk_interface& interface, serial* listener) {
+    serial_ptr<call>& which = listener == interface.listen_ ? interface.listen_ : interface.cei_listen_;
+    if (!interface.cancelled_ || listener != which)
+        return;
+    which = {};
+    if (interface.sig_)
+        gk_.send(*interface.sig_.get(), serial_event_close{listener});
+    if (interface.listen_ || interface.cei_listen_)
+        return;
+    interface.cei_facilities_.reset();
+    clear_alarm(interface);
+    if (std::exchange(interface.owns_sig_, false) && interface.sig_)
+        gk_.send(*interface.sig_.get(), ras_event_unregister{"RELAY IF deleted"});
+    else
+        forget(interface);
+}
+
+void interface_table::unregister_confirmed(ras_event_unregister_confirm&, serial* sender) {
+    const auto has_asked = [&](const gk_interface& old) { return old.sig_.get() == sender && !old.listen_; };
+    if (const gk_interface* old = first_interface(removed_, has_asked))
+        forget(*old);
+}
+
+// Its signaling closes when the last leg on it has gone too.
+void interface_table::forget(const gk_interface& removed) {
+    const auto kept = removed.shared_from_this(); // its end releases calls, which look at the lists
+    std::erase(removed_, kept);
+}
+
+// ---- States and alarms
+
+constexpr uint32_t interface_down = 0x10001, registration_lost = 0x10002;
+
+static text alarm_source(const gk_interface& interface) {
+    return lib_string("RELAY/%I", interface.id());
+}
+
+void interface_table::raise_alarm(gk_interface& interface, uint32_t code, const char* message,
+                                  packet details) {
+    if (interface.alarm_)
+        return;
+    interface.alarm_ = code;
+    gk_.send(log_, log_event_alarm{code, message, alarm_source(interface), 1, std::move(details),
+                                   "fault_relay.xsl"});
+}
+
+void interface_table::clear_alarm(gk_interface& interface) {
+    if (const uint32_t code = std::exchange(interface.alarm_, 0))
+        gk_.send(log_, log_event_clear_alarm{code, alarm_source(interface)});
+}
+
+// The states 0 and 1 tell of the line, 2 and 3 of the link on it.
+void interface_table::link_info(gk_interface& interface, const sig_event_link_info& info) {
+    if (info.state > 3 || interface.cancelled_)
+        return;
+    const bool up = info.state & 1, of_line = info.state < 2;
+    if (of_line && info.flag && !interface.settings().disabled)
+        up ? clear_alarm(interface) : raise_alarm(interface, interface_down, "Interface down");
+    const uint8_t bit = of_line ? 2 : 1;
+    interface.link_state_ = up ? interface.link_state_ | bit : interface.link_state_ & ~bit;
+}
+
+void interface_table::registration_up(ras_event_registration_up& e, serial* sender) {
+    gk_interface* const interface = find_signaling(sender);
+    if (!interface)
+        return;
+    if (interface->features_)
+        interface->features_->registered(e);
+    else if (!is_sip(interface->protocol())) // there it would be an INVITE to nobody
+        user_.dummy_call(*interface);
+    using kind = gk_registration::kind;
+    interface->static_reg_.reset(
+        new gk_registration{ip_addr_is_any(e.addr) ? kind::interface : kind::gatekeeper, e.addr});
+    clear_alarm(*interface);
+}
+
+void interface_table::registration_down(ras_event_registration_down& e, serial* sender) {
+    gk_interface* const interface = find_signaling(sender);
+    if (!interface)
+        return;
+    interface->static_reg_.reset();
+    xml_io details;
+    const auto relay = details.add_tag(xml_io::none, "relay");
+    details.add_attrib(relay, "prot", protocol_name(interface->protocol()));
+    details.add_packet(relay, std::move(e.info));
+    raise_alarm(*interface, registration_lost, "Registration down", details.encode());
+}
+
+} // namespace tarv_os

@@ -1,0 +1,90 @@
+// The interfaces of a relay, from their line to the end of their signaling, and the protocol stacks
+// on which they stand.
+#pragma once
+
+#include "common/relay/config/interface_reader.h"
+#include "common/relay/interface/gk_interface.h"
+#include "common/voip/ras_event.h"
+
+namespace tarv_os {
+
+// What the interfaces need of those who handle the calls.
+class interface_user {
+public:
+    virtual serial& call_serial() = 0; // is offered the calls
+    virtual std::unique_ptr<dtmffty_ep> new_fty_endpoint(const gk_interface& of) = 0; // or none
+    virtual void dummy_call(gk_interface& registered) = 0;
+
+protected:
+    ~interface_user() = default;
+};
+
+class interface_table {
+public:
+    static constexpr size_t slots = 64, max_providers = 8;
+
+    // The gatekeeper's serial is the user of the signalings, and sends the alarms.
+    interface_table(serial& gk, interface_user& user, serial* log) : gk_(gk), user_(user), log_(log) {}
+
+    // ---- Providers
+
+    void add_provider(voip_provider* provider); // nothing for null
+    std::vector<voip_provider*> providers() const;
+    voip_provider* provider_of_gatekeeper(const serial* gatekeeper) const; // null for none
+    bool is_private(const ip_addr& addr) const;
+    void set_gk_id(const text& id);
+
+    // ---- Configuration
+
+    void add(interface_line line); // dropped when its id is taken, or no slot is free
+    // Interfaces that follow under the same ids take over the signalings that still fit.
+    void clear_config();
+    void end_features();
+
+    // ---- Finding; null for none
+
+    std::vector<gk_interface*> all() const; // by their slots
+    gk_interface* find(const id8& id) const;
+    gk_interface* find_listening(context_t context) const; // also one that is being removed
+    party_number alias_number(const ucs2_text& name) const; // of any registrar
+    ucs2_text alias_name(const party_number& number) const;
+
+    // ---- Events of the stacks
+
+    void link_info(gk_interface& interface, const sig_event_link_info& info);
+    void listener_closed(gk_interface& interface, serial* listener);
+    void registration_up(ras_event_registration_up& e, serial* sender);
+    void registration_down(ras_event_registration_down& e, serial* sender);
+    void unregister_confirmed(ras_event_unregister_confirm&, serial* sender);
+
+private:
+    struct provider_entry {
+        serial_ptr<voip_provider> provider;
+        serial_ref gatekeeper;
+    };
+
+    voip_provider* provider_for(voip_protocol protocol) const;
+    gk_interface* make(interface_settings settings);
+    void start_port(gk_interface& port, signaling& line);
+    void start_gateway(gk_interface& gateway);
+    void start_sip(gk_interface& trunk);
+    void start_registration(gk_interface& registration, const id8& owner);
+    void start_gatekeeper(const voip_provider& provider);
+    bool open_signaling(gk_interface& interface, const char* name, const id8& alias_id, bool trace);
+    gk_interface* predecessor_of(const gk_interface& interface) const;
+    serial_ptr<call> listen(gk_interface& interface, uint32_t options, const char* name, bool trace);
+    gk_interface* find_signaling(const serial* sender) const;
+    void forget(const gk_interface& removed);
+    void raise_alarm(gk_interface& interface, uint32_t code, const char* message, packet details = {});
+    void clear_alarm(gk_interface& interface);
+
+    serial& gk_;
+    interface_user& user_;
+    const serial_ref log_;
+    text gk_id_ = "";
+    std::vector<provider_entry> providers_;
+    std::vector<std::shared_ptr<gk_interface>> interfaces_; // slots are given in turn
+    std::vector<std::shared_ptr<gk_interface>> removed_;    // until their signaling has let go
+};
+
+} // namespace tarv_os

@@ -1,0 +1,360 @@
+#include "common/lib/str.h"
+#include "common/relay/interface/interface_table.h"
+#include "common/relay/routing/routing.h"
+
+namespace tarv_os {
+
+namespace {
+
+cause_ie cause_of_private_network(uint32_t value) {
+    return {0x81, static_cast<uint8_t>(value | 0x80)};
+}
+
+// One walk through the routes. It goes on behind the chosen map, and then once more through the
+// maps that only rewrite, to learn whether another could take the call.
+class route_search {
+public:
+    route_search(const route_table& routes, const interface_table& interfaces,
+                 const route_request& request, const route_trace& trace)
+        : routes_(routes), interfaces_(interfaces), request_(request), trace_(trace),
+          skip_(request.skip) {
+        result_.calling = request.calling;
+        result_.diverting = request.diverting;
+        result_.sending_complete = request.sending_complete;
+    }
+
+    route_result run() {
+        next step = next::map;
+        for (; pass_ < 2 && step != next::end && step != next::result; ++pass_)
+            step = run_pass();
+        if (step != next::result)
+            conclude();
+        return std::move(result_);
+    }
+
+private:
+    using outcome = route_result::outcome;
+    enum class next { map, route, pass, end, result };
+
+    // ---- The trace
+
+    template <class... Values>
+    void say(const char* message, format_for<Values...> format = "", const Values&... values) const {
+        if (!trace_)
+            return;
+        const auto short_id = [](const std::string& id) { return id.substr(0, 4); };
+        std::string line = lib_string("%s ", message);
+        if (route_)
+            line += "route=" + short_id(lib_string("%I", route_->id)) + " ";
+        if (map_)
+            line += lib_string("map=%u%s dest='%s' in='%s'->out='%s' ", map_place_,
+                               map_->text.empty() ? "" : ":'" + str::url_decode(map_->text) + "'",
+                               short_id(map_->dst.text()), map_->in, map_->out);
+        trace_(line + lib_string(format, values...));
+    }
+    template <class... Values>
+    void say_while_searching(const char* message, format_for<Values...> format = "",
+                             const Values&... values) const {
+        if (!found_)
+            say(message, format, values...);
+    }
+    next pass_over(const char* reason) const {
+        say("CONTINUE TO NEXT MAP", "reason=%s", reason);
+        return next::map;
+    }
+
+    // ---- The walk
+
+    next run_pass() {
+        number_ = request_.called;
+        route_ = nullptr;
+        map_ = nullptr;
+        if (pass_)
+            say_while_searching("NEXT TRY", "retry_count=%u", pass_);
+        for (const auto& route : routes_.routes()) {
+            if (!(route->sources & request_.source))
+                continue;
+            route_ = route.get();
+            map_ = nullptr;
+            say_while_searching("EVAL ROUTE");
+            next step = next::map;
+            for (map_place_ = 0; step == next::map && map_place_ < route->maps.size();) {
+                map_ = route->maps[map_place_++].get();
+                step = try_map(*map_);
+            }
+            if (step != next::map && step != next::route)
+                return step;
+        }
+        return next::pass;
+    }
+
+    next try_map(const gk_map& map) {
+        say_while_searching("EVAL MAP");
+        if (map.flags.has(map_flag::disabled)) {
+            say_while_searching("MAP DISABLED, CONTINUE TO NEXT MAP");
+            return next::map;
+        }
+        const bool by_diverting = map.flags.has(map_flag::by_diverting);
+        const auto match =
+            by_diverting ? match_map_completely(map, result_.diverting) : match_map(map, number_);
+        if (!match) {
+            say_while_searching("SKIP MAP(CDPN-MATCH NOT OK)");
+            return next::map;
+        }
+        if (by_diverting && !found_)
+            number_ = std::exchange(result_.diverting, {});
+        say_while_searching("MAP(CDPN-MATCH OK)");
+
+        if (!found_ && !match->incomplete && !map.counter.empty() &&
+            routes_.calls_on(map.counter) >= map.limit)
+            return pass_full_counter(map);
+        if (map.dst.is == map_destination::kind::map)
+            return apply_rewriting_map(map, *match);
+        if (pass_) {
+            say_while_searching("CONTINUE TO NEXT MAP", "reason='try_count:%u>0'", pass_);
+            return next::map;
+        }
+        if (found_)
+            return note_alternative(map);
+        return map.dst.is == map_destination::kind::disc ? disconnect(map, *match)
+                                                         : try_destination(map, *match);
+    }
+
+    static next behind(const gk_map& map) {
+        if (map.flags.has(map_flag::final))
+            return next::pass;
+        return map.flags.has(map_flag::stop) ? next::route : next::map;
+    }
+
+    next pass_full_counter(const gk_map& map) {
+        result_.cause = cause_of_private_network(cause_channel_unavailable);
+        say(behind(map) == next::map ? "CALL-LIMIT REACHED, CONTINUE TO NEXT MAP"
+                                     : "CALL-LIMIT REACHED, CONTINUE TO NEXT ROUTE",
+            "counter='%s':%u>=%u", map.counter, routes_.calls_on(map.counter), map.limit);
+        return behind(map);
+    }
+
+    next apply_rewriting_map(const gk_map& map, const map_match& match) {
+        if (!found_ && !apply_cgpn_maps(map, result_.calling, result_.diverting))
+            return pass_over("'verify cgpn failed'");
+        if (match.incomplete) {
+            say_while_searching("CONTINUE TO NEXT ROUTE", "'processed MAP interface'");
+            if (found_)
+                result_.final = false;
+            else
+                choose(map, outcome::incomplete);
+            return next::end;
+        }
+        if (!rewriting_stopped_) {
+            number_ = rewrite_called(map, match);
+            if (!found_ && !result_.enblock && take_enblock(map)) {
+                enblock_by_map_ = true;
+                end_at_hash(map, match.rest);
+            }
+        }
+        rewriting_stopped_ |= map.flags.has(map_flag::stop);
+        say_while_searching("CONTINUE TO NEXT MAP", "reason='processed MAP interface'");
+        return next::map;
+    }
+
+    next disconnect(const gk_map& map, const map_match& match) {
+        if (match.incomplete) {
+            result_.is = outcome::incomplete;
+            say("STOP(false)", "reason='processed DISC interface' incomplete=true");
+            return next::result;
+        }
+        if (!apply_cgpn_maps(map, result_.calling, result_.diverting))
+            return pass_over("'MAP CGPN FAILED',processed DISC interface");
+        result_.cause = cause_of_private_network(map.cause);
+        say("STOP(false)", "reason='processed DISC interface' cause=%u", map.cause);
+        return next::result;
+    }
+
+    next note_alternative(const gk_map& map) {
+        party_number calling = result_.calling, diverting = result_.diverting;
+        if (!apply_cgpn_maps(map, calling, diverting))
+            return pass_over("'verify cgpn failed' found=false");
+        result_.final = false;
+        return next::end;
+    }
+
+    next try_destination(const gk_map& map, const map_match& match) {
+        const bool names_one = map.dst.is == map_destination::kind::interface;
+        gk_interface* const destination = names_one ? interfaces_.find(map.dst.id) : nullptr;
+        if (!destination || destination->settings().disabled || !destination->sig())
+            return pass_over("'destination interface unavailable'");
+        party_number calling = result_.calling, diverting = result_.diverting;
+        if (!apply_cgpn_maps(map, calling, diverting))
+            return pass_over("'verify cgpn failed'");
+        if (skip_) {
+            --skip_;
+            if (behind(map) == next::map)
+                return pass_over("'retry>0' found=false");
+            say("CONTINUE TO NEXT ROUTE", "reason='retry>0' final-map=true found=false");
+            return behind(map);
+        }
+        if (match.incomplete && result_.sending_complete)
+            return pass_over("'incomplete/sending-complete' found=false");
+        choose(map, match.incomplete ? outcome::incomplete : outcome::found);
+        if (match.incomplete)
+            return next::end;
+
+        result_.destination = destination;
+        result_.calling = calling;
+        result_.diverting = diverting;
+        if (result_.enblock || take_enblock(map))
+            collect_enblock(map, match.rest);
+        result_.called = rewrite_called(map, match);
+        say("APPLY CDPN-MAP", "in='%n'->out='%n'", number_, result_.called);
+        take_name(map);
+        found_ = true;
+        return next::map;
+    }
+
+    void choose(const gk_map& map, outcome is) {
+        result_.map = &map;
+        result_.is = is;
+        chosen_route_ = route_;
+        chosen_place_ = map_place_;
+    }
+
+    void conclude() {
+        route_ = chosen_route_;
+        map_ = result_.map;
+        map_place_ = chosen_place_;
+        if (!map_)
+            return say("STOP(false)", "reason='no map found'");
+        if (result_.is == outcome::incomplete)
+            return say("STOP(true)", "reason='incomplete'");
+        result_.final &= !map_->flags.has(map_flag::preempts);
+        if (map_->counter.empty())
+            say("SUCCESS");
+        else
+            say("SUCCESS", "counter='%s':%u<%u", map_->counter, routes_.calls_on(map_->counter),
+                map_->limit);
+    }
+
+    // ---- The called number
+
+    party_number rewrite_called(const gk_map& map, const map_match& match) {
+        constexpr uint8_t isdn_plan = 0x81;
+        rewritten_number made = rewrite(map, number_, match, isdn_plan);
+        if (!made.post_dial.empty())
+            result_.post_dial = std::move(made.post_dial);
+        return made.number;
+    }
+
+    bool take_enblock(const gk_map& map) {
+        result_.dial_timeout = map.dial_timeout;
+        return result_.enblock = map.flags.has(map_flag::enblock);
+    }
+
+    bool end_at_hash(const gk_map& map, size_t from) {
+        const size_t hash = number_.digits().find('#', from);
+        if (hash == std::string_view::npos)
+            return false;
+        if (!map.flags.has(map_flag::keep_hash))
+            number_ = with_digits(number_, number_.digits().substr(0, hash));
+        return result_.sending_complete = true;
+    }
+
+    void collect_enblock(const gk_map& map, size_t rest) {
+        if (result_.sending_complete) {
+            if (map.flags.has(map_flag::keep_hash) && !number_.digits().ends_with('#'))
+                number_ = with_digits(number_, std::string(number_.digits()) + '#');
+            return;
+        }
+        say("ENBLOCK", "cdpn=%n", number_);
+        // While there is nothing to send, no time runs for the next digit.
+        const std::string_view digits = number_.digits();
+        if ((rest >= digits.size() || digits[rest] == '#') && !enblock_by_map_ && map.out.empty())
+            result_.enblock = false;
+        if (end_at_hash(map, rest))
+            return;
+        if (map.whole)
+            result_.sending_complete = true;
+        else
+            result_.is = outcome::incomplete;
+    }
+
+    // A degree sign in the name stands for the digits, which then leave the number.
+    void take_name(const gk_map& map) {
+        std::u16string name;
+        for (const char16_t character : map.name.view()) {
+            if (character != u'\u00b0')
+                name += character;
+            else
+                name += str::latin1_to_ucs2(std::exchange(result_.called, {}).digits());
+        }
+        result_.name = ucs2_text(name);
+    }
+
+    // ---- The calling and the diverting number
+
+    party_number rewrite_party(const gk_map& map, const party_number& number, const map_match& match,
+                               const char* message) const {
+        constexpr int max_octets = 31;
+        const party_number made = rewrite(map, number, match, party_number::unknown).number;
+        say(message, "in='%n'->out='%n'", number, made);
+        return made.length() <= max_octets ? made : party_number();
+    }
+
+    bool apply_to_calling(const gk_map& map, party_number& calling) const {
+        const bool verify = map.flags.has(map_flag::verify_cgpn);
+        for (const auto& each : map.cgpn_maps) {
+            say("EVAL CGPN-MAP", "cgpn=%n verify=%s in='%s'->out='%s'", calling,
+                verify ? "true" : "false", each->in, each->out);
+            const auto match = match_map_completely(*each, calling);
+            if (!match || (each->name && each->name != request_.reg_name))
+                continue;
+            say("EVAL CGPN-MAP SUCCESS", "in='%s'->out='%s'", each->in, each->out);
+            calling = rewrite_party(*each, calling, *match, "APPLY CGPN-MAP");
+            return true;
+        }
+        if (verify)
+            say("EVAL CGPN-MAP FAILED(verify=true)");
+        return !verify;
+    }
+
+    bool apply_cgpn_maps(const gk_map& map, party_number& calling, party_number& diverting) const {
+        if (map.cgpn_maps.empty())
+            return true;
+        if (!apply_to_calling(map, calling))
+            return false;
+        for (const auto& each : map.cgpn_maps) {
+            say("EVAL CGPN-MAP", "dgpn=%n in='%s'->out='%s'", diverting, each->in, each->out);
+            if (const auto match = match_map_completely(*each, diverting)) {
+                diverting = rewrite_party(*each, diverting, *match, "APPLY DGPN-MAP");
+                break;
+            }
+        }
+        return true;
+    }
+
+    const route_table& routes_;
+    const interface_table& interfaces_;
+    const route_request& request_;
+    const route_trace& trace_;
+    route_result result_;
+
+    unsigned pass_ = 0;
+    unsigned skip_;
+    party_number number_; // the called one, as the maps so far have left it
+    bool found_ = false;
+    bool rewriting_stopped_ = false;
+    bool enblock_by_map_ = false;
+
+    // For the trace
+    const gk_to *route_ = nullptr, *chosen_route_ = nullptr;
+    const gk_map* map_ = nullptr;
+    size_t map_place_ = 0, chosen_place_ = 0;
+};
+
+} // namespace
+
+route_result find_route(const route_table& routes, const interface_table& interfaces,
+                        const route_request& request, const route_trace& trace) {
+    return route_search(routes, interfaces, request, trace).run();
+}
+
+} // namespace tarv_os

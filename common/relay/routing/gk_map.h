@@ -1,0 +1,110 @@
+// A map matches the beginning of a number and rewrites it. Routes are made of maps, and those may
+// have maps for the calling number; interfaces have maps for the numbers that pass them.
+//
+//     0->49:name:uui,,CGPN-MAPS,text,GW1,flags,counter,limit,dial-timeout
+#pragma once
+
+#include "common/lib/format_value.h"
+#include "common/os/kernel.h"
+#include "common/voip/party.h"
+
+#include <memory>
+#include <optional>
+
+namespace tarv_os {
+
+struct map_destination {
+    enum class kind : uint8_t {
+        none,
+        map,     // only rewrites the number for the maps that follow
+        reverse, // "TRY": only counts when a number is mapped backwards
+        reroute, // in a line: map, and then stop rewriting
+        disc,
+        interface
+    };
+    kind is = kind::none;
+    id8 id{};
+
+    // Takes it off the text. Whatever begins like "MAP", "TRY", "RERT" or "DISC" is that.
+    static map_destination take(std::string_view& text);
+    static map_destination of(const id8& interface) { return {kind::interface, interface}; }
+    std::string text() const;
+    friend bool operator==(const map_destination&, const map_destination&) = default;
+};
+
+enum class map_flag : char {
+    enblock = 'b', // digits are collected up to a "#" or a pause
+    deflect = 'd', // a partial rerouting becomes a call deflection
+    emergency = 'e',
+    final = 'f',
+    keep_hash = 'h',
+    interpret = 'i', // facilities are translated between the legs
+    by_diverting = 'l',
+    stop = 'm',
+    not_reversed = 'n',
+    preempts = 'p', // releases another call when the interface is full
+    verify_cgpn = 'v',
+    wrong_number_ends = 'w',
+    disabled = 'x',
+};
+
+class map_flags {
+public:
+    void set_letters(std::string_view letters); // others are passed over
+    bool has(map_flag flag) const { return has_letter(static_cast<char>(flag)); }
+    std::string letters(std::string_view order) const; // those that are set
+
+private:
+    bool has_letter(char letter) const { return bits_ >> (letter - 'a') & 1; }
+    uint32_t bits_ = 0;
+};
+
+struct gk_map;
+using gk_map_list = std::vector<std::unique_ptr<gk_map>>;
+
+struct gk_map {
+    MEM_CLASS(gk_map, "gk_map")
+    static constexpr uint16_t usual_dial_timeout = 4 * ticks_per_second;
+
+    std::string in;     // "." and "?" match any digit
+    bool whole = false; // digits behind it are dropped
+    std::string out;
+    ucs2_text name;
+
+    // Of an interface
+    std::optional<uint8_t> ton; // as it stands in octet 3
+    std::optional<uint8_t> plan;
+
+    // For the calling number
+    bool restrict_clear = false; // matches only a restricted number
+    bool restrict_set = false;
+    std::optional<uint8_t> screening;
+
+    // Of a route
+    uint16_t id = 0;
+    std::optional<std::string> caret; // this and the remaining digits are sent after the answer
+    std::string uui;
+    gk_map_list cgpn_maps;
+    std::string text; // URL-encoded
+    map_destination dst;
+    std::string dst_name;
+    uint32_t cause = 0;
+    map_flags flags;
+    std::string counter;
+    uint16_t limit = 0;
+    uint16_t dial_timeout = usual_dial_timeout;
+    uint64_t shadow = 0; // the sources whose calls an earlier map of the same `in` takes
+
+    // No text is wrong: what doesn't belong to an element ends it. A map of an interface has no
+    // destination.
+    static std::unique_ptr<gk_map> read(std::string_view text, map_destination dst = {},
+                                        uint32_t cause = 0);
+    std::string in_text() const { return whole ? in + '!' : in; }
+    std::string out_text() const { return caret ? out + '^' + *caret : out; }
+    std::string route_text(const std::optional<std::string>& other_cgpn_maps = {}) const;
+    std::string cgpn_maps_text() const;
+    std::string ton_text() const; // its letter, or nothing
+    std::string plan_text() const;
+};
+
+} // namespace tarv_os

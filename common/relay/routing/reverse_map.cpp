@@ -1,0 +1,76 @@
+// The routes walked backwards: from the map that leads to the interface, over a TRY map, to the first.
+#include "common/relay/interface/interface_table.h"
+#include "common/relay/routing/routing.h"
+
+namespace tarv_os {
+
+namespace {
+
+bool admits_caller(const gk_map& map, const party_number& calling) {
+    return !map.flags.has(map_flag::verify_cgpn) ||
+           std::ranges::any_of(map.cgpn_maps, [&](const auto& each) {
+               return match_map_completely(*each, calling).has_value();
+           });
+}
+
+// Undoes the maps that only rewrite. One that stops the rewriting has worked on the number as it was
+// before those behind it.
+class rewriting_undone {
+public:
+    void undo(const gk_map& map, party_number& number) {
+        if (!map.flags.has(map_flag::stop))
+            before_ = before_.value_or(number);
+        else if (before_)
+            number = *before_;
+        if (!map.flags.has(map_flag::not_reversed))
+            number = rewrite_backwards(map, number);
+    }
+
+private:
+    std::optional<party_number> before_;
+};
+
+} // namespace
+
+party_number reverse_map(const route_table& routes, const interface_table& interfaces,
+                         const reverse_request& request) {
+    party_number number = request.number;
+    if (const gk_interface* at = number ? nullptr : interfaces.find(request.interface))
+        if (const gk_alias* alias = at->aliases().by_name(request.reg_name))
+            number = party_number(party_number::unknown, alias->number);
+
+    std::vector<const gk_map*> maps; // that are left
+    for (const auto& route : routes.routes())
+        if (route->sources & request.sources)
+            for (const auto& map : route->maps)
+                maps.push_back(map.get());
+
+    using enum map_destination::kind;
+    for (const map_destination& wanted : {map_destination::of(request.interface), {reverse}, {none}}) {
+        std::optional<size_t> taken;
+        party_number number_there;
+        const auto is_shadowed = [&](size_t at) { return (maps[at]->shadow & request.sources) != 0; };
+        rewriting_undone rewriting;
+        for (size_t at = maps.size(); at-- > 0;) {
+            const gk_map& each = *maps[at];
+            if (!matches_backwards(each, number))
+                continue;
+            if (each.dst.is == map && wanted.is != interface) {
+                rewriting.undo(each, number);
+            } else if (each.dst == wanted && !each.flags.has(map_flag::not_reversed) &&
+                       (!each.name || each.name == request.reg_name) &&
+                       admits_caller(each, request.calling) &&
+                       (!taken || is_shadowed(*taken) || !is_shadowed(at))) {
+                taken = at;
+                number_there = number;
+            }
+        }
+        if (!taken)
+            break;
+        number = rewrite_backwards(*maps[*taken], number_there);
+        maps.resize(*taken);
+    }
+    return number;
+}
+
+} // namespace tarv_os

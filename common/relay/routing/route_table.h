@@ -1,0 +1,81 @@
+// The routes of a relay, with their lines, and the counters that limit their calls.
+//
+//     route ID /from INTERFACE ... /to DESTINATION[,CAUSE] MAP ...
+#pragma once
+
+#include "common/lib/command_line.h"
+#include "common/relay/routing/gk_map.h"
+
+#include <map>
+
+namespace tarv_os {
+
+class interface_table;
+
+struct gk_to {
+    MEM_CLASS(gk_to, "gk_to")
+    id8 id{};
+    uint64_t sources = 0; // a bit for each slot of the interface table
+    id8 reg{};            // the registration for which it was made
+    gk_map_list maps;
+
+    const gk_map* find_map(uint16_t map_id) const; // the first; null for none
+};
+
+struct gk_call_counter {
+    MEM_CLASS(gk_call_counter, "gk_call_counter")
+    uint16_t calls = 0;
+};
+
+// How a form changes one map of a route.
+struct map_edit {
+    enum class place : uint8_t { instead, before, behind };
+    uint16_t id = 0;
+    std::optional<std::string> text; // of the new map; an empty one deletes
+    place where = place::instead;
+    std::optional<std::string> cgpn_maps; // for the old one
+};
+
+class route_table {
+public:
+    static constexpr size_t max_routes = 64;
+
+    explicit route_table(const interface_table& interfaces) : interfaces_(interfaces) {}
+
+    void read_line(arguments words); // the id "REG" joins each interface with its registration
+    void clear();
+
+    const std::vector<std::unique_ptr<gk_to>>& routes() const { return routes_; }
+    const gk_to* find(const id8& id) const; // null for none
+
+    // ---- For forms, which move routes from one line to the next
+
+    const std::vector<id8>& line_ids() const { return line_ids_; } // in the order first read
+    size_t lines_in_use() const { return std::min(lines_in_use_, line_ids_.size()); }
+    bool take_unwritten() { return std::exchange(has_unwritten_, false); } // routes without a line
+    // "/from A B /to TEST MAP ...". Without sources those of the route.
+    std::string write_route(const gk_to& route, uint64_t sources = 0,
+                            const std::optional<map_edit>& edit = {}) const;
+
+    // ---- Counters. Those that don't exist count nothing.
+
+    uint16_t calls_on(const std::string& counter) const;
+    void count_call(const std::string& counter);
+    void release_call(const std::string& counter);
+    void reset_counters();
+    std::string counters_text() const;
+
+private:
+    void add_registration_routes();
+    std::unique_ptr<gk_map> read_map(std::string_view text, map_destination dst, uint32_t cause);
+    void mark_shadows(gk_to& added) const;
+
+    const interface_table& interfaces_;
+    std::vector<std::unique_ptr<gk_to>> routes_;
+    std::map<std::string, std::unique_ptr<gk_call_counter>> counters_;
+    std::vector<id8> line_ids_;
+    size_t lines_in_use_ = 0;
+    bool has_unwritten_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,212 @@
+#include "common/relay/service/completion.h"
+
+#include "common/relay/call/call_flow.h"
+#include "common/relay/call/call_setup.h"
+#include "common/relay/service/facilities.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+static relay_cc* first_record(const auto& records, const auto& fits) {
+    const auto found = std::ranges::find_if(records, [&](const auto& one) { return fits(*one); });
+    return found == records.end() ? nullptr : found->get();
+}
+
+static bool begins_with(const party_number& stored, const party_number& of_leg) {
+    return stored.digits().starts_with(of_leg.digits());
+}
+
+void offer_completion(const relay_connector& to, packet_list& facilities) {
+    if (to.entity.interprets())
+        put_in_front(facilities, to.encode(fty_event_q950_cc_t_available{}));
+}
+
+// ---- The records
+
+void completion_table::add_offer(const relay_connector& caller, uint8_t linkage_id) {
+    constexpr uint32_t seconds_to_ask = 15;
+    records_.emplace_front(new relay_cc{.party_a = caller.local,
+                                        .party_b = caller.remote,
+                                        .expiry = kernel::get_uptime() + seconds_to_ask,
+                                        .linkage_id = linkage_id});
+    timer_.start(ticks_per_second);
+}
+
+relay_cc* completion_table::claim_offer(const relay_connector& caller) {
+    relay_entity& call = caller.entity;
+    if (relay_cc* own = find(call.completion.request)) // in an attempt before
+        return own;
+    relay_cc* const offer = first_record(records_, [&](const relay_cc& one) {
+        return !one.call && begins_with(one.party_a, caller.local) && begins_with(one.party_b, caller.remote);
+    });
+    if (offer) {
+        offer->call = call.link();
+        call.completion.request = offer->number;
+    }
+    return offer;
+}
+
+relay_cc* completion_table::find(context_t number) const {
+    return number ? first_record(records_, [&](const relay_cc& one) { return one.number == number; }) : nullptr;
+}
+
+relay_cc* completion_table::find(const guid& id) const {
+    return first_record(records_, [&](const relay_cc& one) { return one.id == id; });
+}
+
+void completion_table::remove(context_t number) {
+    if (number)
+        std::erase_if(records_, [&](const auto& one) { return one->number == number; });
+}
+
+void completion_table::accepted(relay_cc& request) {
+    relay_entity* const call = request.call;
+    if (!call)
+        return;
+    request.expiry = UINT32_MAX;
+    call->state = relay_call_state::connected;
+    call->history.connected = kernel::get_date();
+    call->accept.send(sig_event_conn{
+        .facilities = call->accept.encode_alone(fty_event_cc_request_result{request.no_reply}),
+        .media = media_selected()});
+}
+
+void completion_table::on_timer() {
+    const uint32_t now = kernel::get_uptime();
+    std::erase_if(records_, [&](const auto& record) {
+        if (record->expiry >= now)
+            return false;
+        if (relay_.trace)
+            debug::printf("no response for cc_request");
+        if (record->call)
+            record->call->accept.send(sig_event_rel{});
+        return true;
+    });
+    if (!records_.empty())
+        timer_.start(ticks_per_second);
+}
+
+// ---- Requests to a port
+
+std::optional<bool> completion_table::send_request(relay_entity& call, gk_interface& port,
+                                                   uint32_t options, sig_event_setup& setup) {
+    constexpr uint32_t seconds_to_accept = 3;
+    if (!port.is_port() || !port.is_isdn())
+        return std::nullopt;
+    relay_cc* const request = find(call.completion.request);
+    if (!request)
+        return std::nullopt;
+    if (request->linkage_id) {
+        call.relay.note("call independent signaling of CCBS/CCNR request ...");
+        port.send_cei_facility(call.relay.gk, fty_event_q950_cc_request{request->no_reply, request->linkage_id,
+                                                                        request->number});
+    } else {
+        call.relay.note("call independent signaling of CCBS/CCNR (T) request ...");
+        if (!make_call(call, port, options, setup))
+            return false;
+        packet_list asked = call.call.encode_alone(
+            fty_event_q950_cc_t_request{request->no_reply, setup.cdpn, true, setup.cgpn, request->number});
+        if (asked.empty())
+            return false;
+        call.call.send(sig_event_register{std::move(asked)});
+    }
+    request->expiry = kernel::get_uptime() + seconds_to_accept;
+    return true;
+}
+
+void completion_table::withdraw(const relay_connector& port_leg) {
+    const relay_context& relay = port_leg.entity.relay;
+    const relay_cc* request = find(port_leg.entity.completion.request);
+    const gk_interface* port = relay.interfaces.find(port_leg.at.id);
+    if (request && request->linkage_id && port)
+        port->send_cei_facility(relay.gk, fty_event_q950_cc_deactivate{request->cc_reference});
+}
+
+// ---- What a port says outside of calls
+
+class completion_table::port_service {
+public:
+    port_service(completion_table& table, relay_context& relay, const gk_interface& port)
+        : table_(table), relay_(relay), port_(port) {}
+
+    void take(event& facility) {
+        using s = port_service;
+        if (!dispatch<&s::on_erase_linkage, &s::on_status_request, &s::on_status, &s::on_user_free,
+                      &s::on_request, &s::on_request_result, &s::on_deactivate, &s::on_erase>(*this, facility) &&
+            !facility.is<fty_event_charge>())
+            relay_.note("relay::sig_cei_facility(%x)", facility.number());
+    }
+
+private:
+    void answer(const event& facility) const { port_.send_cei_facility(relay_.gk, facility); }
+    void note_reference(const char* name, uint8_t reference) const {
+        relay_.note("relay::sig_cei_facility(%s) cCBSReference=%x", name, reference);
+    }
+
+    void on_erase_linkage(fty_event_q950_cc_erase_calllinkageid& e) {
+        relay_.note("relay::sig_cei_facility(FTY_Q950_CC_ERASE_CALLLINKAGEID) callLinkageID=%x", e.linkage_id);
+        if (relay_cc* record = first_record(table_.records_,
+                                            [&](const relay_cc& one) { return one.linkage_id == e.linkage_id; }))
+            record->linkage_id = 0;
+    }
+
+    void on_status_request(fty_event_q950_cc_status_request& e) {
+        note_reference("FTY_Q950_CC_STATUS_REQUEST", e.cc_reference);
+        answer(fty_event_q950_cc_status_request_result{e.id, true});
+    }
+
+    void on_status(fty_event_q950_cc_status_request_result& e) {
+        relay_.note("relay::sig_cei_facility(FTY_Q950_CC_STATUS_REQUEST_RESULT) status=%s",
+                    e.free ? "free" : "busy");
+        if (table_.pending_reference_ && e.free)
+            answer(fty_event_q950_cc_remoteuser_free{1, std::exchange(table_.pending_reference_, 0)});
+    }
+
+    void on_user_free(fty_event_q950_cc_remoteuser_free& e) {
+        note_reference("FTY_Q950_CC_REMOTEUSER_FREE", e.cc_reference);
+        for (const auto& record : table_.records_)
+            if (record->cc_reference == e.cc_reference && record->call)
+                record->call->accept.send_facility(fty_event_cc_exec_possible{{}, {}, record->id, true});
+    }
+
+    void on_request(fty_event_q950_cc_request& e) {
+        relay_.note("relay::sig_cei_facility(FTY_Q950_CC_REQUEST) type=%s", e.no_reply ? "CCNR" : "CCBS");
+        answer(fty_event_q950_cc_request_result{e.no_reply, e.linkage_id, 1});
+        answer(fty_event_q950_cc_status_request{.value = 1, .cc_reference = e.linkage_id});
+        table_.pending_reference_ = e.linkage_id;
+    }
+
+    void on_request_result(fty_event_q950_cc_request_result& e) {
+        relay_.note("relay::sig_cei_facility(FTY_Q950_CC_REQUEST_RESULT) type=%s", e.no_reply ? "CCNR" : "CCBS");
+        if (relay_cc* request = table_.find(e.context)) {
+            request->cc_reference = e.cc_reference;
+            table_.accepted(*request);
+        }
+    }
+
+    void on_deactivate(fty_event_q950_cc_deactivate& e) { note_reference("FTY_Q950_CC_DEACTIVATE", e.cc_reference); }
+
+    void on_erase(fty_event_q950_cc_erase& e) {
+        note_reference("FTY_Q950_CC_ERASE", e.cc_reference);
+        const relay_cc* record =
+            first_record(table_.records_, [&](const relay_cc& one) { return one.cc_reference == e.cc_reference; });
+        if (!record)
+            return;
+        if (record->call)
+            record->call->accept.send(sig_event_rel{});
+        table_.remove(record->number);
+    }
+
+    completion_table& table_;
+    relay_context& relay_;
+    const gk_interface& port_;
+};
+
+void completion_table::on_cei_facility(relay_context& relay, const gk_interface& port, const packet& facility) {
+    if (event decoded = port.decode_cei_facility(facility))
+        port_service(*this, relay, port).take(decoded);
+    else
+        debug::printf("DEBUG gk::sig_cei_facility() Decode error");
+}
+
+} // namespace tarv_os

@@ -1,0 +1,96 @@
+// Diversions. What ISDN calls partial rerouting, its phones call deflection; the relay tries the other
+// where one is refused.
+#include "common/relay/call/call_setup.h"
+#include "common/relay/service/facilities.h"
+
+namespace tarv_os {
+
+namespace {
+
+class diversion_service : facility_service {
+public:
+    using facility_service::facility_service;
+
+    std::optional<facility_fate> take(event& facility) {
+        using s = diversion_service;
+        fate = known;
+        return handle<&s::on_reroute, &s::on_reroute_result, &s::on_deflection, &s::on_deflection_result,
+                      &s::on_leg1, &s::on_leg3>(*this, facility);
+    }
+
+private:
+    static constexpr int32_t q932_encoding = 0, h450_encoding = 1;
+
+    event deflection() const { return fty_event_diversion_calldeflection{call.history.rerouted_to, true}; }
+    void report_result(relay_connector& leg, uint8_t error) {
+        relay.records.call_event(lib_string("PARTIAL-REROUTING-%s ", error ? "FAILED" : "OK"), leg);
+    }
+
+    void on_reroute(fty_event_diversion_callreroute& e) {
+        for (fty_party* party : {&e.last_rerouting, &e.calling, &e.original_called})
+            party->number = map_across(from, number_role::calling, party->number);
+        e.called.number = map_across(from, number_role::called, e.called.number);
+        if (!call.interprets())
+            return;
+        if (encoding == h450_encoding) {
+            call.history.rerouted_to = e.called.number;
+            if (call.routing.flags.has(map_flag::deflect))
+                replace_by(deflection(), known);
+            call.history.deflection_sent |= fate.is == replaced;
+        }
+        relay.records.call_event("PARTIAL-REROUTING ", from);
+    }
+
+    void on_reroute_result(fty_event_diversion_callreroute_result& e) {
+        if (!call.interprets())
+            return;
+        if (e.error && from.has_call() && encoding == q932_encoding && call.history.rerouted_to) {
+            call.history.deflection_sent = true;
+            from.send_facility(deflection());
+            fate = dropped;
+        }
+        report_result(to, e.error);
+    }
+
+    void on_deflection(fty_event_diversion_calldeflection& e) {
+        if (!call.interprets())
+            return;
+        replace_by(fty_event_diversion_calldeflection(e), known);
+        if (fate.is != replaced)
+            replace_by(fty_event_diversion_callreroute{
+                           .called = e.deflect_to, .reason = 1, .counter = 1, .subscription_option = 2},
+                       known);
+    }
+
+    void on_deflection_result(fty_event_diversion_calldeflection_result& e) {
+        if (!call.interprets())
+            return;
+        report_result(from, e.error);
+        if (from.has_call() && encoding == q932_encoding && call.history.deflection_sent)
+            replace_by(fty_event_diversion_callreroute_result{e.error}, known);
+    }
+
+    const party_number& diverted_to(const party_number& number) {
+        from.diverting = from.remote;
+        return from.remote = map_at(from, map_direction::in, number_role::calling, number);
+    }
+
+    void on_leg1(fty_event_diverting_leg1& e) {
+        e.nominated.number = diverted_to(e.nominated.number);
+        if (call.interprets() && to.at.scn && to.has_call() && to.facilities() &&
+            carrier.is<sig_event_alert>()) { // ISDN wants it in a message of its own
+            to.send_facility(fty_event_diverting_leg1(e));
+            fate = dropped;
+        }
+    }
+
+    void on_leg3(fty_event_diverting_leg3& e) { diverted_to(e.redirection.number); }
+};
+
+} // namespace
+
+std::optional<facility_fate> take_diversion_facility(const received_facility& received, event& facility) {
+    return diversion_service(received).take(facility);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,169 @@
+#include "common/relay/service/enum_routing.h"
+
+#include "common/lib/str.h"
+#include "common/protocol/inet/dns_record.h"
+#include "common/relay/call/call_flow.h"
+#include "common/relay/call/call_setup.h"
+#include "common/relay/service/enum_record.h"
+
+namespace tarv_os {
+
+static bool ask_for_number(relay_entity& call) {
+    constexpr size_t max_digits = 30;
+    relay_context& relay = call.relay;
+    const std::string_view digits = call.call.remote.digits();
+    if (!relay.dns || digits.empty() || digits.size() > max_digits)
+        return false;
+    std::string domain;
+    for (const char digit : digits | std::views::reverse)
+        domain += {digit, '.'};
+    domain += call.by_enum.suffix;
+    relay.records.log_enum(call, domain);
+    call.by_enum.number = lib_string("+%s", digits);
+    call.by_enum.more_digits = false;
+
+    dns_event_query question;
+    question.name = domain;
+    question.qtype = dns_type::naptr;
+    question.context = relay.calls.begin_lookup(call);
+    relay.self.send(*relay.dns, std::move(question));
+    return true;
+}
+
+static void try_next_route(relay_entity& call) {
+    if (call.state == relay_call_state::clearing)
+        return release_if_idle(call);
+    reset_for_retry(call);
+    if (route_call(call))
+        return;
+    call.relay.note("enum: rerouting failed");
+    call.accept.play(tone::busy);
+    call.accept.send(sig_event_disc{.cause = call.cause});
+}
+
+bool start_enum(relay_entity& call) {
+    if (!call.call.remote.digit_count() || ask_for_number(call))
+        return true;
+    call.cause = {0x81, 0x80 | cause_no_route_to_destination};
+    return false;
+}
+
+void enum_more_digits(relay_entity& call) {
+    if (call.by_enum.lookup)
+        call.by_enum.more_digits = true;
+    else if (!ask_for_number(call))
+        try_next_route(call);
+}
+
+// ---- The answers
+
+// Null when nobody waits for it any more.
+static relay_entity* call_that_asked(relay_context& relay, context_t lookup) {
+    relay_entity* const call = relay.calls.end_lookup(lookup);
+    if (!call || (call->accept.has_call() && call->held_setup))
+        return call;
+    release_if_idle(*call);
+    return nullptr;
+}
+
+static void send_setup_to_target(relay_entity& call) {
+    const relay_connector& leg = call.call;
+    sig_event_setup& setup = *call.held_setup;
+    setup.addr = leg.peer_addr;
+    setup.port = leg.peer_port;
+    setup.cdpn = leg.remote;
+    setup.dest_email = leg.remote ? ucs2_text() : leg.reg_name;
+    if (setup.cgpn)
+        setup.source_email = {};
+    call.by_enum.suffix = {};
+    send_held_setup(call);
+}
+
+static void call_sip_target(relay_entity& call, const enum_target& target) {
+    const std::string user = target.number + target.user;
+    std::string uri = "sip:" + user + (user.empty() ? "" : "@");
+    uri += target.host.empty() ? lib_string("%#a", target.addr) : target.host;
+    if (target.port)
+        uri += lib_string(":%u", target.port);
+    call.call.reg_name = ucs2_text::from_utf8(uri);
+    call.call.remote = {};
+    call.call.peer_addr = {};
+    send_setup_to_target(call);
+}
+
+static void call_h323_target(relay_entity& call, const enum_target& target) {
+    constexpr uint8_t isdn_plan = 0x81;
+    relay_context& relay = call.relay;
+    relay_connector& leg = call.call;
+    if ((target.user.empty() && target.number.empty()) ||
+        (target.host.empty() ? ip_addr_is_any(target.addr) : !relay.dns))
+        return try_next_route(call);
+    if (!target.user.empty())
+        leg.reg_name = ucs2_text(str::latin1_to_ucs2(target.user));
+    leg.remote = party_number(isdn_plan, target.number).if_digits();
+    leg.peer_addr = target.addr;
+    leg.peer_port = target.port;
+    if (target.host.empty())
+        return send_setup_to_target(call);
+    const context_t lookup = relay.calls.begin_lookup(call);
+    relay.note("enum: tx gethostbyname query=%s cty=0x%x", target.host, lookup);
+    relay.self.send(*relay.dns, dns_event_gethostbyname{target.host, lookup});
+}
+
+// Returns whether there are any.
+static bool log_records(relay_entity& call, const dns_event_query_result& answer) {
+    call_records& records = call.relay.records;
+    records.log_enum(call, dns_result_name(answer.result));
+    bool any = false;
+    for (const packet& record : answer.answer_rrs) {
+        if (const auto naptr = dns_rr_get_naptr(record)) {
+            any = true;
+            records.log_enum(call, lib_string(R"(NAPTR order="%u" preference="%u" flags="%s" )"
+                                              R"(services="%s" regex="%s" replacement="%s")",
+                                              naptr->order, naptr->preference, naptr->flags, naptr->services,
+                                              naptr->regexp, naptr->replacement));
+        }
+    }
+    return any;
+}
+
+void on_enum_result(relay_context& relay, const dns_event_query_result& answer) {
+    relay_entity* const call = call_that_asked(relay, answer.context);
+    if (!call)
+        return;
+    const gk_interface* to = relay.interfaces.find(call->call.at.id);
+    if (!to || !call->call.has_call())
+        return try_next_route(*call);
+    const bool on_sip = is_sip(to->protocol());
+    const bool has_records = log_records(*call, answer);
+    if (answer.result == dns_result::nxdomain)
+        relay.note("enum: trying to reroute");
+    if (answer.result != dns_result::success)
+        return try_next_route(*call);
+    if (!has_records) { // the name exists, and longer numbers may have records
+        if (call->by_enum.more_digits)
+            enum_more_digits(*call);
+        else if (call->routing.sending_complete || call->routing.enblock)
+            try_next_route(*call);
+        return;
+    }
+    const auto target = enum_naptr_select(answer.answer_rrs, on_sip ? "SIP" : "H323", call->by_enum.number);
+    if (!target)
+        return try_next_route(*call);
+    relay.note("enum: result no='%s'|user='%s' @ host='%s'|addr=%a", target->number, target->user,
+               target->host, target->addr);
+    on_sip ? call_sip_target(*call, *target) : call_h323_target(*call, *target);
+}
+
+void on_enum_host(relay_context& relay, const dns_event_gethostbyname_result& answer) {
+    relay_entity* const call = call_that_asked(relay, answer.context);
+    if (!call)
+        return;
+    if (answer.result != dns_result::success || ip_addr_is_any(answer.addr))
+        return try_next_route(*call);
+    relay.note("enum: gethostbyname result addr=%a ctx=0x%x", answer.addr, answer.context);
+    call->call.peer_addr = answer.addr;
+    send_setup_to_target(*call);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,204 @@
+#include "common/relay/service/facilities.h"
+
+#include "common/lib/str.h"
+#include "common/relay/call/call_flow.h"
+#include "common/relay/call/call_setup.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+namespace {
+
+constexpr uint8_t call_is_waiting = 0xe0; // a notification indicator of Q.932
+
+// Hold, waiting calls, names and charges.
+class call_services : facility_service {
+public:
+    using facility_service::facility_service;
+
+    std::optional<facility_fate> take(event& facility) {
+        using s = call_services;
+        return handle<&s::on_hold, &s::on_retrieve, &s::on_pick_notify, &s::on_call_waiting, &s::on_mwi,
+                      &s::on_name, &s::on_intrusion, &s::on_charge, &s::on_media_info>(*this, facility);
+    }
+
+private:
+    // For a port, the relay plays the tone itself.
+    void hold(bool on, const event& result) {
+        fate = to.at.scn ? dropped : known;
+        if (!to.at.scn) {
+            to.remote_hold = on;
+            return;
+        }
+        from.send_facility(result);
+        to.play(on ? std::optional(tone::hold) : std::nullopt);
+    }
+    void on_hold(fty_event_remote_hold&) { hold(true, fty_event_remote_hold_result{}); }
+    void on_retrieve(fty_event_remote_retrieve&) { hold(false, fty_event_remote_retrieve_result{}); }
+
+    void on_pick_notify(fty_event_cp_pick_notify& e) {
+        change_party(from, map_at(from, map_direction::in, number_role::calling, e.party.number), e.party.name);
+    }
+
+    void on_call_waiting(fty_event_call_waiting&) {
+        auto* const alert = to.at.scn ? carrier.as<sig_event_alert>() : nullptr;
+        if (alert)
+            put_in_front(alert->notify, packet(&call_is_waiting, 1));
+        fate = alert ? dropped : known;
+    }
+
+    void on_mwi(fty_event_mwi_activate& e) {
+        party_number& centre = e.message_centre.number;
+        centre = map_at(from, map_direction::in, number_role::calling, centre);
+        fate = known;
+    }
+
+    // ISDN takes the name of a busy party only in a call that has proceeded.
+    void on_name(fty_event_name_identification& e) {
+        constexpr uint32_t busy_name = 3;
+        if (call.interprets() && e.kind == busy_name && to.facilities() &&
+            carrier.is<sig_event_disc, sig_event_rel>())
+            to.send(sig_event_call_proc{media_selected()});
+        fate = known;
+    }
+
+    void on_intrusion(fty_event_ci_notify& e) {
+        constexpr uint32_t intrusion_ends = 5;
+        if (to.at.scn)
+            to.play(e.status == intrusion_ends ? std::nullopt : std::optional(tone::intrusion));
+    }
+
+    void on_charge(fty_event_charge& e) {
+        constexpr size_t max_text = 9;
+        call_history& history = call.history;
+        history.charged_as_amount = e.is_amount;
+        history.charge_units = e.units;
+        history.charge_amount = charge_amount_text(e.amount, e.multiplier).substr(0, max_text);
+        history.charge_currency = str::copy(e.currency, max_text);
+    }
+
+    void on_media_info(sig_event_media_info& e) { take_media_records(from, nullptr, &e.xmit); }
+};
+
+std::optional<relay_call_type> call_type_of(const event& facility) {
+    if (facility.is<fty_event_mwi_interrogate>())
+        return relay_call_type::mwi;
+    if (facility.is<fty_event_presence_subscribe>())
+        return relay_call_type::presence;
+    if (facility.is<fty_event_im_setup, fty_event_tarvelonics_message>())
+        return relay_call_type::messaging;
+    if (facility.is<fty_event_dialog_info_subscribe>())
+        return relay_call_type::dialog;
+    return std::nullopt;
+}
+
+bool is_only_translated(const event& facility) {
+    return facility.is<fty_event_diversion_checkrestriction, fty_event_diversion_checkrestriction_result,
+                       fty_event_hold_notify, fty_event_retrieve_notify, fty_event_cc_cancel,
+                       fty_event_mcid_request, fty_event_mcid_result, fty_event_forked,
+                       fty_event_cp_group_indication_on, fty_event_cp_group_indication_off,
+                       fty_event_mwi_activate_result, fty_event_mwi_deactivate,
+                       fty_event_mwi_deactivate_result, fty_event_mwi_interrogate_result,
+                       fty_event_presence_publish, fty_event_presence_notify, fty_event_im_message>();
+}
+
+facility_fate fate_of(const received_facility& received, event& facility) {
+    for (const auto service : {take_transfer_facility, take_isdn_transfer_facility, take_diversion_facility,
+                               take_completion_facility})
+        if (auto fate = service(received, facility))
+            return std::move(*fate);
+    if (auto fate = call_services(received).take(facility))
+        return std::move(*fate);
+    const auto type = call_type_of(facility);
+    received.call.type = type.value_or(received.call.type);
+    return type || is_only_translated(facility) ? facility_fate::kind::known : facility_fate::kind::unknown;
+}
+
+// A port also takes what it can't read, if it takes events.
+packet untranslated(const relay_connector& to, packet received, const event& facility) {
+    facility_entity* const reader = to.facilities();
+    if (!reader || reader->accepts(received.sort_key()))
+        return received;
+    return facility && to.at.scn && reader->accepts(facility_event_key) ? to.encode(facility) : packet();
+}
+
+packet pass_one(relay_connector& from, event& carrier, packet received) {
+    using enum facility_fate::kind;
+    relay_entity& call = from.entity;
+    relay_connector& to = from.other();
+    event facility = from.facilities()->decode(received);
+    facility_fate fate = fate_of({from, to, call, call.relay, carrier, received.sort_key()}, facility);
+    switch (fate.is) {
+    case known:
+        if (call.interprets())
+            return to.facilities() ? to.encode(facility) : received;
+        [[fallthrough]];
+    case unknown:
+        return call.interprets() ? packet() : untranslated(to, std::move(received), facility);
+    case unchanged:
+        return received;
+    case dropped:
+    case replaced:
+        break;
+    }
+    return std::move(fate.replacement);
+}
+
+} // namespace
+
+facility_fate facility_fate::instead(packet replacement, kind otherwise) {
+    facility_fate fate(replacement ? kind::replaced : otherwise);
+    fate.replacement = std::move(replacement);
+    return fate;
+}
+
+packet_list receive_fty(relay_connector& from, event& carrier, packet_list facilities) {
+    packet_list passed;
+    const context_t line = from.line_context();
+    for (packet& each : facilities) {
+        if (!from.facilities() || from.line_context() != line) // the sender has moved to another call
+            break;
+        if (packet going = pass_one(from, carrier, std::move(each)))
+            passed.add(std::move(going));
+    }
+    return passed;
+}
+
+void pass_facilities(relay_connector& from, event& carrier) {
+    packet_list& own = *sig_facilities_of(carrier);
+    own = receive_fty(from, carrier, std::move(own));
+}
+
+void pass_notifications(const relay_connector& from, sig_event_alert& alert) {
+    const relay_connector& to = from.other();
+    if (to.at.scn || !to.facilities())
+        return;
+    for (packet& notification : std::exchange(alert.notify, {})) {
+        uint8_t first = 0;
+        notification.look_head(&first, 1);
+        if ((first | 0x80) == call_is_waiting)
+            put_in_front(alert.facilities, to.encode(fty_event_call_waiting{}));
+        else
+            alert.notify.add(std::move(notification));
+    }
+}
+
+void change_party(relay_connector& leg, party_number number, const ucs2_text& name) {
+    call_history& history = leg.entity.history;
+    history.disconnected = kernel::get_date();
+    leg.entity.relay.records.call_event("X", leg);
+    history.connected = kernel::get_date();
+    history.disconnected = 0;
+    leg.remote = std::move(number);
+    leg.src_name = name;
+}
+
+void put_in_front(packet_list& list, packet first) {
+    if (!first)
+        return;
+    std::vector<packet> all{std::move(first)};
+    all.insert(all.end(), list.begin(), list.end());
+    list = std::move(all);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,235 @@
+// The transfers of ISDN and QSIG.
+#include "common/lib/str.h"
+#include "common/relay/call/call_flow.h"
+#include "common/relay/service/facilities.h"
+#include "common/relay/service/transfer.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+namespace {
+
+// The user's two legs step out, and their far ends are connected. When these are at one interface,
+// its far side is asked to do that itself.
+void connect_far_ends(relay_connector& first, relay_connector& second) {
+    relay_connector &transferred = first.other(), &target = second.other();
+    if (transferred.at.scn || target.at.scn)
+        return join_transfer(transferred, second);
+    if (transferred.at.gk || target.at.gk || transferred.at.id != target.at.id)
+        return pause_and_join(transferred, second);
+    first.entity.transfer.peer = second.entity.link();
+    second.entity.transfer.peer = first.entity.link();
+    if (target.send_facility(fty_event_ct_identify{}))
+        first.entity.transfer.at = call_transfer::step::identifying;
+}
+
+void mark_transferring(relay_connector& first, relay_connector& second) {
+    for (relay_connector* leg : {&first, &second}) {
+        leg->entity.transfer.source = leg->link();
+        leg->entity.transfer.destination = leg->other().link();
+    }
+}
+
+relay_connector* leg_at(relay_entity& call, const id8& interface) {
+    if (call.call.at.id == interface)
+        return &call.call;
+    return call.accept.at.id == interface ? &call.accept : nullptr;
+}
+
+// ---- Path replacement (ISO/IEC 13874)
+
+uint32_t next_pr_call_id() {
+    constexpr uint32_t highest = 9999;
+    static uint32_t last = 0;
+    return last = last % highest + 1;
+}
+
+// By which the relay knows its own proposals: from the device's short serial, "0a-1b-2c".
+party_number own_pinx_number() {
+    constexpr size_t serial_length = 8, max_digits = 8;
+    std::string serial = kernel::get_serial_short();
+    if (serial.size() != serial_length)
+        return {party_number::unknown, ""};
+    serial.erase(5, 1).erase(2, 1);
+    return {party_number::unknown, lib_string("##%u", str::to_unsigned(serial, 16)).substr(0, max_digits)};
+}
+
+void replace_path(relay_connector& from, relay_entity& other) {
+    relay_connector* const shortcut = other.transfer.proposed_to;
+    if (!shortcut)
+        return;
+    const bool was_held = from.held;
+    from.exchange(*shortcut);
+    if (was_held)
+        from.other().send_facility(fty_event_remote_retrieve{});
+    from.entity.unpause_both();
+    other.routing.no_retry = true;
+    other.accept.send(sig_event_disc{});
+    other.call.send(sig_event_disc{});
+    release_if_idle(other);
+}
+
+class isdn_transfer_service : facility_service {
+public:
+    using facility_service::facility_service;
+
+    std::optional<facility_fate> take(event& facility) {
+        using s = isdn_transfer_service;
+        if (!call.interprets())
+            return std::nullopt;
+        fate = dropped;
+        return handle<&s::on_propose, &s::on_link_id_request, &s::on_link_id, &s::on_execute,
+                      &s::on_explicit_execute>(*this, facility);
+    }
+
+private:
+    void on_propose(fty_event_qsig_pr_propose& e) {
+        if (e.rerouting.number.digits() == own_pinx_number().digits()) {
+            const uint32_t id = str::to_decimal(e.identity.str().substr(0, 4)).value_or(0);
+            if (relay_entity* other = relay.calls.path_partner(call, id))
+                replace_path(from, *other);
+            return;
+        }
+        relay_entity* const partner = relay.calls.path_partner(call, call.pr_call_id());
+        if (!partner) {
+            fate = known;
+        } else if (relay_connector* same_line = leg_at(*partner, from.at.id)) {
+            same_line->send_facility(fty_event_qsig_pr_propose(e));
+            forget_path(*partner);
+        }
+    }
+
+    void forget_path(relay_entity& partner) {
+        call.set_pr_call_id(0);
+        partner.set_pr_call_id(0);
+    }
+
+    // ---- Explicit call transfer (ETS 300 369)
+
+    void on_link_id_request(fty_event_q950_ect_linkid_request&) {
+        static uint32_t last_link_id = 0;
+        call.transfer.ect_link_id = ++last_link_id;
+        from.send_facility(fty_event_q950_ect_linkid_request_result{0, last_link_id});
+    }
+
+    void on_link_id(fty_event_q950_ect_linkid_request_result& e) {
+        relay_entity* const partner = relay.calls.path_partner(call, call.pr_call_id());
+        if (!partner || !relay.options.ext_xfer)
+            return;
+        relay_connector& port = partner->call.at.scn ? partner->call : partner->accept;
+        if (!port.at.scn)
+            return;
+        if (!e.error) {
+            port.send_facility(fty_event_q950_ect_explicit_ectexecute{e.link_id});
+            return;
+        }
+        relay.note("relay::receive_fty(FTY_Q950_ECT_LINKIDREQUEST_RESULT) error=%x", e.error);
+        forget_path(*partner);
+    }
+
+    template <class Fits>
+    relay_entity* other_call(Fits fits) const {
+        for (relay_entity* other : relay.calls.all())
+            if (other != &call && fits(*other))
+                return other;
+        return nullptr;
+    }
+
+    void on_execute(fty_event_q950_ect_execute&) {
+        relay_entity* const other = other_call([&](relay_entity& one) { return leg_at(one, from.at.id); });
+        relay.note("FTY_Q950_ECT_EXECUTE IF=%.4s e=%x t=%x", lib_string("%I", from.at.id), call.id,
+                   other ? other->id : 0);
+        execute(other);
+    }
+
+    void on_explicit_execute(fty_event_q950_ect_explicit_ectexecute& e) {
+        relay_entity* const other =
+            other_call([&](relay_entity& one) { return e.link_id && one.transfer.ect_link_id == e.link_id; });
+        relay.note("FTY_Q950_ECT_EXPLICITECTEXECUTE linkID=%u e=%x t=%x", e.link_id, call.id,
+                   other ? other->id : 0);
+        execute(other);
+    }
+
+    void execute(relay_entity* other) {
+        if (!other)
+            return;
+        relay_connector& second = other->accept.at.scn ? other->accept : other->call;
+        mark_transferring(from, second);
+        connect_far_ends(from, second);
+    }
+};
+
+} // namespace
+
+std::optional<facility_fate> take_isdn_transfer_facility(const received_facility& received, event& facility) {
+    return isdn_transfer_service(received).take(facility);
+}
+
+// After a transfer elsewhere both of its calls may lead through this relay and back.
+void propose_path_replacement(relay_connector& from, const event& carrier, uint32_t end_designation) {
+    constexpr uint32_t secondary_end = 1;
+    relay_entity& call = from.entity;
+    relay_connector& to = from.other();
+    relay_entity* partner = nullptr;
+    if (const auto* told = carrier.as<sig_event_facility>(); told && told->conf_id && !call.pr_call_id())
+        for (relay_entity& other : call.relay.calls.with_conference_id(*told->conf_id))
+            partner = partner || &other == &call ? partner : &other;
+    if (partner) {
+        call.set_pr_call_id(next_pr_call_id());
+        partner->set_pr_call_id(call.pr_call_id());
+    }
+    if (end_designation == secondary_end) {
+        const uint32_t id = next_pr_call_id();
+        if (from.send_facility(fty_event_qsig_pr_propose{packet(std::to_string(id)), own_pinx_number()})) {
+            call.set_pr_call_id(id);
+            call.transfer.proposed_to = to.link();
+        }
+    }
+    if (!partner || !call.relay.options.ext_xfer)
+        return;
+    const bool primary = lib_string("%I", to.at.id).starts_with("PRI");
+    call.relay.note("relay::qsig_pr_receive_fty(FTY_CT_COMPLETE) t==%x primary=%u prot=%s", partner->id,
+                    primary, to.media_prot);
+    if (primary || !leg_at(*partner, to.at.id)) {
+        to.send_facility(fty_event_q950_ect_linkid_request{});
+        return;
+    }
+    to.send(sig_event_hold{});
+    to.send_facility(fty_event_q950_ect_execute{});
+}
+
+// ---- By hanging up, with another call on hold
+
+void transfer_by_release(relay_connector& released, relay_call_state before) {
+    relay_entity& call = released.entity;
+    relay_connector* second = nullptr;
+    for (relay_entity* other : call.relay.calls.all())
+        for (relay_connector* leg : {&other->call, &other->accept})
+            if (!second && other != &call && leg->ref == released.ref &&
+                (released.held || leg->held))
+                second = leg;
+    if (!second)
+        return;
+    mark_transferring(released, *second);
+    if (!released.held) { // the held call is released next
+        call.state = relay_call_state::transfer;
+        call.transfer.at = call_transfer::step::awaits_held_call;
+        return;
+    }
+    released.other().send_facility(fty_event_remote_retrieve{});
+    call.state = before;
+    connect_far_ends(released, *second);
+    call.state = relay_call_state::clearing;
+}
+
+void release_waiting_transfer(const relay_connector& retrieved) {
+    for (relay_entity* other : retrieved.entity.relay.calls.all()) {
+        if (other == &retrieved.entity || other->state != relay_call_state::transfer)
+            continue;
+        for (relay_connector* leg : {&other->call, &other->accept})
+            if (leg->ref == retrieved.ref)
+                leg->other().send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
+    }
+}
+
+} // namespace tarv_os

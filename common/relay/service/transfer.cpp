@@ -1,0 +1,313 @@
+#include "common/relay/service/transfer.h"
+
+#include "common/relay/call/call_flow.h"
+#include "common/relay/call/call_setup.h"
+#include "common/relay/service/facilities.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+using transfer_step = call_transfer::step;
+
+// ---- Joining
+
+// The number under which the party at `from` reaches that one at `at`.
+static party_number number_to_reach(const relay_connector& at, const relay_connector& from,
+                                    const party_number& number, const ucs2_text& name,
+                                    const party_number& calling) {
+    const relay_context& relay = at.entity.relay;
+    return reverse_map(relay.routes, relay.interfaces, {at.at.id, from.at.slot_bit, number, name, calling});
+}
+
+static void renumber(relay_entity& call) {
+    for (relay_connector* leg : {&call.accept, &call.call}) {
+        const relay_connector& other = leg->other();
+        leg->dst_name = {};
+        leg->local = number_to_reach(other, *leg, other.remote, other.reg_name, leg->remote);
+    }
+}
+
+static void record_join(relay_connector& ending_leg, relay_connector& new_place) {
+    relay_entity &ending = ending_leg.entity, &going_on = new_place.entity;
+    call_records& records = ending.relay.records;
+    for (relay_entity* call : {&ending, &going_on})
+        call->accept.no_cdr = call->call.no_cdr = false;
+    records.call_event("X", ending_leg, &new_place);
+    if (going_on.state != ending.state && going_on.state == relay_call_state::alerting)
+        records.call_event("Alert", going_on.call);
+    if (going_on.state != ending.state && going_on.state == relay_call_state::connected)
+        records.call_event("Connect", going_on.call);
+    ending.accept.no_cdr = ending.call.no_cdr = true;
+}
+
+void join_transfer(relay_connector& transferred, relay_connector& replaced) {
+    relay_entity &ending = transferred.entity, &going_on = replaced.entity;
+    transferred.exchange(replaced);
+    for (relay_entity* call : {&ending, &going_on})
+        if (call->accept.channel() && call->call.channel())
+            call->unpause_both();
+    for (relay_connector* leg : {&going_on.accept, &going_on.call, &ending.accept, &ending.call})
+        if (leg->remote_hold)
+            leg->send_facility(fty_event_remote_retrieve{});
+    going_on.history.alerted = ending.history.alerted;
+    ending.history.disconnected = kernel::get_date();
+    renumber(ending);
+    renumber(going_on);
+    record_join(transferred.other(), replaced);
+
+    for (relay_connector* leg : {&going_on.accept, &going_on.call})
+        if (leg->local || leg->src_name)
+            leg->send_facility(fty_event_ct_complete{.redirection = {leg->local, leg->src_name}});
+    if (ending.state == relay_call_state::clearing || going_on.state == relay_call_state::clearing)
+        for (relay_connector* leg : {&going_on.call, &going_on.accept, &ending.call, &ending.accept})
+            leg->send(sig_event_rel{});
+    for (relay_entity* call : {&ending, &going_on}) {
+        call->set_transfer_id(0); // or whoever repeats it would take the call
+        call->routing.no_retry = true;
+        if (call->transfer.at != transfer_step::joined_at_setup)
+            call->transfer.at = transfer_step::none;
+    }
+}
+
+void pause_and_join(relay_connector& transferred, relay_connector& replaced) {
+    transferred.send_to_channel(channel_event_pause{});
+    replaced.other().send_to_channel(channel_event_pause{});
+    join_transfer(transferred, replaced);
+    replaced.entity.state = relay_call_state::connected;
+}
+
+// ---- A new call to the target
+
+// A port that has no channel for the new call already has the target, in the call of that identity.
+static void join_at_port(relay_entity& call) {
+    relay_connector *const source = call.transfer.source, *const destination = call.transfer.destination;
+    for (relay_entity& other : call.relay.calls.with_transfer_id(call.transfer_id())) {
+        relay_connector* const replaced = other.transfer.source;
+        if (&other == &call || !source || !destination || !replaced || &replaced->entity == &source->entity)
+            continue;
+        source->send(sig_event_rel{.facilities = source->encode_alone(fty_event_ct_initiate_result{})});
+        replaced->send(sig_event_rel{});
+        join_transfer(*destination, *replaced);
+        return replaced->send_coder_settings(replaced->media);
+    }
+}
+
+static bool place_transfer_call(relay_entity& call) {
+    if (route_call(call))
+        return true;
+    if (call.call.at.scn)
+        join_at_port(call);
+    return false;
+}
+
+static party_number transfer_target(const relay_connector& from, const fty_event_ct_initiate& asked) {
+    const gk_interface* at = from.entity.relay.interfaces.find(from.at.id);
+    const uint32_t type = at ? at->settings().type : voip_type::gateway;
+    if (type != voip_type::reg_endpoint && type != voip_type::reg_gateway)
+        return asked.rerouting;
+    return number_to_reach(from, from.other(), asked.rerouting, asked.name, from.other().remote);
+}
+
+static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
+    relay_entity& old = from.entity;
+    relay_context& relay = old.relay;
+    relay_connector& moving = from.other();
+    using use = relay_entity::use;
+    relay_entity& call = relay.calls.create(relay, old.appl_busy ? use::application : use::signalling);
+    call.set_conference_id(old.conference_id());
+    relay.records.log(call, "Alloc");
+    call.state = relay_call_state::dialing;
+    call.channel = -1;
+    call.setup = {.bc = old.setup.bc, .extra_ie = old.setup.extra_ie};
+    call.set_transfer_id(asked.id);
+    call.transfer = {transfer_step::rerouting, old.link(), from.link(), moving.link()};
+    old.transfer.peer = call.link();
+
+    call.accept.at = {.id = moving.at.id,
+                      .slot_bit = moving.at.slot_bit,
+                      .tones = moving.at.tones,
+                      .scn = moving.at.scn,
+                      .private_net = moving.at.private_net};
+    call.accept.media = moving.media;
+    call.accept.take_line_of(moving);
+    call.accept.paused = true;
+    call.accept.sending_complete = call.routing.sending_complete = true;
+    call.routing.source = {moving.at.slot_bit, transfer_target(from, asked), moving.remote};
+    call.routing.called_name = asked.name;
+    old.release_counter();
+    if (place_transfer_call(call))
+        return;
+    call.accept.send(sig_event_rel{});
+    release_if_idle(call);
+}
+
+packet_list transfer_setup_facility(const relay_entity& call) {
+    const relay_connector* source = call.transfer_id() ? nullptr : call.transfer.source.get();
+    return call.call.encode_alone(fty_event_ct_setup{call.transfer_id(), source ? source->remote : party_number()});
+}
+
+void complete_transfer_initiate(relay_entity& call) {
+    if (call.transfer.at != transfer_step::rerouting)
+        return;
+    call.transfer.at = transfer_step::none;
+    if (relay_connector* source = call.transfer.source)
+        source->send(sig_event_rel{.cause = call.cause,
+                                   .facilities = source->encode_alone(fty_event_ct_initiate_result{})});
+    if (!call.transfer_id())
+        call.accept.send_facility(fty_event_ct_complete{.redirection = {call.call.remote, call.call.reg_name}});
+}
+
+void on_transfer_call_released(relay_connector& leg) {
+    relay_entity& call = leg.entity;
+    if (!leg.is_incoming() && !call.routing.no_retry && call.accept.has_call()) {
+        reset_for_retry(call);
+        call.accept.paused = true;
+        if (place_transfer_call(call))
+            return;
+    }
+    complete_transfer_initiate(call);
+    leg.other().send(sig_event_disc{.cause = call.cause});
+}
+
+// ---- A call that comes in place of another
+
+static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& asked) {
+    relay_entity& call = from.entity;
+    if (!asked.id) {
+        call.transfer.at = transfer_step::anonymous_setup;
+        return false;
+    }
+    const auto named = call.relay.calls.with_transfer_id(asked.id);
+    if (named.empty() || &named.front() == &call || from.other().has_call())
+        return false;
+    relay_entity& old = named.front();
+    relay_connector *const source = old.transfer.source, *const target = old.transfer.destination;
+    const bool rings = old.state == relay_call_state::alerting;
+    if (!source || !target || !source->has_call() || !target->has_call() ||
+        (!rings && old.state != relay_call_state::connected)) {
+        call.relay.note("relay::setup_transfer() failed (%x,%x,%u)", source ? source->line_context() : 0,
+                        target ? target->line_context() : 0, old.state);
+        return false;
+    }
+    packet_list result = from.encode_alone(fty_event_ct_setup_result{});
+    call.transfer.at = transfer_step::joined_at_setup;
+    call.state = old.state;
+    if (rings) {
+        from.send(sig_event_alert{.facilities = std::move(result)});
+        source->send(sig_event_rel{});
+    } else {
+        from.send(sig_event_conn{.facilities = std::move(result), .media = media_selected()});
+        call.transfer.release_on_connect_ack = source->link();
+    }
+    from.send_to_channel(channel_event_pause{});
+    target->send_to_channel(channel_event_pause{});
+    join_transfer(*target, from.other());
+    call.transfer.at = transfer_step::none;
+    return true;
+}
+
+bool replaces_another_call(relay_entity& call) {
+    facility_entity* const decoder = call.accept.facilities();
+    if (!decoder || call.transfer.at == transfer_step::rerouting)
+        return false;
+    for (const event& facility : decoder->decode_list(call.setup.facilities)) {
+        if (const auto* asked = facility.as<fty_event_ct_setup>(); asked && setup_transfer(call.accept, *asked)) {
+            call.setup.facilities = {};
+            return true;
+        }
+    }
+    return false;
+}
+
+// ---- The facilities
+
+namespace {
+
+class transfer_service : facility_service {
+public:
+    using facility_service::facility_service;
+
+    std::optional<facility_fate> take(event& facility) {
+        using s = transfer_service;
+        fate = dropped;
+        return handle<&s::on_identify, &s::on_identify_result, &s::on_initiate, &s::on_setup,
+                      &s::on_complete>(*this, facility);
+    }
+
+private:
+    // Four digits, the first in the lowest byte.
+    void on_identify(fty_event_ct_identify&) {
+        constexpr int identities = 10000;
+        const std::string digits = lib_string("%04i", relay.next_transfer_id);
+        relay.next_transfer_id = (relay.next_transfer_id + 1) % identities;
+        uint32_t id = 0;
+        little_endian_reader(digits).u32(id);
+        call.transfer.at = transfer_step::identified;
+        call.transfer.source = from.link();
+        call.transfer.destination = to.link();
+        call.set_transfer_id(id);
+        from.send_facility(fty_event_ct_identify_result{id, from.local, from.dst_name});
+    }
+
+    // Of the far side, which the relay has asked for an explicit transfer.
+    void on_identify_result(fty_event_ct_identify_result& e) {
+        const party_number number =
+            !e.rerouting && e.name ? relay.interfaces.alias_number(e.name) : e.rerouting;
+        relay_connector* const transferred = call.transfer.peer ? call.transfer.peer->transfer.destination.get() : nullptr;
+        if (transferred)
+            transferred->send_facility(
+                fty_event_ct_initiate{e.id, number_to_reach(from, to, number, from.reg_name, from.local), e.name});
+    }
+
+    relay_connector* identified_leg(uint32_t id) const {
+        for (relay_entity& other : relay.calls.with_transfer_id(id))
+            if (relay_connector* leg = other.transfer.source;
+                &other != &call && other.transfer.at == transfer_step::identified && leg &&
+                leg->at.id == from.at.id)
+                return leg;
+        return nullptr;
+    }
+
+    void on_initiate(fty_event_ct_initiate& e) {
+        constexpr uint16_t not_available = 3;
+        if (from.at.scn || !to.has_call()) {
+            from.send_facility(fty_event_ct_initiate_result{not_available});
+            return;
+        }
+        from.no_cdr = true;
+        if (relay_connector* replaced = identified_leg(e.id)) {
+            if (replaced->entity.state == relay_call_state::connected && to.at.scn)
+                to.play({});
+            pause_and_join(to, *replaced);
+            for (relay_connector* leg : {&call.call, &call.accept})
+                leg->send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
+        } else if (relay.options.no_blind_xfer && !to.at.scn) {
+            fate = known;
+        } else {
+            reroute(from, e);
+        }
+    }
+
+    // That of a setup has been looked at before its route.
+    void on_setup(fty_event_ct_setup& e) {
+        if (carrier.is<sig_event_setup>() || !setup_transfer(from, e))
+            fate = known;
+    }
+
+    void on_complete(fty_event_ct_complete& e) {
+        party_number& number = e.redirection.number;
+        change_party(from, map_at(from, map_direction::in, number_role::calling, number), e.redirection.name);
+        number = map_at(to, map_direction::out, number_role::calling, from.remote);
+        if (call.interprets())
+            propose_path_replacement(from, carrier, e.end_designation);
+        fate = known;
+    }
+};
+
+} // namespace
+
+std::optional<facility_fate> take_transfer_facility(const received_facility& received, event& facility) {
+    return transfer_service(received).take(facility);
+}
+
+} // namespace tarv_os
