@@ -57,6 +57,13 @@ command_words lib_tokenize(char* line, size_t max_words, word_rule rule) {
 
 namespace str {
 
+std::string value_word(std::string_view text) {
+    if (text.starts_with('/'))
+        return {};
+    const auto ends_word = [](unsigned char c) { return c <= ' ' || c == 0x7f; };
+    return {text.begin(), std::ranges::find_if(text, ends_word)};
+}
+
 static bool is_option(const char* word) {
     return *word == '/';
 }

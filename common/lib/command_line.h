@@ -6,6 +6,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace tarv_os {
@@ -28,6 +29,10 @@ namespace str {
 
 // The word after the option: "" when there is none or it begins with '/', null without the option.
 const char* args_value(arguments args, const char* name);
+
+// What of a text can stand in a line as an option's value: up to its first blank or control
+// character, and nothing of one that begins as an option does.
+std::string value_word(std::string_view text);
 
 enum class args_form : uint8_t { plain, url_decoded, url_decoded_blanks_collapsed };
 

@@ -25,8 +25,8 @@ void gk::clear_config() {
 void gk::serial_event(serial* sender, event& e) {
     if (e.is<module_event_config_result>())
         return forms.config_result();
-    if (!dispatch<&gk_registrar::discovery, &gk_registrar::registration, &gk_registrar::unregistration>(
-            registrar, e, sender))
+    if (!dispatch<&gk_registrar::discovery, &gk_registrar::registration,
+                  &gk_registrar::unregistration>(registrar, e, sender))
         dispatch<&interface_table::registration_up, &interface_table::registration_down,
                  &interface_table::unregister_confirmed>(interfaces, e, sender);
 }

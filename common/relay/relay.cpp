@@ -59,9 +59,11 @@ void relay::start(arguments args) {
     gk& tables = *gatekeeper_;
     add_provider(modman::find_interface<voip_provider>(args[0]));
     records_.start(log, std::move(cdr_targets));
-    context_.emplace(*this, tables, options_, tables.interfaces, tables.routes, tables.registrar, calls_,
-                     records_, completions_, modman::find_interface<dns_provider>(name_at(first_target + targets)),
-                     dynamic_cast<rtpch_if*>(modman::find_serial(name_at(first_target + targets + 1))));
+    context_.emplace(
+        *this, tables, options_, tables.interfaces, tables.routes, tables.registrar, calls_,
+        records_, completions_,
+        modman::find_interface<dns_provider>(name_at(first_target + targets)),
+        dynamic_cast<rtpch_if*>(modman::find_serial(name_at(first_target + targets + 1))));
     mib_.emplace(*this, tables.interfaces, tables.registrar);
 }
 

@@ -49,7 +49,8 @@ private:
     void dummy_call(gk_interface& registered) override;
 
     // ---- admin/relay_commands.cpp
-    packet xml_cmd(serial& requester, arguments words, const char* path, const ip_addr& client) override;
+    packet xml_cmd(serial& requester, arguments words, const char* path,
+                   const ip_addr& client) override;
     std::optional<std::string> text_command(arguments words);
     packet listing(arguments words) const;
     std::string clear_call(arguments words);

@@ -69,6 +69,11 @@ void xml_io::add_attrib_bool(index element, const char* name, bool value) {
     add_attrib(element, name, value ? "true" : "false");
 }
 
+void xml_io::add_flag(index element, const char* name, bool set) {
+    if (set)
+        add_attrib_bool(element, name, true);
+}
+
 void xml_io::add_attrib_int(index element, const char* name, int64_t value) {
     add_attrib(element, name, std::to_string(value));
 }

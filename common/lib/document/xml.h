@@ -49,6 +49,7 @@ public:
     void add_attrib(index element, const char* name, document_text value); // nothing for none
 
     void add_attrib_bool(index element, const char* name, bool value);
+    void add_flag(index element, const char* name, bool set); // "true", or nothing
     void add_attrib_int(index element, const char* name, int64_t value);
     void add_attrib_unsigned(index element, const char* name, uint64_t value);
     void add_attrib_hex(index element, const char* name, uint64_t value); // "0x1f"

@@ -12,7 +12,8 @@ static packet interfaces_done() {
 packet relay_forms::submit(serial& requester, arguments words) {
     const form sent{requester, words.subspan(1), form_fields(words)};
     const std::string_view command = words[0];
-    for (const interface_kind kind : {interface_kind::phys, interface_kind::sip, interface_kind::voip})
+    for (const interface_kind kind :
+         {interface_kind::phys, interface_kind::sip, interface_kind::voip})
         if (command == lib_string("submit-%s", interface_kind_name(kind)))
             return submit_interface(sent, kind);
     if (command == "submit-maps")
@@ -31,13 +32,15 @@ void relay_forms::config_result() {
 
 // ---- The forms
 
-// Each row ends with a field "alias". In one of the forms, a row that leaves a field out repeats it.
+// Each row ends with a field "alias". In one of the forms, a row that leaves a field out repeats
+// it.
 enum class alias_rows { each_alone, repeating };
 static std::vector<interface_alias> aliases_of_form(arguments words, alias_rows rows) {
     static constexpr const char* fields[] = {"e164", "h323", "alias"};
     std::vector<interface_alias> aliases;
     interface_alias row;
-    for (size_t at = 0; const auto field = str::args_next(words, at, fields, str::args_form::url_decoded);) {
+    for (size_t at = 0;
+         const auto field = str::args_next(words, at, fields, str::args_form::url_decoded);) {
         if (field->keyword == 0)
             row.number = field->value.value_or("");
         else if (field->keyword == 1)
@@ -68,7 +71,8 @@ packet relay_forms::submit_alias(const form& sent) {
     const gk_interface* interface = interfaces_.find(str::to_id8(sent.fields["id"]));
     if (sent.is("Cancel") || !interface || interface->is_port())
         return interfaces_done();
-    return change_interface(sent, *interface, {.aliases = aliases_of_form(sent.words, alias_rows::repeating)});
+    return change_interface(sent, *interface,
+                            {.aliases = aliases_of_form(sent.words, alias_rows::repeating)});
 }
 
 // Each row ends with a field "map", and the rows of a list with its name.
@@ -78,7 +82,8 @@ static std::string number_maps_of_form(arguments words) {
     constexpr int end_of_row = 4;
     std::array<std::string, end_of_row> row;
     std::string rows, lists;
-    for (size_t at = 0; const auto field = str::args_next(words, at, fields, str::args_form::url_decoded);) {
+    for (size_t at = 0;
+         const auto field = str::args_next(words, at, fields, str::args_form::url_decoded);) {
         if (field->keyword > end_of_row && !rows.empty()) {
             lists += lib_string(" /%s%s", fields[field->keyword], std::exchange(rows, {}));
         } else if (field->keyword == end_of_row && row != decltype(row)()) {
@@ -106,21 +111,24 @@ packet relay_forms::change_interface(const form& sent, const gk_interface& inter
         return interfaces_done();
     const gk_interface* registration = interface.registration();
     const written_interface line =
-        write_interface({interface.settings(), interface.protocol(), registration ? &registration->settings() : nullptr,
+        write_interface({interface.settings(), interface.protocol(),
+                         registration ? &registration->settings() : nullptr,
                          registration ? registration->protocol() : voip_protocol::none},
                         change);
     changed_ = {.shown = sent.is("Apply") || line.passwords_differ,
                 .id = interface.id(),
                 .passwords_differ = line.passwords_differ};
-    writer_.write(gk_, &sent.requester,
-                  {lib_string("change %s %I%s", gk_.owner()->instance_name(), interface.id(), line.options)});
+    writer_.write(
+        gk_, &sent.requester,
+        {lib_string("change %s %I%s", gk_.owner()->instance_name(), interface.id(), line.options)});
     return {};
 }
 
 packet relay_forms::changed_interface_xml() const {
     if (!changed_.shown)
         return interfaces_done();
-    packet answer(lib_string(R"(<ifs%s fty="%s">)", changed_.passwords_differ ? R"( error="password mismatch")" : "",
+    packet answer(lib_string(R"(<ifs%s fty="%s">)",
+                             changed_.passwords_differ ? R"( error="password mismatch")" : "",
                              has_features_ ? "true" : "false"));
     answer.join(interfaces_xml(interfaces_, registrar_, {.id = changed_.id, .full = true}));
     answer.join(tone_sets_xml());

@@ -22,11 +22,12 @@ constexpr const char* sip_choices =
     "<prack-option><option value=''>Supported</option><option value='1'>Required</option>"
     "<option value='2'>Disabled</option></prack-option>";
 
-constexpr const char* type_choices = R"(<voip-type title="Gateway without Registration" value="gw"/>)"
-                                     R"(<voip-type title="Register as Endpoint" value="gk-ep"/>)"
-                                     R"(<voip-type title="Register as Gateway" value="gk-gw"/>)"
-                                     R"(<voip-type title="ENUM" value="enum"/>)"
-                                     R"(<voip-type title="Gatekeeper / Registrar" value="ep"/>)";
+constexpr const char* type_choices =
+    R"(<voip-type title="Gateway without Registration" value="gw"/>)"
+    R"(<voip-type title="Register as Endpoint" value="gk-ep"/>)"
+    R"(<voip-type title="Register as Gateway" value="gk-gw"/>)"
+    R"(<voip-type title="ENUM" value="enum"/>)"
+    R"(<voip-type title="Gatekeeper / Registrar" value="ep"/>)";
 
 constexpr const char* protocol_choices[] = {
     R"(<prot title="H.323" value="H323"/><prot title="H323/TCP" value="TH323"/>)"
@@ -62,7 +63,8 @@ public:
             interface_.is_port() ? xml_.add_attrib_int(top_, "tones", own_.tones) : add_peer();
             if (detail)
                 add_media();
-            add({"maps", "area", "root", "ntl", "intl", "msn1", "ext1", "msn2", "ext2", "msn3", "ext3"});
+            add({"maps", "area", "root", "ntl", "intl", "msn1", "ext1", "msn2", "ext2", "msn3",
+                 "ext3"});
             add_children(detail);
         }
         if (detail && own_.is_wildcard())
@@ -107,8 +109,8 @@ private:
     void add_peer() {
         const voip_protocol protocol = interface_.protocol();
         xml_.add_attrib(top_, "prot", own_.protocol_word(protocol));
-        add({"type", "no-faststart", "no-h245-tunneling", "h245-after-conn", "suppress-hlc", "suppress-fty",
-             "suppress-subaddress"});
+        add({"type", "no-faststart", "no-h245-tunneling", "h245-after-conn", "suppress-hlc",
+             "suppress-fty", "suppress-subaddress"});
         if (own_.has_addr)
             xml_.add_attrib_ip(top_, "addr", own_.addr);
         add({"mask", "alt-gk", "gk-id", "auth-name", "pwd", "proxy", "stun-srv", "port"});
@@ -118,7 +120,8 @@ private:
         if (!is_sip(protocol))
             return;
         add(top_, own_, sip_behaviour_options);
-        xml_.add_attrib(top_, "sip-type", interface_option::named("sip-type").stored(own_).value_or("provider"));
+        xml_.add_attrib(top_, "sip-type",
+                        interface_option::named("sip-type").stored(own_).value_or("provider"));
     }
 
     void add_media() {
@@ -137,14 +140,16 @@ private:
         if (detail) {
             coder_spec_form(xml_, top_, "coder", media_.coder, offered);
             coder_spec_form(xml_, top_, "lcoder", media_.lcoder, offered);
-            xml_.add_content(top_, choices_of("srtp", srtp_suites) + choices_of("keying", srtp_modes));
+            xml_.add_content(top_,
+                             choices_of("srtp", srtp_suites) + choices_of("keying", srtp_modes));
         }
         add_number_maps();
         if (!detail)
             return;
         xml_.add_content(top_, type_choices);
         for (voip_provider* provider : table_.providers())
-            if (const auto number = static_cast<size_t>(provider->get_protocol()); number < std::size(protocol_choices))
+            if (const auto number = static_cast<size_t>(provider->get_protocol());
+                number < std::size(protocol_choices))
                 xml_.add_content(top_, protocol_choices[number]);
         xml_.add_content(top_, number_choices);
     }
@@ -214,8 +219,10 @@ packet interfaces_xml(const interface_table& interfaces, const gk_registrar& reg
     packet all;
     for (const gk_interface* interface : interfaces.all())
         if ((!only_one || interface->id() == wanted.id) &&
-            (!wanted.kind || str::view(wanted.kind) == interface_kind_name(interface->settings().kind)))
-            all.join(interface_element(*interface, interfaces, registrar).write(wanted.full, only_one));
+            (!wanted.kind ||
+             str::view(wanted.kind) == interface_kind_name(interface->settings().kind)))
+            all.join(
+                interface_element(*interface, interfaces, registrar).write(wanted.full, only_one));
     if (!wanted.kind)
         all.put_tail(R"(<if id="MAP" type="pseudo"/><if id="DISC" type="pseudo"/>)");
     return all;

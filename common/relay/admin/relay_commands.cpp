@@ -33,8 +33,11 @@ packet relay::xml_cmd(serial& requester, arguments words, const char*, const ip_
     if (command == "xml-modes")
         return modes_xml(words);
     if (command == "form")
-        return mod_form(*this, requester, instance_name(), words.subspan(1)) ? packet() : packet::empty_packet();
-    if (command.starts_with("submit-") && !str::args_value(words, "/userlevel")) // who has one only reads
+        return mod_form(*this, requester, instance_name(), words.subspan(1))
+                   ? packet()
+                   : packet::empty_packet();
+    if (command.starts_with("submit-") &&
+        !str::args_value(words, "/userlevel")) // who has one only reads
         return gatekeeper_->forms.submit(requester, words);
     return listing(words);
 }
@@ -84,13 +87,15 @@ packet relay::listing(arguments words) const {
     const auto value = [&](const char* option) { return str::args_value(words, option); };
     const auto shown = [](const id8& id) { return str::xml_escape(lib_string("%I", id)); };
     const char* const level = value("/userlevel");
-    const std::string suffix = level ? lib_string(R"( userlevel="%s")", str::xml_escape(level, max_level)) : "";
+    const std::string suffix =
+        level ? lib_string(R"( userlevel="%s")", str::xml_escape(level, max_level)) : "";
     const id8 id = str::to_id8(value("/id"));
 
     packet answer = packet::empty_packet();
     if (command == "xml-ifs") {
         answer.put_tail(lib_string(R"(<ifs fty="%s"%s>)", features_ ? "true" : "false", suffix));
-        answer.join(interfaces_xml(tables.interfaces, tables.registrar, {id, value("/type"), true}));
+        answer.join(
+            interfaces_xml(tables.interfaces, tables.registrar, {id, value("/type"), true}));
         if (value("/tones"))
             answer.join(tone_sets_xml());
         answer.put_tail("</ifs>");
@@ -101,7 +106,8 @@ packet relay::listing(arguments words) const {
         answer.put_tail("</calls>");
     } else if (command == "xml-routes") {
         const id8 destination = str::to_id8(value("/dst"));
-        answer.put_tail(lib_string(R"(<routes id="%s" dst="%s"%s>)", shown(id), shown(destination), suffix));
+        answer.put_tail(
+            lib_string(R"(<routes id="%s" dst="%s"%s>)", shown(id), shown(destination), suffix));
         answer.join(routes_xml(tables.routes, tables.interfaces, id, destination));
         answer.put_tail("</routes>");
     } else if (command == "xml-map") {
@@ -121,7 +127,8 @@ packet relay::listing(arguments words) const {
 packet relay::xml_info(arguments words) {
     xml_io xml;
     const auto info = xml.add_tag(xml_io::none, "info");
-    xml.add_flag(info, "fc", std::ranges::any_of(gatekeeper_->interfaces.all(), &gk_interface::features));
+    xml.add_flag(info, "fc",
+                 std::ranges::any_of(gatekeeper_->interfaces.all(), &gk_interface::features));
     xml_form(xml, info, words);
     if (features_)
         xml.add_packet(info, features_->write_xml());

@@ -17,8 +17,8 @@ public:
                 route_table& routes)
         : gk_(gk), interfaces_(interfaces), registrar_(registrar), routes_(routes) {}
 
-    // The words begin with "submit-phys" or the like. Returns the answer, which is empty for another
-    // word; or none, and it follows when the requester has stored all lines.
+    // The words begin with "submit-phys" or the like. Returns the answer, which is empty for
+    // another word; or none, and it follows when the requester has stored all lines.
     packet submit(serial& requester, arguments words);
     void config_result();
     void set_has_features() { has_features_ = true; }
@@ -36,7 +36,8 @@ private:
     packet submit_interface(const form& sent, interface_kind kind);
     packet submit_alias(const form& sent);
     packet submit_maps(const form& sent);
-    packet change_interface(const form& sent, const gk_interface& interface, const interface_change& change);
+    packet change_interface(const form& sent, const gk_interface& interface,
+                            const interface_change& change);
     packet changed_interface_xml() const;
 
     // ---- route_forms.cpp
@@ -49,7 +50,8 @@ private:
     packet insert_route(const form& sent, const gk_to* beside, const std::string& text);
     std::string route_line(const id8& id, const std::string& text) const;
     route_lines unwritten_routes();
-    packet change_routes(const form& sent, route_lines lines, const id8& route, uint16_t map, bool shown);
+    packet change_routes(const form& sent, route_lines lines, const id8& route, uint16_t map,
+                         bool shown);
     packet changed_route_xml() const;
 
     serial& gk_;

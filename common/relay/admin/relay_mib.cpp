@@ -15,12 +15,14 @@ static oid relay_table_prefix() {
 static std::vector<mib_group::variable> relay_columns() {
     using enum mib_type;
     std::vector<mib_group::variable> columns;
-    for (const mib_type type : {octets, integer, address, integer, octets, octets, octets, integer, integer})
+    for (const mib_type type :
+         {octets, integer, address, integer, octets, octets, octets, integer, integer})
         columns.push_back({static_cast<uint8_t>(columns.size() + 1), type});
     return columns;
 }
 
-relay_mib::relay_mib(serial& relay, const interface_table& interfaces, const gk_registrar& registrar)
+relay_mib::relay_mib(serial& relay, const interface_table& interfaces,
+                     const gk_registrar& registrar)
     : relay_(relay), interfaces_(interfaces), registrar_(registrar),
       table_(mib_group::kind::table, relay_table_prefix(), relay_columns()) {
     table_.register_mib(modman::find_serial("SNMP0"), &relay, 0);
@@ -37,10 +39,15 @@ std::optional<mib_var> relay_mib::read(const mib_cell& cell) const {
     const gk_interface& interface = *all[cell.row[0] - 1];
     const bool is_port = interface.is_port();
     const std::string id = lib_string("%I", interface.id());
-    std::array<mib_value, mib_columns> values{
-        mib_text(is_port ? "" : id), is_port ? 1u : 2u, ip_addr(),   uint32_t{is_port && interface.is_up()},
-        mib_text(""),                mib_text(id),      mib_text(""), cell.row[0],
-        UINT32_MAX};
+    std::array<mib_value, mib_columns> values{mib_text(is_port ? "" : id),
+                                              is_port ? 1u : 2u,
+                                              ip_addr(),
+                                              uint32_t{is_port && interface.is_up()},
+                                              mib_text(""),
+                                              mib_text(id),
+                                              mib_text(""),
+                                              cell.row[0],
+                                              UINT32_MAX};
     if (cell.row.size() == 2) {
         if (cell.row[1] - 1 >= interface.aliases().all().size())
             return std::nullopt;
@@ -80,14 +87,16 @@ void relay_mib::get(mib_event_get& e, serial* agent) {
 void relay_mib::get_next(mib_event_getnext& e, serial* agent) {
     const bool lies_before = e.name.decode() <= relay_table_prefix().decode();
     mib_cell cell = table_.split_oid(e.name).value_or(mib_cell{lies_before ? 1 : mib_columns + 1});
-    for (cell = cell.column ? cell : mib_cell{1}; cell.column <= mib_columns; cell = {cell.column + 1}) {
+    for (cell = cell.column ? cell : mib_cell{1}; cell.column <= mib_columns;
+         cell = {cell.column + 1}) {
         if (const auto row = row_behind(cell.row)) {
             cell.row = *row;
-            return relay_.send(
-                agent, mib_event_getnext_result{e.vb, e.sid, read(cell)->to_packet(), table_.make_oid(cell)});
+            return relay_.send(agent, mib_event_getnext_result{e.vb, e.sid, read(cell)->to_packet(),
+                                                               table_.make_oid(cell)});
         }
     }
-    relay_.send(agent, mib_event_getnext_result{.vb = e.vb, .sid = e.sid, .err = mib_error::no_such_name});
+    relay_.send(agent,
+                mib_event_getnext_result{.vb = e.vb, .sid = e.sid, .err = mib_error::no_such_name});
 }
 
 void relay_mib::set(mib_event_set& e, serial* agent) {

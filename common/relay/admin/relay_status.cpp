@@ -6,8 +6,8 @@
 namespace tarv_os {
 
 static void add_call_side(xml_io& xml, xml_io::index element, const relay_connector& leg) {
-    const auto add_party = [&](const char* number_key, const party_number& number, const char* name_key,
-                               const ucs2_text& name) {
+    const auto add_party = [&](const char* number_key, const party_number& number,
+                               const char* name_key, const ucs2_text& name) {
         if (number.digit_count())
             xml.add_attrib(element, number_key, number.digits());
         if (name)
@@ -45,12 +45,13 @@ const gk_registration* registration_of(const gk_alias& alias, const gk_interface
 static std::string alias_line(const gk_alias& alias, const gk_registration* holder) {
     const auto or_dash = [](const std::string& value) { return value.empty() ? "-" : value; };
     std::string product = holder ? holder->product : "";
-    std::ranges::replace_if(product, [](char c) { return c == '\r' || c == '\n'; }, ' ');
+    std::ranges::replace_if(
+        product, [](char c) { return c == '\r' || c == '\n'; }, ' ');
     return lib_string("%s%-8s %-24s %s\r\n",
                       holder ? lib_string("%s %18a Up   ", holder->kind_name(), holder->addr)
                              : "-  0.0.0.0           Down ",
-                      or_dash(alias.number), or_dash(lib_string("%E", str::ucs2_to_latin1(alias.name))),
-                      or_dash(product));
+                      or_dash(alias.number),
+                      or_dash(lib_string("%E", str::ucs2_to_latin1(alias.name))), or_dash(product));
 }
 
 std::string status_text(const interface_table& interfaces, const gk_registrar& registrar) {
@@ -60,7 +61,8 @@ std::string status_text(const interface_table& interfaces, const gk_registrar& r
         if (interface->settings().disabled)
             continue;
         if (interface->is_port())
-            lines += lib_string("IF - %s - %I\r\n", interface->is_up() ? "Up" : "Down", interface->id());
+            lines +=
+                lib_string("IF - %s - %I\r\n", interface->is_up() ? "Up" : "Down", interface->id());
         else if (!interface->aliases().all().empty())
             for (const auto& alias : interface->aliases().all())
                 lines += alias_line(*alias, registration_of(*alias, *interface, registrar));

@@ -29,7 +29,8 @@ packet relay_forms::submit_route(const form& sent) {
         return insert_template(sent);
     if (sent.is("Delete"))
         return delete_map(sent);
-    return sent.is("OK") || sent.is("Apply") || !sent.fields.find("save") ? edit_map(sent) : routes_done();
+    return sent.is("OK") || sent.is("Apply") || !sent.fields.find("save") ? edit_map(sent)
+                                                                          : routes_done();
 }
 
 // ---- Lines
@@ -48,8 +49,8 @@ relay_forms::route_lines relay_forms::unwritten_routes() {
     return lines;
 }
 
-packet relay_forms::change_routes(const form& sent, route_lines lines, const id8& route, uint16_t map,
-                                  bool shown) {
+packet relay_forms::change_routes(const form& sent, route_lines lines, const id8& route,
+                                  uint16_t map, bool shown) {
     changed_ = {.of_route = true, .shown = shown, .id = route, .map = map};
     writer_.write(gk_, &sent.requester, lines);
     return {};
@@ -122,13 +123,15 @@ packet relay_forms::insert_route(const form& sent, const gk_to* beside, const st
 // ---- Deleting
 
 packet relay_forms::delete_map(const form& sent) {
-    const gk_to* route = sent.fields.find("rt") ? routes_.find(str::to_id8(sent.fields["rt"])) : nullptr;
+    const gk_to* route =
+        sent.fields.find("rt") ? routes_.find(str::to_id8(sent.fields["rt"])) : nullptr;
     if (!route || !sent.fields.find("map"))
         return routes_done();
     if (route->maps.size() < 2)
         return delete_route(sent, *route);
     const uint16_t map = map_id_of(sent.fields);
-    return change_routes(sent, {route_line(route->id, routes_.write_route(*route, 0, map_edit{map, ""}))},
+    return change_routes(sent,
+                         {route_line(route->id, routes_.write_route(*route, 0, map_edit{map, ""}))},
                          route->id, map, true);
 }
 
@@ -154,16 +157,18 @@ static std::string map_text_of(const form_fields& fields, const std::string& fla
     const bool counts = fields.find("counter") && fields.find("count");
     const bool has_cause = str::equal_nocase(fields["dst"], "DISC") && fields.find("cau");
     const std::string wait = fields["dial-to"] == "4000" ? "" : fields["dial-to"];
-    return lib_string("%.32s->%.32s:%128E:%128E,,%s,%128E,%s%s%s,%s,%E,%s,%s", map_part(fields["in"]),
-                      map_part(fields["out"]), fields["name"], fields["uui"], cgpn_maps, fields["text"],
-                      map_part(fields["dst"]), has_cause ? ":" : "", has_cause ? map_part(fields["cau"]) : "",
-                      flags, counts ? fields["counter"] : "", counts ? map_part(fields["count"]) : "",
+    return lib_string("%.32s->%.32s:%128E:%128E,,%s,%128E,%s%s%s,%s,%E,%s,%s",
+                      map_part(fields["in"]), map_part(fields["out"]), fields["name"],
+                      fields["uui"], cgpn_maps, fields["text"], map_part(fields["dst"]),
+                      has_cause ? ":" : "", has_cause ? map_part(fields["cau"]) : "", flags,
+                      counts ? fields["counter"] : "", counts ? map_part(fields["count"]) : "",
                       map_part(wait));
 }
 
 packet relay_forms::edit_map(const form& sent) {
-    static constexpr const char* own_fields[] = {"save", "insert", "rt",  "map",     "text",  "in",  "out",
-                                                 "name", "uui",    "dst", "counter", "count", "cau", "dial-to"};
+    static constexpr const char* own_fields[] = {"save",    "insert", "rt",   "map",    "text",
+                                                 "in",      "out",    "name", "uui",    "dst",
+                                                 "counter", "count",  "cau",  "dial-to"};
     const form_fields& fields = sent.fields;
     std::string flags;
     uint64_t sources = 0;
@@ -191,24 +196,28 @@ packet relay_forms::edit_map(const form& sent) {
         edit.where = insert == "prev-map" ? map_edit::place::before : map_edit::place::behind;
     route_lines lines = unwritten_routes();
     lines.push_back(route_line(route->id, routes_.write_route(*route, sources, edit)));
-    return change_routes(sent, std::move(lines), route->id, id + (insert == "next-map"), sent.is("Apply"));
+    return change_routes(sent, std::move(lines), route->id, id + (insert == "next-map"),
+                         sent.is("Apply"));
 }
 
 // Each row ends with a field "cgpn".
 static std::string cgpn_maps_of_form(arguments words) {
-    static constexpr const char* fields[] = {"in", "name", "out", "restricted", "screening", "cgpn"};
+    static constexpr const char* fields[] = {"in",         "name",      "out",
+                                             "restricted", "screening", "cgpn"};
     constexpr int end_of_row = 5;
     std::array<std::string, end_of_row> row;
     std::string maps;
-    for (size_t at = 0; const auto field = str::args_next(words, at, fields, str::args_form::url_decoded);) {
+    for (size_t at = 0;
+         const auto field = str::args_next(words, at, fields, str::args_form::url_decoded);) {
         if (field->keyword < 0 || !field->value)
             continue;
         if (field->keyword < end_of_row) {
             row[field->keyword] = *field->value;
         } else if (row != decltype(row)()) {
             const auto [in, name, out, restricted, screening] = std::exchange(row, {});
-            maps += lib_string("%s%s%s:%E->%s%s%s", maps.empty() ? "" : ";", restricted == "clr" ? "R" : "",
-                               map_part(in), str::ucs2_to_latin1(str::utf8_to_ucs2(name)),
+            maps += lib_string("%s%s%s:%E->%s%s%s", maps.empty() ? "" : ";",
+                               restricted == "clr" ? "R" : "", map_part(in),
+                               str::ucs2_to_latin1(str::utf8_to_ucs2(name)),
                                restricted == "set" ? "R" : "", map_part(out), map_part(screening));
         }
     }
@@ -216,7 +225,8 @@ static std::string cgpn_maps_of_form(arguments words) {
 }
 
 packet relay_forms::submit_cgpn(const form& sent) {
-    const gk_to* route = sent.fields.find("rt") ? routes_.find(str::to_id8(sent.fields["rt"])) : nullptr;
+    const gk_to* route =
+        sent.fields.find("rt") ? routes_.find(str::to_id8(sent.fields["rt"])) : nullptr;
     if ((!sent.is("OK") && !sent.is("Apply")) || !route || !sent.fields.find("map"))
         return routes_done();
     const map_edit edit{.id = map_id_of(sent.fields), .cgpn_maps = cgpn_maps_of_form(sent.words)};

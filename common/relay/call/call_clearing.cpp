@@ -18,8 +18,8 @@ static void take_cause(relay_entity& call, const cause_ie& cause) {
     if (cause.empty())
         return;
     const bool number_counts = !call.routing.flags.has(map_flag::wrong_number_ends);
-    call.routing.no_retry |=
-        !cause_in_failure_set(cause, number_counts ? failure_causes::all : failure_causes::not_the_number);
+    call.routing.no_retry |= !cause_in_failure_set(
+        cause, number_counts ? failure_causes::all : failure_causes::not_the_number);
     call.cause = cause;
 }
 
@@ -48,7 +48,8 @@ void on_disc(relay_connector& from, event& e) {
     } else if (from.ref || !call.routing.no_retry) { // the other leg may get a new partner
         from.send(sig_event_disc{});
         if (in_band_info)
-            to.send(sig_event_progress{.media = {.command = channels_command::select}, .in_band_info = true});
+            to.send(sig_event_progress{.media = {.command = channels_command::select},
+                                       .in_band_info = true});
     } else {
         const element<1> signal = disc.signal;
         disc.in_band_info |= to.generates_tones();

@@ -77,7 +77,8 @@ private:
             to_.play(tone::special_dial);
         pass_channels_alone(e.media);
         if (e.in_band_info)
-            to_.send(sig_event_progress{.media = {.command = channels_command::select}, .in_band_info = true});
+            to_.send(sig_event_progress{.media = {.command = channels_command::select},
+                                        .in_band_info = true});
     }
 
     void on_call_proc(sig_event_call_proc& e) {
@@ -190,7 +191,8 @@ private:
             return;
         call_.routing.no_retry = true;
         call_.timer.stop();
-        call_.setup = {.bc = call_.setup.bc, .extra_ie = call_.setup.extra_ie, .hops = call_.setup.hops};
+        call_.setup = {
+            .bc = call_.setup.bc, .extra_ie = call_.setup.extra_ie, .hops = call_.setup.hops};
         if (!call_.routing.post_dial.empty())
             call_.timer.start(ticks_per_second);
     }

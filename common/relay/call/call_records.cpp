@@ -26,7 +26,8 @@ std::string media_record_text(const media_record& media) {
     if (media.coder == coder::t38tcp)
         return "T38TCP";
     if (media.coder == coder::t38udp)
-        return lib_string("T38UDP(%u,%u,%u)", media.round_trip, media.max_jitter, media.packet_loss);
+        return lib_string("T38UDP(%u,%u,%u)", media.round_trip, media.max_jitter,
+                          media.packet_loss);
     return lib_string("%s,%u%s%s%s(%u,%u,%u)", coder_text(media.coder), media.packet_time,
                       media.silence_compression ? "s" : "", media.comfort_noise ? "c" : "",
                       media.srtp ? "x" : "", round_trip_ms(media.round_trip),
@@ -44,14 +45,16 @@ std::string as_query_value(std::string_view value, std::string_view reserved = "
     std::string safe;
     for (const char c : value) {
         const auto byte = static_cast<uint8_t>(c);
-        safe += byte <= ' ' || byte == 0x7f || str::is_one_of(c, reserved) ? lib_string("%%%02X", byte)
-                                                                          : std::string(1, c);
+        safe += byte <= ' ' || byte == 0x7f || str::is_one_of(c, reserved)
+                    ? lib_string("%%%02X", byte)
+                    : std::string(1, c);
     }
     return safe;
 }
 
 std::string replaced(std::string text, std::string_view characters, char by) {
-    std::ranges::replace_if(text, [&](char c) { return str::is_one_of(c, characters); }, by);
+    std::ranges::replace_if(
+        text, [&](char c) { return str::is_one_of(c, characters); }, by);
     return text;
 }
 
@@ -69,7 +72,9 @@ std::string charge_text(const call_history& history, std::array<const char*, 3> 
     std::string currency = history.charge_currency;
     std::erase(currency, ' ');
     return lib_string("%s=%s", labels[1], history.charge_amount) +
-           (history.charge_currency.empty() ? "" : lib_string("%s=%s", labels[2], as_query_value(currency)));
+           (history.charge_currency.empty()
+                ? ""
+                : lib_string("%s=%s", labels[2], as_query_value(currency)));
 }
 
 class query_text {
@@ -190,7 +195,8 @@ bool call_records::wants_record(const std::string& word, const relay_entity& cal
 }
 
 std::string call_records::record(const std::string& word, const relay_entity& call,
-                                 const relay_connector* leg, const relay_connector* cross_leg) const {
+                                 const relay_connector* leg,
+                                 const relay_connector* cross_leg) const {
     const auto hex = [](const guid& id) { return lib_string("%.*H", id.size(), id); };
     const int64_t now = kernel::get_date();
     query_text query{"?event=" + (leg ? lib_string("%s:%s", letter_of(*leg), word) : word)};
@@ -238,7 +244,8 @@ bool call_records::passes_filter(relay_entity& call) const {
     if (id.empty() && digits.empty())
         return true;
     const auto fits = [&](const relay_connector& leg) {
-        return (id.empty() || leg.at.id == str::to_id8(id)) && leg.remote.digits().starts_with(digits);
+        return (id.empty() || leg.at.id == str::to_id8(id)) &&
+               leg.remote.digits().starts_with(digits);
     };
     const auto is_marked = [](const relay_entity& one) { return one.history.matches_filter; };
     return call.history.matches_filter =
@@ -253,7 +260,8 @@ void call_records::log(relay_entity& call, const std::string& line) {
 
 void call_records::log_enum(const relay_entity& call, const std::string& line) {
     if (options_.log)
-        relay_.send(log_, log_event_packet_printf("ENUM", call.id, "%s", replaced(line, "\r\n", ' ')));
+        relay_.send(log_,
+                    log_event_packet_printf("ENUM", call.id, "%s", replaced(line, "\r\n", ' ')));
 }
 
 route_trace call_records::trace_of_routing(serial& from, const relay_entity& call) const {

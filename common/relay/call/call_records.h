@@ -36,8 +36,8 @@ private:
     void report(const std::string& word, relay_entity& call, const relay_connector* leg,
                 const relay_connector* cross_leg);
     bool wants_record(const std::string& word, const relay_entity& call) const;
-    std::string record(const std::string& word, const relay_entity& call, const relay_connector* leg,
-                       const relay_connector* cross_leg) const;
+    std::string record(const std::string& word, const relay_entity& call,
+                       const relay_connector* leg, const relay_connector* cross_leg) const;
     bool passes_filter(relay_entity& call) const;
 
     serial& relay_;

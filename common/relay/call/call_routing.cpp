@@ -23,7 +23,8 @@ party_number map_at(const relay_connector& leg, map_direction way, number_role r
 }
 
 party_number map_across(const relay_connector& from, number_role role, const party_number& number) {
-    return map_at(from.other(), map_direction::out, role, map_at(from, map_direction::in, role, number));
+    return map_at(from.other(), map_direction::out, role,
+                  map_at(from, map_direction::in, role, number));
 }
 
 call_numbers map_numbers(relay_entity& call, const gk_interface& at, map_direction way,
@@ -35,9 +36,9 @@ call_numbers map_numbers(relay_entity& call, const gk_interface& at, map_directi
         const char* side = way == map_direction::in ? "In" : "Out";
         const text& name = at.settings().name;
         trace(lib_string("INTERFACE MAP if=%.4s%s CGPN-%s %n->%n, CDPN-%s %n->%n, DGPN-%s %n->%n",
-                         lib_string("%I", at.id()), name.empty() ? "" : lib_string(":'%s'", name), side,
-                         numbers.calling, mapped.calling, side, numbers.called, mapped.called, side,
-                         numbers.diverting, mapped.diverting));
+                         lib_string("%I", at.id()), name.empty() ? "" : lib_string(":'%s'", name),
+                         side, numbers.calling, mapped.calling, side, numbers.called, mapped.called,
+                         side, numbers.diverting, mapped.diverting));
     }
     return mapped;
 }
@@ -53,7 +54,8 @@ bool fail_with(relay_entity& call, cause_ie cause, const char* word) {
 }
 
 bool wait_for_digits(relay_entity& call) {
-    return !call.routing.sending_complete || fail_with(call, {0x81, 0x80 | cause_invalid_number}, "No-Route");
+    return !call.routing.sending_complete ||
+           fail_with(call, {0x81, 0x80 | cause_invalid_number}, "No-Route");
 }
 
 route_result evaluate(relay_entity& call) {
@@ -62,8 +64,8 @@ route_result evaluate(relay_entity& call) {
     route_request request = routing.source;
     request.sending_complete = routing.sending_complete;
     request.skip = routing.attempts;
-    route_result found =
-        find_route(relay.routes, relay.interfaces, request, relay.records.trace_of_routing(relay.gk, call));
+    route_result found = find_route(relay.routes, relay.interfaces, request,
+                                    relay.records.trace_of_routing(relay.gk, call));
     routing.sending_complete = found.sending_complete;
     routing.enblock = found.enblock;
     routing.dial_timeout = found.dial_timeout;
@@ -91,7 +93,8 @@ void take_destination(relay_entity& call, const route_result& found) {
 }
 
 // None while the number doesn't tell which of a registrar's endpoints is meant.
-std::optional<sig_event_setup> build_setup(relay_entity& call, const gk_interface& to, const gk_map& map) {
+std::optional<sig_event_setup> build_setup(relay_entity& call, const gk_interface& to,
+                                           const gk_map& map) {
     const relay_context& relay = call.relay;
     relay_connector& leg = call.call;
     const call_numbers numbers =
@@ -173,7 +176,8 @@ bool route_call(relay_entity& call) {
     if (found.is == outcome::none && !found.cause.empty())
         return fail_with(call, found.cause, "DISC");
     if (found.is == outcome::none)
-        return call.cause.empty() && fail_with(call, {0x81, 0x80 | cause_unallocated_number}, "No-Route");
+        return call.cause.empty() &&
+               fail_with(call, {0x81, 0x80 | cause_unallocated_number}, "No-Route");
     call.cause = {};
     if (found.is == outcome::incomplete)
         return wait_for_digits(call);
@@ -229,7 +233,8 @@ void reset_for_retry(relay_entity& call) {
 
 // ---- The call, and its setup
 
-static bool open_outgoing_channel(relay_entity& call, const gk_interface& to, sig_event_setup& setup) {
+static bool open_outgoing_channel(relay_entity& call, const gk_interface& to,
+                                  sig_event_setup& setup) {
     relay_connector &from = call.accept, &leg = call.call;
     leg.media = to.media_settings(setup.bc);
     if (!leg.create_channel(leg.media.channel_kind, "RELAY-CH-OUT"))
@@ -237,7 +242,8 @@ static bool open_outgoing_channel(relay_entity& call, const gk_interface& to, si
     if (from.media.moh)
         return !leg.at.scn || start_music_source(call);
     const bool crosses_networks = from.at.private_net != leg.at.private_net;
-    if (!from.at.scn && !leg.at.scn && (from.media.media_relay || leg.media.media_relay || crosses_networks))
+    if (!from.at.scn && !leg.at.scn &&
+        (from.media.media_relay || leg.media.media_relay || crosses_networks))
         return start_media_relay(call, setup.media.channels);
     leg.send_coder_settings(leg.media);
     return true;

@@ -13,7 +13,8 @@ static const decltype(sig_event_setup::bc) bearer_of_signalling{0xa8, 0x80};
 constexpr size_t max_dialled_digits = 30;
 
 // Returns the options for its call.
-static uint32_t take_source(relay_connector& leg, const gk_interface& from, context_t registration) {
+static uint32_t take_source(relay_connector& leg, const gk_interface& from,
+                            context_t registration) {
     const relay_context& relay = leg.entity.relay;
     const interface_settings& settings = from.settings();
     const uint32_t options = from.call_options();
@@ -36,12 +37,14 @@ static bool open_incoming_channel(relay_connector& leg, const gk_interface& from
     if (!leg.create_channel(leg.media.channel_kind, "RELAY-CH-IN"))
         return false;
     leg.send_coder_settings(leg.media);
-    if (channel_ctrl* own = setup.media.channels ? nullptr : get_interface<channel_ctrl>(*leg.channel()))
+    if (channel_ctrl* own =
+            setup.media.channels ? nullptr : get_interface<channel_ctrl>(*leg.channel()))
         setup.media.channels = own->make_channels({.dtmf = true});
     return true;
 }
 
-void accept_setup(relay_context& relay, gk_interface& from, serial* listener, sig_event_setup& setup) {
+void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
+                  sig_event_setup& setup) {
     using use = relay_entity::use;
     const int16_t channel = setup.media.channel;
     relay_entity& call = relay.calls.create(relay, channel ? use::application : use::signalling);
@@ -95,7 +98,8 @@ void accept_register(relay_context& relay, gk_interface& from, serial* listener,
         leg.facilities() ? leg.facilities()->decode_list(request.facilities) : std::vector<event>();
     const auto found = std::ranges::find_if(asked, &event::is<fty_event_q950_cc_t_request>);
     if (found == asked.end() || !leg.create_call(from.sig(), options, "R_ACCEPT")) {
-        relay.self.send(listener, sig_event_accept{.cause = cause_ie::of(cause_facility_not_implemented)});
+        relay.self.send(listener,
+                        sig_event_accept{.cause = cause_ie::of(cause_facility_not_implemented)});
         return relay.calls.remove(call);
     }
     call.in_if = from.weak_from_this();
@@ -124,7 +128,8 @@ static void take_diversion(relay_entity& call, sig_event_setup& setup) {
     std::vector<packet> kept(setup.facilities.begin(), setup.facilities.end());
     facility_entity* const decoder = call.accept.facilities();
     for (size_t at = kept.size(); decoder && !call.diversion && at-- > 0;) {
-        if (const event facility = decoder->decode(kept[at]); facility.is<fty_event_diverting_leg2>()) {
+        if (const event facility = decoder->decode(kept[at]);
+            facility.is<fty_event_diverting_leg2>()) {
             call.diversion = *facility.as<fty_event_diverting_leg2>();
             kept.erase(kept.begin() + static_cast<ptrdiff_t>(at));
         }
@@ -134,7 +139,8 @@ static void take_diversion(relay_entity& call, sig_event_setup& setup) {
         call.diversion = {.diverting = number};
 }
 
-static void take_parties(relay_entity& call, const gk_interface& from, const sig_event_setup& setup) {
+static void take_parties(relay_entity& call, const gk_interface& from,
+                         const sig_event_setup& setup) {
     const relay_context& relay = call.relay;
     relay_connector& leg = call.accept;
     leg.peer_addr = setup.addr;
@@ -143,8 +149,10 @@ static void take_parties(relay_entity& call, const gk_interface& from, const sig
     leg.dst_name = setup.dest_email;
     leg.url = setup.src_url;
     leg.reg_name = relay.registrar.name_of(from, setup.reference);
-    const party_number diverting = call.diversion ? call.diversion->diverting.number : party_number();
-    call_numbers mapped = map_numbers(call, from, map_direction::in, {setup.cgpn, setup.cdpn, diverting});
+    const party_number diverting =
+        call.diversion ? call.diversion->diverting.number : party_number();
+    call_numbers mapped =
+        map_numbers(call, from, map_direction::in, {setup.cgpn, setup.cdpn, diverting});
     const auto or_alias = [&](const party_number& number, const ucs2_text& name) {
         return !number && name ? relay.interfaces.alias_number(name) : number;
     };
@@ -182,7 +190,8 @@ void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) 
         acknowledge_setup(call);
     if (!route_call(call))
         return refuse_unrouted(call);
-    const bool answered = call.state == relay_call_state::alerting || call.state == relay_call_state::connected;
+    const bool answered =
+        call.state == relay_call_state::alerting || call.state == relay_call_state::connected;
     if (!at_once && !answered)
         acknowledge_setup(call);
     if (call.routing.enblock && !call.call.has_call())
@@ -193,9 +202,9 @@ void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) 
 
 static std::optional<tone> tone_of_signal(uint8_t signal) {
     static constexpr std::pair<uint8_t, tone> tones[] = {
-        {0, tone::dial},     {1, tone::ringback}, {4, tone::busy},     {5, tone::confirm},
-        {7, tone::call_waiting}, {9, tone::hold}, {10, tone::system1}, {11, tone::system2},
-        {12, tone::reorder}, {13, tone::special_dial}};
+        {0, tone::dial},         {1, tone::ringback},     {4, tone::busy},     {5, tone::confirm},
+        {7, tone::call_waiting}, {9, tone::hold},         {10, tone::system1}, {11, tone::system2},
+        {12, tone::reorder},     {13, tone::special_dial}};
     for (const auto& [value, played] : tones)
         if (value == signal)
             return played;
@@ -210,7 +219,8 @@ static void append_digits(party_number& number, std::string_view digits) {
     constexpr uint8_t isdn_plan = 0x81;
     if (!number)
         number = party_number(isdn_plan, "");
-    number.append(digits.substr(0, max_dialled_digits - std::min(max_dialled_digits, number.digits().size())));
+    number.append(digits.substr(0, max_dialled_digits -
+                                       std::min(max_dialled_digits, number.digits().size())));
 }
 
 // A setup without number has passed no map, so all digits do now. Returns those that are new.
@@ -263,8 +273,9 @@ void on_info(sig_event_info& info, relay_connector& from) {
     else if (call.held_setup)
         append_digits(call.held_setup->cdpn, digits);
     else if (!digits.empty() || info.sending_complete)
-        to.deliver(sig_event_info{.cdpn = digits.empty() ? party_number() : with_digits(info.cdpn, digits),
-                                  .sending_complete = info.sending_complete});
+        to.deliver(
+            sig_event_info{.cdpn = digits.empty() ? party_number() : with_digits(info.cdpn, digits),
+                           .sending_complete = info.sending_complete});
 }
 
 // ---- The timer

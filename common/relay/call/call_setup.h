@@ -7,7 +7,8 @@ namespace tarv_os {
 
 // ---- call_setup.cpp: the incoming leg
 
-void accept_setup(relay_context& relay, gk_interface& from, serial* listener, sig_event_setup& setup);
+void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
+                  sig_event_setup& setup);
 // A request for call completion that ISDN sends without a call.
 void accept_register(relay_context& relay, gk_interface& from, serial* listener,
                      sig_event_register& request);

@@ -25,7 +25,9 @@ public:
     auto with_conference_id(const guid& id) const { return by_guid_.find(key_of(id)); }
     auto with_transfer_id(uint32_t id) const { return by_transfer_id_.find(std::to_string(id)); }
     relay_entity* path_partner(const relay_entity& of, uint32_t pr_call_id) const;
-    relay_entity* music_source(const id8& interface) const { return by_music_.first(key_of(interface)); }
+    relay_entity* music_source(const id8& interface) const {
+        return by_music_.first(key_of(interface));
+    }
 
     context_t begin_lookup(relay_entity& of); // a question to the DNS, under a number of its own
     relay_entity* end_lookup(context_t number);

@@ -61,7 +61,8 @@ static constexpr std::pair<uint8_t, const char*> cause_names[] = {
 };
 
 std::string relay_cause_text(const cause_ie& cause) {
-    const auto* named = std::ranges::find(cause_names, cause.value(), [](const auto& row) { return row.first; });
+    const auto* named =
+        std::ranges::find(cause_names, cause.value(), [](const auto& row) { return row.first; });
     return named == std::end(cause_names) ? std::to_string(cause.value()) : named->second;
 }
 

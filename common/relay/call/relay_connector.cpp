@@ -38,8 +38,8 @@ bool relay_connector::create_channel(int kind, const char* name) {
 void relay_connector::create_facility_entity(signaling& of) {
     serial& relay = entity.relay.self;
     if (!facilities())
-        line().facilities =
-            of.create_facility_entity(relay, line().context, entity.id, "FTY", relay.trace || of.trace);
+        line().facilities = of.create_facility_entity(relay, line().context, entity.id, "FTY",
+                                                      relay.trace || of.trace);
 }
 
 void relay_connector::close_channel() {

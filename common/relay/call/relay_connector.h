@@ -16,7 +16,8 @@ template <class Part>
 class call_link {
 public:
     call_link() = default;
-    call_link(const std::shared_ptr<void>& life, Part& part) : part_(std::shared_ptr<Part>(life, &part)) {}
+    call_link(const std::shared_ptr<void>& life, Part& part)
+        : part_(std::shared_ptr<Part>(life, &part)) {}
     Part* get() const { return part_.lock().get(); }
     Part* operator->() const { return get(); }
     operator Part*() const { return get(); }

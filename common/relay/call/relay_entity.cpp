@@ -63,8 +63,9 @@ const char* relay_entity::state_name() const {
 }
 
 const char* relay_entity::type_name() const {
-    return std::array{"RTP Media",       "Control Call",     "Presence Subscription", "Instant Messaging",
-                      "Call Completion", "MWI Subscription", "Dialog Subscription"}[static_cast<size_t>(type)];
+    return std::array{"RTP Media",          "Control Call",    "Presence Subscription",
+                      "Instant Messaging",  "Call Completion", "MWI Subscription",
+                      "Dialog Subscription"}[static_cast<size_t>(type)];
 }
 
 void relay_entity::unpause_both() {
@@ -91,8 +92,9 @@ static std::string leg_dump(const char* label, const relay_connector& leg) {
     return lib_string(
         "%t%s connector: call %p | channel %p | id %I | bit %u | cei %u\r\n%t%s\r\n"
         "%tnumbers: local %n | remote %n | diverting %n\r\n%tsrc %s | dst %s | reg %s\r\n",
-        21, label, static_cast<const void*>(leg.get_call()), static_cast<const void*>(leg.channel()),
-        leg.at.id, static_cast<uint32_t>(bit), static_cast<uint32_t>(bit >> 32), 24,
+        21, label, static_cast<const void*>(leg.get_call()),
+        static_cast<const void*>(leg.channel()), leg.at.id, static_cast<uint32_t>(bit),
+        static_cast<uint32_t>(bit >> 32), 24,
         flags_text({{leg.media.moh, "moh"},
                     {leg.outgoing, "outgoing"},
                     {leg.held, "held"},
@@ -120,19 +122,22 @@ void relay_entity::describe(const void* entity, packet& into) {
     const auto low = [](int64_t date) { return static_cast<uint32_t>(date); };
     const auto address = [](const relay_entity* other) { return static_cast<const void*>(other); };
     const std::string lines[] = {
-        lib_string("id %2x | state %2x | call type %2x | transfer state %2x | transfer id %8x | enum ref %i",
+        lib_string("id %2x | state %2x | call type %2x | transfer state %2x | transfer id %8x | "
+                   "enum ref %i",
                    e.id, e.state, e.type, e.transfer.at, e.transfer_id_, e.by_enum.lookup != 0),
         lib_string("time %8x | alert time %8x | connect time %8x | disc time %8x", e.history.begun,
                    low(e.history.alerted), low(e.history.connected), low(e.history.disconnected)),
-        flags_text({{e.appl_busy, "appl busy"},
-                    {routing.no_retry, "no retry"},
-                    {routing.flags.has(map_flag::wrong_number_ends), "wrong number retry"},
-                    {routing.flags.has(map_flag::preempts), "emergency"},
-                    {routing.enblock, "enblock"},
-                    {routing.sending_complete, "sending complete"},
-                    {e.completion.inbound, "inbound cc call"},
-                    {e.by_enum.lookup && !e.accept.has_call() && !e.call.has_call(), "enum closing"}}),
-        lib_string("dial to %2x | call retry %x | sp index %x | hop %x | ect link id %i | cgps %n | cdps %n",
+        flags_text(
+            {{e.appl_busy, "appl busy"},
+             {routing.no_retry, "no retry"},
+             {routing.flags.has(map_flag::wrong_number_ends), "wrong number retry"},
+             {routing.flags.has(map_flag::preempts), "emergency"},
+             {routing.enblock, "enblock"},
+             {routing.sending_complete, "sending complete"},
+             {e.completion.inbound, "inbound cc call"},
+             {e.by_enum.lookup && !e.accept.has_call() && !e.call.has_call(), "enum closing"}}),
+        lib_string("dial to %2x | call retry %x | sp index %x | hop %x | ect link id %i | cgps %n "
+                   "| cdps %n",
                    routing.dial_timeout, routing.attempts, 0, e.setup.hops, e.transfer.ect_link_id,
                    e.setup.cgps, e.setup.cdps),
         lib_string("transfer peer %8p | inbound cc entity %8p | sticky transfer %8p",
@@ -141,7 +146,8 @@ void relay_entity::describe(const void* entity, packet& into) {
         into.put_tail((&line == lines ? " relay_entity: " : std::string(31, ' ')) + line + "\r\n");
 
     const relay_connector* source = e.transfer.source;
-    for (const auto& [label, leg] : std::initializer_list<std::pair<const char*, const relay_connector*>>{
+    for (const auto& [label, leg] :
+         std::initializer_list<std::pair<const char*, const relay_connector*>>{
              {"call", &e.call},
              {"accept", &e.accept},
              {"transfer source", source},

@@ -13,8 +13,24 @@ class relay_media_relay;
 class relay_moh_relay;
 struct relay_context;
 
-enum class relay_call_state : uint8_t { idle, dialing, proceeding, alerting, connected, clearing, transfer };
-enum class relay_call_type : uint8_t { media, control, presence, messaging, completion, mwi, dialog };
+enum class relay_call_state : uint8_t {
+    idle,
+    dialing,
+    proceeding,
+    alerting,
+    connected,
+    clearing,
+    transfer
+};
+enum class relay_call_type : uint8_t {
+    media,
+    control,
+    presence,
+    messaging,
+    completion,
+    mwi,
+    dialog
+};
 
 // How the search for a destination stands.
 struct call_routing {

@@ -22,7 +22,8 @@ public:
 
 private:
     dtmffty_call& create_call() override {
-        return hook_features(*this, relay_.calls.create(relay_, relay_entity::use::application).call);
+        return hook_features(*this,
+                             relay_.calls.create(relay_, relay_entity::use::application).call);
     }
     bool check_pin(std::string_view digits) override {
         const auto pin = read("PIN");
@@ -62,7 +63,8 @@ bool relayfty::cmd(bool is_new, arguments) {
     return true;
 }
 
-std::unique_ptr<dtmffty_ep> relayfty::create_endpoint(relay_context& relay, const gk_interface& of) {
+std::unique_ptr<dtmffty_ep> relayfty::create_endpoint(relay_context& relay,
+                                                      const gk_interface& of) {
     using forwards = dtmffty_ep::forwards;
     const bool on_sip = of.sig()->get_prot() == voip_protocol::sip;
     return std::make_unique<relayfty_ep>(*this, relay, of.id(),
@@ -99,7 +101,8 @@ void relayfty_call::ended() {
     release_if_idle(leg->entity);
 }
 
-void relayfty_call::network_setup(sig_event_setup& setup, const std::vector<event>& request, const char*) {
+void relayfty_call::network_setup(sig_event_setup& setup, const std::vector<event>& request,
+                                  const char*) {
     if (!leg_)
         return;
     relay_entity& call = leg_->entity;
@@ -148,7 +151,8 @@ void relayfty_call::leg_released(event release) {
 }
 
 std::vector<event> relayfty_call::decode_network_facility(const packet_list& packets) {
-    return leg_ && leg_->facilities() ? leg_->facilities()->decode_list(packets) : std::vector<event>();
+    return leg_ && leg_->facilities() ? leg_->facilities()->decode_list(packets)
+                                      : std::vector<event>();
 }
 
 packet_list relayfty_call::encode_network_facility(const std::vector<event>& facilities) {

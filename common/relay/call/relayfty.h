@@ -14,7 +14,8 @@ class relayfty final : public modular_entity, public dtmffty_cfg, public serial 
 public:
     MEM_CLASS(relayfty, "relayfty")
 
-    relayfty(modular& owner, arguments args) : modular_entity(owner, args), serial(owner, "RELAYFTY", 0) {}
+    relayfty(modular& owner, arguments args)
+        : modular_entity(owner, args), serial(owner, "RELAYFTY", 0) {}
     bool cmd(bool is_new, arguments args) override;
     serial& owner() override { return *this; }
 
@@ -31,7 +32,8 @@ public:
     void leg_released(event release); // which the relay then handles itself
 
 private:
-    void network_setup(sig_event_setup& setup, const std::vector<event>& request, const char*) override;
+    void network_setup(sig_event_setup& setup, const std::vector<event>& request,
+                       const char*) override;
     void user_setup(sig_event_setup setup, const std::vector<event>&, const char*) override;
     void send_network(event e) override;
     void send_user(event e) override;

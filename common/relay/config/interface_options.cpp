@@ -28,7 +28,8 @@ constexpr interface_option flag_option(const char* name, const char* lines) {
 
 // Sets the bit, or clears one that is set by default.
 template <auto Field, uint32_t Bit, bool Sets = true>
-constexpr interface_option bit_option(const char* name, const char* lines, const char* key = nullptr) {
+constexpr interface_option bit_option(const char* name, const char* lines,
+                                      const char* key = nullptr) {
     return {name,
             lines,
             value::none,
@@ -70,9 +71,10 @@ constexpr interface_option text_option(const char* name, const char* lines, valu
 
 template <auto Field>
 constexpr interface_option number_option(const char* name) {
-    return {name, "gs", value::word,
-            [](settings& s, const char* word) { s.*Field = word ? str::to_unsigned(word) : s.*Field; },
-            [](const settings& s) { return value_if(s.*Field, std::to_string(s.*Field)); }};
+    return {
+        name, "gs", value::word,
+        [](settings& s, const char* word) { s.*Field = word ? str::to_unsigned(word) : s.*Field; },
+        [](const settings& s) { return value_if(s.*Field, std::to_string(s.*Field)); }};
 }
 
 template <auto Field, uint16_t UsualModel>
@@ -153,7 +155,9 @@ constexpr interface_option all_options[] = {
     flag_option<&settings::no_audio_bc>("no-audio-bc", "g"),
     flag_option<&settings::trace>("trace", "g"),
     {"tones", "i", value::word,
-     [](settings& s, const char* word) { s.tones = word ? tone_set_valid(str::to_int(word)) : s.tones; },
+     [](settings& s, const char* word) {
+         s.tones = word ? tone_set_valid(str::to_int(word)) : s.tones;
+     },
      [](const settings& s) { return value_if(s.tones, std::to_string(s.tones)); }},
 
     // The peer
@@ -213,13 +217,14 @@ constexpr interface_option all_options[] = {
 
     // H.323
     bit_option<&settings::call_options, call_option::faststart, false>("no-faststart", "g"),
-    bit_option<&settings::call_options, call_option::h245_tunneling, false>("no-h245-tunneling", "g"),
+    bit_option<&settings::call_options, call_option::h245_tunneling, false>("no-h245-tunneling",
+                                                                            "g"),
     bit_option<&settings::call_options, call_option::annex_m1>("annex-m1", "g"),
     bit_option<&settings::call_options, call_option::h245_after_conn>("h245-after-conn", "g"),
     bit_option<&settings::sig_flags, voip_option::send_hlc, false>("suppress-hlc", "g"),
     bit_option<&settings::sig_flags, voip_option::send_facilities, false>("suppress-fty", "g"),
-    bit_option<&settings::sig_flags, voip_option::send_subaddress, false>("suppress-subaddress", "g",
-                                                                          "suppress-sub"),
+    bit_option<&settings::sig_flags, voip_option::send_subaddress, false>("suppress-subaddress",
+                                                                          "g", "suppress-sub"),
 
     // Media
     flag_option<&settings::t38>("t38", "gis"),

@@ -16,7 +16,7 @@ struct interface_option {
     const char* name;
     const char* lines; // that know it: g for "gateway", i for "interface", s for "sip"
     value takes;
-    void (*read)(interface_settings& into, const char* decoded);       // null: without a value
+    void (*read)(interface_settings& into, const char* decoded);        // null: without a value
     std::optional<std::string> (*stored)(const interface_settings& of); // none: not to be written
     const char* other_key = nullptr;                                    // in forms and XML
 
@@ -25,18 +25,27 @@ struct interface_option {
     void take(interface_settings& into, const char* word) const;
     std::string written(std::string_view its_value) const; // " /NAME VALUE"
 
-    static const interface_option* find(std::string_view name); // in any case; null for none
+    static const interface_option* find(std::string_view name);  // in any case; null for none
     static const interface_option& named(std::string_view name); // one that exists
 };
 
 using option_names = std::span<const char* const>;
 
 // Runs of options in the order in which they are written.
-constexpr const char* sip_behaviour_options[] = {
-    "local-domain-as-filter", "direct-sig",      "no-early-media",  "take-refer-to-as-remote-target",
-    "no-inband-error",        "no-inband-disc",  "no-remote-hold",  "sending-complete",
-    "no-video",               "to-uri-option",   "from-uri-option", "identity-option",
-    "prack-option",           "ms-presence-format"};
+constexpr const char* sip_behaviour_options[] = {"local-domain-as-filter",
+                                                 "direct-sig",
+                                                 "no-early-media",
+                                                 "take-refer-to-as-remote-target",
+                                                 "no-inband-error",
+                                                 "no-inband-disc",
+                                                 "no-remote-hold",
+                                                 "sending-complete",
+                                                 "no-video",
+                                                 "to-uri-option",
+                                                 "from-uri-option",
+                                                 "identity-option",
+                                                 "prack-option",
+                                                 "ms-presence-format"};
 
 std::vector<interface_alias> parse_alias_list(std::string_view list); // "100:Anna,101:"
 std::string alias_list_text(const std::vector<interface_alias>& aliases);

@@ -22,7 +22,8 @@ const char* value_at(arguments words, size_t place) {
 }
 
 const interface_option* option_of(const char* word, interface_kind kind) {
-    const interface_option* found = is_option_word(word) ? interface_option::find(word + 1) : nullptr;
+    const interface_option* found =
+        is_option_word(word) ? interface_option::find(word + 1) : nullptr;
     if (!found || !found->is_for(kind))
         return nullptr;
     const bool case_counts = kind == interface_kind::sip || str::is_one_of('I', found->lines);
@@ -99,8 +100,9 @@ id8 registration_id(const char* word) {
 std::optional<interface_settings> read_registration(arguments words,
                                                     const interface_settings& owner) {
     static constexpr const char* names[] = {
-        "reg",          "reg.addr",  "reg.alt-addr", "reg.gk-id", "reg.stun-srv", "reg.alias", "reg.auth-name",
-        "reg.pwd", "reg.fty",  "reg.grp",      "reg.dd",    "reg.dd-to",    "reg.nlock"};
+        "reg",       "reg.addr",      "reg.alt-addr", "reg.gk-id", "reg.stun-srv",
+        "reg.alias", "reg.auth-name", "reg.pwd",      "reg.fty",   "reg.grp",
+        "reg.dd",    "reg.dd-to",     "reg.nlock"};
     interface_settings made;
     std::optional<std::string> protocol;
     for (size_t at = first_option; const auto group = str::args_next(words, at, names);) {

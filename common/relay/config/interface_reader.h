@@ -1,5 +1,5 @@
-// Reads the lines that configure interfaces. Nothing in them is an error: what isn't known is passed
-// over.
+// Reads the lines that configure interfaces. Nothing in them is an error: what isn't known is
+// passed over.
 //
 //     gateway ID FLAGS /OPTION ...
 //     interface ID - REG-ID FLAGS /OPTION ... /reg PROTOCOL /reg.OPTION ...

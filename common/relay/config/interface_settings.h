@@ -10,8 +10,8 @@
 
 namespace tarv_os {
 
-// A "gateway" line, an "interface" line for a port of the device, a "sip" line; and the registration
-// that one of the last two may bring along.
+// A "gateway" line, an "interface" line for a port of the device, a "sip" line; and the
+// registration that one of the last two may bring along.
 enum class interface_kind : uint8_t { voip, phys, sip, reg };
 const char* interface_kind_name(interface_kind kind);
 
@@ -47,8 +47,8 @@ struct media_options {
 };
 
 struct interface_settings : media_options {
-    static constexpr ip_addr whole_mask{{255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255,
-                                         255, 255, 255, 255}};
+    static constexpr ip_addr whole_mask{
+        {255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255}};
     interface_kind kind = interface_kind::voip;
     id8 id{};
     id8 reg_gw{}; // the id of its registration
@@ -84,7 +84,7 @@ struct interface_settings : media_options {
     text group, hotline, hotline_delay, lock_exceptions;
 
     bool is_federation() const { return options & (closed_federation | open_federation); }
-    bool is_wildcard() const; // any number may register
+    bool is_wildcard() const;                                   // any number may register
     const char* protocol_word(voip_protocol of_provider) const; // "TH323"; null for none
 };
 

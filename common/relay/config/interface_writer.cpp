@@ -24,8 +24,9 @@ std::string form_fields::operator[](const std::string& key) const {
 namespace {
 
 constexpr const char* hidden_password = "********";
-constexpr const char* media_option_order[] = {"t38",         "audio-fax", "srtp", "keying", "media-relay",
-                                              "video-relay", "no-dtmf",   "pcm",  "record", "moh"};
+constexpr const char* media_option_order[] = {"t38",         "audio-fax",   "srtp",    "keying",
+                                              "media-relay", "video-relay", "no-dtmf", "pcm",
+                                              "record",      "moh"};
 constexpr const char* h323_option_order[] = {"no-faststart", "no-h245-tunneling", "suppress-hlc",
                                              "suppress-fty", "suppress-subaddress"};
 constexpr const char* options_without_field[] = {"early-connect", "annex-m1", "h245-after-conn",
@@ -70,7 +71,8 @@ private:
     }
     void put(option_names all) {
         for (const char* name : all)
-            if (const interface_option& option = interface_option::named(name); option.is_for(own_.kind))
+            if (const interface_option& option = interface_option::named(name);
+                option.is_for(own_.kind))
                 form_ ? put_field(name, option.key()) : put_stored(name, own_);
     }
     void put(names all) { put(option_names(all)); }
@@ -82,7 +84,8 @@ private:
             if (first != (*form_)[prefix + "pwd1"])
                 line_.passwords_differ = true;
             else if ((has_one = !first.empty()) && first != hidden_password && the_vars)
-                the_vars->create(lib_string("%I", id).c_str(), "AUTH", -1, first, vars_type::password);
+                the_vars->create(lib_string("%I", id).c_str(), "AUTH", -1, first,
+                                 vars_type::password);
         }
         if (has_one)
             put_value("pwd", hidden_password, prefix);
@@ -97,17 +100,19 @@ private:
             };
             const uint32_t frame = str::to_unsigned((*form_)[name + ".frame"]);
             if (const std::string* model = form_->find(name + ".model"))
-                put_value(name, lib_string("%s,%u,%s%s%s", str::value_word(*model),
-                                           frame ? frame : media_options::usual_frame,
-                                           mark(".exclusive", "e"), mark(".sc", "s"),
-                                           own_.kind == interface_kind::voip ? mark(".cng", "c") : ""));
+                put_value(name,
+                          lib_string("%s,%u,%s%s%s", str::value_word(*model),
+                                     frame ? frame : media_options::usual_frame,
+                                     mark(".exclusive", "e"), mark(".sc", "s"),
+                                     own_.kind == interface_kind::voip ? mark(".cng", "c") : ""));
         }
     }
 
     void put_aliases(const std::vector<interface_alias>& aliases, const char* prefix = "") {
         put_value("alias", alias_list_text(aliases), prefix);
     }
-    static std::vector<interface_alias> one_alias(const std::string& number, const std::string& name) {
+    static std::vector<interface_alias> one_alias(const std::string& number,
+                                                  const std::string& name) {
         if (number.empty() && name.empty())
             return {};
         return {{number, str::utf8_to_ucs2(name)}};
@@ -134,8 +139,8 @@ private:
 
     void put_stored_peer() {
         put_value("prot", str::view(own_.protocol_word(stored_.protocol)));
-        put({"type", "addr", "alt-gk", "mask", "port", "gk-id", "auth-name", "pwd", "proxy", "stun-srv",
-             "local-domain", "reg-ttl"});
+        put({"type", "addr", "alt-gk", "mask", "port", "gk-id", "auth-name", "pwd", "proxy",
+             "stun-srv", "local-domain", "reg-ttl"});
     }
 
     void put_peer_of_form() {
@@ -214,8 +219,8 @@ private:
         put_stored("addr", *reg, "reg.");
         if (reg->alt_gk != ip_addr())
             line_.options += lib_string(" /reg.alt-addr %a", reg->alt_gk);
-        for (const char* name :
-             {"gk-id", "auth-name", "pwd", "stun-srv", "fty", "grp", "dd", "dd-to", "nlock", "alias"})
+        for (const char* name : {"gk-id", "auth-name", "pwd", "stun-srv", "fty", "grp", "dd",
+                                 "dd-to", "nlock", "alias"})
             put_stored(name, *reg, "reg.");
     }
 
@@ -235,8 +240,9 @@ private:
         for (const char* name : {"gk-id", "auth-name"})
             put_field(name, key(name), "reg.");
         put_password(own_.reg_gw, stored_.registration && stored_.registration->has_pwd, "reg.");
-        for (const char* name : {"stun-srv", "reg-ttl", "direct-sig", "sending-complete", "to-uri-option",
-                                 "from-uri-option", "fty", "grp", "dd", "dd-to", "nlock"})
+        for (const char* name :
+             {"stun-srv", "reg-ttl", "direct-sig", "sending-complete", "to-uri-option",
+              "from-uri-option", "fty", "grp", "dd", "dd-to", "nlock"})
             put_field(name, key(name), "reg.");
         const auto alias = one_alias((*form_)[key("e164")], (*form_)[key("h323")]);
         alias.empty() ? put_field("alias", "reg.alias", "reg.") : put_aliases(alias, "reg.");

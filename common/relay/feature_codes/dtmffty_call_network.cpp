@@ -74,7 +74,7 @@ bool dtmffty_call::peer_event_in_call(event& e) {
             play(feature_signal::ringback);
     } else if (const auto* conn = e.as<sig_event_conn>()) {
         user.registration_text(conn->display.empty() ? text()
-                                                     : byte_view(conn->display).characters());
+                                                     : text(byte_view(conn->display).characters()));
         convert_for_user(e);
         progress_ = progress::connected;
         if (state_ == purpose::recall) {

@@ -123,7 +123,7 @@ private:
     void interrogate_mwi();
     void mwi_results(const std::vector<event>& results);
     void pickup(dtmffty_call& call, sig_party at, uint32_t position);
-    void park(dtmffty_call& call, const feature_match& code);
+    void park_other_call(dtmffty_call& call, const feature_match& code);
     void intercept(dtmffty_call& call, const std::optional<std::string>& argument);
     void service_uri(dtmffty_call& call, const feature_match& code);
     bool softkey_event(const feature_match& code);

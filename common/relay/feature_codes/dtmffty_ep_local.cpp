@@ -97,7 +97,7 @@ bool dtmffty_ep::local_feature(const feature_match& code) {
         clear_indication(indication::do_not_disturb);
         return true;
     case feature::logout:
-        return (!cfg_.logout_pin() || check_pin(first)) && logout();
+        return (!cfg_.logout_pin() || check_pin(first)) && this->logout();
         // clang-format off
     case pick_grp: case pick_dir: case feature::park: case park0: case park_to: case park_to0:
     case grp: case grp0: case cc: case cc0: case mwi0: case nclir: case nclir0: case suri:

@@ -75,7 +75,7 @@ void dtmffty_ep::run(dtmffty_call& call, const feature_match& code) {
         return pickup(call, {number_parameter(code, 0)}, no_park_position);
     case feature::park:
     case park_to:
-        return park(call, code);
+        return park_other_call(call, code);
     case park0:
         return pickup(call, own_, park_position_of(code));
     case park_to0:
@@ -254,7 +254,7 @@ void dtmffty_ep::pickup(dtmffty_call& call, sig_party at, uint32_t position) {
             "PICK-REQ");
 }
 
-void dtmffty_ep::park(dtmffty_call& call, const feature_match& code) {
+void dtmffty_ep::park_other_call(dtmffty_call& call, const feature_match& code) {
     dtmffty_call* other = calls_.last();
     while (other && (other == &call || other->state_ != purpose::ordinary || other->partner_))
         other = calls_.previous(*other);

@@ -20,7 +20,9 @@ struct gk_registration {
     packet aliases; // as they were confirmed
     bool authenticated = false;
 
-    const char* kind_name() const { return std::array{"GK", "EP", "GW", "IF"}[static_cast<size_t>(is)]; }
+    const char* kind_name() const {
+        return std::array{"GK", "EP", "GW", "IF"}[static_cast<size_t>(is)];
+    }
 };
 
 struct gk_alias : interface_alias {

@@ -18,7 +18,8 @@ voip_protocol gk_interface::protocol() const {
 }
 
 bool gk_interface::is_isdn() const {
-    return sig_ && sig_->get_prot() == voip_protocol::tsip; // ports number their protocols themselves
+    return sig_ &&
+           sig_->get_prot() == voip_protocol::tsip; // ports number their protocols themselves
 }
 
 leg_interface gk_interface::for_leg() const {
@@ -46,7 +47,8 @@ static bool is_data_bearer(std::span<const uint8_t> bearer) {
     if (bearer.end() - octet4_end < 2)
         return true;
     const uint8_t octet5 = octet4_end[1];
-    return (octet5 & layer_bits) != layer_1 || std::ranges::count(rate_adaptions, octet5 & protocol_bits);
+    return (octet5 & layer_bits) != layer_1 ||
+           std::ranges::count(rate_adaptions, octet5 & protocol_bits);
 }
 
 leg_media_settings gk_interface::media_settings(decltype(sig_event_setup::bc)& bearer) const {
@@ -79,8 +81,12 @@ leg_media_settings gk_interface::media_settings(decltype(sig_event_setup::bc)& b
     local.local = true;
     general.record = wanted.record;
     general.exclusive |= wanted.moh;
-    return {general,    local, wanted.media_relay, wanted.video_relay,
-            wanted.moh, wanted.audio_fax ? channel_kind::audio_fax : channel_kind::audio};
+    return {general,
+            local,
+            wanted.media_relay,
+            wanted.video_relay,
+            wanted.moh,
+            wanted.audio_fax ? channel_kind::audio_fax : channel_kind::audio};
 }
 
 event gk_interface::decode_cei_facility(const packet& p) const {

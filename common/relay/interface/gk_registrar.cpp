@@ -28,7 +28,8 @@ gk_registrar::claim gk_registrar::match(const packet& alias_list) const {
     const std::vector<gk_interface*> all = interfaces_.all();
     const auto taker = std::ranges::find_if(all, [&](const gk_interface* interface) {
         return interface->is_registrar() &&
-               (interface->settings().is_wildcard() ? is_number : interface->aliases().find(first) != nullptr);
+               (interface->settings().is_wildcard() ? is_number
+                                                    : interface->aliases().find(first) != nullptr);
     });
     if (taker == all.end())
         return {};
@@ -55,7 +56,8 @@ bool gk_registrar::may_register(const gk_interface& at, const ras_event_registra
     const bool from_its_network =
         ip_addr_is_any(allowed.addr) || ip_addr_is_any(e.addr) || masked == allowed.addr;
     const gk_registration* standing = find(e.refreshed);
-    const bool is_known = !at.needs_password() || e.authenticated || e.addr == str::to_ip("::1").address ||
+    const bool is_known = !at.needs_password() || e.authenticated ||
+                          e.addr == str::to_ip("::1").address ||
                           (standing && standing->authenticated);
     return at.sig() && at.provider() == interfaces_.provider_of_gatekeeper(gatekeeper) &&
            from_its_network && is_known;
@@ -72,18 +74,21 @@ bool gk_registrar::is_held_by_another(const claim& wanted, context_t own) const 
 void gk_registrar::discovery(ras_event_discovery& e, serial* gatekeeper) {
     const gk_interface* const interface = match(e.alias).interface;
     if (!interface && !e.alias.empty())
-        return gk_.send(gatekeeper, ras_event_discovery_reject{.context = e.context, .info = no_match});
+        return gk_.send(gatekeeper,
+                        ras_event_discovery_reject{.context = e.context, .info = no_match});
     const signaling* sig = interface ? interface->sig().get() : nullptr;
-    gk_.send(gatekeeper, ras_event_discovery_confirm{.context = e.context,
-                                                     .addr = e.addr,
-                                                     .port = e.port,
-                                                     .connection = reinterpret_cast<context_t>(sig)});
+    gk_.send(gatekeeper,
+             ras_event_discovery_confirm{.context = e.context,
+                                         .addr = e.addr,
+                                         .port = e.port,
+                                         .connection = reinterpret_cast<context_t>(sig)});
 }
 
 void gk_registrar::registration(ras_event_registration& e, serial* gatekeeper) {
     const auto reject = [&](uint16_t reason, const char* why) {
-        gk_.send(gatekeeper, ras_event_registration_reject{
-                                 .context = e.context, .verify = e.verify, .reason = reason, .info = why});
+        gk_.send(gatekeeper,
+                 ras_event_registration_reject{
+                     .context = e.context, .verify = e.verify, .reason = reason, .info = why});
     };
     claim wanted = match(e.alias);
     const packet confirmed = wanted.confirmed();
@@ -108,8 +113,9 @@ void gk_registrar::registration(ras_event_registration& e, serial* gatekeeper) {
         wanted.aliases.push_back(&wanted.interface->aliases().add(*wanted.new_number));
     for (gk_alias* alias : wanted.aliases)
         alias->holder = handle;
-    gk_.send(gatekeeper, ras_event_registration_confirm{e.context, handle, wanted.interface->sig().get(),
-                                                        confirmed, e.verify});
+    gk_.send(gatekeeper,
+             ras_event_registration_confirm{e.context, handle, wanted.interface->sig().get(),
+                                            confirmed, e.verify});
 }
 
 // ---- Questions of calls
@@ -125,7 +131,8 @@ ucs2_text gk_registrar::name_of(const gk_interface& interface, context_t handle)
         return {};
     const gk_alias* first = nullptr;
     for (const alias_entry& entry : alias_list_entries(registered->aliases))
-        if (const gk_alias* alias = interface.aliases().find(entry); alias && alias->holder == handle)
+        if (const gk_alias* alias = interface.aliases().find(entry);
+            alias && alias->holder == handle)
             first = first && first->place < alias->place ? first : alias;
     return first ? ucs2_text(first->name) : ucs2_text();
 }
@@ -138,7 +145,8 @@ gk_registrar::called_endpoint gk_registrar::find_called(const gk_interface& inte
     const alias_table::called_alias called =
         name ? alias_table::called_alias{interface.aliases().by_name(name)}
              : interface.aliases().by_beginning(number.digits());
-    return {called.alias && find(called.alias->holder) ? called.alias->holder : 0, called.incomplete};
+    return {called.alias && find(called.alias->holder) ? called.alias->holder : 0,
+            called.incomplete};
 }
 
 } // namespace tarv_os

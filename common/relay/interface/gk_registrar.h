@@ -14,7 +14,7 @@ public:
     void registration(ras_event_registration& e, serial* gatekeeper);
     void unregistration(ras_event_unregistration& e, serial*) { registrations_.erase(e.reference); }
 
-    const gk_registration* find(context_t handle) const; // null for none
+    const gk_registration* find(context_t handle) const;                      // null for none
     ucs2_text name_of(const gk_interface& interface, context_t handle) const; // of its first alias
 
     struct called_endpoint {

@@ -23,7 +23,8 @@ void interface_table::add(interface_line line) {
     else if (!disabled)
         kind == interface_kind::sip ? start_sip(*made) : start_gateway(*made);
 
-    gk_interface* const registration = line.registration ? make(std::move(*line.registration)) : nullptr;
+    gk_interface* const registration =
+        line.registration ? make(std::move(*line.registration)) : nullptr;
     if (!registration)
         return;
     made->registration_ = registration->weak_from_this();
@@ -40,16 +41,17 @@ gk_interface* interface_table::make(interface_settings settings) {
     return interfaces_.emplace_back(new gk_interface(std::move(settings), slot, provider)).get();
 }
 
-serial_ptr<call> interface_table::listen(gk_interface& interface, uint32_t options, const char* name,
-                                         bool trace) {
-    call* made = interface.sig_->create_call(user_.call_serial(), interface.context(), options, name, trace);
+serial_ptr<call> interface_table::listen(gk_interface& interface, uint32_t options,
+                                         const char* name, bool trace) {
+    call* made =
+        interface.sig_->create_call(user_.call_serial(), interface.context(), options, name, trace);
     if (made)
         gk_.send(*made, sig_event_listen{});
     return made;
 }
 
 void interface_table::start_port(gk_interface& port, signaling& line) {
-    if (kernel::get_mode("PCM_SWITCH", "") && port.settings_.flags.size() + strlen("!p") < 16)
+    if (kernel::get_mode("", "PCM_SWITCH") && port.settings_.flags.size() + strlen("!p") < 16)
         port.settings_.flags += "!p";
     port.sig_ = line;
     port.listen_ = listen(port, 0, "R_LISTEN", false);
@@ -88,7 +90,8 @@ bool interface_table::open_signaling(gk_interface& interface, const char* name, 
     gk_interface* old = predecessor_of(interface);
     if (old && old->provider() != provider)
         old = nullptr;
-    const bool registers = wanted.type == voip_type::reg_endpoint || wanted.type == voip_type::reg_gateway;
+    const bool registers =
+        wanted.type == voip_type::reg_endpoint || wanted.type == voip_type::reg_gateway;
     signaling* const made = provider->create_voip_signaling({
         .existing = old ? old->sig_.get() : nullptr,
         .addr = wanted.has_addr ? wanted.addr : ip_addr::v4(0, 0, 0, 0),
@@ -97,10 +100,12 @@ bool interface_table::open_signaling(gk_interface& interface, const char* name, 
         .voip_type = wanted.type,
         .gk_id = wanted.gk_id,
         .alt_gk = wanted.alt_gk,
-        .alias = registers || wanted.kind == interface_kind::sip ? registration_aliases(wanted, alias_id)
-                                                                 : packet(),
+        .alias = registers || wanted.kind == interface_kind::sip
+                     ? registration_aliases(wanted, alias_id)
+                     : packet(),
         .authorization_name = wanted.auth_name,
-        .key = password ? provider->protect_password(std::string(password->str()).c_str()) : octets(),
+        .key =
+            password ? provider->protect_password(std::string(password->str()).c_str()) : octets(),
         .options = wanted.sig_flags | uint64_t{wanted.options} << 32,
         .user = &gk_,
         .context = interface.slot(),
@@ -186,7 +191,8 @@ void interface_table::start_registration(gk_interface& registration, const id8& 
     if (!wanted.features)
         return;
     const bool takes_over = old && old->features_ && old->provider() == registration.provider();
-    registration.features_ = takes_over ? std::move(old->features_) : user_.new_fty_endpoint(registration);
+    registration.features_ =
+        takes_over ? std::move(old->features_) : user_.new_fty_endpoint(registration);
     if (registration.features_)
         registration.features_->settings = {wanted.group, wanted.hotline, wanted.hotline_delay,
                                             wanted.lock_exceptions};

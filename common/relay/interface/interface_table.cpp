@@ -69,7 +69,8 @@ gk_interface* interface_table::find_listening(context_t context) const {
 }
 
 gk_interface* interface_table::find_signaling(const serial* sender) const {
-    return first_interface(interfaces_, [&](const gk_interface& one) { return one.sig_.get() == sender; });
+    return first_interface(interfaces_,
+                           [&](const gk_interface& one) { return one.sig_.get() == sender; });
 }
 
 gk_interface* interface_table::predecessor_of(const gk_interface& interface) const {
@@ -80,15 +81,17 @@ gk_interface* interface_table::predecessor_of(const gk_interface& interface) con
 
 party_number interface_table::alias_number(const ucs2_text& name) const {
     for (const auto& interface : interfaces_)
-        if (const gk_alias* alias = interface->is_registrar() ? interface->aliases().by_name(name) : nullptr)
+        if (const gk_alias* alias =
+                interface->is_registrar() ? interface->aliases().by_name(name) : nullptr)
             return party_number(party_number::unknown, alias->number).if_digits();
     return {};
 }
 
 ucs2_text interface_table::alias_name(const party_number& number) const {
     for (const auto& interface : interfaces_)
-        if (const gk_alias* alias =
-                interface->is_registrar() ? interface->aliases().by_number(number.digits()) : nullptr)
+        if (const gk_alias* alias = interface->is_registrar()
+                                        ? interface->aliases().by_number(number.digits())
+                                        : nullptr)
             return ucs2_text(alias->name);
     return {};
 }
@@ -116,7 +119,8 @@ void interface_table::end_features() {
 }
 
 void interface_table::listener_closed(gk_interface& interface, serial* listener) {
-    serial_ptr<call>& which = listener == interface.listen_ ? interface.listen_ : interface.cei_listen_;
+    serial_ptr<call>& which =
+        listener == interface.listen_ ? interface.listen_ : interface.cei_listen_;
     if (!interface.cancelled_ || listener != which)
         return;
     which = {};
@@ -133,7 +137,9 @@ void interface_table::listener_closed(gk_interface& interface, serial* listener)
 }
 
 void interface_table::unregister_confirmed(ras_event_unregister_confirm&, serial* sender) {
-    const auto has_asked = [&](const gk_interface& old) { return old.sig_.get() == sender && !old.listen_; };
+    const auto has_asked = [&](const gk_interface& old) {
+        return old.sig_.get() == sender && !old.listen_;
+    };
     if (const gk_interface* old = first_interface(removed_, has_asked))
         forget(*old);
 }

@@ -24,7 +24,8 @@ public:
     static constexpr size_t slots = 64, max_providers = 8;
 
     // The gatekeeper's serial is the user of the signalings, and sends the alarms.
-    interface_table(serial& gk, interface_user& user, serial* log) : gk_(gk), user_(user), log_(log) {}
+    interface_table(serial& gk, interface_user& user, serial* log)
+        : gk_(gk), user_(user), log_(log) {}
 
     // ---- Providers
 
@@ -45,7 +46,7 @@ public:
 
     std::vector<gk_interface*> all() const; // by their slots
     gk_interface* find(const id8& id) const;
-    gk_interface* find_listening(context_t context) const; // also one that is being removed
+    gk_interface* find_listening(context_t context) const;  // also one that is being removed
     party_number alias_number(const ucs2_text& name) const; // of any registrar
     ucs2_text alias_name(const party_number& number) const;
 
@@ -72,10 +73,12 @@ private:
     void start_gatekeeper(const voip_provider& provider);
     bool open_signaling(gk_interface& interface, const char* name, const id8& alias_id, bool trace);
     gk_interface* predecessor_of(const gk_interface& interface) const;
-    serial_ptr<call> listen(gk_interface& interface, uint32_t options, const char* name, bool trace);
+    serial_ptr<call> listen(gk_interface& interface, uint32_t options, const char* name,
+                            bool trace);
     gk_interface* find_signaling(const serial* sender) const;
     void forget(const gk_interface& removed);
-    void raise_alarm(gk_interface& interface, uint32_t code, const char* message, packet details = {});
+    void raise_alarm(gk_interface& interface, uint32_t code, const char* message,
+                     packet details = {});
     void clear_alarm(gk_interface& interface);
 
     serial& gk_;

@@ -11,7 +11,8 @@ void attach_forwarding(serial& from, serial& slave, const serial& master) {
 }
 
 bool start_media_relay(relay_entity& call, packet& offer) {
-    relay_media_relay& made = call.relay.calls.add_helper(std::make_unique<relay_media_relay>(call));
+    relay_media_relay& made =
+        call.relay.calls.add_helper(std::make_unique<relay_media_relay>(call));
     if (!made.open()) {
         made.detach();
         return false;
@@ -77,7 +78,8 @@ void relay_media_relay::detach() {
 }
 
 void relay_media_relay::close_if_done() {
-    if (std::ranges::none_of(sides_, [](const side& each) { return each.audio || each.video || each.rtp; }))
+    if (std::ranges::none_of(sides_,
+                             [](const side& each) { return each.audio || each.video || each.rtp; }))
         send(relay_.self, serial_event_close{this});
 }
 
@@ -89,7 +91,8 @@ void relay_media_relay::serial_event(serial* sender, event& e) {
     if (sender != own.audio && sender != own.video)
         return;
     if (e.is<ph_event_deactivate>()) {
-        send(modman::manager(), serial_event_close{(sender == own.audio ? own.audio : own.video).take()});
+        send(modman::manager(),
+             serial_event_close{(sender == own.audio ? own.audio : own.video).take()});
         close_if_done();
     } else if (e.is<channel_event_init>() && sender == own.audio && call_) {
         send((of_incoming ? call_->accept : call_->call).channel(), std::move(e));
@@ -121,12 +124,13 @@ bool relay_media_relay::setup_may_go() {
 
 void relay_media_relay::configure_rtp(const side& of) {
     constexpr uint8_t any_rtp = 16;
-    send(of.rtp.get(), channel_event_media_config{{.media_type = any_rtp,
-                                                   .addr = of.remote_addr,
-                                                   .rtp_port = of.remote_port,
-                                                   .rtcp_port = static_cast<uint16_t>(of.remote_port + 1),
-                                                   .xmit_type = of.remote_type,
-                                                   .recv_type = of.local_type}});
+    send(of.rtp.get(),
+         channel_event_media_config{{.media_type = any_rtp,
+                                     .addr = of.remote_addr,
+                                     .rtp_port = of.remote_port,
+                                     .rtcp_port = static_cast<uint16_t>(of.remote_port + 1),
+                                     .xmit_type = of.remote_type,
+                                     .recv_type = of.local_type}});
 }
 
 // One side learns where the sender takes video, and the receiver gets the port of the other.

@@ -21,7 +21,9 @@ public:
 
     bool relays_video() const { return video_; }
     bool setup_may_go(); // if not, it sends the held setup when it may
-    serial* channel_for(const relay_connector& leg) const { return sides_[!leg.is_incoming()].audio; }
+    serial* channel_for(const relay_connector& leg) const {
+        return sides_[!leg.is_incoming()].audio;
+    }
     void adjust(const relay_connector& from, call_media& media);
 
 private:
@@ -46,7 +48,8 @@ private:
     bool setup_waits_ = false;
 };
 
-bool start_media_relay(relay_entity& call, packet& offer); // false when there are no channels for it
+bool start_media_relay(relay_entity& call,
+                       packet& offer); // false when there are no channels for it
 void adjust_media(const relay_connector& from, call_media& media); // if its call has one
 
 } // namespace tarv_os

@@ -92,7 +92,8 @@ void relay_moh_relay::serial_event(serial* sender, event& e) {
     if (!of_master && sender != slave_channel_)
         return;
     if (e.is<ph_event_deactivate>()) {
-        send(modman::manager(), serial_event_close{(of_master ? master_channel_ : slave_channel_).take()});
+        send(modman::manager(),
+             serial_event_close{(of_master ? master_channel_ : slave_channel_).take()});
         close_next_channel();
     } else if (of_master && e.is<channel_event_media_initialized>()) {
         if (serial* source = call_ ? call_->call.channel() : nullptr)
@@ -105,7 +106,8 @@ void relay_moh_relay::serial_event(serial* sender, event& e) {
 // ---- The music
 
 coder_config relay_moh_relay::music() const {
-    return {.coder = held_coder_.coder, .frame = held_coder_.frame, .setting = 0, .exclusive = true};
+    return {
+        .coder = held_coder_.coder, .frame = held_coder_.frame, .setting = 0, .exclusive = true};
 }
 
 void relay_moh_relay::start_music(const relay_moh_relay& master) {
@@ -115,7 +117,8 @@ void relay_moh_relay::start_music(const relay_moh_relay& master) {
     local.dtmf = local.switch_pcm = false;
     local.local = true;
     call_->accept.send_coder_settings({master.music(), local});
-    call_->accept.send(sig_event_conn{.media = {master.source_channels_, channels_command::proposal, -1}});
+    call_->accept.send(
+        sig_event_conn{.media = {master.source_channels_, channels_command::proposal, -1}});
     call_->state = relay_call_state::connected;
 }
 

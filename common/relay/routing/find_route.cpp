@@ -39,7 +39,8 @@ private:
     // ---- The trace
 
     template <class... Values>
-    void say(const char* message, format_for<Values...> format = "", const Values&... values) const {
+    void say(const char* message, format_for<Values...> format = "",
+             const Values&... values) const {
         if (!trace_)
             return;
         const auto short_id = [](const std::string& id) { return id.substr(0, 4); };
@@ -291,8 +292,8 @@ private:
 
     // ---- The calling and the diverting number
 
-    party_number rewrite_party(const gk_map& map, const party_number& number, const map_match& match,
-                               const char* message) const {
+    party_number rewrite_party(const gk_map& map, const party_number& number,
+                               const map_match& match, const char* message) const {
         constexpr int max_octets = 31;
         const party_number made = rewrite(map, number, match, party_number::unknown).number;
         say(message, "in='%n'->out='%n'", number, made);

@@ -81,7 +81,8 @@ void read_numbers(std::string_view text, gk_map& map) {
         map.caret = take_until(text, ":").substr(0, max_caret);
     if (!skip(text, ":"))
         return;
-    if (const std::string name = str::url_decode(take_until(text, ":"), max_map_name); !name.empty())
+    if (const std::string name = str::url_decode(take_until(text, ":"), max_map_name);
+        !name.empty())
         map.name = ucs2_text::from_utf8(name, max_map_name);
     if (skip(text, ":"))
         map.uui = str::url_decode(take_until(text, ":"), max_uui);
@@ -99,7 +100,8 @@ gk_map_list read_cgpn_maps(std::string_view text) {
         });
         take_name_and_arrow(text, map);
         map.out = take_digits(text, "?", [&] {
-            if (text.size() < 2 || str::lower_char(text[0]) != 's' || !str::is_one_of(text[1], "0123"))
+            if (text.size() < 2 || str::lower_char(text[0]) != 's' ||
+                !str::is_one_of(text[1], "0123"))
                 return take_mark(text, "rR", map.restrict_set);
             map.screening = take_first(text, 2)[1] - '0';
             return true;
@@ -177,11 +179,13 @@ std::unique_ptr<gk_map> gk_map::read(std::string_view text, map_destination dst,
 }
 
 std::string gk_map::route_text(const std::optional<std::string>& other_cgpn_maps) const {
-    const auto number_if = [](bool written, uint32_t n) { return written ? std::to_string(n) : ""; };
+    const auto number_if = [](bool written, uint32_t n) {
+        return written ? std::to_string(n) : "";
+    };
     return lib_string("%s->%s:%E:%E,,%s,%s,%s%s%s,%s,%E,%s,%s", in_text(), out_text(), name.utf8(),
                       uui, other_cgpn_maps.value_or(cgpn_maps_text()), text, dst.text(),
-                      cause ? ":" : "", number_if(cause, cause), flags.letters(flag_letters), counter,
-                      number_if(!counter.empty(), limit),
+                      cause ? ":" : "", number_if(cause, cause), flags.letters(flag_letters),
+                      counter, number_if(!counter.empty(), limit),
                       number_if(dial_timeout != usual_dial_timeout, dial_timeout * ms_per_tick));
 }
 

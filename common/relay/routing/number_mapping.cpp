@@ -21,7 +21,8 @@ struct number_head {
         return {number.octet3(), has_3a ? std::optional(number.view()[1]) : std::nullopt};
     }
     party_number with(std::string_view digits) const {
-        std::string octets(1, static_cast<char>(octet3a ? octet3 & ~last_octet : octet3 | last_octet));
+        std::string octets(1,
+                           static_cast<char>(octet3a ? octet3 & ~last_octet : octet3 | last_octet));
         if (octet3a)
             octets += static_cast<char>(*octet3a);
         return party_number(byte_view(octets += digits));
@@ -117,7 +118,8 @@ rewritten_number rewrite(const gk_map& map, const party_number& number, const ma
 bool matches_backwards(const gk_map& map, const party_number& number) {
     const std::string_view digits = number.digits();
     for (size_t i = 0; i < map.out.size(); ++i)
-        if (i == digits.size() || (map.out[i] != digits[i] && (i >= map.in.size() || map.in[i] != '.')))
+        if (i == digits.size() ||
+            (map.out[i] != digits[i] && (i >= map.in.size() || map.in[i] != '.')))
             return false;
     return true;
 }

@@ -41,7 +41,8 @@ public:
     gk_map_list& calling(map_direction way) { return lists[first_of(way)]; }
     gk_map_list& called(map_direction way) { return lists[first_of(way) + 1]; }
 
-    party_number map_cgpn(map_direction way, const party_number& number) const; // diverting ones too
+    party_number map_cgpn(map_direction way,
+                          const party_number& number) const; // diverting ones too
     party_number map_cdpn(map_direction way, const party_number& number) const;
 
     std::string text() const; // " /cgpn-in i->00 n->0 /cdpn-out ..."

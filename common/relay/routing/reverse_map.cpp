@@ -1,4 +1,5 @@
-// The routes walked backwards: from the map that leads to the interface, over a TRY map, to the first.
+// The routes walked backwards: from the map that leads to the interface, over a TRY map, to the
+// first.
 #include "common/relay/interface/interface_table.h"
 #include "common/relay/routing/routing.h"
 
@@ -13,8 +14,8 @@ bool admits_caller(const gk_map& map, const party_number& calling) {
            });
 }
 
-// Undoes the maps that only rewrite. One that stops the rewriting has worked on the number as it was
-// before those behind it.
+// Undoes the maps that only rewrite. One that stops the rewriting has worked on the number as it
+// was before those behind it.
 class rewriting_undone {
 public:
     void undo(const gk_map& map, party_number& number) {
@@ -46,10 +47,13 @@ party_number reverse_map(const route_table& routes, const interface_table& inter
                 maps.push_back(map.get());
 
     using enum map_destination::kind;
-    for (const map_destination& wanted : {map_destination::of(request.interface), {reverse}, {none}}) {
+    for (const map_destination& wanted :
+         {map_destination::of(request.interface), {reverse}, {none}}) {
         std::optional<size_t> taken;
         party_number number_there;
-        const auto is_shadowed = [&](size_t at) { return (maps[at]->shadow & request.sources) != 0; };
+        const auto is_shadowed = [&](size_t at) {
+            return (maps[at]->shadow & request.sources) != 0;
+        };
         rewriting_undone rewriting;
         for (size_t at = maps.size(); at-- > 0;) {
             const gk_map& each = *maps[at];

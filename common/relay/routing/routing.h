@@ -43,10 +43,10 @@ struct route_result {
 route_result find_route(const route_table& routes, const interface_table& interfaces,
                         const route_request& request, const route_trace& trace = {});
 
-// The number that callers from those sources dial for the endpoint that has this number, or else this
-// name, at that interface.
+// The number that callers from those sources dial for the endpoint that has this number, or else
+// this name, at that interface.
 struct reverse_request {
-    id8 interface{};
+    id8 interface {};
     uint64_t sources = 0;
     party_number number;
     ucs2_text reg_name;

@@ -37,7 +37,8 @@ relay_cc* completion_table::claim_offer(const relay_connector& caller) {
     if (relay_cc* own = find(call.completion.request)) // in an attempt before
         return own;
     relay_cc* const offer = first_record(records_, [&](const relay_cc& one) {
-        return !one.call && begins_with(one.party_a, caller.local) && begins_with(one.party_b, caller.remote);
+        return !one.call && begins_with(one.party_a, caller.local) &&
+               begins_with(one.party_b, caller.remote);
     });
     if (offer) {
         offer->call = call.link();
@@ -47,7 +48,9 @@ relay_cc* completion_table::claim_offer(const relay_connector& caller) {
 }
 
 relay_cc* completion_table::find(context_t number) const {
-    return number ? first_record(records_, [&](const relay_cc& one) { return one.number == number; }) : nullptr;
+    return number
+               ? first_record(records_, [&](const relay_cc& one) { return one.number == number; })
+               : nullptr;
 }
 
 relay_cc* completion_table::find(const guid& id) const {
@@ -98,14 +101,15 @@ std::optional<bool> completion_table::send_request(relay_entity& call, gk_interf
         return std::nullopt;
     if (request->linkage_id) {
         call.relay.note("call independent signaling of CCBS/CCNR request ...");
-        port.send_cei_facility(call.relay.gk, fty_event_q950_cc_request{request->no_reply, request->linkage_id,
-                                                                        request->number});
+        port.send_cei_facility(
+            call.relay.gk,
+            fty_event_q950_cc_request{request->no_reply, request->linkage_id, request->number});
     } else {
         call.relay.note("call independent signaling of CCBS/CCNR (T) request ...");
         if (!make_call(call, port, options, setup))
             return false;
-        packet_list asked = call.call.encode_alone(
-            fty_event_q950_cc_t_request{request->no_reply, setup.cdpn, true, setup.cgpn, request->number});
+        packet_list asked = call.call.encode_alone(fty_event_q950_cc_t_request{
+            request->no_reply, setup.cdpn, true, setup.cgpn, request->number});
         if (asked.empty())
             return false;
         call.call.send(sig_event_register{std::move(asked)});
@@ -132,7 +136,8 @@ public:
     void take(event& facility) {
         using s = port_service;
         if (!dispatch<&s::on_erase_linkage, &s::on_status_request, &s::on_status, &s::on_user_free,
-                      &s::on_request, &s::on_request_result, &s::on_deactivate, &s::on_erase>(*this, facility) &&
+                      &s::on_request, &s::on_request_result, &s::on_deactivate, &s::on_erase>(
+                *this, facility) &&
             !facility.is<fty_event_charge>())
             relay_.note("relay::sig_cei_facility(%x)", facility.number());
     }
@@ -144,9 +149,11 @@ private:
     }
 
     void on_erase_linkage(fty_event_q950_cc_erase_calllinkageid& e) {
-        relay_.note("relay::sig_cei_facility(FTY_Q950_CC_ERASE_CALLLINKAGEID) callLinkageID=%x", e.linkage_id);
-        if (relay_cc* record = first_record(table_.records_,
-                                            [&](const relay_cc& one) { return one.linkage_id == e.linkage_id; }))
+        relay_.note("relay::sig_cei_facility(FTY_Q950_CC_ERASE_CALLLINKAGEID) callLinkageID=%x",
+                    e.linkage_id);
+        if (relay_cc* record = first_record(table_.records_, [&](const relay_cc& one) {
+                return one.linkage_id == e.linkage_id;
+            }))
             record->linkage_id = 0;
     }
 
@@ -159,37 +166,44 @@ private:
         relay_.note("relay::sig_cei_facility(FTY_Q950_CC_STATUS_REQUEST_RESULT) status=%s",
                     e.free ? "free" : "busy");
         if (table_.pending_reference_ && e.free)
-            answer(fty_event_q950_cc_remoteuser_free{1, std::exchange(table_.pending_reference_, 0)});
+            answer(
+                fty_event_q950_cc_remoteuser_free{1, std::exchange(table_.pending_reference_, 0)});
     }
 
     void on_user_free(fty_event_q950_cc_remoteuser_free& e) {
         note_reference("FTY_Q950_CC_REMOTEUSER_FREE", e.cc_reference);
         for (const auto& record : table_.records_)
             if (record->cc_reference == e.cc_reference && record->call)
-                record->call->accept.send_facility(fty_event_cc_exec_possible{{}, {}, record->id, true});
+                record->call->accept.send_facility(
+                    fty_event_cc_exec_possible{{}, {}, record->id, true});
     }
 
     void on_request(fty_event_q950_cc_request& e) {
-        relay_.note("relay::sig_cei_facility(FTY_Q950_CC_REQUEST) type=%s", e.no_reply ? "CCNR" : "CCBS");
+        relay_.note("relay::sig_cei_facility(FTY_Q950_CC_REQUEST) type=%s",
+                    e.no_reply ? "CCNR" : "CCBS");
         answer(fty_event_q950_cc_request_result{e.no_reply, e.linkage_id, 1});
         answer(fty_event_q950_cc_status_request{.value = 1, .cc_reference = e.linkage_id});
         table_.pending_reference_ = e.linkage_id;
     }
 
     void on_request_result(fty_event_q950_cc_request_result& e) {
-        relay_.note("relay::sig_cei_facility(FTY_Q950_CC_REQUEST_RESULT) type=%s", e.no_reply ? "CCNR" : "CCBS");
+        relay_.note("relay::sig_cei_facility(FTY_Q950_CC_REQUEST_RESULT) type=%s",
+                    e.no_reply ? "CCNR" : "CCBS");
         if (relay_cc* request = table_.find(e.context)) {
             request->cc_reference = e.cc_reference;
             table_.accepted(*request);
         }
     }
 
-    void on_deactivate(fty_event_q950_cc_deactivate& e) { note_reference("FTY_Q950_CC_DEACTIVATE", e.cc_reference); }
+    void on_deactivate(fty_event_q950_cc_deactivate& e) {
+        note_reference("FTY_Q950_CC_DEACTIVATE", e.cc_reference);
+    }
 
     void on_erase(fty_event_q950_cc_erase& e) {
         note_reference("FTY_Q950_CC_ERASE", e.cc_reference);
-        const relay_cc* record =
-            first_record(table_.records_, [&](const relay_cc& one) { return one.cc_reference == e.cc_reference; });
+        const relay_cc* record = first_record(table_.records_, [&](const relay_cc& one) {
+            return one.cc_reference == e.cc_reference;
+        });
         if (!record)
             return;
         if (record->call)
@@ -202,7 +216,8 @@ private:
     const gk_interface& port_;
 };
 
-void completion_table::on_cei_facility(relay_context& relay, const gk_interface& port, const packet& facility) {
+void completion_table::on_cei_facility(relay_context& relay, const gk_interface& port,
+                                       const packet& facility) {
     if (event decoded = port.decode_cei_facility(facility))
         port_service(*this, relay, port).take(decoded);
     else

@@ -1,4 +1,5 @@
-// Call completion between ISDN, which signals it outside of calls, and VoIP, which has a call for it.
+// Call completion between ISDN, which signals it outside of calls, and VoIP, which has a call for
+// it.
 #pragma once
 
 #include "common/relay/call/relay_entity.h"
@@ -30,7 +31,8 @@ public:
     void accepted(relay_cc& request);
     void remove(context_t number);
 
-    // In place of the setup. None when the call carries no request for that port; else whether it went.
+    // In place of the setup. None when the call carries no request for that port; else whether it
+    // went.
     std::optional<bool> send_request(relay_entity& call, gk_interface& port, uint32_t options,
                                      sig_event_setup& setup);
     void withdraw(const relay_connector& port_leg);

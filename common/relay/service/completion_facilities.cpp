@@ -15,9 +15,9 @@ public:
     std::optional<facility_fate> take(event& facility) {
         using s = completion_service;
         return handle<&s::on_info_retain, &s::on_available, &s::on_request, &s::on_request_result,
-                      &s::on_exec_possible, &s::on_ringout, &s::on_t_request, &s::on_t_request_result,
-                      &s::on_t_suspend, &s::on_t_resume, &s::on_t_user_free, &s::on_t_call, &s::on_call>(
-            *this, facility);
+                      &s::on_exec_possible, &s::on_ringout, &s::on_t_request,
+                      &s::on_t_request_result, &s::on_t_suspend, &s::on_t_resume,
+                      &s::on_t_user_free, &s::on_t_call, &s::on_call>(*this, facility);
     }
 
 private:
@@ -31,8 +31,8 @@ private:
     void on_info_retain(fty_event_q950_cc_callinforetain& e) {
         if (from.is_incoming())
             return;
-        relay.note("relay_cc::receive_fty(FTY_Q950_CC_CALLINFORETAIN) %n->%n (linkage_id=%x)", to.local,
-                   to.remote, e.linkage_id);
+        relay.note("relay_cc::receive_fty(FTY_Q950_CC_CALLINFORETAIN) %n->%n (linkage_id=%x)",
+                   to.local, to.remote, e.linkage_id);
         table().add_offer(to, e.linkage_id);
     }
 
@@ -57,8 +57,8 @@ private:
         if (relay_cc* request = table().claim_offer(from)) {
             request->no_reply = e.no_reply;
             request->id = e.call_id.value_or(guid());
-            relay.note("relay::receive_fty(FTY_CC_REQUEST) linkage_id=%x cc_guid=%.*H", request->linkage_id,
-                       request->id.size(), request->id);
+            relay.note("relay::receive_fty(FTY_CC_REQUEST) linkage_id=%x cc_guid=%.*H",
+                       request->linkage_id, request->id.size(), request->id);
         }
     }
 
@@ -80,11 +80,12 @@ private:
 
     void on_ringout(fty_event_cc_ringout& e) {
         fate = known;
-        const relay_cc* request = call.interprets() ? table().find(e.call_id.value_or(guid())) : nullptr;
+        const relay_cc* request =
+            call.interprets() ? table().find(e.call_id.value_or(guid())) : nullptr;
         if (!request)
             return;
-        relay.note("relay::receive_fty(FTY_CC_RINGOUT) cc_reference=%x cc_guid=%.*H", request->cc_reference,
-                   request->id.size(), request->id);
+        relay.note("relay::receive_fty(FTY_CC_RINGOUT) cc_reference=%x cc_guid=%.*H",
+                   request->cc_reference, request->id.size(), request->id);
         replace_by(request->cc_reference ? event(fty_event_q950_cc_call{request->cc_reference})
                                          : event(fty_event_q950_cc_t_call{}),
                    known);
@@ -135,7 +136,8 @@ private:
             return;
         const std::vector<relay_entity*> all = relay.calls.all();
         const auto asked = std::ranges::find_if(all, [&](const relay_entity* other) {
-            return other->completion.inbound && other->accept.local.digits().starts_with(from.local.digits());
+            return other->completion.inbound &&
+                   other->accept.local.digits().starts_with(from.local.digits());
         });
         relay.note("relay::receive_fty(FTY_Q950_CC_T_CALL) e->inbound_cc_entity=%x",
                    asked == all.end() ? 0 : (*asked)->id);
@@ -153,7 +155,8 @@ private:
 
 } // namespace
 
-std::optional<facility_fate> take_completion_facility(const received_facility& received, event& facility) {
+std::optional<facility_fate> take_completion_facility(const received_facility& received,
+                                                      event& facility) {
     return completion_service(received).take(facility);
 }
 

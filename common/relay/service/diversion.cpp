@@ -1,5 +1,5 @@
-// Diversions. What ISDN calls partial rerouting, its phones call deflection; the relay tries the other
-// where one is refused.
+// Diversions. What ISDN calls partial rerouting, its phones call deflection; the relay tries the
+// other where one is refused.
 #include "common/relay/call/call_setup.h"
 #include "common/relay/service/facilities.h"
 
@@ -14,14 +14,16 @@ public:
     std::optional<facility_fate> take(event& facility) {
         using s = diversion_service;
         fate = known;
-        return handle<&s::on_reroute, &s::on_reroute_result, &s::on_deflection, &s::on_deflection_result,
-                      &s::on_leg1, &s::on_leg3>(*this, facility);
+        return handle<&s::on_reroute, &s::on_reroute_result, &s::on_deflection,
+                      &s::on_deflection_result, &s::on_leg1, &s::on_leg3>(*this, facility);
     }
 
 private:
     static constexpr int32_t q932_encoding = 0, h450_encoding = 1;
 
-    event deflection() const { return fty_event_diversion_calldeflection{call.history.rerouted_to, true}; }
+    event deflection() const {
+        return fty_event_diversion_calldeflection{call.history.rerouted_to, true};
+    }
     void report_result(relay_connector& leg, uint8_t error) {
         relay.records.call_event(lib_string("PARTIAL-REROUTING-%s ", error ? "FAILED" : "OK"), leg);
     }
@@ -57,9 +59,10 @@ private:
             return;
         replace_by(fty_event_diversion_calldeflection(e), known);
         if (fate.is != replaced)
-            replace_by(fty_event_diversion_callreroute{
-                           .called = e.deflect_to, .reason = 1, .counter = 1, .subscription_option = 2},
-                       known);
+            replace_by(
+                fty_event_diversion_callreroute{
+                    .called = e.deflect_to, .reason = 1, .counter = 1, .subscription_option = 2},
+                known);
     }
 
     void on_deflection_result(fty_event_diversion_calldeflection_result& e) {
@@ -89,7 +92,8 @@ private:
 
 } // namespace
 
-std::optional<facility_fate> take_diversion_facility(const received_facility& received, event& facility) {
+std::optional<facility_fate> take_diversion_facility(const received_facility& received,
+                                                     event& facility) {
     return diversion_service(received).take(facility);
 }
 

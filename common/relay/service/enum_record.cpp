@@ -12,9 +12,11 @@ namespace {
 // Behind the "]" of the bracket expression that opens there; classes like [:digit:] lie within it.
 size_t behind_brackets(std::string_view pattern, size_t at) {
     at += 1 + pattern.substr(at + 1).starts_with('^');
-    for (bool first = true; at < pattern.size() && (first || pattern[at] != ']'); first = false, ++at)
+    for (bool first = true; at < pattern.size() && (first || pattern[at] != ']');
+         first = false, ++at)
         if (pattern[at] == '[' && at + 1 < pattern.size() && str::is_one_of(pattern[at + 1], ":.="))
-            at = std::min(pattern.find(std::string{pattern[at + 1], ']'}, at + 2), pattern.size()) + 1;
+            at = std::min(pattern.find(std::string{pattern[at + 1], ']'}, at + 2), pattern.size()) +
+                 1;
     return at + 1;
 }
 
@@ -36,7 +38,8 @@ bool is_harmless(std::string_view pattern) {
             const size_t end = c == '{' ? std::min(pattern.find('}', at), pattern.size()) : at;
             for (; at < end; ++at)
                 if (str::is_one_of(pattern[at], "{,") &&
-                    str::to_decimal(pattern.substr(at + 1, end - at - 1)).value_or(0) > longest_number)
+                    str::to_decimal(pattern.substr(at + 1, end - at - 1)).value_or(0) >
+                        longest_number)
                     return false;
             ++at;
         } else {
@@ -53,7 +56,8 @@ std::optional<std::string> substituted(std::string_view replacement, const std::
                                        std::span<const regmatch_t, max_groups> groups) {
     std::string made;
     for (size_t at = 0; at < replacement.size(); ++at) {
-        if (replacement[at] != '\\' || at + 1 == replacement.size() || !str::is_digit(replacement[at + 1])) {
+        if (replacement[at] != '\\' || at + 1 == replacement.size() ||
+            !str::is_digit(replacement[at + 1])) {
             made += replacement[at];
             continue;
         }
@@ -82,7 +86,8 @@ std::optional<std::string> apply_rule(const std::string& rule, const std::string
     regfree(&compiled);
     if (!matches)
         return std::nullopt;
-    return substituted(std::string_view(rule).substr(marks[1] + 1, marks[2] - marks[1] - 1), number, groups);
+    return substituted(std::string_view(rule).substr(marks[1] + 1, marks[2] - marks[1] - 1), number,
+                       groups);
 }
 
 std::optional<enum_target> parse_uri(const std::string& uri, std::string_view scheme) {
@@ -101,7 +106,8 @@ std::optional<enum_target> parse_uri(const std::string& uri, std::string_view sc
     (is_number ? found.number : found.user) = user;
     const str::ip_text literal = str::to_ip(host);
     const std::string_view behind = host.substr(literal.end);
-    if (!literal || ip_addr_is_unspecified(literal.address) || (!behind.empty() && behind[0] != ':')) {
+    if (!literal || ip_addr_is_unspecified(literal.address) ||
+        (!behind.empty() && behind[0] != ':')) {
         found.host = host;
         return found;
     }

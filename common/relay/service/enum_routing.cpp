@@ -120,8 +120,8 @@ static bool log_records(relay_entity& call, const dns_event_query_result& answer
             any = true;
             records.log_enum(call, lib_string(R"(NAPTR order="%u" preference="%u" flags="%s" )"
                                               R"(services="%s" regex="%s" replacement="%s")",
-                                              naptr->order, naptr->preference, naptr->flags, naptr->services,
-                                              naptr->regexp, naptr->replacement));
+                                              naptr->order, naptr->preference, naptr->flags,
+                                              naptr->services, naptr->regexp, naptr->replacement));
         }
     }
     return any;
@@ -147,7 +147,8 @@ void on_enum_result(relay_context& relay, const dns_event_query_result& answer) 
             try_next_route(*call);
         return;
     }
-    const auto target = enum_naptr_select(answer.answer_rrs, on_sip ? "SIP" : "H323", call->by_enum.number);
+    const auto target =
+        enum_naptr_select(answer.answer_rrs, on_sip ? "SIP" : "H323", call->by_enum.number);
     if (!target)
         return try_next_route(*call);
     relay.note("enum: result no='%s'|user='%s' @ host='%s'|addr=%a", target->number, target->user,

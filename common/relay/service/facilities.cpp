@@ -18,8 +18,9 @@ public:
 
     std::optional<facility_fate> take(event& facility) {
         using s = call_services;
-        return handle<&s::on_hold, &s::on_retrieve, &s::on_pick_notify, &s::on_call_waiting, &s::on_mwi,
-                      &s::on_name, &s::on_intrusion, &s::on_charge, &s::on_media_info>(*this, facility);
+        return handle<&s::on_hold, &s::on_retrieve, &s::on_pick_notify, &s::on_call_waiting,
+                      &s::on_mwi, &s::on_name, &s::on_intrusion, &s::on_charge, &s::on_media_info>(
+            *this, facility);
     }
 
 private:
@@ -34,10 +35,13 @@ private:
         to.play(on ? std::optional(tone::hold) : std::nullopt);
     }
     void on_hold(fty_event_remote_hold&) { hold(true, fty_event_remote_hold_result{}); }
-    void on_retrieve(fty_event_remote_retrieve&) { hold(false, fty_event_remote_retrieve_result{}); }
+    void on_retrieve(fty_event_remote_retrieve&) {
+        hold(false, fty_event_remote_retrieve_result{});
+    }
 
     void on_pick_notify(fty_event_cp_pick_notify& e) {
-        change_party(from, map_at(from, map_direction::in, number_role::calling, e.party.number), e.party.name);
+        change_party(from, map_at(from, map_direction::in, number_role::calling, e.party.number),
+                     e.party.name);
     }
 
     void on_call_waiting(fty_event_call_waiting&) {
@@ -93,25 +97,27 @@ std::optional<relay_call_type> call_type_of(const event& facility) {
 }
 
 bool is_only_translated(const event& facility) {
-    return facility.is<fty_event_diversion_checkrestriction, fty_event_diversion_checkrestriction_result,
-                       fty_event_hold_notify, fty_event_retrieve_notify, fty_event_cc_cancel,
-                       fty_event_mcid_request, fty_event_mcid_result, fty_event_forked,
-                       fty_event_cp_group_indication_on, fty_event_cp_group_indication_off,
-                       fty_event_mwi_activate_result, fty_event_mwi_deactivate,
-                       fty_event_mwi_deactivate_result, fty_event_mwi_interrogate_result,
-                       fty_event_presence_publish, fty_event_presence_notify, fty_event_im_message>();
+    return facility
+        .is<fty_event_diversion_checkrestriction, fty_event_diversion_checkrestriction_result,
+            fty_event_hold_notify, fty_event_retrieve_notify, fty_event_cc_cancel,
+            fty_event_mcid_request, fty_event_mcid_result, fty_event_forked,
+            fty_event_cp_group_indication_on, fty_event_cp_group_indication_off,
+            fty_event_mwi_activate_result, fty_event_mwi_deactivate,
+            fty_event_mwi_deactivate_result, fty_event_mwi_interrogate_result,
+            fty_event_presence_publish, fty_event_presence_notify, fty_event_im_message>();
 }
 
 facility_fate fate_of(const received_facility& received, event& facility) {
-    for (const auto service : {take_transfer_facility, take_isdn_transfer_facility, take_diversion_facility,
-                               take_completion_facility})
+    for (const auto service : {take_transfer_facility, take_isdn_transfer_facility,
+                               take_diversion_facility, take_completion_facility})
         if (auto fate = service(received, facility))
             return std::move(*fate);
     if (auto fate = call_services(received).take(facility))
         return std::move(*fate);
     const auto type = call_type_of(facility);
     received.call.type = type.value_or(received.call.type);
-    return type || is_only_translated(facility) ? facility_fate::kind::known : facility_fate::kind::unknown;
+    return type || is_only_translated(facility) ? facility_fate::kind::known
+                                                : facility_fate::kind::unknown;
 }
 
 // A port also takes what it can't read, if it takes events.
@@ -119,7 +125,8 @@ packet untranslated(const relay_connector& to, packet received, const event& fac
     facility_entity* const reader = to.facilities();
     if (!reader || reader->accepts(received.sort_key()))
         return received;
-    return facility && to.at.scn && reader->accepts(facility_event_key) ? to.encode(facility) : packet();
+    return facility && to.at.scn && reader->accepts(facility_event_key) ? to.encode(facility)
+                                                                        : packet();
 }
 
 packet pass_one(relay_connector& from, event& carrier, packet received) {
@@ -127,7 +134,8 @@ packet pass_one(relay_connector& from, event& carrier, packet received) {
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
     event facility = from.facilities()->decode(received);
-    facility_fate fate = fate_of({from, to, call, call.relay, carrier, received.sort_key()}, facility);
+    facility_fate fate =
+        fate_of({from, to, call, call.relay, carrier, received.sort_key()}, facility);
     switch (fate.is) {
     case known:
         if (call.interprets())
@@ -156,7 +164,8 @@ packet_list receive_fty(relay_connector& from, event& carrier, packet_list facil
     packet_list passed;
     const context_t line = from.line_context();
     for (packet& each : facilities) {
-        if (!from.facilities() || from.line_context() != line) // the sender has moved to another call
+        if (!from.facilities() ||
+            from.line_context() != line) // the sender has moved to another call
             break;
         if (packet going = pass_one(from, carrier, std::move(each)))
             passed.add(std::move(going));

@@ -10,10 +10,10 @@ namespace tarv_os {
 // What becomes of one facility.
 struct facility_fate {
     enum class kind : uint8_t {
-        unknown,    // goes on only in a call that doesn't translate
-        known,      // is translated, in a call that does
+        unknown, // goes on only in a call that doesn't translate
+        known,   // is translated, in a call that does
         dropped,
-        unchanged,  // goes on as it came
+        unchanged, // goes on as it came
         replaced
     };
     facility_fate(kind is) : is(is) {}
@@ -43,10 +43,14 @@ void change_party(relay_connector& leg, party_number number, const ucs2_text& na
 void put_in_front(packet_list& list, packet first); // nothing for none
 
 // The services that have files of their own; none for a facility that isn't theirs.
-std::optional<facility_fate> take_diversion_facility(const received_facility& received, event& facility);
-std::optional<facility_fate> take_transfer_facility(const received_facility& received, event& facility);
-std::optional<facility_fate> take_isdn_transfer_facility(const received_facility& received, event& facility);
-std::optional<facility_fate> take_completion_facility(const received_facility& received, event& facility);
+std::optional<facility_fate> take_diversion_facility(const received_facility& received,
+                                                     event& facility);
+std::optional<facility_fate> take_transfer_facility(const received_facility& received,
+                                                    event& facility);
+std::optional<facility_fate> take_isdn_transfer_facility(const received_facility& received,
+                                                         event& facility);
+std::optional<facility_fate> take_completion_facility(const received_facility& received,
+                                                      event& facility);
 
 // The base of the classes that handle these: each handler may set the fate.
 class facility_service : protected received_facility {
@@ -57,10 +61,10 @@ protected:
     using enum facility_fate::kind;
 
     template <auto... Handlers, class Service>
-    static std::optional<facility_fate> handle(Service& service, event& facility) {
+    std::optional<facility_fate> handle(Service& service, event& facility) {
         if (!dispatch<Handlers...>(service, facility))
             return std::nullopt;
-        return std::move(service.fate);
+        return std::move(fate);
     }
     void replace_by(const event& other, facility_fate::kind otherwise) {
         fate = facility_fate::instead(to.encode(other), otherwise);

@@ -51,7 +51,8 @@ party_number own_pinx_number() {
     if (serial.size() != serial_length)
         return {party_number::unknown, ""};
     serial.erase(5, 1).erase(2, 1);
-    return {party_number::unknown, lib_string("##%u", str::to_unsigned(serial, 16)).substr(0, max_digits)};
+    return {party_number::unknown,
+            lib_string("##%u", str::to_unsigned(serial, 16)).substr(0, max_digits)};
 }
 
 void replace_path(relay_connector& from, relay_entity& other) {
@@ -136,15 +137,16 @@ private:
     }
 
     void on_execute(fty_event_q950_ect_execute&) {
-        relay_entity* const other = other_call([&](relay_entity& one) { return leg_at(one, from.at.id); });
+        relay_entity* const other =
+            other_call([&](relay_entity& one) { return leg_at(one, from.at.id); });
         relay.note("FTY_Q950_ECT_EXECUTE IF=%.4s e=%x t=%x", lib_string("%I", from.at.id), call.id,
                    other ? other->id : 0);
         execute(other);
     }
 
     void on_explicit_execute(fty_event_q950_ect_explicit_ectexecute& e) {
-        relay_entity* const other =
-            other_call([&](relay_entity& one) { return e.link_id && one.transfer.ect_link_id == e.link_id; });
+        relay_entity* const other = other_call(
+            [&](relay_entity& one) { return e.link_id && one.transfer.ect_link_id == e.link_id; });
         relay.note("FTY_Q950_ECT_EXPLICITECTEXECUTE linkID=%u e=%x t=%x", e.link_id, call.id,
                    other ? other->id : 0);
         execute(other);
@@ -161,17 +163,20 @@ private:
 
 } // namespace
 
-std::optional<facility_fate> take_isdn_transfer_facility(const received_facility& received, event& facility) {
+std::optional<facility_fate> take_isdn_transfer_facility(const received_facility& received,
+                                                         event& facility) {
     return isdn_transfer_service(received).take(facility);
 }
 
 // After a transfer elsewhere both of its calls may lead through this relay and back.
-void propose_path_replacement(relay_connector& from, const event& carrier, uint32_t end_designation) {
+void propose_path_replacement(relay_connector& from, const event& carrier,
+                              uint32_t end_designation) {
     constexpr uint32_t secondary_end = 1;
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
     relay_entity* partner = nullptr;
-    if (const auto* told = carrier.as<sig_event_facility>(); told && told->conf_id && !call.pr_call_id())
+    if (const auto* told = carrier.as<sig_event_facility>();
+        told && told->conf_id && !call.pr_call_id())
         for (relay_entity& other : call.relay.calls.with_conference_id(*told->conf_id))
             partner = partner || &other == &call ? partner : &other;
     if (partner) {
@@ -180,7 +185,8 @@ void propose_path_replacement(relay_connector& from, const event& carrier, uint3
     }
     if (end_designation == secondary_end) {
         const uint32_t id = next_pr_call_id();
-        if (from.send_facility(fty_event_qsig_pr_propose{packet(std::to_string(id)), own_pinx_number()})) {
+        if (from.send_facility(
+                fty_event_qsig_pr_propose{packet(std::to_string(id)), own_pinx_number()})) {
             call.set_pr_call_id(id);
             call.transfer.proposed_to = to.link();
         }
@@ -188,8 +194,8 @@ void propose_path_replacement(relay_connector& from, const event& carrier, uint3
     if (!partner || !call.relay.options.ext_xfer)
         return;
     const bool primary = lib_string("%I", to.at.id).starts_with("PRI");
-    call.relay.note("relay::qsig_pr_receive_fty(FTY_CT_COMPLETE) t==%x primary=%u prot=%s", partner->id,
-                    primary, to.media_prot);
+    call.relay.note("relay::qsig_pr_receive_fty(FTY_CT_COMPLETE) t==%x primary=%u prot=%s",
+                    partner->id, primary, to.media_prot);
     if (primary || !leg_at(*partner, to.at.id)) {
         to.send_facility(fty_event_q950_ect_linkid_request{});
         return;

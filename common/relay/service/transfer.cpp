@@ -16,7 +16,8 @@ static party_number number_to_reach(const relay_connector& at, const relay_conne
                                     const party_number& number, const ucs2_text& name,
                                     const party_number& calling) {
     const relay_context& relay = at.entity.relay;
-    return reverse_map(relay.routes, relay.interfaces, {at.at.id, from.at.slot_bit, number, name, calling});
+    return reverse_map(relay.routes, relay.interfaces,
+                       {at.at.id, from.at.slot_bit, number, name, calling});
 }
 
 static void renumber(relay_entity& call) {
@@ -59,7 +60,8 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
         if (leg->local || leg->src_name)
             leg->send_facility(fty_event_ct_complete{.redirection = {leg->local, leg->src_name}});
     if (ending.state == relay_call_state::clearing || going_on.state == relay_call_state::clearing)
-        for (relay_connector* leg : {&going_on.call, &going_on.accept, &ending.call, &ending.accept})
+        for (relay_connector* leg :
+             {&going_on.call, &going_on.accept, &ending.call, &ending.accept})
             leg->send(sig_event_rel{});
     for (relay_entity* call : {&ending, &going_on}) {
         call->set_transfer_id(0); // or whoever repeats it would take the call
@@ -80,12 +82,15 @@ void pause_and_join(relay_connector& transferred, relay_connector& replaced) {
 
 // A port that has no channel for the new call already has the target, in the call of that identity.
 static void join_at_port(relay_entity& call) {
-    relay_connector *const source = call.transfer.source, *const destination = call.transfer.destination;
+    relay_connector *const source = call.transfer.source, *const destination =
+                                                              call.transfer.destination;
     for (relay_entity& other : call.relay.calls.with_transfer_id(call.transfer_id())) {
         relay_connector* const replaced = other.transfer.source;
-        if (&other == &call || !source || !destination || !replaced || &replaced->entity == &source->entity)
+        if (&other == &call || !source || !destination || !replaced ||
+            &replaced->entity == &source->entity)
             continue;
-        source->send(sig_event_rel{.facilities = source->encode_alone(fty_event_ct_initiate_result{})});
+        source->send(
+            sig_event_rel{.facilities = source->encode_alone(fty_event_ct_initiate_result{})});
         replaced->send(sig_event_rel{});
         join_transfer(*destination, *replaced);
         return replaced->send_coder_settings(replaced->media);
@@ -100,7 +105,8 @@ static bool place_transfer_call(relay_entity& call) {
     return false;
 }
 
-static party_number transfer_target(const relay_connector& from, const fty_event_ct_initiate& asked) {
+static party_number transfer_target(const relay_connector& from,
+                                    const fty_event_ct_initiate& asked) {
     const gk_interface* at = from.entity.relay.interfaces.find(from.at.id);
     const uint32_t type = at ? at->settings().type : voip_type::gateway;
     if (type != voip_type::reg_endpoint && type != voip_type::reg_gateway)
@@ -113,7 +119,8 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     relay_context& relay = old.relay;
     relay_connector& moving = from.other();
     using use = relay_entity::use;
-    relay_entity& call = relay.calls.create(relay, old.appl_busy ? use::application : use::signalling);
+    relay_entity& call =
+        relay.calls.create(relay, old.appl_busy ? use::application : use::signalling);
     call.set_conference_id(old.conference_id());
     relay.records.log(call, "Alloc");
     call.state = relay_call_state::dialing;
@@ -143,7 +150,8 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
 
 packet_list transfer_setup_facility(const relay_entity& call) {
     const relay_connector* source = call.transfer_id() ? nullptr : call.transfer.source.get();
-    return call.call.encode_alone(fty_event_ct_setup{call.transfer_id(), source ? source->remote : party_number()});
+    return call.call.encode_alone(
+        fty_event_ct_setup{call.transfer_id(), source ? source->remote : party_number()});
 }
 
 void complete_transfer_initiate(relay_entity& call) {
@@ -151,10 +159,12 @@ void complete_transfer_initiate(relay_entity& call) {
         return;
     call.transfer.at = transfer_step::none;
     if (relay_connector* source = call.transfer.source)
-        source->send(sig_event_rel{.cause = call.cause,
-                                   .facilities = source->encode_alone(fty_event_ct_initiate_result{})});
+        source->send(
+            sig_event_rel{.cause = call.cause,
+                          .facilities = source->encode_alone(fty_event_ct_initiate_result{})});
     if (!call.transfer_id())
-        call.accept.send_facility(fty_event_ct_complete{.redirection = {call.call.remote, call.call.reg_name}});
+        call.accept.send_facility(
+            fty_event_ct_complete{.redirection = {call.call.remote, call.call.reg_name}});
 }
 
 void on_transfer_call_released(relay_connector& leg) {
@@ -185,8 +195,9 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
     const bool rings = old.state == relay_call_state::alerting;
     if (!source || !target || !source->has_call() || !target->has_call() ||
         (!rings && old.state != relay_call_state::connected)) {
-        call.relay.note("relay::setup_transfer() failed (%x,%x,%u)", source ? source->line_context() : 0,
-                        target ? target->line_context() : 0, old.state);
+        call.relay.note("relay::setup_transfer() failed (%x,%x,%u)",
+                        source ? source->line_context() : 0, target ? target->line_context() : 0,
+                        old.state);
         return false;
     }
     packet_list result = from.encode_alone(fty_event_ct_setup_result{});
@@ -211,7 +222,8 @@ bool replaces_another_call(relay_entity& call) {
     if (!decoder || call.transfer.at == transfer_step::rerouting)
         return false;
     for (const event& facility : decoder->decode_list(call.setup.facilities)) {
-        if (const auto* asked = facility.as<fty_event_ct_setup>(); asked && setup_transfer(call.accept, *asked)) {
+        if (const auto* asked = facility.as<fty_event_ct_setup>();
+            asked && setup_transfer(call.accept, *asked)) {
             call.setup.facilities = {};
             return true;
         }
@@ -253,10 +265,11 @@ private:
     void on_identify_result(fty_event_ct_identify_result& e) {
         const party_number number =
             !e.rerouting && e.name ? relay.interfaces.alias_number(e.name) : e.rerouting;
-        relay_connector* const transferred = call.transfer.peer ? call.transfer.peer->transfer.destination.get() : nullptr;
+        relay_connector* const transferred =
+            call.transfer.peer ? call.transfer.peer->transfer.destination.get() : nullptr;
         if (transferred)
-            transferred->send_facility(
-                fty_event_ct_initiate{e.id, number_to_reach(from, to, number, from.reg_name, from.local), e.name});
+            transferred->send_facility(fty_event_ct_initiate{
+                e.id, number_to_reach(from, to, number, from.reg_name, from.local), e.name});
     }
 
     relay_connector* identified_leg(uint32_t id) const {
@@ -296,7 +309,8 @@ private:
 
     void on_complete(fty_event_ct_complete& e) {
         party_number& number = e.redirection.number;
-        change_party(from, map_at(from, map_direction::in, number_role::calling, number), e.redirection.name);
+        change_party(from, map_at(from, map_direction::in, number_role::calling, number),
+                     e.redirection.name);
         number = map_at(to, map_direction::out, number_role::calling, from.remote);
         if (call.interprets())
             propose_path_replacement(from, carrier, e.end_designation);
@@ -306,7 +320,8 @@ private:
 
 } // namespace
 
-std::optional<facility_fate> take_transfer_facility(const received_facility& received, event& facility) {
+std::optional<facility_fate> take_transfer_facility(const received_facility& received,
+                                                    event& facility) {
     return transfer_service(received).take(facility);
 }
 

@@ -8,19 +8,21 @@ namespace tarv_os {
 
 // ---- transfer.cpp: H.450.2, and what SIP makes of REFER
 
-// The leg that is transferred takes the place of the transferring user's leg in his other call, which
-// goes on. His first call is left with both of his legs, and ends.
+// The leg that is transferred takes the place of the transferring user's leg in his other call,
+// which goes on. His first call is left with both of his legs, and ends.
 void join_transfer(relay_connector& transferred, relay_connector& replaced);
 void pause_and_join(relay_connector& transferred, relay_connector& replaced);
 
-bool replaces_another_call(relay_entity& call); // by an FTY_CT_SETUP in its setup; it needs no route
+bool replaces_another_call(
+    relay_entity& call); // by an FTY_CT_SETUP in its setup; it needs no route
 packet_list transfer_setup_facility(const relay_entity& call);
 void complete_transfer_initiate(relay_entity& call); // at the first sign of life of the target
 void on_transfer_call_released(relay_connector& leg);
 
 // ---- isdn_transfer.cpp: explicit transfer, path replacement, and transfer by hanging up
 
-void propose_path_replacement(relay_connector& from, const event& carrier, uint32_t end_designation);
+void propose_path_replacement(relay_connector& from, const event& carrier,
+                              uint32_t end_designation);
 void transfer_by_release(relay_connector& released, relay_call_state before);
 void release_waiting_transfer(const relay_connector& retrieved);
 

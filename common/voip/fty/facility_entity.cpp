@@ -40,6 +40,12 @@ event local_facility_entity::decode(const packet& p) {
     return held;
 }
 
+std::vector<event> event_list(event only) {
+    std::vector<event> list;
+    list.push_back(std::move(only));
+    return list;
+}
+
 packet event_to_packet(event facility) {
     packet made(std::move(facility));
     made.set_sort_key(facility_event_key);

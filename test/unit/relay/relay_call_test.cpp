@@ -1,0 +1,266 @@
+// Calls through the relay, on a stack that the test plays.
+#include "test/unit/rig/disorder.h"
+#include "test/unit/rig/relay_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+namespace {
+
+std::vector<std::string> three_gateways_and(std::vector<std::string> lines) {
+    lines.insert(lines.begin(), {"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /addr 192.0.2.2",
+                                 "gateway GW3 - /addr 192.0.2.3"});
+    return lines;
+}
+
+// "GW2 10->4930", or the cause, or "waits".
+std::string fate_of_call(relay_rig& rig, sig_event_setup setup) {
+    const fake_call_ptr in = rig.line("GW1").offer(std::move(setup));
+    for (const char* interface : {"GW2", "GW3"}) {
+        const fake_call_ptr out = rig.line(interface).take_call();
+        if (!out)
+            continue;
+        const sig_event_setup& sent = out->setup();
+        return lib_string("%s %s->%s%s", interface, sent.cgpn.digits(), sent.cdpn.digits(),
+                          sent.dest_email.utf8());
+    }
+    if (!in)
+        return lib_string("refused %u", rig.line("GW1").refusal.value());
+    return in->is_over() ? lib_string("cause %u", in->cause()) : "waits";
+}
+
+TEST(relay_routes, maps_choose_the_destination_and_rewrite_the_numbers) {
+    enum : bool { overlap, complete };
+    const struct {
+        const char* route;
+        const char* dialled;
+        const char* fate;
+        bool is_complete = complete;
+    } cases[] = {
+        {"/to GW2 0->49", "030", "GW2 10->4930"},
+        {"/to GW2 0.->", "030123", "GW2 10->30123"},
+        {"/to GW2 0..!->", "030123", "GW2 10->30"},
+        {"/to GW2 9?\?->0?", "9123", "GW2 10->013"},
+        {"/to GW2 123->1 /to GW3 1->7", "12", "waits", overlap},
+        {"/to GW2 123->1 /to GW3 1->7", "12", "GW3 10->72"},
+        {"/to MAP 00->9 /to GW2 0->1 /to GW3 9->", "0049", "GW3 10->49"},
+        {"/to GW2 ->,,,,GW2,b", "123", "waits", overlap},
+        {"/to GW2 ->,,,,GW2,b", "123#", "GW2 10->123", overlap},
+        {"/to GW2 ->,,,,GW2,bh", "123#", "GW2 10->123#", overlap},
+        {"/to GW2 ->,,,,GW2,x /to GW3 ->", "5", "GW3 10->5"},
+        {"/to GW7 -> /to GW3 ->", "5", "GW3 10->5"},
+        {"/to GW2 ->,,1->991", "5", "GW2 9910->5"},
+        {"/to GW2 ->,,2->,,GW2,v /to GW3 ->", "5", "GW3 10->5"},
+        {"/to GW2 ->:x%C2%B0%C2%B0", "4711", "GW2 10->x4711"},
+        {"/to DISC,17 9-> /to GW2 ->", "90", "cause 17"},
+        {"/to GW2 1->", "2", "cause 3"},
+    };
+    for (const auto& each : cases) {
+        relay_rig rig(three_gateways_and(
+            {"route RT0 /from GW2 /to GW3 ->", lib_string("route RT1 /from GW1 %s", each.route)}));
+        sig_event_setup setup = rig.setup_to(each.dialled);
+        setup.sending_complete = each.is_complete;
+        EXPECT_EQ(fate_of_call(rig, std::move(setup)), each.fate) << each.route;
+    }
+}
+
+TEST(relay_routes, a_full_counter_passes_the_call_on_also_after_an_update) {
+    const auto lines = three_gateways_and(
+        {"route RT0 /from GW1 /to GW2 ->,,,,GW2,,trunk,1 /to GW3 ->,,,,GW3,,spare,1"});
+    relay_rig rig(lines);
+    const fake_call_ptr first = rig.dial("GW1", "1");
+    rig.line("GW2").take_call()->answer();
+    rig.update(lines);
+    EXPECT_EQ(fate_of_call(rig, rig.setup_to("2")), "GW3 10->2");
+    EXPECT_EQ(fate_of_call(rig, rig.setup_to("3")), "cause 44");
+    first->hang_up();
+    EXPECT_EQ(fate_of_call(rig, rig.setup_to("4")), "GW2 10->4");
+}
+
+TEST(relay_call, digits_come_one_by_one_and_the_call_leaves_its_records) {
+    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 00->9"}),
+                  "/log /cdr-mode billing");
+    sig_event_setup setup = rig.setup_to("0");
+    setup.sending_complete = false;
+    const fake_call_ptr in = rig.line("GW1").offer(std::move(setup));
+    EXPECT_EQ(in->heard(), "SIG_SETUP_ACK");
+    EXPECT_FALSE(rig.line("GW2").take_call());
+    in->say(sig_event_info{.cdpn = party_number::from_text("04")});
+    const fake_call_ptr out = rig.line("GW2").take_call();
+    ASSERT_TRUE(out);
+    EXPECT_EQ(out->setup().cdpn.digits(), "94");
+    EXPECT_EQ(first_port_of(out->setup().media), 4000);
+    out->say(sig_event_setup_ack{});
+    in->say(sig_event_info{.cdpn = party_number::from_text("9")});
+    EXPECT_EQ(out->last<sig_event_info>().cdpn.digits(), "9");
+    out->alert();
+    out->answer();
+    EXPECT_EQ(in->heard(), "SIG_CALL_PROC SIG_ALERT SIG_CONN");
+    out->hang_up();
+    EXPECT_EQ(in->cause(), cause_normal);
+    EXPECT_TRUE(in->closed() && out->closed());
+    EXPECT_EQ(rig.logged(), "");
+    EXPECT_EQ(rig.recorded(), "");
+}
+
+TEST(relay_call, only_a_failure_leads_to_the_next_route) {
+    const struct {
+        uint8_t cause;
+        const char* flags;
+        bool goes_on;
+    } cases[] = {{34, "", true}, {17, "", false}, {16, "", false}, {1, "", true}, {1, "w", false}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(lib_string("%u %s", each.cause, each.flags));
+        relay_rig rig(three_gateways_and(
+            {lib_string("route RT0 /from GW1 /to GW2 ->,,,,GW2,%s /to GW3 ->7", each.flags)}));
+        const fake_call_ptr in = rig.dial("GW1", "5");
+        rig.line("GW2").take_call()->hang_up(each.cause);
+        const fake_call_ptr next = rig.line("GW3").take_call();
+        ASSERT_EQ(next != nullptr, each.goes_on);
+        EXPECT_EQ(in->cause(), each.goes_on ? -1 : each.cause);
+        if (next) {
+            EXPECT_EQ(next->setup().cdpn.digits(), "75");
+            EXPECT_EQ(first_port_of(next->setup().media), 4000);
+        }
+    }
+}
+
+TEST(relay_call, it_outlives_the_interface_that_an_update_removes) {
+    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW3 ->"}));
+    const fake_call_ptr in = rig.dial("GW1", "5"), out = rig.line("GW3").take_call();
+    rig.update({"gateway GW1 - /addr 192.0.2.1"});
+    out->answer();
+    EXPECT_FALSE(in->is_over());
+    EXPECT_TRUE(in->heard().ends_with("SIG_CONN"));
+    in->hang_up();
+    EXPECT_TRUE(out->closed());
+    EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+}
+
+TEST(relay_registrar, an_alias_has_one_holder_who_knows_the_password_and_gets_its_calls) {
+    relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "route RT0"});
+    rig.vars.create("GW2", "AUTH", -1, "secret", vars_type::password);
+    rig.update({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /type ep /pwd * /alias 20:anna,21",
+                "route RT0 /from GW1 /to GW2 ->"});
+    fake_stack& stack = rig.stack();
+    EXPECT_FALSE(stack.admit("20"));
+    EXPECT_FALSE(stack.admit("22", {.authenticated = 1}));
+    const context_t anna = stack.admit("anna", {.authenticated = 1});
+    ASSERT_TRUE(anna);
+    EXPECT_FALSE(stack.admit("20", {.authenticated = 1}));
+    rig.dial("GW1", "20");
+    EXPECT_TRUE(rig.line("GW2").take_call(anna));
+    stack.unregister(anna);
+    EXPECT_TRUE(stack.admit("20", {.authenticated = 1}));
+}
+
+// Any event on any leg, with transfers and new configurations between.
+class relay_disorder : public chance {
+public:
+    using chance::chance;
+
+    void step() {
+        if (calls_.empty() || one_in(6))
+            return place_call();
+        if (one_in(40))
+            return rig_.update(configuration(one_in(2)));
+        if (one_in(15))
+            return run_for(below(6 * ticks_per_second));
+        const fake_call_ptr call = one_of(calls_);
+        if (!call->closed())
+            act(*call);
+        take_calls();
+    }
+    void wind_up() {
+        for (size_t ended = 0; take_calls(), ended < calls_.size(); ++ended) {
+            calls_[ended]->slow = false;
+            if (!calls_[ended]->closed())
+                calls_[ended]->hang_up();
+        }
+        for (const fake_call_ptr& call : calls_)
+            EXPECT_TRUE(call->closed());
+        EXPECT_EQ(rig_.command("counts"), idle_counts_);
+    }
+
+private:
+    static std::vector<std::string> configuration(bool with_acks) {
+        return {lib_string("gateway GW1 - /addr 192.0.2.1 %s", with_acks ? "/setup-ack" : ""),
+                "gateway GW2 - /addr 192.0.2.2", "gateway GW3 - /addr 192.0.2.3",
+                "route RT0 /from GW1 GW2 GW3 /to GW2 2->2,,,,GW2,i,two,2 11->^1 /to DISC,17 9-> "
+                "/to GW3 2->3,,,,GW3,p,three,1 3->3,,,,GW3,b /to GW1 1->1"};
+    }
+    party_number any_digits() {
+        return party_number::from_text(pick({"1", "2", "3", "9", "#", "11"}));
+    }
+    event any_facility() {
+        const uint32_t known = identities_.empty() ? 1 : one_of(identities_);
+        switch (below(7)) {
+        case 0:
+            return fty_event_remote_hold{};
+        case 1:
+            return fty_event_remote_retrieve{};
+        case 2:
+            return fty_event_ct_identify{};
+        case 3:
+            return fty_event_ct_initiate{.id = known, .rerouting = any_digits()};
+        case 4:
+            return fty_event_ct_initiate{.rerouting = any_digits()};
+        case 5:
+            return fty_event_ct_setup{.id = known};
+        default:
+            return fty_event_diversion_callreroute{.called = {any_digits()}};
+        }
+    }
+    void place_call() {
+        sig_event_setup setup =
+            rig_.setup_to("", one_in(4) ? event_list(any_facility()) : std::vector<event>());
+        setup.cdpn = any_digits();
+        setup.sending_complete = one_in(2);
+        if (const fake_call_ptr call =
+                rig_.line(pick({"GW1", "GW2", "GW3"})).offer(std::move(setup)))
+            calls_.push_back(call);
+        take_calls();
+    }
+    void act(fake_call& call) {
+        switch (below(11)) {
+        case 0:
+            return call.alert();
+        case 1:
+        case 2:
+            return call.say(sig_event_conn{.media = app_media(channels_command::select)});
+        case 3:
+            return call.say(sig_event_info{.cdpn = any_digits()});
+        case 4:
+            return call.say(one_in(2) ? event(sig_event_setup_ack{}) : sig_event_call_proc{});
+        case 5:
+            return call.say(sig_event_disc{.cause = cause_ie::of(17), .in_band_info = one_in(2)});
+        case 6:
+            return call.hang_up(pick<uint8_t>({16, 17, 34}));
+        case 7:
+            call.slow = true;
+            return;
+        default:
+            call.say_facility(any_facility());
+        }
+    }
+    void take_calls() {
+        for (const auto& line : rig_.stack().signalings)
+            while (const fake_call_ptr call = line->take_call())
+                calls_.push_back(call);
+        for (const fake_call_ptr& call : calls_)
+            if (str::contains(call->heard(), "FTY_CT_IDENTIFY_RESULT"))
+                identities_.push_back(call->last<fty_event_ct_identify_result>().id);
+    }
+
+    relay_rig rig_{configuration(false), "/log /log-route"};
+    const std::string idle_counts_ = rig_.command("counts");
+    std::vector<fake_call_ptr> calls_;
+    std::vector<uint32_t> identities_;
+};
+
+TEST(relay_disorder, no_call_stays_and_all_counters_return_to_zero) {
+    play_disorder<relay_disorder>(200, 80, {"relay_entity"});
+}
+
+} // namespace
+} // namespace tarv_os

@@ -1,0 +1,58 @@
+// The relay's forms, with a store that applies their lines.
+#include "test/unit/rig/relay_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+namespace {
+
+TEST(relay_forms, saving_the_number_maps_loses_nothing_else_of_an_interface) {
+    for (const char* line :
+         {"gateway GW1 - /name To%20Town /addr 192.0.2.1:1730 /setup-ack /no-faststart "
+          "/suppress-fty "
+          "/t38 /media-relay /coder G711A,20,0 /srtp AES128/32 /keying SDES /early-connect "
+          "/no-audio-bc",
+          "gateway GW1 - /type gk-gw /addr 192.0.2.1 /alt-gk 192.0.2.9 /gk-id town /alias 20:anna "
+          "/auth-name a%20b /pwd * /reg-ttl 300",
+          "gateway GW1 - /type enum /suffix enum.example",
+          "sip GW1 - - /gk-id sip.example /proxy proxy.example /alias 20 /no-video 1 /moh /pcm"}) {
+        SCOPED_TRACE(line);
+        relay_rig rig({line});
+        const std::string before = rig.command("xml-ifs /id GW1");
+        EXPECT_EQ(rig.command("submit-maps /save OK /id GW1 /ton n /in 30 /out 030 /map /cgpn-in"),
+                  R"(<ifs state="ok"/>)");
+        EXPECT_TRUE(str::contains(rig.lines()[0], " /cgpn-in n30->030")) << rig.lines()[0];
+        EXPECT_NE(rig.command("xml-ifs /id GW1"), before);
+        rig.command("submit-maps /save OK /id GW1");
+        EXPECT_EQ(rig.command("xml-ifs /id GW1"), before) << rig.lines()[0];
+    }
+}
+
+TEST(relay_forms, an_administrator_makes_two_gateways_and_a_route_between_them) {
+    relay_rig rig({"gateway GW1 -", "gateway GW2 -", "route RT0", "route RT1"});
+    rig.command("submit-voip /save OK /id GW1 /prot H323 /voip-type gw /addr 192.0.2.1");
+    rig.command(
+        "submit-voip /save OK /id GW2 /prot H323 /voip-type gw /addr 192.0.2.2%0A/disabled");
+    EXPECT_EQ(rig.command("submit-route /save OK /GW1 on /in 0 /out 49 /dst GW2 /text to%20town"),
+              R"(<routes state="ok"/>)");
+    rig.command(
+        "submit-route /save OK /rt RT0 /map 0 /insert prev-route /GW1 on /in 09 /dst DISC /cau 21");
+    EXPECT_EQ(rig.lines()[2], "");
+    EXPECT_EQ(rig.lines()[3], "");
+    EXPECT_EQ(rig.dial("GW1", "0900")->cause(), 21);
+    rig.dial("GW1", "030");
+    EXPECT_EQ(rig.line("GW2").take_call()->setup().cdpn.digits(), "4930");
+
+    const std::vector<std::string> before = rig.lines();
+    EXPECT_EQ(rig.command(
+                  "submit-route /save OK /rt RT0 /map 0 /insert next-route /GW1 on /in 1 /dst GW2"),
+              R"(<error text="Too many Routes"/>)");
+    rig.command("submit-route /userlevel viewer /save Delete /rt RT0 /map 0");
+    EXPECT_EQ(rig.lines(), before);
+    rig.command("submit-route /save Delete /rt RT0 /map 0");
+    rig.dial("GW1", "0900");
+    EXPECT_TRUE(rig.line("GW2").take_call());
+}
+
+} // namespace
+} // namespace tarv_os

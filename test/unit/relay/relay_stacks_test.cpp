@@ -1,0 +1,115 @@
+// The relay with the real SIP and H.323 modules, and their like as its peers.
+#include "test/unit/rig/h323_rig.h"
+#include "test/unit/rig/relay_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+namespace {
+
+// A device with a SIP module, whose call logic the test plays.
+struct sip_box {
+    sip_box(memory_network& net, const std::string& name, uint8_t host) {
+        net.add_host((name + "_NET").c_str(), ip_addr::v4(192, 0, 2, host));
+        module = start_module<module_entity>("sip", name, lib_string("0 %s_NET - - -", name));
+    }
+    voip_provider& provider() const { return *get_interface<voip_provider>(*module->get_serial()); }
+    h323_line& add_line(signaling_config config) {
+        line.emplace(provider(), std::move(config)).listen();
+        run_for(2 * ticks_per_second);
+        return *line;
+    }
+
+    std::optional<h323_line> line;
+    std::unique_ptr<module_entity> module;
+};
+
+const ip_addr gateway_addr = ip_addr::v4(192, 0, 2, 2);
+
+// The gateway is the rig's second device.
+struct gateway_rig : h323_rig {
+    void start(std::vector<std::string> lines) {
+        kernel.random_step = 1;
+        lines.insert(lines.begin(), "relay_voip VOIP B");
+        relay.emplace(std::move(lines), started_relay::start{.voip = "GATEWAY"});
+        run_for(2 * ticks_per_second);
+    }
+
+    memory_vars vars;
+    sip_box own{net, "GATEWAY", 2}, phone{net, "PHONE", 3}, first{net, "FIRST", 4},
+        second{net, "SECOND", 5};
+    std::optional<started_relay> relay;
+};
+
+sig_event_setup offer_to(const char* number) {
+    return {.cgpn = party_number::from_text("20"),
+            .cdpn = party_number::from_text(number),
+            .sending_complete = true,
+            .media = app_media(channels_command::proposal, 4000)};
+}
+
+TEST(relay_stacks, a_registered_phone_calls_over_the_second_trunk_after_the_first_has_failed) {
+    gateway_rig rig;
+    rig.vars.create("GW1", "AUTH", -1, "secret", vars_type::password);
+    rig.start({"gateway GW1 - /prot SIP /type ep /pwd * /alias 20",
+               "gateway GW2 - /prot SIP /addr 192.0.2.4 /port 5062",
+               "gateway GW3 - /prot SIP /addr 192.0.2.5 /port 5064",
+               "route RT0 /from GW1 /to GW2 0-> /to GW3 0->49", "route RT1 /from GW3 /to GW1 ->"});
+    h323_line& first = rig.first.add_line({.addr = gateway_addr, .port = 5060});
+    h323_line& second = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+    packet alias;
+    alias_list_put_e164(alias, "20");
+    h323_line& phone = rig.phone.add_line({.addr = gateway_addr,
+                                           .voip_type = voip_type::reg_endpoint,
+                                           .alias = alias,
+                                           .key = rig.phone.provider().protect_password("secret")});
+    ASSERT_EQ(phone.heard(), "RAS_REGISTRATION_UP");
+
+    app_call& caller = phone.dial(offer_to("030"));
+    ASSERT_EQ(first.listener.heard(), "SIG_SETUP");
+    first.listener.tell(sig_event_accept{.cause = cause_ie::of(34)});
+    ASSERT_EQ(second.listener.heard(), "SIG_SETUP");
+    EXPECT_EQ(second.offer().cdpn.digits(), "4930");
+    EXPECT_EQ(first_port_of(second.offer().media), 4000);
+    app_call& callee = second.accept();
+    callee.tell(sig_event_alert{});
+    callee.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+    EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 5000);
+
+    callee.heard();
+    caller.tell_facility(fty_event_remote_hold{});
+    EXPECT_TRUE(str::contains(callee.heard(), "HOLD"));
+    callee.tell(sig_event_rel{});
+    EXPECT_TRUE(caller.heard_to_the_end().ends_with("SIG_REL"));
+    EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+}
+
+TEST(relay_stacks, a_call_from_sip_to_h323_carries_facilities_only_where_its_map_translates) {
+    for (const bool translates : {true, false}) {
+        gateway_rig rig;
+        rig.start({"gateway GW1 - /prot SIP /addr 192.0.2.4 /port 5060",
+                   "gateway GW2 - /prot H323 /addr 192.0.2.1",
+                   lib_string("route RT0 /from GW1 /to GW2 0->,,,,GW2,%s", translates ? "i" : "")});
+        h323_line& from = rig.first.add_line({.addr = gateway_addr, .port = 5060});
+        h323_line& to = rig.a.add_line({.port = 1720, .options = voip_option::send_facilities});
+        app_call& caller = from.dial(offer_to("012"));
+        ASSERT_EQ(to.listener.heard(), "SIG_SETUP");
+        EXPECT_EQ(to.offer().cdpn.digits(), "12");
+        EXPECT_EQ(first_port_of(to.offer().media), 4000);
+        app_call& callee = to.accept();
+        callee.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+        EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 5000);
+
+        caller.tell_facility(fty_event_remote_hold{});
+        const auto has_facility = [](const event& e) {
+            return e.is<sig_event_facility>() && !e.as<sig_event_facility>()->facilities.empty();
+        };
+        EXPECT_EQ(std::ranges::any_of(callee.events, has_facility), translates);
+        caller.tell(sig_event_rel{});
+        EXPECT_TRUE(callee.heard_to_the_end().ends_with("SIG_REL"));
+        EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+    }
+}
+
+} // namespace
+} // namespace tarv_os
