@@ -27,8 +27,8 @@ void gk::serial_event(serial* sender, event& e) {
         return forms.config_result();
     if (!dispatch<&gk_registrar::discovery, &gk_registrar::registration,
                   &gk_registrar::unregistration>(registrar, e, sender))
-        dispatch<&interface_table::registration_up, &interface_table::registration_down,
-                 &interface_table::unregister_confirmed>(interfaces, e, sender);
+        dispatch<&gk_interface_table::registration_up, &gk_interface_table::registration_down,
+                 &gk_interface_table::unregister_confirmed>(interfaces, e, sender);
 }
 
 } // namespace tarv_os

@@ -3,7 +3,7 @@
 
 #include "common/relay/admin/relay_forms.h"
 #include "common/relay/interface/gk_registrar.h"
-#include "common/relay/routing/route_table.h"
+#include "common/relay/routing/gk_route_table.h"
 
 namespace tarv_os {
 
@@ -18,9 +18,9 @@ public:
     void read_line(arguments words); // at least two; one of an unknown kind is passed over
     void clear_config();
 
-    interface_table interfaces;
+    gk_interface_table interfaces;
     gk_registrar registrar{*this, interfaces};
-    route_table routes{interfaces};
+    gk_route_table routes{interfaces};
     relay_forms forms{*this, interfaces, registrar, routes};
 
 private:

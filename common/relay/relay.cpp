@@ -41,6 +41,7 @@ relay::~relay() {
     gatekeeper_->routes.clear(); // or a call that ends would try the next
     gatekeeper_->interfaces.end_features();
     calls_.remove_all();
+    gatekeeper_->interfaces.clear_config(); // a stack wants no listener on a signaling that closes
     delete_objects();
 }
 

@@ -51,7 +51,7 @@ std::string choices_of(const char* name, std::span<const srtp_term> terms) {
 
 class interface_element {
 public:
-    interface_element(const gk_interface& interface, const interface_table& table,
+    interface_element(const gk_interface& interface, const gk_interface_table& table,
                       const gk_registrar& registrar)
         : interface_(interface), own_(interface.settings()), table_(table), registrar_(registrar),
           media_(interface.registration() ? interface.registration()->settings() : own_) {}
@@ -204,7 +204,7 @@ private:
 
     const gk_interface& interface_;
     const interface_settings& own_;
-    const interface_table& table_;
+    const gk_interface_table& table_;
     const gk_registrar& registrar_;
     const interface_settings& media_;
     xml_io xml_;
@@ -213,7 +213,7 @@ private:
 
 } // namespace
 
-packet interfaces_xml(const interface_table& interfaces, const gk_registrar& registrar,
+packet interfaces_xml(const gk_interface_table& interfaces, const gk_registrar& registrar,
                       const interface_listing& wanted) {
     const bool only_one = wanted.id != id8();
     packet all;

@@ -4,7 +4,7 @@
 
 #include "common/os/config_writer.h"
 #include "common/relay/config/interface_writer.h"
-#include "common/relay/routing/route_table.h"
+#include "common/relay/routing/gk_route_table.h"
 
 namespace tarv_os {
 
@@ -13,8 +13,8 @@ class gk_registrar;
 
 class relay_forms {
 public:
-    relay_forms(serial& gk, const interface_table& interfaces, const gk_registrar& registrar,
-                route_table& routes)
+    relay_forms(serial& gk, const gk_interface_table& interfaces, const gk_registrar& registrar,
+                gk_route_table& routes)
         : gk_(gk), interfaces_(interfaces), registrar_(registrar), routes_(routes) {}
 
     // The words begin with "submit-phys" or the like. Returns the answer, which is empty for
@@ -55,9 +55,9 @@ private:
     packet changed_route_xml() const;
 
     serial& gk_;
-    const interface_table& interfaces_;
+    const gk_interface_table& interfaces_;
     const gk_registrar& registrar_;
-    route_table& routes_;
+    gk_route_table& routes_;
     bool has_features_ = false;
 
     config_writer writer_;

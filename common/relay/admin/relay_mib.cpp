@@ -21,7 +21,7 @@ static std::vector<mib_group::variable> relay_columns() {
     return columns;
 }
 
-relay_mib::relay_mib(serial& relay, const interface_table& interfaces,
+relay_mib::relay_mib(serial& relay, const gk_interface_table& interfaces,
                      const gk_registrar& registrar)
     : relay_(relay), interfaces_(interfaces), registrar_(registrar),
       table_(mib_group::kind::table, relay_table_prefix(), relay_columns()) {

@@ -9,7 +9,7 @@ namespace tarv_os {
 
 class relay_mib {
 public:
-    relay_mib(serial& relay, const interface_table& interfaces, const gk_registrar& registrar);
+    relay_mib(serial& relay, const gk_interface_table& interfaces, const gk_registrar& registrar);
 
     void get(mib_event_get& e, serial* agent);
     void get_next(mib_event_getnext& e, serial* agent);
@@ -20,7 +20,7 @@ private:
     std::optional<std::vector<uint32_t>> row_behind(const std::vector<uint32_t>& row) const;
 
     serial& relay_;
-    const interface_table& interfaces_;
+    const gk_interface_table& interfaces_;
     const gk_registrar& registrar_;
     const mib_group table_;
 };

@@ -54,7 +54,7 @@ static std::string alias_line(const gk_alias& alias, const gk_registration* hold
                       or_dash(lib_string("%E", str::ucs2_to_latin1(alias.name))), or_dash(product));
 }
 
-std::string status_text(const interface_table& interfaces, const gk_registrar& registrar) {
+std::string status_text(const gk_interface_table& interfaces, const gk_registrar& registrar) {
     std::string lines;
     for (const gk_interface* interface : interfaces.all()) {
         const gk_registration* own = interface->static_reg();

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/relay/interface/gk_registrar.h"
-#include "common/relay/routing/route_table.h"
+#include "common/relay/routing/gk_route_table.h"
 
 namespace tarv_os {
 
@@ -15,24 +15,24 @@ struct interface_listing {
     const char* kind = nullptr; // null for all, and "MAP" and "DISC" behind them
     bool full = false;          // with their options
 };
-packet interfaces_xml(const interface_table& interfaces, const gk_registrar& registrar,
+packet interfaces_xml(const gk_interface_table& interfaces, const gk_registrar& registrar,
                       const interface_listing& wanted);
 packet tone_sets_xml();
 
 // ---- route_xml.cpp. Zero ids stand for all.
 
-packet routes_xml(const route_table& routes, const interface_table& interfaces, const id8& source,
-                  const id8& destination);
+packet routes_xml(const gk_route_table& routes, const gk_interface_table& interfaces,
+                  const id8& source, const id8& destination);
 // One map of one route; the last where there is no such.
-packet maps_xml(const route_table& routes, const interface_table& interfaces, const id8& route,
-                std::optional<uint16_t> map);
-void add_route_sources(xml_io& xml, xml_io::index parent, const interface_table& interfaces,
+packet maps_xml(const gk_route_table& routes, const gk_interface_table& interfaces,
+                const id8& route, std::optional<uint16_t> map);
+void add_route_sources(xml_io& xml, xml_io::index parent, const gk_interface_table& interfaces,
                        uint64_t sources, bool with_names);
 
 // ---- relay_status.cpp
 
 packet call_xml(const relay_entity& call);
-std::string status_text(const interface_table& interfaces, const gk_registrar& registrar);
+std::string status_text(const gk_interface_table& interfaces, const gk_registrar& registrar);
 // Who holds the alias, or else the interface's own registration; null for none.
 const gk_registration* registration_of(const gk_alias& alias, const gk_interface& of,
                                        const gk_registrar& registrar);

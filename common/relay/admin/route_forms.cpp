@@ -71,7 +71,7 @@ packet relay_forms::changed_route_xml() const {
 packet relay_forms::insert_template(const form& sent) const {
     const std::string insert = sent.fields["ins"];
     const bool of_map = insert == "next-map" || insert == "prev-map";
-    if (!of_map && routes_.routes().size() >= route_table::max_routes)
+    if (!of_map && routes_.routes().size() >= gk_route_table::max_routes)
         return too_many_routes();
     if (!str::args_value(sent.words, "/rt") || !str::args_value(sent.words, "/map"))
         return routes_done();
@@ -96,7 +96,7 @@ packet relay_forms::insert_template(const form& sent) const {
 }
 
 // The texts of that route and all behind it.
-static std::vector<std::string> texts_from(const route_table& table, const gk_to* first) {
+static std::vector<std::string> texts_from(const gk_route_table& table, const gk_to* first) {
     std::vector<std::string> texts;
     for (const auto& route : table.routes())
         if (route.get() == first || !texts.empty())

@@ -40,7 +40,7 @@ static void add_route_map(xml_io& xml, xml_io::index route, const gk_map& map) {
         add_cgpn_map(xml, xml.add_tag(element, "cgpn"), *cgpn);
 }
 
-void add_route_sources(xml_io& xml, xml_io::index parent, const interface_table& interfaces,
+void add_route_sources(xml_io& xml, xml_io::index parent, const gk_interface_table& interfaces,
                        uint64_t sources, bool with_names) {
     for (const gk_interface* interface : interfaces.all()) {
         if (!(interface->slot_bit() & sources))
@@ -52,7 +52,8 @@ void add_route_sources(xml_io& xml, xml_io::index parent, const interface_table&
     }
 }
 
-static packet route_xml(const gk_to& route, const interface_table& interfaces, const auto& shows) {
+static packet route_xml(const gk_to& route, const gk_interface_table& interfaces,
+                        const auto& shows) {
     xml_io xml;
     const auto element = xml.add_tag(xml_io::none, "route");
     xml.add_attrib_id8(element, "id", route.id);
@@ -66,8 +67,8 @@ static packet route_xml(const gk_to& route, const interface_table& interfaces, c
     return xml.encode();
 }
 
-packet routes_xml(const route_table& routes, const interface_table& interfaces, const id8& source,
-                  const id8& destination) {
+packet routes_xml(const gk_route_table& routes, const gk_interface_table& interfaces,
+                  const id8& source, const id8& destination) {
     const gk_interface* from = interfaces.find(source);
     const uint64_t sources = source == id8() ? UINT64_MAX : from ? from->slot_bit() : 0;
     packet all;
@@ -79,8 +80,8 @@ packet routes_xml(const route_table& routes, const interface_table& interfaces, 
     return all;
 }
 
-packet maps_xml(const route_table& routes, const interface_table& interfaces, const id8& route_id,
-                std::optional<uint16_t> map_id) {
+packet maps_xml(const gk_route_table& routes, const gk_interface_table& interfaces,
+                const id8& route_id, std::optional<uint16_t> map_id) {
     const gk_to* route = routes.find(route_id);
     if (!route && !routes.routes().empty())
         route = routes.routes().back().get();

@@ -58,14 +58,14 @@ bool wait_for_digits(relay_entity& call) {
            fail_with(call, {0x81, 0x80 | cause_invalid_number}, "No-Route");
 }
 
-route_result evaluate(relay_entity& call) {
+gk_route_result evaluate(relay_entity& call) {
     relay_context& relay = call.relay;
     call_routing& routing = call.routing;
-    route_request request = routing.source;
+    gk_route_request request = routing.source;
     request.sending_complete = routing.sending_complete;
     request.skip = routing.attempts;
-    route_result found = find_route(relay.routes, relay.interfaces, request,
-                                    relay.records.trace_of_routing(relay.gk, call));
+    gk_route_result found = find_route(relay.routes, relay.interfaces, request,
+                                       relay.records.trace_of_routing(relay.gk, call));
     routing.sending_complete = found.sending_complete;
     routing.enblock = found.enblock;
     routing.dial_timeout = found.dial_timeout;
@@ -77,7 +77,7 @@ route_result evaluate(relay_entity& call) {
     return found;
 }
 
-void take_destination(relay_entity& call, const route_result& found) {
+void take_destination(relay_entity& call, const gk_route_result& found) {
     const gk_interface& to = *found.destination;
     relay_connector& leg = call.call;
     leg.at = to.for_leg();
@@ -114,9 +114,8 @@ std::optional<sig_event_setup> build_setup(relay_entity& call, const gk_interfac
     setup.source_email = caller ? caller : relay.interfaces.alias_name(numbers.calling);
     setup.dest_email = leg.reg_name ? leg.reg_name : call.routing.called_name;
     setup.reference = called.handle;
+    setup.clear_addresses();
     setup.addr = leg.peer_addr;
-    setup.addr2 = {};
-    setup.port = setup.port2 = 0;
     setup.conf_id = setup.call_id = std::nullopt;
     setup.media.command = channels_command::proposal;
     setup.media.channel = call.channel;
@@ -168,11 +167,11 @@ bool place_call(relay_entity& call, gk_interface& to, uint32_t options, sig_even
 } // namespace
 
 bool route_call(relay_entity& call) {
-    using outcome = route_result::outcome;
+    using outcome = gk_route_result::outcome;
     call.release_counter();
     if (replaces_another_call(call))
         return true;
-    const route_result found = evaluate(call);
+    const gk_route_result found = evaluate(call);
     if (found.is == outcome::none && !found.cause.empty())
         return fail_with(call, found.cause, "DISC");
     if (found.is == outcome::none)

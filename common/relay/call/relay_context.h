@@ -16,8 +16,8 @@ struct relay_context {
     serial& self; // sends their events, and gets their timers
     serial& gk;
     const relay_options& options;
-    interface_table& interfaces;
-    route_table& routes;
+    gk_interface_table& interfaces;
+    gk_route_table& routes;
     const gk_registrar& registrar;
     call_table& calls;
     call_records& records;

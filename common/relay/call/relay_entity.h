@@ -34,7 +34,7 @@ enum class relay_call_type : uint8_t {
 
 // How the search for a destination stands.
 struct call_routing {
-    route_request source;
+    gk_route_request source;
     ucs2_text calling_name, called_name;
     party_number dialled; // in overlap, before the maps of the interface
     unsigned attempts = 0;

@@ -67,7 +67,7 @@ public:
     void send_cei_facility(serial& from, const event& facility) const;
 
 private:
-    friend class interface_table; // sets it up, and takes it down
+    friend class gk_interface_table; // sets it up, and takes it down
 
     interface_settings settings_;
     const unsigned slot_;

@@ -1,14 +1,14 @@
 // Admits the endpoints that register at the relay's interfaces.
 #pragma once
 
-#include "common/relay/interface/interface_table.h"
+#include "common/relay/interface/gk_interface_table.h"
 
 namespace tarv_os {
 
 // Owns the registrations, which the stacks and the aliases know by their handles.
 class gk_registrar {
 public:
-    gk_registrar(serial& gk, interface_table& interfaces) : gk_(gk), interfaces_(interfaces) {}
+    gk_registrar(serial& gk, gk_interface_table& interfaces) : gk_(gk), interfaces_(interfaces) {}
 
     void discovery(ras_event_discovery& e, serial* gatekeeper);
     void registration(ras_event_registration& e, serial* gatekeeper);
@@ -38,7 +38,7 @@ private:
     bool is_held_by_another(const claim& wanted, context_t own) const;
 
     serial& gk_;
-    interface_table& interfaces_;
+    gk_interface_table& interfaces_;
     std::map<context_t, std::unique_ptr<gk_registration>> registrations_;
     context_t last_handle_ = 0;
 };

@@ -2,11 +2,11 @@
 #include "common/lib/str.h"
 #include "common/os/module.h"
 #include "common/os/vars.h"
-#include "common/relay/interface/interface_table.h"
+#include "common/relay/interface/gk_interface_table.h"
 
 namespace tarv_os {
 
-void interface_table::add(interface_line line) {
+void gk_interface_table::add(interface_line line) {
     const interface_kind kind = line.own.kind;
     signaling* port_line = nullptr;
     if (kind == interface_kind::phys) {
@@ -32,7 +32,7 @@ void interface_table::add(interface_line line) {
         start_registration(*registration, made->id());
 }
 
-gk_interface* interface_table::make(interface_settings settings) {
+gk_interface* gk_interface_table::make(interface_settings settings) {
     if (find(settings.id) || interfaces_.size() == slots)
         return nullptr;
     voip_provider* provider =
@@ -41,8 +41,8 @@ gk_interface* interface_table::make(interface_settings settings) {
     return interfaces_.emplace_back(new gk_interface(std::move(settings), slot, provider)).get();
 }
 
-serial_ptr<call> interface_table::listen(gk_interface& interface, uint32_t options,
-                                         const char* name, bool trace) {
+serial_ptr<call> gk_interface_table::listen(gk_interface& interface, uint32_t options,
+                                            const char* name, bool trace) {
     call* made =
         interface.sig_->create_call(user_.call_serial(), interface.context(), options, name, trace);
     if (made)
@@ -50,7 +50,7 @@ serial_ptr<call> interface_table::listen(gk_interface& interface, uint32_t optio
     return made;
 }
 
-void interface_table::start_port(gk_interface& port, signaling& line) {
+void gk_interface_table::start_port(gk_interface& port, signaling& line) {
     if (kernel::get_mode("", "PCM_SWITCH") && port.settings_.flags.size() + strlen("!p") < 16)
         port.settings_.flags += "!p";
     port.sig_ = line;
@@ -74,8 +74,8 @@ static packet registration_aliases(const interface_settings& settings, const id8
     return list;
 }
 
-bool interface_table::open_signaling(gk_interface& interface, const char* name, const id8& alias_id,
-                                     bool trace) {
+bool gk_interface_table::open_signaling(gk_interface& interface, const char* name,
+                                        const id8& alias_id, bool trace) {
     interface_settings& wanted = interface.settings_;
     voip_provider* const provider = interface.provider();
     if (!provider)
@@ -128,7 +128,7 @@ bool interface_table::open_signaling(gk_interface& interface, const char* name, 
     return true;
 }
 
-void interface_table::start_gatekeeper(const voip_provider& provider) {
+void gk_interface_table::start_gatekeeper(const voip_provider& provider) {
     for (provider_entry& entry : providers_) {
         if (entry.provider != &provider || entry.gatekeeper.get())
             continue;
@@ -137,7 +137,7 @@ void interface_table::start_gatekeeper(const voip_provider& provider) {
     }
 }
 
-void interface_table::start_gateway(gk_interface& gateway) {
+void gk_interface_table::start_gateway(gk_interface& gateway) {
     const interface_settings& wanted = gateway.settings();
     if (!gateway.provider() || (!wanted.has_addr && wanted.type == voip_type::gateway))
         return;
@@ -163,7 +163,7 @@ void interface_table::start_gateway(gk_interface& gateway) {
     gateway.listen_ = listen(gateway, wanted.call_options, "R_LISTEN", false);
 }
 
-void interface_table::start_sip(gk_interface& trunk) {
+void gk_interface_table::start_sip(gk_interface& trunk) {
     const interface_settings& wanted = trunk.settings();
     if ((!wanted.has_addr && !wanted.gk_id && !wanted.is_federation()) ||
         !open_signaling(trunk, "SIP_SIG", wanted.id, false))
@@ -181,7 +181,7 @@ void interface_table::start_sip(gk_interface& trunk) {
     trunk.listen_ = listen(trunk, 0, "R_LISTEN", false);
 }
 
-void interface_table::start_registration(gk_interface& registration, const id8& owner) {
+void gk_interface_table::start_registration(gk_interface& registration, const id8& owner) {
     const interface_settings& wanted = registration.settings();
     gk_interface* const old = predecessor_of(registration);
     if (!open_signaling(registration, "T_VOIP_SIG", owner, gk_.trace))

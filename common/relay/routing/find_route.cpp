@@ -1,5 +1,5 @@
 #include "common/lib/str.h"
-#include "common/relay/interface/interface_table.h"
+#include "common/relay/interface/gk_interface_table.h"
 #include "common/relay/routing/routing.h"
 
 namespace tarv_os {
@@ -14,8 +14,8 @@ cause_ie cause_of_private_network(uint32_t value) {
 // maps that only rewrite, to learn whether another could take the call.
 class route_search {
 public:
-    route_search(const route_table& routes, const interface_table& interfaces,
-                 const route_request& request, const route_trace& trace)
+    route_search(const gk_route_table& routes, const gk_interface_table& interfaces,
+                 const gk_route_request& request, const route_trace& trace)
         : routes_(routes), interfaces_(interfaces), request_(request), trace_(trace),
           skip_(request.skip) {
         result_.calling = request.calling;
@@ -23,7 +23,7 @@ public:
         result_.sending_complete = request.sending_complete;
     }
 
-    route_result run() {
+    gk_route_result run() {
         next step = next::map;
         for (; pass_ < 2 && step != next::end && step != next::result; ++pass_)
             step = run_pass();
@@ -33,7 +33,7 @@ public:
     }
 
 private:
-    using outcome = route_result::outcome;
+    using outcome = gk_route_result::outcome;
     enum class next { map, route, pass, end, result };
 
     // ---- The trace
@@ -332,11 +332,11 @@ private:
         return true;
     }
 
-    const route_table& routes_;
-    const interface_table& interfaces_;
-    const route_request& request_;
+    const gk_route_table& routes_;
+    const gk_interface_table& interfaces_;
+    const gk_route_request& request_;
     const route_trace& trace_;
-    route_result result_;
+    gk_route_result result_;
 
     unsigned pass_ = 0;
     unsigned skip_;
@@ -353,8 +353,8 @@ private:
 
 } // namespace
 
-route_result find_route(const route_table& routes, const interface_table& interfaces,
-                        const route_request& request, const route_trace& trace) {
+gk_route_result find_route(const gk_route_table& routes, const gk_interface_table& interfaces,
+                           const gk_route_request& request, const route_trace& trace) {
     return route_search(routes, interfaces, request, trace).run();
 }
 

@@ -1,6 +1,6 @@
 // The routes walked backwards: from the map that leads to the interface, over a TRY map, to the
 // first.
-#include "common/relay/interface/interface_table.h"
+#include "common/relay/interface/gk_interface_table.h"
 #include "common/relay/routing/routing.h"
 
 namespace tarv_os {
@@ -33,7 +33,7 @@ private:
 
 } // namespace
 
-party_number reverse_map(const route_table& routes, const interface_table& interfaces,
+party_number reverse_map(const gk_route_table& routes, const gk_interface_table& interfaces,
                          const reverse_request& request) {
     party_number number = request.number;
     if (const gk_interface* at = number ? nullptr : interfaces.find(request.interface))

@@ -1,8 +1,8 @@
 // Where a call goes, and under which numbers: functions of the tables alone.
 #pragma once
 
+#include "common/relay/routing/gk_route_table.h"
 #include "common/relay/routing/number_mapping.h"
-#include "common/relay/routing/route_table.h"
 #include "common/voip/cause.h"
 
 #include <functional>
@@ -14,7 +14,7 @@ class gk_interface;
 // Takes the steps of an evaluation as log lines; none when nobody wants them.
 using route_trace = std::function<void(const std::string& line)>;
 
-struct route_request {
+struct gk_route_request {
     uint64_t source = 0; // the bit of the interface from which the call came
     party_number called, calling, diverting;
     ucs2_text reg_name; // of the caller's registration
@@ -22,7 +22,7 @@ struct route_request {
     unsigned skip = 0; // destinations that have been tried
 };
 
-struct route_result {
+struct gk_route_result {
     enum class outcome : uint8_t { none, incomplete, found };
     outcome is = outcome::none;
     cause_ie cause; // of a DISC map, or of a full counter on the way
@@ -40,8 +40,8 @@ struct route_result {
     std::string post_dial;
 };
 
-route_result find_route(const route_table& routes, const interface_table& interfaces,
-                        const route_request& request, const route_trace& trace = {});
+gk_route_result find_route(const gk_route_table& routes, const gk_interface_table& interfaces,
+                           const gk_route_request& request, const route_trace& trace = {});
 
 // The number that callers from those sources dial for the endpoint that has this number, or else
 // this name, at that interface.
@@ -52,7 +52,7 @@ struct reverse_request {
     ucs2_text reg_name;
     party_number calling;
 };
-party_number reverse_map(const route_table& routes, const interface_table& interfaces,
+party_number reverse_map(const gk_route_table& routes, const gk_interface_table& interfaces,
                          const reverse_request& request);
 
 } // namespace tarv_os

@@ -26,7 +26,8 @@ std::string fate_of_call(relay_rig& rig, sig_event_setup setup) {
     }
     if (!in)
         return lib_string("refused %u", rig.line("GW1").refusal.value());
-    return in->is_over() ? lib_string("cause %u", in->cause()) : "waits";
+    return in->is_over() ? lib_string("cause %u", in->last<sig_event_disc>().cause.value())
+                         : "waits";
 }
 
 TEST(relay_routes, maps_choose_the_destination_and_rewrite_the_numbers) {
@@ -53,7 +54,7 @@ TEST(relay_routes, maps_choose_the_destination_and_rewrite_the_numbers) {
         {"/to GW2 ->,,2->,,GW2,v /to GW3 ->", "5", "GW3 10->5"},
         {"/to GW2 ->:x%C2%B0%C2%B0", "4711", "GW2 10->x4711"},
         {"/to DISC,17 9-> /to GW2 ->", "90", "cause 17"},
-        {"/to GW2 1->", "2", "cause 3"},
+        {"/to GW2 1->", "2", "cause 1"},
     };
     for (const auto& each : cases) {
         relay_rig rig(three_gateways_and(
@@ -75,6 +76,12 @@ TEST(relay_routes, a_full_counter_passes_the_call_on_also_after_an_update) {
     EXPECT_EQ(fate_of_call(rig, rig.setup_to("3")), "cause 44");
     first->hang_up();
     EXPECT_EQ(fate_of_call(rig, rig.setup_to("4")), "GW2 10->4");
+}
+
+std::string without(std::string text, const char* from, const char* through) {
+    for (size_t at; (at = text.find(from)) != text.npos;)
+        text.erase(at, text.find(through, at + strlen(from)) + 1 - at);
+    return text;
 }
 
 TEST(relay_call, digits_come_one_by_one_and_the_call_leaves_its_records) {
@@ -99,8 +106,26 @@ TEST(relay_call, digits_come_one_by_one_and_the_call_leaves_its_records) {
     out->hang_up();
     EXPECT_EQ(in->cause(), cause_normal);
     EXPECT_TRUE(in->closed() && out->closed());
-    EXPECT_EQ(rig.logged(), "");
-    EXPECT_EQ(rig.recorded(), "");
+
+    // Each line begins with the number of the call, and each record has its identifier.
+    EXPECT_EQ(
+        without(rig.logged(), "CALL ", " "),
+        "Alloc\n"
+        "A:Call    ->                        / GW1::->*::\n"
+        "B:Call    10->004                   / GW1:10:->GW2:94:\n"
+        "B:Alert   10->0049                  / GW1:10:->GW2:949:\n"
+        "B:Connect 10->0049                  / GW1:10:->GW2:949:\n"
+        "B:Rel     10->0049                  / GW1:10:->GW2:949: Cause: Normal call clearing\n"
+        "A:Rel     10->0049                  / GW1:10:->GW2:949: Cause: Normal call clearing\n"
+        "Free\n");
+    const auto record = [](const char* leg, const char* direction) {
+        return lib_string("?event=%s:Rel&time=0&date=19700101-000000&dir=%s&src_if=GW1&dst_if=GW2"
+                          "&src_cgpn=10&src_cdpn=0049&dst_cgpn=10&dst_cdpn=949&cause=02_80_90"
+                          "&xcoder=-,0(0,0,0)&rcoder=-,0(0,0,0)&xstats=0+0+0+0+0&rstats=0+0+0+0+0"
+                          "&srv_id=SERIAL\n",
+                          leg, direction);
+    };
+    EXPECT_EQ(without(rig.recorded(), "ref=", "&"), record("B", "out") + record("A", "in"));
 }
 
 TEST(relay_call, only_a_failure_leads_to_the_next_route) {
@@ -120,7 +145,7 @@ TEST(relay_call, only_a_failure_leads_to_the_next_route) {
         EXPECT_EQ(in->cause(), each.goes_on ? -1 : each.cause);
         if (next) {
             EXPECT_EQ(next->setup().cdpn.digits(), "75");
-            EXPECT_EQ(first_port_of(next->setup().media), 4000);
+            EXPECT_TRUE(next->joined_anew_with(*in));
         }
     }
 }

@@ -36,17 +36,17 @@ TEST(relay_forms, an_administrator_makes_two_gateways_and_a_route_between_them) 
     EXPECT_EQ(rig.command("submit-route /save OK /GW1 on /in 0 /out 49 /dst GW2 /text to%20town"),
               R"(<routes state="ok"/>)");
     rig.command(
-        "submit-route /save OK /rt RT0 /map 0 /insert prev-route /GW1 on /in 09 /dst DISC /cau 21");
-    EXPECT_EQ(rig.lines()[2], "");
-    EXPECT_EQ(rig.lines()[3], "");
-    EXPECT_EQ(rig.dial("GW1", "0900")->cause(), 21);
+        "submit-route /save OK /rt RT0 /map 0 /insert prev-rt /GW1 on /in 09 /dst DISC /cau 21");
+    EXPECT_EQ(rig.lines()[2], "route RT0 /from GW1 /to TEST 09->::,,,,DISC:21,,,,");
+    EXPECT_EQ(rig.lines()[3], "route RT1 /from GW1 /to TEST 0->49::,,,to+town,GW2,,,,");
+    EXPECT_EQ(rig.dial("GW1", "0900")->last<sig_event_disc>().cause.value(), 21);
     rig.dial("GW1", "030");
     EXPECT_EQ(rig.line("GW2").take_call()->setup().cdpn.digits(), "4930");
 
     const std::vector<std::string> before = rig.lines();
-    EXPECT_EQ(rig.command(
-                  "submit-route /save OK /rt RT0 /map 0 /insert next-route /GW1 on /in 1 /dst GW2"),
-              R"(<error text="Too many Routes"/>)");
+    EXPECT_EQ(
+        rig.command("submit-route /save OK /rt RT0 /map 0 /insert next-rt /GW1 on /in 1 /dst GW2"),
+        R"(<error text="Too many Routes"/>)");
     rig.command("submit-route /userlevel viewer /save Delete /rt RT0 /map 0");
     EXPECT_EQ(rig.lines(), before);
     rig.command("submit-route /save Delete /rt RT0 /map 0");

@@ -19,12 +19,12 @@ protected:
     ~interface_user() = default;
 };
 
-class interface_table {
+class gk_interface_table {
 public:
     static constexpr size_t slots = 64, max_providers = 8;
 
     // The gatekeeper's serial is the user of the signalings, and sends the alarms.
-    interface_table(serial& gk, interface_user& user, serial* log)
+    gk_interface_table(serial& gk, interface_user& user, serial* log)
         : gk_(gk), user_(user), log_(log) {}
 
     // ---- Providers

@@ -1,8 +1,8 @@
-#include "common/relay/routing/route_table.h"
+#include "common/relay/routing/gk_route_table.h"
 
 #include "common/lib/str.h"
 #include "common/os/debug.h"
-#include "common/relay/interface/interface_table.h"
+#include "common/relay/interface/gk_interface_table.h"
 
 namespace tarv_os {
 
@@ -11,22 +11,22 @@ const gk_map* gk_to::find_map(uint16_t map_id) const {
     return found == maps.end() ? nullptr : found->get();
 }
 
-const gk_to* route_table::find(const id8& id) const {
+const gk_to* gk_route_table::find(const id8& id) const {
     const auto found = std::ranges::find(routes_, id, &gk_to::id);
     return found == routes_.end() ? nullptr : found->get();
 }
 
 // ---- Reading
 
-void route_table::clear() {
+void gk_route_table::clear() {
     routes_.clear();
     counters_.clear();
     lines_in_use_ = 0;
     has_unwritten_ = false;
 }
 
-std::unique_ptr<gk_map> route_table::read_map(std::string_view text, map_destination dst,
-                                              uint32_t cause) {
+std::unique_ptr<gk_map> gk_route_table::read_map(std::string_view text, map_destination dst,
+                                                 uint32_t cause) {
     auto map = gk_map::read(text, dst, cause);
     if (dst.is == map_destination::kind::reroute) {
         map->dst = {map_destination::kind::map};
@@ -39,7 +39,7 @@ std::unique_ptr<gk_map> route_table::read_map(std::string_view text, map_destina
     return map;
 }
 
-void route_table::read_line(arguments words) {
+void gk_route_table::read_line(arguments words) {
     auto route = std::make_unique<gk_to>(str::to_id8(words[1]));
     if (route->id == str::to_id8("REG"))
         return add_registration_routes();
@@ -77,7 +77,7 @@ void route_table::read_line(arguments words) {
     mark_shadows(*routes_.emplace_back(std::move(route)));
 }
 
-void route_table::mark_shadows(gk_to& added) const {
+void gk_route_table::mark_shadows(gk_to& added) const {
     using enum map_destination::kind;
     std::map<std::pair<std::string_view, bool>, uint64_t>
         taken; // by `in`, and whether only reverse
@@ -92,7 +92,7 @@ void route_table::mark_shadows(gk_to& added) const {
 }
 
 // They take the ids of the lines behind the last route, under which a form will write them.
-void route_table::add_registration_routes() {
+void gk_route_table::add_registration_routes() {
     for (const gk_interface* owner : interfaces_.all()) {
         const gk_interface* reg = owner->registration();
         if (!reg || std::ranges::count(routes_, reg->id(), &gk_to::reg))
@@ -114,8 +114,8 @@ void route_table::add_registration_routes() {
 
 // ---- Writing
 
-std::string route_table::write_route(const gk_to& route, uint64_t sources,
-                                     const std::optional<map_edit>& edit) const {
+std::string gk_route_table::write_route(const gk_to& route, uint64_t sources,
+                                        const std::optional<map_edit>& edit) const {
     std::string line = "/from";
     for (const gk_interface* interface : interfaces_.all())
         if (interface->slot_bit() & (sources ? sources : route.sources))
@@ -140,28 +140,28 @@ std::string route_table::write_route(const gk_to& route, uint64_t sources,
 
 // ---- Counters
 
-uint16_t route_table::calls_on(const std::string& counter) const {
+uint16_t gk_route_table::calls_on(const std::string& counter) const {
     const auto found = counters_.find(counter);
     return found == counters_.end() ? 0 : found->second->calls;
 }
 
-void route_table::count_call(const std::string& counter) {
+void gk_route_table::count_call(const std::string& counter) {
     if (const auto found = counters_.find(counter); found != counters_.end())
         ++found->second->calls;
 }
 
 // After a new configuration, calls end that its counters have never counted.
-void route_table::release_call(const std::string& counter) {
+void gk_route_table::release_call(const std::string& counter) {
     if (calls_on(counter))
         --counters_[counter]->calls;
 }
 
-void route_table::reset_counters() {
+void gk_route_table::reset_counters() {
     for (const auto& [name, counter] : counters_)
         counter->calls = 0;
 }
 
-std::string route_table::counters_text() const {
+std::string gk_route_table::counters_text() const {
     std::string lines;
     for (const auto& [name, counter] : counters_)
         lines += lib_string("%E %u\r\n", name, counter->calls);

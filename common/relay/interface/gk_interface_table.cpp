@@ -1,4 +1,4 @@
-#include "common/relay/interface/interface_table.h"
+#include "common/relay/interface/gk_interface_table.h"
 
 #include "common/os/log_events.h"
 
@@ -6,12 +6,12 @@ namespace tarv_os {
 
 // ---- Providers
 
-void interface_table::add_provider(voip_provider* provider) {
+void gk_interface_table::add_provider(voip_provider* provider) {
     if (provider && providers_.size() < max_providers)
         providers_.push_back({provider});
 }
 
-std::vector<voip_provider*> interface_table::providers() const {
+std::vector<voip_provider*> gk_interface_table::providers() const {
     std::vector<voip_provider*> running;
     for (const provider_entry& entry : providers_)
         if (entry.provider)
@@ -19,25 +19,25 @@ std::vector<voip_provider*> interface_table::providers() const {
     return running;
 }
 
-voip_provider* interface_table::provider_for(voip_protocol protocol) const {
+voip_provider* gk_interface_table::provider_for(voip_protocol protocol) const {
     const std::vector<voip_provider*> running = providers();
     const auto found = std::ranges::find(running, protocol, &voip_provider::get_protocol);
     return found != running.end() ? *found : running.empty() ? nullptr : running.front();
 }
 
-voip_provider* interface_table::provider_of_gatekeeper(const serial* gatekeeper) const {
+voip_provider* gk_interface_table::provider_of_gatekeeper(const serial* gatekeeper) const {
     for (const provider_entry& entry : providers_)
         if (entry.gatekeeper.get() == gatekeeper)
             return entry.provider;
     return nullptr;
 }
 
-bool interface_table::is_private(const ip_addr& addr) const {
+bool gk_interface_table::is_private(const ip_addr& addr) const {
     const std::vector<voip_provider*> running = providers();
     return !running.empty() && running.front()->check_private_addr(addr);
 }
 
-void interface_table::set_gk_id(const text& id) {
+void gk_interface_table::set_gk_id(const text& id) {
     gk_id_ = id;
     for (const provider_entry& entry : providers_)
         gk_.send(entry.gatekeeper, ras_event_set_gk_id{id});
@@ -45,7 +45,7 @@ void interface_table::set_gk_id(const text& id) {
 
 // ---- Finding
 
-std::vector<gk_interface*> interface_table::all() const {
+std::vector<gk_interface*> gk_interface_table::all() const {
     std::vector<gk_interface*> listed;
     for (const auto& interface : interfaces_)
         listed.push_back(interface.get());
@@ -58,28 +58,28 @@ static gk_interface* first_interface(const std::vector<std::shared_ptr<gk_interf
     return found == among.end() ? nullptr : found->get();
 }
 
-gk_interface* interface_table::find(const id8& id) const {
+gk_interface* gk_interface_table::find(const id8& id) const {
     return first_interface(interfaces_, [&](const gk_interface& one) { return one.id() == id; });
 }
 
-gk_interface* interface_table::find_listening(context_t context) const {
+gk_interface* gk_interface_table::find_listening(context_t context) const {
     const auto fits = [&](const gk_interface& one) { return one.context() == context; };
     gk_interface* found = first_interface(interfaces_, fits);
     return found ? found : first_interface(removed_, fits);
 }
 
-gk_interface* interface_table::find_signaling(const serial* sender) const {
+gk_interface* gk_interface_table::find_signaling(const serial* sender) const {
     return first_interface(interfaces_,
                            [&](const gk_interface& one) { return one.sig_.get() == sender; });
 }
 
-gk_interface* interface_table::predecessor_of(const gk_interface& interface) const {
+gk_interface* gk_interface_table::predecessor_of(const gk_interface& interface) const {
     return first_interface(removed_, [&](const gk_interface& old) {
         return old.id() == interface.id() && old.owns_sig_;
     });
 }
 
-party_number interface_table::alias_number(const ucs2_text& name) const {
+party_number gk_interface_table::alias_number(const ucs2_text& name) const {
     for (const auto& interface : interfaces_)
         if (const gk_alias* alias =
                 interface->is_registrar() ? interface->aliases().by_name(name) : nullptr)
@@ -87,7 +87,7 @@ party_number interface_table::alias_number(const ucs2_text& name) const {
     return {};
 }
 
-ucs2_text interface_table::alias_name(const party_number& number) const {
+ucs2_text gk_interface_table::alias_name(const party_number& number) const {
     for (const auto& interface : interfaces_)
         if (const gk_alias* alias = interface->is_registrar()
                                         ? interface->aliases().by_number(number.digits())
@@ -98,7 +98,7 @@ ucs2_text interface_table::alias_name(const party_number& number) const {
 
 // ---- Taking interfaces down
 
-void interface_table::clear_config() {
+void gk_interface_table::clear_config() {
     for (auto& interface : std::exchange(interfaces_, {})) {
         interface->cancelled_ = true;
         if (!interface->listen_)
@@ -112,13 +112,13 @@ void interface_table::clear_config() {
         gk_.send(entry.gatekeeper, ras_event_registration_verify{});
 }
 
-void interface_table::end_features() {
+void gk_interface_table::end_features() {
     for (const auto* list : {&interfaces_, &removed_})
         for (const auto& interface : *list)
             interface->features_.reset();
 }
 
-void interface_table::listener_closed(gk_interface& interface, serial* listener) {
+void gk_interface_table::listener_closed(gk_interface& interface, serial* listener) {
     serial_ptr<call>& which =
         listener == interface.listen_ ? interface.listen_ : interface.cei_listen_;
     if (!interface.cancelled_ || listener != which)
@@ -136,7 +136,7 @@ void interface_table::listener_closed(gk_interface& interface, serial* listener)
         forget(interface);
 }
 
-void interface_table::unregister_confirmed(ras_event_unregister_confirm&, serial* sender) {
+void gk_interface_table::unregister_confirmed(ras_event_unregister_confirm&, serial* sender) {
     const auto has_asked = [&](const gk_interface& old) {
         return old.sig_.get() == sender && !old.listen_;
     };
@@ -145,7 +145,7 @@ void interface_table::unregister_confirmed(ras_event_unregister_confirm&, serial
 }
 
 // Its signaling closes when the last leg on it has gone too.
-void interface_table::forget(const gk_interface& removed) {
+void gk_interface_table::forget(const gk_interface& removed) {
     const auto kept = removed.shared_from_this(); // its end releases calls, which look at the lists
     std::erase(removed_, kept);
 }
@@ -158,8 +158,8 @@ static text alarm_source(const gk_interface& interface) {
     return lib_string("RELAY/%I", interface.id());
 }
 
-void interface_table::raise_alarm(gk_interface& interface, uint32_t code, const char* message,
-                                  packet details) {
+void gk_interface_table::raise_alarm(gk_interface& interface, uint32_t code, const char* message,
+                                     packet details) {
     if (interface.alarm_)
         return;
     interface.alarm_ = code;
@@ -167,13 +167,13 @@ void interface_table::raise_alarm(gk_interface& interface, uint32_t code, const 
                                    "fault_relay.xsl"});
 }
 
-void interface_table::clear_alarm(gk_interface& interface) {
+void gk_interface_table::clear_alarm(gk_interface& interface) {
     if (const uint32_t code = std::exchange(interface.alarm_, 0))
         gk_.send(log_, log_event_clear_alarm{code, alarm_source(interface)});
 }
 
 // The states 0 and 1 tell of the line, 2 and 3 of the link on it.
-void interface_table::link_info(gk_interface& interface, const sig_event_link_info& info) {
+void gk_interface_table::link_info(gk_interface& interface, const sig_event_link_info& info) {
     if (info.state > 3 || interface.cancelled_)
         return;
     const bool up = info.state & 1, of_line = info.state < 2;
@@ -183,7 +183,7 @@ void interface_table::link_info(gk_interface& interface, const sig_event_link_in
     interface.link_state_ = up ? interface.link_state_ | bit : interface.link_state_ & ~bit;
 }
 
-void interface_table::registration_up(ras_event_registration_up& e, serial* sender) {
+void gk_interface_table::registration_up(ras_event_registration_up& e, serial* sender) {
     gk_interface* const interface = find_signaling(sender);
     if (!interface)
         return;
@@ -197,7 +197,7 @@ void interface_table::registration_up(ras_event_registration_up& e, serial* send
     clear_alarm(*interface);
 }
 
-void interface_table::registration_down(ras_event_registration_down& e, serial* sender) {
+void gk_interface_table::registration_down(ras_event_registration_down& e, serial* sender) {
     gk_interface* const interface = find_signaling(sender);
     if (!interface)
         return;

@@ -10,7 +10,7 @@
 
 namespace tarv_os {
 
-class interface_table;
+class gk_interface_table;
 
 struct gk_to {
     MEM_CLASS(gk_to, "gk_to")
@@ -36,11 +36,11 @@ struct map_edit {
     std::optional<std::string> cgpn_maps; // for the old one
 };
 
-class route_table {
+class gk_route_table {
 public:
     static constexpr size_t max_routes = 64;
 
-    explicit route_table(const interface_table& interfaces) : interfaces_(interfaces) {}
+    explicit gk_route_table(const gk_interface_table& interfaces) : interfaces_(interfaces) {}
 
     void read_line(arguments words); // the id "REG" joins each interface with its registration
     void clear();
@@ -70,7 +70,7 @@ private:
     std::unique_ptr<gk_map> read_map(std::string_view text, map_destination dst, uint32_t cause);
     void mark_shadows(gk_to& added) const;
 
-    const interface_table& interfaces_;
+    const gk_interface_table& interfaces_;
     std::vector<std::unique_ptr<gk_to>> routes_;
     std::map<std::string, std::unique_ptr<gk_call_counter>> counters_;
     std::vector<id8> line_ids_;

@@ -1,0 +1,101 @@
+// Keypad codes: their table, and a phone at a port of the relay that dials them.
+#include "common/relay/feature_codes/dtmffty_cfg.h"
+#include "test/unit/rig/relay_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+namespace {
+
+TEST(feature_codes, the_first_code_that_could_match_takes_the_digits) {
+    struct table final : dtmffty_cfg {
+        serial& owner() override { return nobody; }
+        event_recorder<> nobody;
+    } codes;
+    const char* const options[] = {"/cfb", "*9$(2)*$#", "/dnd", "!"};
+    codes.configure(dtmffty_cfg::configured::again, options);
+    const struct {
+        const char* digits;
+        std::optional<feature> which;
+        bool incomplete = false;
+        std::vector<std::string> parameters = {};
+    } cases[] = {
+        {"*21*0301#", feature::cfu, false, {"0301"}},
+        {"*21*030", feature::cfu, true},
+        {"*", feature::cfu, true},
+        {"#21#", feature::cfu0},
+        {"*912*5#", feature::cfb, false, {"12", "5"}},
+        {"*165", feature::park, false, {"5"}},
+        {"*42#", std::nullopt},
+        {"*67*5#", std::nullopt},
+        {"030", std::nullopt},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.digits);
+        const auto match = codes.match(each.digits);
+        ASSERT_EQ(match.has_value(), each.which.has_value());
+        if (!match)
+            continue;
+        EXPECT_EQ(match->which, each.which);
+        EXPECT_EQ(match->incomplete, each.incomplete);
+        EXPECT_EQ(match->parameters, each.parameters);
+    }
+}
+
+// The port TEL1 registers at a PBX as 20.
+class phone_at_a_port : relay_surroundings {
+public:
+    void dial(const char* code) {
+        const fake_call_ptr call = port->offer(relay.setup_to(code));
+        ASSERT_TRUE(call);
+        EXPECT_EQ(network.take_call()->setup().cdpn.digits(), ""); // the network doesn't see it
+        call->hang_up();
+    }
+
+    const std::unique_ptr<fake_signaling> port =
+        start_module<fake_signaling>("test_fake_signaling", "TEL1");
+    started_relay relay{
+        {"relayfty FTY",
+         "interface TEL1 - RAB1 !f /reg H323 /reg.addr 192.0.2.9 /reg.alias 20 /reg.fty",
+         "route REG"},
+        {}};
+    fake_signaling& network = *relay.stack().signalings.back();
+};
+
+TEST(feature_codes, a_phone_that_is_not_to_be_disturbed_gets_no_call) {
+    phone_at_a_port rig;
+    rig.dial("*42#");
+    const fake_call_ptr refused = rig.network.offer(rig.relay.setup_to("20"));
+    EXPECT_FALSE(rig.port->take_call());
+    EXPECT_TRUE(!refused || refused->is_over());
+
+    rig.dial("#42#");
+    const fake_call_ptr in = rig.network.offer(rig.relay.setup_to("20")),
+                        ringing = rig.port->take_call();
+    ASSERT_TRUE(ringing);
+    ringing->answer();
+    EXPECT_TRUE(in->heard().ends_with("SIG_CONN"));
+    in->hang_up();
+    ringing->hang_up();
+    EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+    EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
+}
+
+TEST(feature_codes, a_diversion_is_asked_of_the_network_and_other_digits_pass) {
+    phone_at_a_port rig;
+    const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("*21*030#"));
+    const fake_call_ptr request = rig.network.take_call();
+    ASSERT_TRUE(request);
+    EXPECT_EQ(request->last<fty_event_diversion_activate>().diverted_to.number.digits(), "030");
+    EXPECT_EQ(rig.network.take_call()->setup().cdpn.digits(), ""); // his own call, for its tone
+    request->hang_up();
+    phone->hang_up();
+
+    rig.port->offer(rig.relay.setup_to("030"));
+    const fake_call_ptr plain = rig.network.take_call();
+    ASSERT_TRUE(plain);
+    EXPECT_EQ(plain->setup().cdpn.digits(), "030");
+}
+
+} // namespace
+} // namespace tarv_os
