@@ -151,11 +151,20 @@ private:
             put_field("gk-id", "domain");
             put({"local-domain"});
         } else {
-            put({"addr", "alt-gk", "gk-id"});
+            put_addr_of_form();
+            put({"alt-gk", "gk-id"});
         }
         put({"suffix", "auth-name"});
         put_password(own_.id, own_.has_pwd);
         put({"stun-srv", "reg-ttl"});
+    }
+
+    // The form has no field for the port behind it, which stays as long as the address does.
+    void put_addr_of_form() {
+        if (own_.remote_port && (*form_)["addr"] == lib_string("%a", own_.addr))
+            put_stored("addr", own_);
+        else
+            put({"addr"});
     }
 
     void write_sip() {

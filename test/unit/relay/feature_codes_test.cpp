@@ -97,5 +97,22 @@ TEST(feature_codes, a_diversion_is_asked_of_the_network_and_other_digits_pass) {
     EXPECT_EQ(plain->setup().cdpn.digits(), "030");
 }
 
+TEST(feature_codes, switched_on_at_a_registered_port_they_know_its_number) {
+    phone_at_a_port rig;
+    rig.relay.stack().reuses_signalings = true;
+    const std::vector<std::string> with_codes = rig.relay.lines();
+    rig.relay.update({"interface TEL1 - RAB1 !f /reg H323 /reg.addr 192.0.2.9 /reg.alias 20"});
+    ras_event_registration_up up;
+    alias_list_put_e164(up.alias, "20");
+    rig.network.send_bound(std::move(up));
+    rig.network.take_call()->hang_up(); // the dummy call
+
+    rig.relay.update(with_codes);
+    const fake_call_ptr question = rig.network.take_call();
+    ASSERT_TRUE(question);
+    EXPECT_EQ(question->last<fty_event_diversion_interrogate>().served.number.digits(), "20");
+    question->hang_up();
+}
+
 } // namespace
 } // namespace tarv_os

@@ -28,6 +28,14 @@ TEST(relay_forms, saving_the_number_maps_loses_nothing_else_of_an_interface) {
     }
 }
 
+TEST(relay_forms, the_port_of_a_peer_stays_as_long_as_its_address) {
+    relay_rig rig({"gateway GW1 - /addr 192.0.2.1:1730"});
+    rig.command("submit-voip /save OK /id GW1 /name Town /prot H323 /addr 192.0.2.1");
+    EXPECT_TRUE(str::contains(rig.lines()[0], " /addr 192.0.2.1:1730")) << rig.lines()[0];
+    rig.command("submit-voip /save OK /id GW1 /prot H323 /addr 192.0.2.2");
+    EXPECT_FALSE(str::contains(rig.lines()[0], "1730")) << rig.lines()[0];
+}
+
 TEST(relay_forms, an_administrator_makes_two_gateways_and_a_route_between_them) {
     relay_rig rig({"gateway GW1 -", "gateway GW2 -", "route RT0", "route RT1"});
     rig.command("submit-voip /save OK /id GW1 /prot H323 /voip-type gw /addr 192.0.2.1");

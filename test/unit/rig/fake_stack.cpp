@@ -168,6 +168,8 @@ void fake_signaling::serial_event(serial*, event& e) {
 // ---- The stack
 
 signaling* fake_stack::create_voip_signaling(const signaling_config& config) {
+    if (reuses_signalings && config.existing)
+        return config.existing;
     fake_signaling& made = *signalings.emplace_back(std::make_unique<fake_signaling>(config.name));
     made.config = config;
     made.bind(*config.user, config.context);

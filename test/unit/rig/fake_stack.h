@@ -109,6 +109,7 @@ public:
 
     voip_protocol get_protocol() override { return protocol; }
     voip_protocol protocol = voip_protocol::h323;
+    bool reuses_signalings = false; // those that a new configuration offers
     signaling* create_voip_signaling(const signaling_config& config) override;
     serial* create_gatekeeper(const char*, serial& user, context_t context, const char*) override;
 
