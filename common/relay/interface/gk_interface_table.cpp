@@ -193,7 +193,9 @@ void gk_interface_table::registration_up(ras_event_registration_up& e, serial* s
         user_.dummy_call(*interface);
     using kind = gk_registration::kind;
     interface->static_reg_.reset(
-        new gk_registration{.is = ip_addr_is_any(e.addr) ? kind::interface : kind::gatekeeper, .addr = e.addr, .aliases = e.alias});
+        new gk_registration{.is = ip_addr_is_any(e.addr) ? kind::interface : kind::gatekeeper,
+                            .addr = e.addr,
+                            .aliases = e.alias});
     clear_alarm(*interface);
 }
 

@@ -97,6 +97,52 @@ TEST(feature_codes, a_diversion_is_asked_of_the_network_and_other_digits_pass) {
     EXPECT_EQ(plain->setup().cdpn.digits(), "030");
 }
 
+TEST(feature_codes, a_call_that_is_picked_up_takes_the_place_of_the_one_for_the_code) {
+    phone_at_a_port rig;
+    const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("*0*21#"));
+    const fake_call_ptr request = rig.network.take_call(), own = rig.network.take_call();
+    ASSERT_TRUE(request && own);
+    EXPECT_EQ(request->last<fty_event_cp_pick_req>().retrieve_address.number.digits(), "21");
+
+    const fake_call_ptr picked =
+        rig.network.offer(rig.relay.setup_to("20", event_list(fty_event_cp_pick_exe{})));
+    ASSERT_TRUE(picked);
+    EXPECT_TRUE(request->is_over() && own->is_over());
+    EXPECT_TRUE(str::contains(picked->heard(), "SIG_CONN"));
+    EXPECT_EQ(phone->last<sig_event_conn>().cn.digits(), "10");
+    EXPECT_TRUE(phone->joined_anew_with(*picked));
+    phone->hang_up();
+    EXPECT_TRUE(picked->is_over());
+    EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+    EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
+}
+
+TEST(feature_codes, the_phone_is_called_back_when_an_absent_party_has_come) {
+    phone_at_a_port rig;
+    const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("030"));
+    rig.network.take_call()->alert();
+    phone->say(sig_event_info{.keypad = octets(byte_view("5"))});
+    const fake_call_ptr request = rig.network.take_call();
+    ASSERT_TRUE(request);
+    request->answer();
+    phone->hang_up();
+
+    request->say_facility(fty_event_cc_exec_possible{});
+    const fake_call_ptr recall = rig.port->take_call();
+    ASSERT_TRUE(recall);
+    EXPECT_EQ(recall->setup().cgpn.digits(), "030");
+    recall->answer();
+    const fake_call_ptr completed = rig.network.take_call();
+    ASSERT_TRUE(completed);
+    EXPECT_EQ(completed->setup().cdpn.digits(), "030");
+    completed->answer();
+    EXPECT_TRUE(recall->joined_anew_with(*completed));
+    completed->hang_up();
+    EXPECT_TRUE(recall->is_over());
+    EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+    EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
+}
+
 TEST(feature_codes, switched_on_at_a_registered_port_they_know_its_number) {
     phone_at_a_port rig;
     rig.relay.stack().reuses_signalings = true;
