@@ -160,7 +160,7 @@ void on_rel(relay_connector& from, event& e) {
         call.routing.no_retry = true;
         on_rel(from.other(), deferred);
     }
-    const relay_call_state before = call.state;
+    const relay_call_state before = std::exchange(call.state, relay_call_state::clearing);
     if (rel.cause.value() == cause_protocol_error)
         call.relay.records.report_fault(from, {protocol_error, "Protocol Error", "RELAY", 1});
     begin_clearing(call);

@@ -148,6 +148,15 @@ uint32_t options_of_route(const gk_interface& to, const map_flags& flags) {
            (flags.has(map_flag::deflect) ? 0x200 : 0);
 }
 
+void give_up_attempt(relay_entity& call) {
+    if (relay_media_relay* forwarding = call.media_relay.take())
+        forwarding->detach();
+    call.call.close();
+    call.relay.calls.end_lookup(call.by_enum.lookup);
+    call.by_enum = {};
+    call.held_setup.reset();
+}
+
 bool place_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event_setup setup) {
     if (dtmffty_ep* features = to.features()) {
         hook_features(*features, call.call).user_event(std::move(setup));
@@ -182,6 +191,8 @@ bool route_call(relay_entity& call) {
         return wait_for_digits(call);
 
     gk_interface& to = *found.destination;
+    if (!call.call.has_call()) // a transfer may have taken an earlier leg away
+        give_up_attempt(call);
     take_destination(call, found);
     const uint32_t options = options_of_route(to, found.map->flags);
     std::optional<sig_event_setup> setup = build_setup(call, to, *found.map);
@@ -193,7 +204,7 @@ bool route_call(relay_entity& call) {
         return true;
     if (place_call(call, to, options, std::move(*setup)))
         return true;
-    call.call.close();
+    give_up_attempt(call);
     return false;
 }
 
@@ -204,26 +215,25 @@ void refuse_unrouted(relay_entity& call) {
     release_if_idle(call);
 }
 
-void route_again(relay_entity& call) {
-    if (!route_call(call))
-        refuse_unrouted(call);
-    else if (call.routing.enblock && call.call.has_call())
+void await_digits(relay_entity& call) {
+    if (!call.routing.enblock)
+        return;
+    if (call.call.has_call() || call.call.hook)
         call.timer.stop();
-    else if (call.routing.enblock)
+    else
         call.timer.start(call.routing.dial_timeout);
+}
+
+void route_again(relay_entity& call) {
+    route_call(call) ? await_digits(call) : refuse_unrouted(call);
 }
 
 void reset_for_retry(relay_entity& call) {
     relay_connector& leg = call.call;
-    if (relay_media_relay* forwarding = call.media_relay.take())
-        forwarding->detach();
     if (relayfty_call* hook = leg.hook.take())
         hook->end();
-    leg.close();
+    give_up_attempt(call);
     static_cast<leg_facts&>(leg) = {};
-    call.relay.calls.end_lookup(call.by_enum.lookup);
-    call.by_enum = {};
-    call.held_setup.reset();
     ++call.routing.attempts;
     call.routing.no_retry = false;
     call.routing.sending_complete = call.accept.sending_complete;

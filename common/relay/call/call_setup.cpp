@@ -194,8 +194,7 @@ void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) 
         call.state == relay_call_state::alerting || call.state == relay_call_state::connected;
     if (!at_once && !answered)
         acknowledge_setup(call);
-    if (call.routing.enblock && !call.call.has_call())
-        call.timer.start(call.routing.dial_timeout);
+    await_digits(call);
 }
 
 // ---- Further digits
@@ -268,6 +267,8 @@ void on_info(sig_event_info& info, relay_connector& from) {
         return;
     }
     append_digits(to.remote, digits);
+    if (call.held_setup)
+        call.held_setup->sending_complete |= info.sending_complete;
     if (call.by_enum.suffix && call.held_setup)
         enum_more_digits(call);
     else if (call.held_setup)

@@ -25,7 +25,8 @@ void send_dtmf(relay_connector& leg, char digit);
 // For the first attempt, for each further digit and for each retry. True also while it waits for
 // digits; false leaves the reason in the call's cause.
 bool route_call(relay_entity& call);
-void route_again(relay_entity& call); // that, and the caller hears when it fails
+void route_again(relay_entity& call);  // that, and the caller hears when it fails
+void await_digits(relay_entity& call); // after it: times the next one, if its map collects them
 void refuse_unrouted(relay_entity& call);
 void reset_for_retry(relay_entity& call);
 

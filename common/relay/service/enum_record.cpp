@@ -20,32 +20,41 @@ size_t behind_brackets(std::string_view pattern, size_t at) {
     return at + 1;
 }
 
-// The pattern comes from a stranger, and the C library spends gigabytes on nested repetitions.
-bool is_harmless(std::string_view pattern) {
+bool counts_are_small(std::string_view bounds) { // "{2,5"
     constexpr uint32_t longest_number = 31;
-    char before = 0; // the last element: a repetition sign, ')', or anything else
+    for (size_t at = 0; at < bounds.size(); ++at)
+        if (str::is_one_of(bounds[at], "{,") &&
+            str::to_decimal(bounds.substr(at + 1)).value_or(0) > longest_number)
+            return false;
+    return true;
+}
+
+// The pattern comes from a stranger. The C library spends gigabytes on nested repetitions and on
+// rows of anchors, and may never return from a repeated group that can be empty.
+bool is_harmless(std::string_view pattern) {
+    constexpr unsigned max_anchors = 4;
+    unsigned anchors = 0;
+    char before = 0; // the first character of the last element
     for (size_t at = 0; at < pattern.size();) {
         const char c = pattern[at];
-        if (c == '\\') {
-            if (at + 1 < pattern.size() && str::is_digit(pattern[at + 1]))
+        size_t end = at + 1;
+        if (c == '\\') { // back-references, and the library's own anchors
+            if (end < pattern.size() && str::is_one_of(pattern[end], "0123456789bB<>`'"))
                 return false;
-            at += 2;
+            ++end;
         } else if (c == '[') {
-            at = behind_brackets(pattern, at);
+            end = behind_brackets(pattern, at);
         } else if (str::is_one_of(c, "*+?{")) {
-            if (str::is_one_of(before, "*+?{") || (before == ')' && (c == '+' || c == '{')))
+            if (c == '{')
+                end = std::min(pattern.find('}', at), pattern.size()) + 1;
+            if (str::is_one_of(before, "*+?{") || (before == ')' && c != '?') ||
+                !counts_are_small(pattern.substr(at, end - at)))
                 return false;
-            const size_t end = c == '{' ? std::min(pattern.find('}', at), pattern.size()) : at;
-            for (; at < end; ++at)
-                if (str::is_one_of(pattern[at], "{,") &&
-                    str::to_decimal(pattern.substr(at + 1, end - at - 1)).value_or(0) >
-                        longest_number)
-                    return false;
-            ++at;
-        } else {
-            ++at;
+        } else if (str::is_one_of(c, "^$") && ++anchors > max_anchors) {
+            return false;
         }
         before = c;
+        at = end;
     }
     return true;
 }

@@ -35,14 +35,15 @@ static void try_next_route(relay_entity& call) {
         return release_if_idle(call);
     reset_for_retry(call);
     if (route_call(call))
-        return;
+        return await_digits(call);
     call.relay.note("enum: rerouting failed");
     call.accept.play(tone::busy);
     call.accept.send(sig_event_disc{.cause = call.cause});
 }
 
 bool start_enum(relay_entity& call) {
-    if (!call.call.remote.digit_count() || ask_for_number(call))
+    const bool digits_will_come = !call.call.remote.digit_count() && !call.routing.sending_complete;
+    if (digits_will_come || ask_for_number(call))
         return true;
     call.cause = {0x81, 0x80 | cause_no_route_to_destination};
     return false;

@@ -68,6 +68,7 @@ void replace_path(relay_connector& from, relay_entity& other) {
     other.accept.send(sig_event_disc{});
     other.call.send(sig_event_disc{});
     release_if_idle(other);
+    release_if_idle(from.entity);
 }
 
 class isdn_transfer_service : facility_service {
@@ -76,7 +77,8 @@ public:
 
     std::optional<facility_fate> take(event& facility) {
         using s = isdn_transfer_service;
-        if (!call.interprets())
+        // A proposal returns on the other call, whose map need not translate.
+        if (!call.interprets() && !facility.is<fty_event_qsig_pr_propose>())
             return std::nullopt;
         fate = dropped;
         return handle<&s::on_propose, &s::on_link_id_request, &s::on_link_id, &s::on_execute,
@@ -223,7 +225,12 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
         return;
     }
     released.other().send_facility(fty_event_remote_retrieve{});
-    call.state = before;
+    // A phone disconnects before it releases, and the far end hasn't been told of that.
+    const bool only_user_left =
+        before == relay_call_state::clearing && !released.other().disconnect_sent;
+    call.state = only_user_left ? relay_call_state::connected : before;
+    if (second->entity.state == relay_call_state::transfer)
+        second->entity.state = relay_call_state::connected;
     connect_far_ends(released, *second);
     call.state = relay_call_state::clearing;
 }

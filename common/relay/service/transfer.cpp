@@ -69,6 +69,7 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
         if (call->transfer.at != transfer_step::joined_at_setup)
             call->transfer.at = transfer_step::none;
     }
+    release_if_idle(going_on); // when both far ends have gone meanwhile
 }
 
 void pause_and_join(relay_connector& transferred, relay_connector& replaced) {

@@ -19,6 +19,13 @@ TEST(enum_record, a_rule_gives_the_target_unless_it_is_dangerous) {
         {"!^.*$!sip:anna@pbx.example\r\nX: y!", "none"},
         {R"(!(|)(\1\1)*!sip:anna@pbx.example!)", "none"},
         {R"(!((.{255}){255}){255}!sip:anna@pbx.example!)", "none"},
+        {R"(!(^.*$)!SIP:\1@pbx.example:5070!i)", "+4930123@pbx.example:5070"},
+        {R"(!^\+(49)?[)+]*([0-9]{1,9})$!sip:\2@pbx.example!)", "30123@pbx.example"},
+        {"!^.*$!sip:anna@pbx.example", "none"},
+        {"!.{0,32000}!sip:anna@pbx.example!", "none"},
+        {"!((4?|.{0,31})?()?)*4!sip:anna@pbx.example!", "none"}, // would never return
+        {R"(!\b!sip:anna@pbx.example!)", "none"},
+        {"!(^|$)(^|$)(^|$)!sip:anna@pbx.example!", "none"},
     };
     for (const auto& each : cases) {
         packet_list records;

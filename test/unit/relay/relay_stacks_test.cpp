@@ -84,6 +84,67 @@ TEST(relay_stacks, a_registered_phone_calls_over_the_second_trunk_after_the_firs
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
 }
 
+TEST(relay_stacks, a_sip_phone_transfers_a_call_with_and_without_consultation) {
+    // The references of the two channels decide which far end is asked for an offer.
+    for (const auto& [consults, step] : {std::pair(false, 1), {false, -1}, {true, 1}, {true, -1}}) {
+        SCOPED_TRACE(lib_string("%u %i", consults, step));
+        gateway_rig rig;
+        rig.kernel.unique_id = 1'000'000;
+        rig.kernel.unique_id_step = step;
+        rig.start({"gateway GW1 - /prot SIP /addr 192.0.2.3 /port 5060",
+                   "gateway GW2 - /prot SIP /addr 192.0.2.4 /port 5062",
+                   "gateway GW3 - /prot SIP /addr 192.0.2.5 /port 5064",
+                   "route RT0 /from GW1 GW2 /to GW2 4->4 /to GW3 5->5"});
+        h323_line& phone = rig.phone.add_line({.addr = gateway_addr, .port = 5060});
+        h323_line& first = rig.first.add_line({.addr = gateway_addr, .port = 5060});
+        h323_line& second = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+        app_call& user = phone.dial(offer_to("40"));
+        app_call& transferred = first.accept();
+        transferred.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+
+        // An endpoint makes an offer when it is asked for one, and answers one.
+        const auto reply_to = [](const call_media& media, uint16_t port) {
+            const bool offered = media.command == channels_command::proposal;
+            return app_media(offered ? channels_command::select : channels_command::proposal, port);
+        };
+        const auto negotiate = [&](app_call& end, uint16_t port) {
+            if (!str::contains(end.heard(), "SIG_CHANNELS"))
+                return;
+            const call_media got = end.last<sig_event_channels>().media;
+            if (got.command != channels_command::select)
+                end.tell(sig_event_channels{reply_to(got, port)});
+        };
+        fty_event_ct_initiate request{.rerouting = party_number::from_text("50")};
+        app_call* consultation = consults ? &phone.dial(offer_to("50")) : nullptr;
+        if (!consults)
+            user.tell_facility(request);
+        negotiate(transferred, 5002);
+        ASSERT_EQ(second.listener.heard(), consults ? "SIG_SETUP" : "SIG_SETUP(FTY_CT_SETUP)");
+        app_call& target = second.accept();
+        target.tell(sig_event_conn{.media = reply_to(second.offer().media, 6000)});
+        if (consults) {
+            consultation->tell_facility(fty_event_ct_identify{});
+            request.id = consultation->last<fty_event_ct_identify_result>().id;
+            user.tell_facility(request);
+            EXPECT_TRUE(consultation->heard_to_the_end().ends_with("SIG_REL"));
+        }
+        negotiate(target, 6000);
+        negotiate(transferred, 5002);
+        negotiate(target, 6000);
+        const bool in_setup =
+            !consults && second.offer().media.command == channels_command::proposal;
+        EXPECT_EQ(first_port_of(in_setup ? second.offer().media
+                                         : target.last<sig_event_channels>().media),
+                  5002);
+        EXPECT_EQ(first_port_of(transferred.last<sig_event_channels>().media), 6000);
+        EXPECT_TRUE(user.heard_to_the_end().ends_with("SIG_REL"));
+        EXPECT_TRUE(mem_client_count_is("relay_entity", 1));
+        target.tell(sig_event_rel{});
+        EXPECT_TRUE(transferred.heard_to_the_end().ends_with("SIG_REL"));
+        EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+    }
+}
+
 TEST(relay_stacks, a_call_from_sip_to_h323_carries_facilities_only_where_its_map_translates) {
     for (const bool translates : {true, false}) {
         gateway_rig rig;

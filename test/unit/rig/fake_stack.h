@@ -75,6 +75,7 @@ public:
     // A call from an endpoint. Null when it is refused, and `refusal` says why.
     fake_call_ptr offer(sig_event_setup setup);
     cause_ie refusal;
+    fake_call& listener() const { return *listener_; } // the newest
     // The oldest call to that endpoint which hasn't been taken yet, or null.
     fake_call_ptr take_call(context_t reference = 0);
     std::vector<fake_call_ptr> open_calls() const; // the oldest first, without the listener

@@ -15,13 +15,15 @@ public:
     uint32_t random = 1000;
     uint32_t random_step = 0; // from one call to the next
     uint32_t unique_id = 77;
+    int32_t unique_id_step = 0;
     uint32_t srtp_mips = 0;
     std::string debug; // what the module has written, a line a block
 
     script_element next_step_of(const char* object) override {
         if (strcmp(object, "kernel") && strcmp(object, "test_watch"))
             return {};
-        const std::array values{random += random_step, unique_id, uptime(), srtp_mips};
+        const std::array values{random += random_step, unique_id += unique_id_step, uptime(),
+                                srtp_mips};
         if (values != std::exchange(values_, values))
             step_ = element_of(lib_string(
                 "<chk><get_random ret='%u'/><box_unique_id ret='%u'/><get_uptime ret='%u'/>"

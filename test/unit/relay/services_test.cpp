@@ -1,0 +1,409 @@
+// What the relay does for calls beyond connecting them: transfer, diversion, completion, ENUM, and
+// media that pass through it.
+#include "common/protocol/inet/dns_event.h"
+#include "common/protocol/inet/dns_record.h"
+#include "common/relay/media/media_relay.h"
+#include "test/unit/rig/disorder.h"
+#include "test/unit/rig/relay_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+namespace {
+
+struct isdn_port : fake_signaling {
+    using fake_signaling::fake_signaling;
+    voip_protocol get_prot() override { return voip_protocol::tsip; }
+
+    // The relay's second listener is that for signalling outside of calls.
+    void tell_outside_calls(event facility) {
+        listener().say(
+            sig_event_cei_facility{.facilities = {{event_to_packet(std::move(facility))}}});
+    }
+    event told_outside_calls() const {
+        return fty_packets_to_events(listener().last<sig_event_cei_facility>().facilities)
+            .at(0)
+            .clone();
+    }
+};
+module_of<recording_module<isdn_port>> isdn_port_kind("test_isdn_port");
+module_of<recording_module<event_recorder<dns_provider>>> asked_dns_kind("test_asked_dns");
+
+// Makes forwarding channels, which keep what they are sent and end when they are disconnected.
+class forwarding_driver final : public serial, public resource_driver {
+public:
+    struct channel : event_recorder<> {
+        using event_recorder::event_recorder;
+        void serial_event(serial*, event& e) override {
+            if (e.is<channel_event_disconnect>())
+                send_bound(ph_event_deactivate{});
+            events.push_back(std::move(e));
+        }
+    };
+
+    forwarding_driver() : serial("FWD") { modman::register_driver(*this); }
+    std::vector<std::unique_ptr<channel>> open;
+    size_t capacity = 100;
+
+private:
+    serial* create_channel(int type, serial& owner, context_t context, const char* name,
+                           serial*) override {
+        if ((type != forwarding_master && type != forwarding_slave) || open.size() == capacity)
+            return nullptr;
+        open.emplace_back(std::make_unique<channel>(name))->bind(owner, context);
+        return open.back().get();
+    }
+    serial& driver_serial() override { return *this; }
+    void serial_event(serial*, event& e) override {
+        if (const auto* close = e.as<serial_event_close>())
+            std::erase_if(open, [&](const auto& each) { return each.get() == close->closing; });
+    }
+};
+
+// The first digit chooses: 1 to 3 a gateway, 4 the port, 5 ENUM and then GW3.
+struct services_rig : relay_surroundings {
+    explicit services_rig(const char* flags = "", const char* options_of_sources = "")
+        : relay({lib_string("gateway GW1 - /addr 192.0.2.1 %s", options_of_sources),
+                 "gateway GW2 - /addr 192.0.2.2 /cgpn-out 7->07", "gateway GW3 - /addr 192.0.2.3",
+                 "gateway GW4 - /type enum /suffix enum.example",
+                 lib_string("interface BRI1 - . - %s", options_of_sources),
+                 lib_string("route RT0 /from GW1 GW2 GW3 BRI1 /to GW1 1->1 /to GW2 2->2,,,,GW2,%s "
+                            "/to GW3 3->3 /to BRI1 4->4,,,,BRI1,%s /to GW4 5->5 /to GW3 5->9",
+                            flags, flags)},
+                {.dns = "DNS"}) {}
+    ~services_rig() {
+        hang_up_all();
+        for (const char* kind : {"relay_entity", "relay_media_relay", "relay_moh_relay"})
+            EXPECT_TRUE(mem_client_count_is(kind, 0)) << kind;
+        EXPECT_TRUE(driver.open.empty());
+    }
+
+    void hang_up_all() {
+        for (const auto& line : relay.stack().signalings)
+            for (const fake_call_ptr& call : line->open_calls())
+                call->hang_up();
+        for (const fake_call_ptr& call : port->open_calls())
+            call->hang_up();
+    }
+    fake_signaling& line(std::string_view id) { return id == "BRI1" ? *port : relay.line(id); }
+    fake_call_ptr dial(const char* from, const char* number, event facility = {}) {
+        serial_queue_run();
+        return line(from).offer(relay.setup_to(number, facility ? event_list(std::move(facility))
+                                                                : std::vector<event>()));
+    }
+    std::pair<fake_call_ptr, fake_call_ptr> connect(const char* from, const char* to,
+                                                    const char* number) {
+        const fake_call_ptr in = dial(from, number), out = line(to).take_call();
+        out->answer();
+        in->heard();
+        out->heard();
+        return {in, out};
+    }
+
+    forwarding_driver driver;
+    std::unique_ptr<isdn_port> port = start_module<isdn_port>("test_isdn_port", "BRI1");
+    std::unique_ptr<event_recorder<dns_provider>> dns =
+        start_module<event_recorder<dns_provider>>("test_asked_dns", "DNS");
+    started_relay relay;
+};
+
+// ---- Transfer
+
+uint32_t identity_of(fake_call& call) {
+    call.say_facility(fty_event_ct_identify{});
+    return call.last<fty_event_ct_identify_result>().id;
+}
+
+TEST(relay_transfer, two_calls_of_one_user_are_joined) {
+    services_rig rig;
+    const auto [first, transferred] = rig.connect("GW1", "GW2", "20");
+    const auto [second, target] = rig.connect("GW1", "GW3", "30");
+    first->say_facility(fty_event_remote_hold{});
+    first->say_facility(fty_event_ct_initiate{.id = identity_of(*second)});
+    EXPECT_EQ(first->cause(), cause_answered_elsewhere);
+    EXPECT_EQ(second->cause(), cause_answered_elsewhere);
+    EXPECT_TRUE(transferred->joined_anew_with(*target));
+    EXPECT_EQ(transferred->heard(),
+              "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE) "
+              "SIG_FACILITY(FTY_CT_COMPLETE)");
+    EXPECT_EQ(transferred->last<fty_event_ct_complete>().redirection.number.digits(), "30");
+    target->hang_up();
+    EXPECT_TRUE(transferred->closed());
+}
+
+TEST(relay_transfer, the_relay_calls_the_target_and_lets_the_user_go_when_it_rings) {
+    services_rig rig;
+    const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
+    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    const fake_call_ptr target = rig.line("GW3").take_call();
+    ASSERT_TRUE(target);
+    EXPECT_EQ(target->heard(), "SIG_SETUP(FTY_CT_SETUP)");
+    EXPECT_EQ(target->setup().cgpn.digits(), "20");
+    EXPECT_FALSE(user->is_over());
+    target->alert();
+    EXPECT_EQ(user->heard(), "SIG_REL(FTY_CT_INITIATE_RESULT)");
+    EXPECT_EQ(transferred->last<fty_event_ct_complete>().redirection.number.digits(), "30");
+    EXPECT_TRUE(transferred->joined_anew_with(*target));
+}
+
+TEST(relay_transfer, an_identity_lets_one_new_call_take_the_place_of_a_leg) {
+    services_rig rig;
+    const auto [replaced, far_end] = rig.connect("GW1", "GW2", "20");
+    const fty_event_ct_setup replaces{identity_of(*replaced)};
+    const fake_call_ptr taker = rig.dial("GW3", "0", replaces);
+    EXPECT_TRUE(taker->heard().starts_with("SIG_CONN(FTY_CT_SETUP_RESULT)"));
+    EXPECT_TRUE(taker->joined_anew_with(*far_end));
+    EXPECT_FALSE(replaced->is_over());
+    EXPECT_TRUE(rig.dial("GW3", "0", replaces)->is_over());
+    taker->say(sig_event_conn_ack{});
+    EXPECT_TRUE(replaced->closed());
+    EXPECT_FALSE(far_end->is_over());
+}
+
+TEST(relay_transfer, an_isdn_phone_joins_its_two_calls_by_hanging_up) {
+    services_rig rig;
+    const auto [held, first] = rig.connect("BRI1", "GW2", "20");
+    const auto [active, second] = rig.connect("BRI1", "GW3", "30");
+    held->say(sig_event_hold{});
+    for (const fake_call_ptr& leg : {held, active})
+        leg->say(sig_event_cei{.reference = 7});
+    for (const fake_call_ptr& leg : {active, held}) {
+        leg->slow = true;
+        leg->say(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+        leg->say(sig_event_rel{.transfer = true});
+    }
+    EXPECT_FALSE(first->is_over() || second->is_over());
+    EXPECT_TRUE(first->joined_anew_with(*second));
+    EXPECT_TRUE(mem_client_count_is("relay_entity", 1));
+}
+
+// ---- Other facilities
+
+TEST(relay_facilities, the_map_decides_which_go_on_and_a_port_is_answered_for) {
+    const struct {
+        const char *flags, *to;
+        event facility;
+        const char *passed, *answer;
+    } cases[] = {
+        {"", "GW2", fty_event_cp_park{}, "SIG_FACILITY(FTY_CP_PARK)", ""},
+        {"i", "GW2", fty_event_cp_park{}, "", ""},
+        {"i", "GW2", fty_event_hold_notify{}, "SIG_FACILITY(FTY_HOLD_NOTIFY)", ""},
+        {"", "BRI1", fty_event_remote_hold{}, "", "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT)"},
+    };
+    for (const auto& each : cases) {
+        services_rig rig(each.flags);
+        const auto [in, out] = rig.connect("GW1", each.to, each.to[0] == 'G' ? "20" : "40");
+        in->say_facility(each.facility.clone());
+        EXPECT_EQ(out->heard(), each.passed);
+        EXPECT_EQ(in->heard(), each.answer);
+    }
+}
+
+TEST(relay_facilities, a_diversion_goes_on_once_with_its_number_mapped) {
+    services_rig rig("i");
+    rig.dial("GW1", "20",
+             fty_event_diverting_leg2{.reason = 2, .diverting = {party_number::from_text("71")}});
+    const fake_call_ptr out = rig.line("GW2").take_call();
+    EXPECT_EQ(out->heard(), "SIG_SETUP(FTY_DIVERTING_LEG2)");
+    EXPECT_EQ(out->last<fty_event_diverting_leg2>().diverting.number.digits(), "071");
+    EXPECT_EQ(out->last<fty_event_diverting_leg2>().reason, 2);
+}
+
+// ---- Call completion
+
+fake_call_ptr ask_for_completion(services_rig& rig) {
+    rig.dial("GW1", "40");
+    const fake_call_ptr busy = rig.port->take_call();
+    busy->say_facility(fty_event_q950_cc_callinforetain{.linkage_id = 3});
+    busy->hang_up(cause_user_busy);
+    sig_event_setup request = rig.relay.setup_to("40", event_list(fty_event_cc_request{}));
+    request.bc = {0xa8, 0x80};
+    request.media = {};
+    return rig.line("GW1").offer(std::move(request));
+}
+
+TEST(relay_completion, a_request_goes_to_the_network_outside_of_calls_until_it_is_withdrawn) {
+    services_rig rig("i");
+    const fake_call_ptr asker = ask_for_completion(rig);
+    EXPECT_FALSE(rig.port->take_call());
+    const auto request = *rig.port->told_outside_calls().as<fty_event_q950_cc_request>();
+    EXPECT_EQ(request.linkage_id, 3);
+    rig.port->tell_outside_calls(
+        fty_event_q950_cc_request_result{.cc_reference = 9, .context = request.context});
+    run_for(60 * ticks_per_second);
+    rig.port->tell_outside_calls(fty_event_q950_cc_remoteuser_free{.cc_reference = 9});
+    EXPECT_EQ(asker->heard(), "SIG_CONN(FTY_CC_REQUEST_RESULT) SIG_FACILITY(FTY_CC_EXEC_POSSIBLE)");
+
+    rig.dial("GW1", "40", fty_event_cc_ringout{});
+    EXPECT_EQ(rig.port->take_call()->last<fty_event_q950_cc_call>().cc_reference, 9);
+    asker->hang_up();
+    EXPECT_TRUE(rig.port->told_outside_calls().is<fty_event_q950_cc_deactivate>());
+    EXPECT_TRUE(mem_client_count_is("relay_cc", 0));
+}
+
+TEST(relay_completion, a_request_without_answer_is_released) {
+    services_rig rig("i");
+    const fake_call_ptr asker = ask_for_completion(rig);
+    run_for(3 * ticks_per_second);
+    EXPECT_FALSE(asker->is_over());
+    run_for(2 * ticks_per_second);
+    EXPECT_TRUE(asker->closed());
+}
+
+// ---- ENUM
+
+packet_list naptr_answer(const std::string& rule, const char* services) {
+    return {{dns_rr_make("x", 60, dns_naptr{.flags = "u", .services = services, .regexp = rule})}};
+}
+
+TEST(relay_enum, the_setup_waits_for_all_digits_the_record_and_the_address) {
+    services_rig rig;
+    sig_event_setup setup = rig.relay.setup_to("5");
+    setup.sending_complete = false;
+    const fake_call_ptr in = rig.line("GW1").offer(std::move(setup));
+    auto& dns = *rig.dns;
+    dns.partner = modman::find_serial("R0");
+    EXPECT_EQ(dns.last<dns_event_query>().name, "5.enum.example");
+    in->say(sig_event_info{.cdpn = party_number::from_text("1"), .sending_complete = true});
+    dns.tell(dns_event_query_result{.context = dns.last<dns_event_query>().context});
+    EXPECT_EQ(dns.last<dns_event_query>().name, "1.5.enum.example");
+    dns.tell(dns_event_query_result{
+        .answer_rrs = naptr_answer(R"(!^\+(.*)$!h323:0\1@gw.example!)", "E2U+h323"),
+        .context = dns.last<dns_event_query>().context});
+    EXPECT_FALSE(rig.line("GW4").take_call());
+    const auto question = dns.last<dns_event_gethostbyname>();
+    EXPECT_EQ(question.name, "gw.example");
+    const ip_addr found = ip_addr::v4(192, 0, 2, 9);
+    dns.tell(dns_event_gethostbyname_result{.addr = found, .context = question.context});
+    const fake_call_ptr out = rig.line("GW4").take_call();
+    ASSERT_TRUE(out);
+    EXPECT_EQ(out->setup().cdpn.digits(), "051");
+    EXPECT_EQ(out->setup().addr, found);
+    EXPECT_TRUE(out->setup().sending_complete);
+}
+
+TEST(relay_enum, an_unknown_number_takes_the_next_route_if_the_caller_is_still_there) {
+    for (const bool waits : {true, false}) {
+        services_rig rig("", "/media-relay");
+        const fake_call_ptr in = rig.dial("GW1", "51");
+        if (!waits)
+            in->hang_up();
+        rig.dns->partner = modman::find_serial("R0");
+        rig.dns->tell(dns_event_query_result{.context = rig.dns->last<dns_event_query>().context,
+                                             .result = dns_result::nxdomain});
+        EXPECT_EQ(rig.line("GW3").take_call() != nullptr, waits);
+        EXPECT_TRUE(rig.line("GW4").open_calls().empty());
+        EXPECT_EQ(rig.driver.open.size(), waits ? 2 : 0);
+    }
+}
+
+// ---- Media
+
+TEST(relay_media, a_media_relay_needs_both_of_its_channels) {
+    services_rig rig("", "/media-relay");
+    rig.driver.capacity = 3;
+    const auto [in, out] = rig.connect("GW1", "GW2", "20");
+    EXPECT_EQ(channels::decode(out->setup().media.channels).type, channels_type::relay);
+    EXPECT_EQ(rig.driver.open.at(1)->heard(), "CHANNEL_FWD_ATTACH CHANNEL_FWD_ACTIVE");
+    EXPECT_EQ(rig.dial("GW1", "21")->last<sig_event_disc>().cause.value(),
+              cause_channel_unavailable);
+    EXPECT_EQ(rig.driver.open.size(), 2);
+}
+
+TEST(relay_media, one_call_to_the_music_feeds_all_held_calls_until_the_last_has_gone) {
+    services_rig rig("", "/moh");
+    const fake_call_ptr first = rig.dial("BRI1", "40"), early = rig.dial("BRI1", "40");
+    const fake_call_ptr music = rig.port->take_call();
+    EXPECT_EQ(early->heard(), "");
+    music->say(sig_event_conn{.media = app_media(channels_command::select, 6000)});
+    const fake_call_ptr late = rig.dial("BRI1", "0");
+    EXPECT_FALSE(rig.port->take_call());
+    for (const fake_call_ptr& held : {first, early, late}) {
+        EXPECT_EQ(first_port_of(held->last<sig_event_conn>().media), 6000);
+        EXPECT_FALSE(music->is_over());
+        held->hang_up();
+    }
+    EXPECT_TRUE(music->closed());
+    EXPECT_TRUE(rig.driver.open.empty());
+
+    const fake_call_ptr next = rig.dial("BRI1", "40"), with_it = rig.dial("BRI1", "40");
+    rig.port->take_call()->hang_up();
+    EXPECT_TRUE(next->closed() && with_it->closed());
+}
+
+// ---- All of them at once
+
+class services_disorder : public chance {
+public:
+    using chance::chance;
+
+    void step() {
+        std::vector<fake_call_ptr> open;
+        for (const char* id : {"GW1", "GW2", "GW3", "GW4", "BRI1"})
+            std::ranges::copy(rig_.line(id).open_calls(), std::back_inserter(open));
+        std::erase(open, first_listener_);
+        if (open.empty() || one_in(5))
+            rig_.dial(pick({"GW1", "GW2", "BRI1"}), pick({"1", "2", "4", "5"}),
+                      one_in(4) ? any_facility() : event());
+        else if (one_in(6))
+            answer_lookups();
+        else if (one_in(8))
+            one_of(open)->hang_up(pick<uint8_t>({16, 34}));
+        else if (one_in(2))
+            one_of(open)->say_facility(any_facility());
+        else
+            one_of(open)->say(any_message());
+    }
+    void wind_up() {
+        for (int round = 0; round < 3; ++round) { // a release may lead to the next route
+            answer_lookups();
+            rig_.hang_up_all();
+        }
+        run_for(17 * ticks_per_second); // until the offers of completion have expired
+    }
+
+private:
+    event any_facility() {
+        const uint32_t identity = 0x30303030 + (below(3) << 24);
+        const std::array<event, 9> all{
+            fty_event_ct_identify{},
+            fty_event_ct_initiate{identity, party_number::from_text(pick({"2", "4", "5"}))},
+            fty_event_ct_setup{identity},
+            fty_event_ct_identify_result{identity},
+            fty_event_q950_ect_execute{},
+            fty_event_q950_cc_t_available{},
+            fty_event_q950_cc_t_request{},
+            fty_event_cc_request{},
+            fty_event_remote_hold{}};
+        return one_of(all).clone();
+    }
+    event any_message() {
+        const std::array<event, 7> all{
+            sig_event_alert{},
+            sig_event_conn{},
+            sig_event_hold{},
+            sig_event_cei{.reference = 7},
+            sig_event_info{.cdpn = party_number::from_text("1")},
+            sig_event_disc{.cause = cause_ie::of(cause_normal)},
+            sig_event_rel{.transfer = true,
+                          .facilities = event_to_packet(event_list(any_facility()))}};
+        return one_of(all).clone();
+    }
+    void answer_lookups() {
+        rig_.dns->partner = modman::find_serial("R0");
+        for (const event& asked : std::exchange(rig_.dns->events, {}))
+            rig_.dns->tell(dns_event_query_result{
+                .answer_rrs = naptr_answer("!.*!h323:1@192.0.2.9!", pick({"E2U+h323", "E2U+sip"})),
+                .context = asked.as<dns_event_query>()->context});
+    }
+
+    services_rig rig_{pick({"", "i"}), pick({"", "/media-relay", "/moh"})};
+    const fake_call_ptr first_listener_ = rig_.port->open_calls().at(0);
+};
+
+TEST(relay_services_disorder, no_call_no_channel_and_no_request_stays) {
+    play_disorder<services_disorder>(400, 80, {"relay_entity", "relay_cc"});
+}
+
+} // namespace
+} // namespace tarv_os
