@@ -127,7 +127,7 @@ void fax_file::on_write_result(file_event_write_result& e) {
 
 void fax_file::on_close(file_event_close& e) {
     channel_.send(provider_, serial_event_close{std::exchange(file_, nullptr)});
-    if (state_ != state::closing)
+    if (state_ != state::closing || (close_wanted_ && e.reason != file_close_reason::user))
         failed_(fax_error_url(direction_ == fax_direction::incoming ? "file-write" : "file-read",
                               text_of(e.reason)));
 }

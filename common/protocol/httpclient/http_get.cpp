@@ -232,8 +232,9 @@ void http_get::on_shutdown(socket_event_shutdown& e) {
 
 void http_get::finish(uint32_t error) {
     link_.shutdown_sent = link_.peer_closed = true; // the user may call while he is told
+    const bool failed = response_.status < 0 || is_repeating() || lacks_chunks();
     if (!std::exchange(closed_, true) && !is_closing()) {
-        if (response_.status < 0 || is_repeating()) {
+        if (failed) {
             tell(lib_string("closing, status=%i", bad_gateway));
             error_ = error;
             status(true, bad_gateway, 0);

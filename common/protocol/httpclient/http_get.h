@@ -56,6 +56,8 @@ private:
     void finish(uint32_t error);
     void tell(std::string_view what) const;
     bool is_repeating() const { return auth_.now() == http_auth::state::repeat; }
+    // Were the body to end here, its user would have no length to tell that it was cut.
+    bool lacks_chunks() const { return response_.chunked && !closed_ && !link_.reconnect; }
 
     // Each is false when it needs more bytes, or nothing more is read.
     bool read_header();

@@ -28,7 +28,9 @@ void http_get::on_recv_result(socket_event_recv_result& e) {
         return;
     if (link_.peer_closed) {
         tell(lib_string("SOCKET_RESULT_CLOSED socket_send_pending=%u", link_.sending));
-        if (!link_.reconnect)
+        if (lacks_chunks())
+            give_up("last chunk missing");
+        else if (!link_.reconnect)
             close();
     } else if (!response_.header_complete || response_.status <= 0) {
         post_receive();

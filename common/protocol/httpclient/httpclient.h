@@ -4,6 +4,9 @@
 // status comes, then a piece of the body for each httpclient_event_recv, and at last one without
 // data. By calls: derive from httpclient, and ask the provider for an instance.
 //
+// The end also comes when the connection is lost. A body is whole if it has the length that the
+// status has announced; one in chunks that is cut gets a second status, 502, before its end.
+//
 // Behind it, in this folder:
 //     httpclient_cfg      the module, which knows credentials and proxies
 //     httpclient_session  turns events into calls

@@ -97,7 +97,8 @@ private:
     void on_write(cmd_event_write& e) {
         service_.uploaded += e.data.str();
         service_.upload_complete = e.complete;
-        send_bound(cmd_event_write_result{e.complete ? service_.upload_result : packet()});
+        const bool says_it = e.complete != service_.upload_result_comes_early;
+        send_bound(cmd_event_write_result{says_it ? service_.upload_result : packet()});
     }
 
     command_service& service_;

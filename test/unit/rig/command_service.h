@@ -25,7 +25,8 @@ public:
     bool clear_passwords = false;
     // The output of a command in its pieces. With none, the command goes to its module.
     std::function<std::vector<std::string>(const std::string& command)> output_of;
-    packet upload_result; // for the last piece that is written
+    packet upload_result;                   // for the last piece that is written
+    bool upload_result_comes_early = false; // for the pieces before the last
 
     // What the streams were given.
     std::vector<std::string> commands;

@@ -58,13 +58,15 @@ private:
     void cmd_write_result(packet result) override {
         if (state_ != state::writing)
             return;
+        if (!result.empty())
+            complaint_ = result;
         if (!wrote_last_) {
             state_ = state::ready;
             return go_on();
         }
         state_ = state::written;
-        if (result)
-            output(std::move(result));
+        if (complaint_ || result)
+            output(std::move(complaint_ ? complaint_ : result));
         else
             run(final_command());
     }
@@ -91,6 +93,7 @@ private:
     multipart_reader form_{context.head};
     state state_ = state::asking;
     packet pending_ = packet::empty_packet(); // of the file, not yet written
+    packet complaint_;                        // the module's last, about any piece
     bool body_complete_ = false;
     bool has_written_ = false;
     bool wrote_last_ = false;

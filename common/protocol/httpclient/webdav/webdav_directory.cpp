@@ -73,7 +73,13 @@ private:
         return status == 207;
     }
 
-    void body_ended(bool whole) override { finish(whole ? open_result_ : file_result::error); }
+    void body_ended(bool whole) override {
+        if (whole || state_ != state::listing)
+            return finish(whole ? open_result_ : file_result::error);
+        state_ = state::closed; // half a listing would pass for all of it
+        waiting_ = 0;
+        reply(file_event_closedir{.reason = file_close_reason::disk_removed});
+    }
 
     void finish(file_result result) {
         if (state_ == state::opening) {

@@ -2,7 +2,8 @@
 
 namespace tarv_os {
 
-// Each read is a GET of a range, and all writes are one PUT.
+// Each read is a GET of a range, and all writes are one PUT. FILE_READ_RESULT and FILE_CLOSE have
+// no result, so the file tells a failure there as a drive does: it closes with DISK REMOVED.
 class webdav_file final : public webdav_handle {
 public:
     MEM_CLASS(webdav_file, "webdav_file")
@@ -13,6 +14,7 @@ public:
 private:
     enum class operation : uint8_t { none, probe, check_folder, read, write, close };
     static constexpr uint32_t max_read = 102400;
+    static constexpr int unreachable = 502; // the client's own status
 
     bool is_busy() const override { return operation_ != operation::none; }
 
@@ -38,7 +40,7 @@ private:
         url_ = url;
         writable_ = writes;
         announced_ = e.size;
-        write_failed_ = false;
+        write_failed_ = lost_ = false;
         if (!writes || e.flags & file_flag::read) {
             operation_ = operation::probe;
             get(1, connection::own);
@@ -72,9 +74,12 @@ private:
             return send_bound(file_event_write_result{file_result::error});
         if (!writable_)
             return send_bound(file_event_write_result{file_result::not_allowed});
-        if (e.data.empty() || write_failed_)
-            return send_bound(file_event_write_result{e.data.empty() ? file_result::success
-                                                                     : file_result::error});
+        if (e.data.empty())
+            return send_bound(file_event_write_result{file_result::success});
+        if (write_failed_) {
+            lost_ = false;
+            return send_bound(file_event_write_result{file_result::error});
+        }
         operation_ = operation::write;
         position_ += e.data.length();
         if (!std::exchange(putting_, true))
@@ -104,6 +109,10 @@ private:
                 status == 207,
                 result_of(status, {{405, success}, {404, not_found}, {401, auth_required}}));
         case operation::read:
+            if (status == unreachable) {
+                break_off();
+                return false;
+            }
             unwanted_ = status == 200 ? position_ : 0; // a server need not know ranges
             whole_file_ = status == 200;
             return wait_if(status == 200 || status == 206, error);
@@ -141,6 +150,8 @@ private:
     void body_ended(bool whole) override {
         if (putting_)
             return end_put(file_result::error);
+        if (!whole && operation_ == operation::read)
+            return break_off();
         const bool fits = operation_ != operation::check_folder || in_folder_;
         finish(whole && fits ? file_result::success : file_result::error);
     }
@@ -150,7 +161,14 @@ private:
             finish(file_result::success);
     }
 
+    void break_off() { // a read that ended here would pass for the end of the file
+        lost_ = true;
+        operation_ = operation::close;
+        finish(file_result::error);
+    }
+
     void end_put(file_result result) {
+        lost_ = result != file_result::success && operation_ != operation::write;
         putting_ = false;
         write_failed_ = true; // a further one would begin the file anew
         finish(result);
@@ -175,7 +193,8 @@ private:
             url_.clear();
             received_ = {};
             position_ = 0;
-            return reply(file_event_close{close_reason_});
+            return reply(file_event_close{
+                std::exchange(lost_, false) ? file_close_reason::disk_removed : close_reason_});
         case operation::none:
             return;
         }
@@ -185,6 +204,7 @@ private:
     std::string url_; // empty while it is closed
     uint32_t position_ = 0;
     file_close_reason close_reason_{};
+    bool lost_ = false; // data, and no result has said so
 
     uint32_t wanted_ = 0;
     packet received_;

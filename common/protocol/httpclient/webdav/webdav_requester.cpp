@@ -58,7 +58,7 @@ void webdav_requester::disconnect() {
     client_->disc(context);
 }
 
-void webdav_requester::status(url_context context, bool, int status, int) {
+void webdav_requester::status(url_context context, bool, int status, int content_length) {
     note("status(0x%X) status=%i", context, status);
     if (!is_current(context))
         return debug::printf("%s::status(0x%X) ERROR: Wrong transaction context!", class_name_,
@@ -68,6 +68,7 @@ void webdav_requester::status(url_context context, bool, int status, int) {
     abandon();
     if (std::exchange(answered_, true)) // the client has given up in the body
         return body_ended(false);
+    missing_ = content_length;
     if (answered(status)) {
         running_ = true;
         context_ = context;
@@ -80,8 +81,9 @@ void webdav_requester::recv_data(url_context context, packet data) {
         return;
     if (!data) {
         running_ = false;
-        return body_ended(answered_);
+        return body_ended(answered_ && missing_ <= 0);
     }
+    missing_ -= data.length();
     if (!reader_) {
         take_body(std::move(data));
     } else if (!reader_->read(std::move(data))) {

@@ -64,6 +64,7 @@ private:
     url_context context_ = 0;
     bool running_ = false;
     bool answered_ = false;
+    int64_t missing_ = 0; // of the length that the answer has announced
     std::optional<webdav_xml> reader_;
 };
 

@@ -132,6 +132,7 @@ TEST_F(http_client, reads_responses_however_they_are_cut) {
         {ok_empty, "200:."},
         {"HTTP/1.1 100 Continue\r\n\r\n" + ok + "content-length: 3\r\n\r\nabc", "100~200:abc."},
         {ok + "Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n1\r\n!\r\n0\r\n\r\n", "200:hello!."},
+        {ok + "Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n", "200:hello502:.", true},
         {ok + "Connection: close\r\n\r\nto the end", "200:to the end.", true},
         {ok + "Content-Type: multipart/x-mixed-replace;boundary=b\r\n\r\n--b\r\nContent-Length: "
               "1\r\n"
@@ -487,6 +488,61 @@ TEST_F(http_client, takes_its_part_where_a_server_knows_no_ranges) {
         serve(whole);
         EXPECT_EQ(user.last<file_event_read_result>().data.str(), part);
         EXPECT_EQ(user.last<file_event_read_result>().eof, part == "5");
+    }
+}
+
+TEST_F(http_client, closes_what_a_lost_connection_has_cut) {
+    const auto dav = start_module<file_provider>("webdav", "DAV", "0 - -");
+    file_user user;
+    user.partner = dav->create_file(user, 0, "FILE", false);
+    for (const char* cut : {"", "HTTP/1.1 206 OK\r\nContent-Length: 5\r\n\r\n12",
+                            "HTTP/1.1 206 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n"}) {
+        user.tell(file_event_open{"http://a.example:81/f"});
+        serve(ok_empty);
+        user.forget();
+        user.tell(file_event_read{5});
+        serve(cut);
+        played.reset();
+        ASSERT_EQ(user.events.size(), 1u) << cut;
+        EXPECT_EQ(user.last<file_event_close>().reason, file_close_reason::disk_removed);
+    }
+
+    const std::string folder =
+        "<m><response><propstat><prop><resourcetype><collection/></resourcetype></prop></propstat>"
+        "</response></m>";
+    const std::string header =
+        lib_string("HTTP/1.1 207 OK\r\nContent-Length: %u\r\n\r\n", folder.size());
+    user.partner = dav->create_directory(user, 0, "DIRECTORY", false);
+    user.tell(file_event_opendir{"http://a.example:81/"});
+    serve(header + folder);
+    played.reset();
+    user.tell(file_event_readdir{});
+    serve(header + "<m>");
+    played.reset();
+    EXPECT_EQ(user.last<file_event_closedir>().reason, file_close_reason::disk_removed);
+}
+
+TEST_F(http_client, tells_of_a_put_that_is_refused_behind_the_last_write) {
+    const auto dav = start_module<file_provider>("webdav", "DAV", "0 - -");
+    file_user user;
+    user.partner = dav->create_file(user, 0, "FILE", false);
+    for (const uint32_t announced : {0, 1}) {
+        for (const int status : {507, 201}) {
+            user.tell(file_event_open{"http://a.example:81/f",
+                                      file_flag::write | file_flag::truncate, announced});
+            serve("HTTP/1.1 405 No\r\n\r\n");
+            played.reset();
+            user.forget();
+            user.tell(file_event_write{packet("x")});
+            if (!announced)
+                user.tell(file_event_close{});
+            serve(lib_string("HTTP/1.1 %i So\r\n\r\n", status));
+            if (announced)
+                user.tell(file_event_close{});
+            EXPECT_EQ(user.last<file_event_close>().reason,
+                      status == 201 ? file_close_reason::user : file_close_reason::disk_removed);
+            played.reset();
+        }
     }
 }
 

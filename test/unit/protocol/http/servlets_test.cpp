@@ -150,7 +150,11 @@ TEST_F(servlets, say_when_an_upload_fails) {
     const std::string upload =
         request("POST /SITE/up.htm", is_form, form_file(numbered_bytes(20000)));
     commands->upload_result = packet("disk full");
-    EXPECT_EQ(body_of(ask(upload)), "disk full");
+    for (const bool early : {false, true}) {
+        commands->upload_result_comes_early = early;
+        ask(upload.substr(0, 9000));
+        EXPECT_EQ(body_of(ask(upload.substr(9000))), "disk full");
+    }
 
     outputs["upload"] = "busy";
     const std::string answer = ask(upload);
