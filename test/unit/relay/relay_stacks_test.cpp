@@ -1,4 +1,6 @@
 // The relay with the real SIP and H.323 modules, and their like as its peers.
+#include "common/protocol/h323/h450/h450_entity.h"
+#include "test/unit/protocol/h323/channel/channel_rig.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/relay_rig.h"
 
@@ -169,6 +171,92 @@ TEST(relay_stacks, a_call_from_sip_to_h323_carries_facilities_only_where_its_map
         caller.tell(sig_event_rel{});
         EXPECT_TRUE(callee.heard_to_the_end().ends_with("SIG_REL"));
         EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+    }
+}
+
+// ---- Phones with media of their own
+
+call_media phone_media(app_call& phone, channels_command command) {
+    phone.channel.tell(
+        channel_event_init{{.coder = coder::g711a, .frame = 20, .keying = srtp_keying::no_srtp}});
+    return {channel_rig::own_media(), command, -1};
+}
+
+app_call& answer_with_media(h323_line& line) {
+    app_call& phone = line.accept();
+    phone.tell(sig_event_conn{.media = phone_media(phone, channels_command::select)});
+    run_for(ticks_per_second);
+    return phone;
+}
+
+void expect_joined(const app_call& one, const app_call& other) {
+    const auto rtp_of = [](const app_call& phone) {
+        return std::ranges::find_if(remembering_rtp::all, [&](const auto& rtp) {
+            return rtp->owner == phone.channel.partner.get() && !rtp->closed;
+        });
+    };
+    for (const auto& [from, to] :
+         {std::pair{rtp_of(one), rtp_of(other)}, {rtp_of(other), rtp_of(one)}}) {
+        ASSERT_TRUE(from != remembering_rtp::all.end() && to != remembering_rtp::all.end());
+        EXPECT_EQ((*from)->remote.addr, (*to)->own.addr);
+        EXPECT_EQ((*from)->remote.rtp_port, (*to)->own.rtp_port);
+    }
+}
+
+TEST(relay_stacks, a_call_from_sip_to_h323_is_held_and_transferred) {
+    constexpr uint32_t efc = call_option::faststart | call_option::h245_tunneling;
+    for (const uint32_t options : {efc, efc | call_option::no_efc, +call_option::faststart,
+                                   +call_option::h245_tunneling, 0u}) {
+        SCOPED_TRACE(options);
+        const remembering_rtp::in_use rtp;
+        gateway_rig rig;
+        const auto media = start_module<module_entity>("media", "MEDIA");
+        rig.start({"gateway GW1 - /prot SIP /addr 192.0.2.4 /port 5060",
+                   "gateway GW2 - /prot H323 /addr 192.0.2.1",
+                   "gateway GW3 - /prot SIP /addr 192.0.2.5 /port 5064",
+                   "route RT0 /from GW1 /to GW2 0->,,,,GW2,i",
+                   "route RT1 /from GW2 /to GW3 3->,,,,GW3,i"});
+        h323_line& from = rig.first.add_line({.addr = gateway_addr, .port = 5060});
+        h323_line& third = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+        h323_line& to = rig.a.create_line({.port = 1720, .options = voip_option::send_facilities});
+        to.call_options = options;
+        to.listen();
+
+        app_call& caller = from.new_call(with_channel::yes);
+        sig_event_setup setup = offer_to("012");
+        setup.media = phone_media(caller, channels_command::proposal);
+        caller.tell(std::move(setup));
+        app_call& callee = answer_with_media(to);
+        expect_joined(caller, callee);
+
+        h450_entity services(callee, 0, 0, "H450", false);
+        const auto asked_of_callee = [&] {
+            std::string names;
+            for (const event& e : std::exchange(callee.events, {}))
+                if (const auto* told = e.as<sig_event_facility>())
+                    for (const event& facility : services.decode_list(told->facilities))
+                        names += facility.type()->name;
+            return names;
+        };
+        asked_of_callee();
+        caller.tell_facility(fty_event_remote_hold{});
+        EXPECT_EQ(asked_of_callee(), "FTY_REMOTE_HOLD");
+
+        caller.tell_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+        ASSERT_EQ(third.listener.heard(), "SIG_SETUP(FTY_CT_SETUP)");
+        app_call& target = answer_with_media(third);
+        EXPECT_EQ(asked_of_callee(), "FTY_REMOTE_RETRIEVE");
+        expect_joined(callee, target);
+
+        callee.forget();
+        callee.tell(sig_event_rel{});
+        for (app_call* phone : {&caller, &callee, &target}) {
+            phone->channel.tell(channel_event_media_reject{}); // nobody borrows its RTP channel
+            const std::string heard = phone->heard_to_the_end();
+            EXPECT_TRUE(heard.ends_with("SIG_REL")) << heard;
+        }
+        EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+        EXPECT_TRUE(mem_client_count_is("h323_channel", 0));
     }
 }
 
