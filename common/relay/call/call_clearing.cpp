@@ -24,21 +24,20 @@ static void take_cause(relay_entity& call, const cause_ie& cause) {
 }
 
 // An ISDN caller who finds an H.323 party busy may ask to be called back.
-static void offer_completion_if_busy(relay_connector& to, bool from_h323, const cause_ie& cause,
-                                     packet_list& facilities) {
-    if (from_h323 && to.is_incoming() && to.entity.channel && cause.value() == cause_user_busy)
-        offer_completion(to, facilities);
+static bool may_be_completed(const relay_connector& from, const cause_ie& cause) {
+    return cause.value() == cause_user_busy && !from.is_incoming() && from.entity.channel &&
+           from.speaks(voip_protocol::h323);
 }
 
 void on_disc(relay_connector& from, event& e) {
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
     sig_event_disc& disc = *e.as<sig_event_disc>();
-    const bool from_h323 = from.speaks(voip_protocol::h323), in_band_info = disc.in_band_info;
+    const bool completable = may_be_completed(from, disc.cause), in_band_info = disc.in_band_info;
     begin_clearing(call);
     pass_facilities(from, e);
-    if (!call.completion.is_recall)
-        offer_completion_if_busy(to, from_h323, disc.cause, disc.facilities);
+    if (completable && !call.completion.is_recall)
+        offer_completion(to, disc.facilities);
     take_cause(call, disc.cause);
     call.relay.records.call_event("Disc", from);
     from.in_band_info = in_band_info;
@@ -100,7 +99,7 @@ static void retry(relay_entity& call) {
     route_again(call);
 }
 
-static void after_release(relay_connector& from, sig_event_rel& rel, bool from_h323) {
+static void after_release(relay_connector& from, sig_event_rel& rel, bool completable) {
     using step = call_transfer::step;
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
@@ -120,7 +119,8 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool from_h
         if (!call.channel)
             call.relay.completions.withdraw(to);
     } else if (from.is_incoming() || call.routing.no_retry) {
-        offer_completion_if_busy(to, from_h323, rel.cause, rel.facilities);
+        if (completable)
+            offer_completion(to, rel.facilities);
         pass_release(to, rel);
     } else {
         retry(call);
@@ -130,7 +130,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool from_h
 // The leg has its facilities behind it, which may have moved it.
 static void release_leg(relay_connector& from, sig_event_rel& rel, relay_call_state before) {
     relay_entity& call = from.entity;
-    const bool from_h323 = from.speaks(voip_protocol::h323);
+    const bool completable = may_be_completed(from, rel.cause);
     from.close();
     take_cause(call, rel.cause);
     call.timer.stop();
@@ -140,7 +140,7 @@ static void release_leg(relay_connector& from, sig_event_rel& rel, relay_call_st
     } else {
         if (rel.transfer && from.other().has_call() && !from.disconnect_sent)
             transfer_by_release(from, before);
-        after_release(from, rel, from_h323);
+        after_release(from, rel, completable);
     }
     release_if_idle(call);
 }

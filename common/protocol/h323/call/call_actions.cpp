@@ -22,7 +22,7 @@ void h323_call::deliver(event e) {
         debug::printf("receive_event %x ignored", e.number());
 }
 
-call_state h323_call::deliver(event e, call_state next) {
+h323_call_state h323_call::deliver(event e, h323_call_state next) {
     deliver(std::move(e));
     return next;
 }

@@ -11,9 +11,9 @@ namespace tarv_os {
 
 constexpr uint32_t error_signaling_timeout = 0x60004;
 
-static uint32_t ticks_in(call_state state) { // 0: as long as it takes
-    using enum call_state;
-    static constexpr std::pair<call_state, uint32_t> limits[] = {
+static uint32_t ticks_in(h323_call_state state) { // 0: as long as it takes
+    using enum h323_call_state;
+    static constexpr std::pair<h323_call_state, uint32_t> limits[] = {
         {call_initiated, 1200},    {disconnect_request, 1500},
         {overlap_receiving, 6000}, {outgoing_admission, 50},
         {disengage, 50},           {connecting, 500},
@@ -136,19 +136,19 @@ void h323_call::handle(event e) {
     if (auto* info = in.e.as<sig_event_info>())
         data_.take_digits(*info);
     const bool timeout = in.is<sig_event_timeout>();
-    const call_state before = state_;
+    const h323_call_state before = state_;
     if (channel())
         channel()->collect_messages();
     const row verdict = run(in);
-    const call_state next = verdict ? *verdict : by_default(in);
+    const h323_call_state next = verdict ? *verdict : by_default(in);
     enter(next);
-    if (timeout && next != before && before != call_state::disconnect_request &&
-        before != call_state::overlap_receiving)
+    if (timeout && next != before && before != h323_call_state::disconnect_request &&
+        before != h323_call_state::overlap_receiving)
         report_error(error_signaling_timeout,
                      lib_string("Signaling Timeout(%u->%u)", before, next));
     if (channel())
         channel()->flush_messages();
-    if (state_ == call_state::null && !ended_)
+    if (state_ == h323_call_state::null && !ended_)
         finish();
 }
 
@@ -173,47 +173,47 @@ void h323_call::handle_while_waiting(event e) {
 
 h323_call::row h323_call::run(call_input& in) {
     switch (state_) {
-    case call_state::null:
+    case h323_call_state::null:
         return in_null(in);
-    case call_state::call_initiated:
+    case h323_call_state::call_initiated:
         return in_call_initiated(in);
-    case call_state::overlap_sending:
+    case h323_call_state::overlap_sending:
         return in_overlap_sending(in);
-    case call_state::outgoing_proceeding:
+    case h323_call_state::outgoing_proceeding:
         return in_outgoing_proceeding(in);
-    case call_state::call_delivered:
+    case h323_call_state::call_delivered:
         return in_call_delivered(in);
-    case call_state::call_present:
+    case h323_call_state::call_present:
         return in_call_present(in);
-    case call_state::call_received:
+    case h323_call_state::call_received:
         return in_call_received(in);
-    case call_state::incoming_proceeding:
+    case h323_call_state::incoming_proceeding:
         return in_incoming_proceeding(in);
-    case call_state::active:
+    case h323_call_state::active:
         return in_active(in);
-    case call_state::disconnect_request:
+    case h323_call_state::disconnect_request:
         return in_disconnect_request(in);
-    case call_state::disconnect_indication:
+    case h323_call_state::disconnect_indication:
         return in_disconnect_indication(in);
-    case call_state::overlap_receiving:
+    case h323_call_state::overlap_receiving:
         return in_overlap_receiving(in);
-    case call_state::outgoing_admission:
+    case h323_call_state::outgoing_admission:
         return in_outgoing_admission(in);
-    case call_state::admission_incomplete:
+    case h323_call_state::admission_incomplete:
         return in_admission_incomplete(in);
-    case call_state::disengage:
+    case h323_call_state::disengage:
         return in_disengage(in);
-    case call_state::connecting:
+    case h323_call_state::connecting:
         return in_connecting(in);
-    case call_state::release_wait:
+    case h323_call_state::release_wait:
         return in_release_wait(in);
-    case call_state::incoming_admission:
+    case h323_call_state::incoming_admission:
         return in_incoming_admission(in);
-    case call_state::independent_connecting:
+    case h323_call_state::independent_connecting:
         return in_independent_connecting(in);
-    case call_state::independent_connected:
+    case h323_call_state::independent_connected:
         return in_independent_connected(in);
-    case call_state::independent_waiting:
+    case h323_call_state::independent_waiting:
         return in_independent_waiting(in);
     }
     return {};
@@ -221,7 +221,7 @@ h323_call::row h323_call::run(call_input& in) {
 
 // ---- States
 
-void h323_call::enter(call_state next) {
+void h323_call::enter(h323_call_state next) {
     if (trace)
         debug::printf("%s.%u init_state(%u->%u)", name(), level(), state_, next);
     if (next == state_)
@@ -230,7 +230,7 @@ void h323_call::enter(call_state next) {
     retries_ = 0;
     changed_in_replay_ = true;
     start_timer();
-    if (state_ != call_state::null && !awaits_channel_)
+    if (state_ != h323_call_state::null && !awaits_channel_)
         replay();
 }
 
@@ -241,7 +241,7 @@ void h323_call::start_timer() {
         timer_.stop();
 }
 
-call_state h323_call::defer(call_input& in, call_state next) {
+h323_call_state h323_call::defer(call_input& in, h323_call_state next) {
     deferred_.push_back(std::move(in.e));
     return next;
 }

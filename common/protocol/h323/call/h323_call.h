@@ -15,7 +15,7 @@ namespace tarv_os {
 struct h323_settings;
 
 // Traces, error reports and STATUS show these numbers.
-enum class call_state : uint8_t {
+enum class h323_call_state : uint8_t {
     null = 0, // new, or ended
     call_initiated = 1,
     overlap_sending = 2,
@@ -72,7 +72,7 @@ public:
     const h323_settings& settings() const;
     q931_reference reference() const { return reference_; }
     bool is_incoming() const { return reference_.flag; }
-    call_state state() const { return state_; }
+    h323_call_state state() const { return state_; }
     bool has_ended() const { return ended_; }
     call_data& data() { return data_; }
     call_offers& offers() { return offers_; }
@@ -100,7 +100,7 @@ public:
 
 private:
     // A handler's verdict: the next state, or none when it has nothing to say to the input.
-    using row = std::optional<call_state>;
+    using row = std::optional<h323_call_state>;
 
     // h323_call.cpp: the engine
     static void describe(const void* object, packet& into);
@@ -108,17 +108,17 @@ private:
     void serial_timeout(context_t) override;
     void handle_while_waiting(event e);
     row run(call_input& in);
-    void enter(call_state next);
+    void enter(h323_call_state next);
     void replay();
     void finish();
     void start_timer();
-    call_state defer(call_input& in, call_state next);
-    call_state defer(call_input& in) { return defer(in, state_); }
+    h323_call_state defer(call_input& in, h323_call_state next);
+    h323_call_state defer(call_input& in) { return defer(in, state_); }
 
     // call_actions.cpp: what several states do
     bool decode(call_input& in);
     void deliver(event e);
-    call_state deliver(event e, call_state next);
+    h323_call_state deliver(event e, h323_call_state next);
     bool reserve_srtp(const call_media& offer);
     bool start_channel(const call_media& media);
     bool start_channel_for(const call_input& in);
@@ -140,9 +140,9 @@ private:
     row in_overlap_sending(call_input& in);
     row in_outgoing_proceeding(call_input& in);
     row in_call_delivered(call_input& in);
-    call_state place_call(call_input& in);
-    call_state on_answer(call_input& in);
-    call_state give_up_placing();
+    h323_call_state place_call(call_input& in);
+    h323_call_state on_answer(call_input& in);
+    h323_call_state give_up_placing();
     bool take_route(const std::optional<call_route>& route);
     bool connect_out();
 
@@ -152,26 +152,26 @@ private:
     row in_incoming_proceeding(call_input& in);
     row in_call_received(call_input& in);
     row in_incoming_admission(call_input& in);
-    call_state take_setup(call_input& in);
+    h323_call_state take_setup(call_input& in);
     void identify_caller();
     void offer_setup(received_message& setup);
-    call_state answer(call_input& in);
-    call_state send_media(call_input& in);
+    h323_call_state answer(call_input& in);
+    h323_call_state send_media(call_input& in);
 
     // states_active.cpp
     row in_active(call_input& in);
     row in_independent_connecting(call_input& in);
     row in_independent_connected(call_input& in);
     row in_independent_waiting(call_input& in);
-    call_state begin_independent(call_input& in);
-    call_state end_independent();
+    h323_call_state begin_independent(call_input& in);
+    h323_call_state end_independent();
     row facilities(call_input& in);
     row information(call_input& in);
     row user_information(call_input& in);
     row status(call_input& in);
     row during_call(call_input& in); // those four, and the release by either side
-    call_state on_facility(call_input& in);
-    call_state by_default(call_input& in);
+    h323_call_state on_facility(call_input& in);
+    h323_call_state by_default(call_input& in);
 
     // states_clearing.cpp
     row in_disconnect_request(call_input& in);
@@ -179,14 +179,14 @@ private:
     row in_release_wait(call_input& in);
     row in_disengage(call_input& in);
     row peer_clears(call_input& in);
-    call_state on_peer_release(call_input& in);
-    call_state disconnect(call_input& in);
-    call_state release(call_input& in);
-    call_state release_by_itself();
-    call_state end_media();
-    call_state disengage();
-    call_state fail(uint8_t cause);
-    call_state end_at_once();
+    h323_call_state on_peer_release(call_input& in);
+    h323_call_state disconnect(call_input& in);
+    h323_call_state release(call_input& in);
+    h323_call_state release_by_itself();
+    h323_call_state end_media();
+    h323_call_state disengage();
+    h323_call_state fail(uint8_t cause);
+    h323_call_state end_at_once();
     void store_release(call_input& in);
 
     h323_signaling& signaling_;
@@ -196,7 +196,7 @@ private:
     call_offers offers_{*this};
     serial_ptr<h323_call_user> user_;
 
-    call_state state_ = call_state::null;
+    h323_call_state state_ = h323_call_state::null;
     bool ended_ = false;
     p_timer timer_{*this};
     std::vector<event> deferred_; // until the state changes, or the channel is there

@@ -298,7 +298,7 @@ void message_sender::status_enquiry() {
 void message_sender::status(uint8_t state) {
     draft message = begin(q931_type::status);
     message.q931.add(q931_ie::cause, cause_ie::of(cause_status_enquiry).view())
-        .add(q931_ie::call_state, {&state, 1});
+        .add(q931_ie::h323_call_state, {&state, 1});
     send(std::move(message));
 }
 

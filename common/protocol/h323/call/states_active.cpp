@@ -14,7 +14,7 @@ h323_call::row h323_call::in_active(call_input& in) {
         return state_;
     if (in.is(q931_type::progress))
         return decode(in) && in.message->is_from_own_make()
-                   ? deliver(in.message->disc(), call_state::disconnect_indication)
+                   ? deliver(in.message->disc(), h323_call_state::disconnect_indication)
                    : state_;
     if (in.is<sig_event_channels, sig_event_progress, sig_event_call_proc, sig_event_alert,
               sig_event_conn>())
@@ -46,7 +46,7 @@ h323_call::row h323_call::facilities(call_input& in) {
     return state_;
 }
 
-call_state h323_call::on_facility(call_input& in) {
+h323_call_state h323_call::on_facility(call_input& in) {
     decode(in);
     deliver(in.message->facility());
     if (in.message->media.channels)
@@ -89,10 +89,10 @@ h323_call::row h323_call::status(call_input& in) {
 }
 
 // For what a state has no answer to.
-call_state h323_call::by_default(call_input& in) {
+h323_call_state h323_call::by_default(call_input& in) {
     using enum q931_type;
     if (in.is<sig_event_ll_disc>()) {
-        const call_state next = fail(cause_channel_unavailable);
+        const h323_call_state next = fail(cause_channel_unavailable);
         report_error(error_connection_failed, "Signaling TCP failed");
         return next;
     }
@@ -108,9 +108,9 @@ call_state h323_call::by_default(call_input& in) {
     send_.release_complete();
     if (data_.release.cause.empty())
         data_.release.cause = in.message->rel().cause;
-    const call_state next = end_at_once();
-    if (state_ != call_state::disconnect_request && state_ != call_state::disengage &&
-        state_ != call_state::release_wait)
+    const h323_call_state next = end_at_once();
+    if (state_ != h323_call_state::disconnect_request && state_ != h323_call_state::disengage &&
+        state_ != h323_call_state::release_wait)
         report_error(error_unexpected_message,
                      lib_string("Unexpected Message(%x), State=%u", in.message->type(), state_));
     return next;
@@ -118,47 +118,47 @@ call_state h323_call::by_default(call_input& in) {
 
 // ---- A FACILITY or a STATUS ENQUIRY outside calls
 
-call_state h323_call::begin_independent(call_input& in) {
+h323_call_state h323_call::begin_independent(call_input& in) {
     if (!take_route(call_route::direct(signaling_, {}, 0, data_)))
-        return call_state::null;
+        return h323_call_state::null;
     if (connect_out())
-        return defer(in, call_state::independent_connecting);
-    return connection_ ? defer(in, call_state::independent_connected) : end_independent();
+        return defer(in, h323_call_state::independent_connecting);
+    return connection_ ? defer(in, h323_call_state::independent_connected) : end_independent();
 }
 
 // Only who has sent a FACILITY hears that its connection has gone.
-call_state h323_call::end_independent() {
+h323_call_state h323_call::end_independent() {
     if (!reference_.length)
         signaling_.send_bound(sig_event_cei_disconnect{});
-    return call_state::null;
+    return h323_call_state::null;
 }
 
 h323_call::row h323_call::in_independent_connecting(call_input& in) {
     if (in.is<sig_event_facility, sig_event_status_inq>())
         return defer(in);
     if (in.is<sig_event_ll_conn>())
-        return call_state::independent_connected;
+        return h323_call_state::independent_connected;
     return in.is<sig_event_ll_disc>() ? end_independent() : row();
 }
 
 h323_call::row h323_call::in_independent_connected(call_input& in) {
     if (in.is<sig_event_status_inq>()) {
         send_.status_enquiry();
-        return call_state::independent_waiting;
+        return h323_call_state::independent_waiting;
     }
     if (!in.is<sig_event_facility>())
         return in.is<sig_event_ll_disc>() ? end_independent() : row();
     send_.call_independent_facility(in.e);
     if (settings().keeps_connections())
-        return call_state::null;
+        return h323_call_state::null;
     connection_->shut_down();
-    return call_state::independent_waiting;
+    return h323_call_state::independent_waiting;
 }
 
 h323_call::row h323_call::in_independent_waiting(call_input& in) {
     if (in.is(q931_type::release_complete)) {
         signaling_.send_bound(in.message->rel());
-        return call_state::null;
+        return h323_call_state::null;
     }
     if (!in.is(q931_type::facility))
         return in.is<sig_event_ll_disc>() ? end_independent() : row();

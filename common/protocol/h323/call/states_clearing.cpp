@@ -14,10 +14,10 @@ h323_call::row h323_call::peer_clears(call_input& in) {
     if (!in.is(q931_type::disconnect))
         return {};
     decode(in);
-    return deliver(in.message->disc(), call_state::disconnect_indication);
+    return deliver(in.message->disc(), h323_call_state::disconnect_indication);
 }
 
-call_state h323_call::on_peer_release(call_input& in) {
+h323_call_state h323_call::on_peer_release(call_input& in) {
     store_release(in);
     return disengage();
 }
@@ -31,11 +31,11 @@ void h323_call::store_release(call_input& in) {
 // ---- By the call logic
 
 // Only a device of the own make knows DISCONNECT. To others tones are announced by PROGRESS.
-call_state h323_call::disconnect(call_input& in) {
-    const bool is_active = state_ == call_state::active;
+h323_call_state h323_call::disconnect(call_input& in) {
+    const bool is_active = state_ == h323_call_state::active;
     if (data_.own_peer && (channel() || !is_active)) {
         send_.disconnect(in.e);
-        return call_state::disconnect_request;
+        return h323_call_state::disconnect_request;
     }
     if (!in.e.as<sig_event_disc>()->in_band_info || !(is_incoming() || is_active))
         return release(in);
@@ -44,43 +44,43 @@ call_state h323_call::disconnect(call_input& in) {
 }
 
 // The event comes again when it is time for its RELEASE COMPLETE.
-call_state h323_call::release(call_input& in) {
+h323_call_state h323_call::release(call_input& in) {
     defer(in);
     return end_media();
 }
 
 // ---- Steps
 
-call_state h323_call::release_by_itself() {
+h323_call_state h323_call::release_by_itself() {
     deferred_.push_back(sig_event_rel{});
     return end_media();
 }
 
-call_state h323_call::end_media() {
+h323_call_state h323_call::end_media() {
     if (channel())
         channel()->h245_end_session();
     else
         send(*this, sig_event_end_session{});
-    return call_state::release_wait;
+    return h323_call_state::release_wait;
 }
 
-call_state h323_call::disengage() {
+h323_call_state h323_call::disengage() {
     close_channel();
     send_drq();
-    return call_state::disengage;
+    return h323_call_state::disengage;
 }
 
-call_state h323_call::fail(uint8_t cause) {
+h323_call_state h323_call::fail(uint8_t cause) {
     data_.set_cause(cause);
     return end_at_once();
 }
 
 // Who takes a call that is still offered gets its release then.
-call_state h323_call::end_at_once() {
+h323_call_state h323_call::end_at_once() {
     close_channel();
     if (user_)
         user_->release(std::move(data_.release));
-    return call_state::null;
+    return h323_call_state::null;
 }
 
 // ---- States
@@ -113,7 +113,7 @@ h323_call::row h323_call::in_release_wait(call_input& in) {
     if (!in.is<sig_event_end_session, sig_event_timeout, sig_event_ll_disc>())
         return facilities(in);
     send_drq();
-    return call_state::disengage;
+    return h323_call_state::disengage;
 }
 
 h323_call::row h323_call::in_disengage(call_input& in) {

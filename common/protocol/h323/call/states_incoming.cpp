@@ -9,11 +9,11 @@ namespace tarv_os {
 
 // ---- The SETUP
 
-call_state h323_call::take_setup(call_input& in) {
+h323_call_state h323_call::take_setup(call_input& in) {
     const auto refuse = [&] {
         data_.set_cause(cause_no_circuit);
         send_.release_complete(data_.release.cause);
-        return call_state::null;
+        return h323_call_state::null;
     };
     received_message& setup = *in.message;
     data_.voice = setup.is_voice_setup();
@@ -36,7 +36,7 @@ call_state h323_call::take_setup(call_input& in) {
         return refuse();
     must_be_admitted_ = needs_admission() && !signaling_.ras()->is_pregranted();
     offer_setup(setup);
-    return call_state::call_present;
+    return h323_call_state::call_present;
 }
 
 void h323_call::identify_caller() {
@@ -71,35 +71,36 @@ void h323_call::offer_setup(received_message& setup) {
 
 // SIG_CALL_PROC, SIG_PROGRESS, SIG_ALERT or SIG_CONN, in its own message. A call that is still
 // being dialled is connected without an admission.
-call_state h323_call::answer(call_input& in) {
+h323_call_state h323_call::answer(call_input& in) {
     if (start_channel_for(in))
         return defer(in);
-    const bool admit_first = in.is<sig_event_alert>() ||
-                             (in.is<sig_event_conn>() && state_ != call_state::overlap_receiving);
+    const bool admit_first =
+        in.is<sig_event_alert>() ||
+        (in.is<sig_event_conn>() && state_ != h323_call_state::overlap_receiving);
     if (admit_first && std::exchange(must_be_admitted_, false)) {
         send_arq();
-        return defer(in, call_state::incoming_admission);
+        return defer(in, h323_call_state::incoming_admission);
     }
     if (in.is<sig_event_call_proc>()) {
         send_.call_proceeding(in.e);
-        return call_state::incoming_proceeding;
+        return h323_call_state::incoming_proceeding;
     }
     if (in.is<sig_event_alert>()) {
         send_.alerting(in.e);
-        return call_state::call_received;
+        return h323_call_state::call_received;
     }
     if (in.is<sig_event_conn>()) {
         send_.connect(in.e);
-        return deliver(sig_event_conn_ack{}, call_state::active);
+        return deliver(sig_event_conn_ack{}, h323_call_state::active);
     }
     send_.progress(in.e);
-    if (state_ != call_state::call_received)
+    if (state_ != h323_call_state::call_received)
         timer_.stop();
     return state_;
 }
 
-call_state h323_call::send_media(call_input& in) {
-    if (state_ != call_state::active && start_channel_for(in))
+h323_call_state h323_call::send_media(call_input& in) {
+    if (state_ != h323_call_state::active && start_channel_for(in))
         return defer(in);
     send_.media_facility(in.e);
     return state_;
@@ -110,7 +111,7 @@ call_state h323_call::send_media(call_input& in) {
 h323_call::row h323_call::in_call_present(call_input& in) {
     if (in.is<sig_event_setup_ack>()) {
         send_.setup_acknowledge(in.e);
-        return call_state::overlap_receiving;
+        return h323_call_state::overlap_receiving;
     }
     if (in.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())
         return answer(in);
@@ -174,7 +175,7 @@ h323_call::row h323_call::in_incoming_admission(call_input& in) {
         return defer(in);
     if (in.is<sig_event_acf>()) {
         drop_ras_request();
-        return call_state::call_present;
+        return h323_call_state::call_present;
     }
     if (in.is(q931_type::facility))
         return on_facility(in);

@@ -20,12 +20,12 @@ h323_call::row h323_call::in_null(call_input& in) {
         signaling_.send_bound(in.message->facility());
     else if (in.message && !in.is(q931_type::release_complete))
         send_.release_complete(cause_ie::of(cause_invalid_call_reference));
-    return call_state::null;
+    return h323_call_state::null;
 }
 
 // ---- Finding the way
 
-call_state h323_call::place_call(call_input& in) {
+h323_call_state h323_call::place_call(call_input& in) {
     const sig_event_setup& setup = *in.e.as<sig_event_setup>();
     data_.take_setup(setup);
     const bool has_content = data_.voice || !setup.facilities.empty() || !setup.user_user.empty();
@@ -40,9 +40,9 @@ call_state h323_call::place_call(call_input& in) {
         return fail(cause_channel_unavailable);
     if (by_gatekeeper && !signaling_.ras()->is_pregranted()) {
         send_arq();
-        return defer(in, call_state::outgoing_admission);
+        return defer(in, h323_call_state::outgoing_admission);
     }
-    return defer(in, connect_out() ? call_state::connecting : call_state::call_initiated);
+    return defer(in, connect_out() ? h323_call_state::connecting : h323_call_state::call_initiated);
 }
 
 bool h323_call::take_route(const std::optional<call_route>& route) {
@@ -70,8 +70,8 @@ bool h323_call::connect_out() {
     return true;
 }
 
-call_state h323_call::give_up_placing() {
-    const call_state next = fail(cause_channel_unavailable);
+h323_call_state h323_call::give_up_placing() {
+    const h323_call_state next = fail(cause_channel_unavailable);
     refresh_registration();
     return next;
 }
@@ -87,11 +87,11 @@ h323_call::row h323_call::in_outgoing_admission(call_input& in) {
         drop_ras_request();
         if (!connection_)
             peer_ = acf->destination;
-        return connect_out() ? call_state::connecting : call_state::call_initiated;
+        return connect_out() ? h323_call_state::connecting : h323_call_state::call_initiated;
     }
     if (in.is<sig_event_arj_incomplete>()) {
         if (!data_.digits_added)
-            return call_state::admission_incomplete;
+            return h323_call_state::admission_incomplete;
         send_arq();
         start_timer();
         retries_ = 0;
@@ -109,7 +109,7 @@ h323_call::row h323_call::in_admission_incomplete(call_input& in) {
         return defer(in);
     if (in.is<sig_event_info>()) {
         send_arq();
-        return call_state::outgoing_admission;
+        return h323_call_state::outgoing_admission;
     }
     if (in.is(q931_type::facility)) {
         if (decode(in))
@@ -128,7 +128,7 @@ h323_call::row h323_call::in_connecting(call_input& in) {
     if (in.is<sig_event_setup, sig_event_channels, sig_event_user_info>())
         return defer(in);
     if (in.is<sig_event_ll_conn>())
-        return call_state::call_initiated;
+        return h323_call_state::call_initiated;
     if (in.is<sig_event_ll_disc>())
         return give_up_placing();
     if (in.is_release())
@@ -136,7 +136,7 @@ h323_call::row h323_call::in_connecting(call_input& in) {
     if (!in.is<sig_event_timeout>())
         return {};
     data_.set_cause(cause_channel_unavailable);
-    const call_state next = disengage();
+    const h323_call_state next = disengage();
     refresh_registration();
     return next;
 }
@@ -144,26 +144,27 @@ h323_call::row h323_call::in_connecting(call_input& in) {
 // ---- Waiting for the answer
 
 // One that can't be read ends the call. A peer that keeps the connection must be told.
-call_state h323_call::on_answer(call_input& in) {
+h323_call_state h323_call::on_answer(call_input& in) {
     if (!decode(in))
         return connection_ && (connection_->kept || settings().keeps_connections())
                    ? release_by_itself()
                    : end_media();
     const received_message& message = *in.message;
-    if (state_ == call_state::call_initiated && data_.has_digits() &&
+    if (state_ == h323_call_state::call_initiated && data_.has_digits() &&
         in.is(q931_type::setup_acknowledge, q931_type::connect))
         send_.information({}, message_sender::called_digits::go);
 
     if (in.is(q931_type::setup_acknowledge))
-        return deliver(message.setup_ack(), call_state::overlap_sending);
+        return deliver(message.setup_ack(), h323_call_state::overlap_sending);
     if (in.is(q931_type::call_proceeding))
-        return deliver(message.call_proc(), call_state::outgoing_proceeding);
+        return deliver(message.call_proc(), h323_call_state::outgoing_proceeding);
     if (in.is(q931_type::alerting))
-        return deliver(message.alert(), call_state::call_delivered);
+        return deliver(message.alert(), h323_call_state::call_delivered);
     if (in.is(q931_type::connect))
-        return deliver(message.conn(), call_state::active);
+        return deliver(message.conn(), h323_call_state::active);
     deliver(message.progress());
-    if (state_ == call_state::overlap_sending || state_ == call_state::outgoing_proceeding)
+    if (state_ == h323_call_state::overlap_sending ||
+        state_ == h323_call_state::outgoing_proceeding)
         timer_.stop();
     return state_;
 }
@@ -207,7 +208,7 @@ h323_call::row h323_call::in_outgoing_proceeding(call_input& in) {
     if (!in.is<sig_event_info>())
         return in_call_delivered(in);
     send_.information(in.e, message_sender::called_digits::go);
-    if (state_ == call_state::overlap_sending && timer_.running())
+    if (state_ == h323_call_state::overlap_sending && timer_.running())
         start_timer();
     return state_;
 }

@@ -28,7 +28,7 @@ enum class q931_type : uint8_t {
 enum class q931_ie : uint16_t {
     bearer_capability = 0x04,
     cause = 0x08,
-    call_state = 0x14,
+    h323_call_state = 0x14,
     facility = 0x1c,
     progress = 0x1e,
     notification = 0x27,

@@ -61,7 +61,7 @@ TEST_F(h323_trunk, a_call_is_dialled_answered_and_released) {
     callee.tell(sig_event_user_info{octets("\x04text")});
     caller.tell(sig_event_status_inq{});
     EXPECT_EQ(wire(), "INFO INFO USER-INFO STATUS-ENQ STATUS");
-    EXPECT_EQ(hex(last(q931_type::status).first(q931_ie::call_state)), "0a");
+    EXPECT_EQ(hex(last(q931_type::status).first(q931_ie::h323_call_state)), "0a");
     EXPECT_EQ(caller.heard(), "SIG_INFO SIG_USER_INFO SIG_STATUS");
 
     caller.tell(sig_event_disc{.cause = cause_ie::of(cause_normal), .display = octets("bye")});
