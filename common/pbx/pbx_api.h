@@ -8,6 +8,8 @@
 //   legs/       call legs (pbx_connector_api.h) and their intercepts
 //   routing/    where a call goes: diversions, forks, transfer, park, pickup, wake-up calls
 //   watch/      presence, dialog monitors, instant messages, and the rights that they need
+//   trunk/      the object for a line to another network
+//   appshare/   meetings for application sharing, at outside services
 //   admin/      the administrator's commands, listings, passwords and access lists
 //
 // A user's record changes only by being replaced: a change is written to the directory

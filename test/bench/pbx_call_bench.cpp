@@ -38,6 +38,27 @@ private:
     const pbx_phone bob_ = pbx_.add_phone("bob", "20");
 };
 
+class busy_trunk {
+public:
+    explicit busy_trunk(int lines) : pbx_(lib_string("PBX%u", lines), "/mode master") {
+        for (int n = 0; n < lines; ++n)
+            connect();
+    }
+
+    void whole_call() { connect()->hang_up(); }
+
+private:
+    fake_call_ptr connect() {
+        fake_call_ptr out = anna_.dial("0123");
+        line_.call()->answer();
+        return out;
+    }
+
+    started_pbx pbx_;
+    const pbx_phone anna_ = pbx_.add_phone("anna", "10");
+    const pbx_phone line_ = pbx_.add_phone("line", "0", {"<pseudo type='trunk'/>"});
+};
+
 constexpr unsigned calls_a_turn = 20;
 
 // Two registered phones, with the real SIP module between them and the PBX.
@@ -154,3 +175,11 @@ static void pbx_call_among_many_users_and_calls(benchmark::State& state) {
         state, 2, [&] { many.whole_call(); }, [&] { few.whole_call(); });
 }
 RATIO_BENCHMARK(pbx_call_among_many_users_and_calls);
+
+static void pbx_call_over_a_trunk_with_many_busy_lines(benchmark::State& state) {
+    const pbx_surroundings surroundings;
+    busy_trunk many(2000), few(10);
+    compare_costs(
+        state, 2, [&] { many.whole_call(); }, [&] { few.whole_call(); });
+}
+RATIO_BENCHMARK(pbx_call_over_a_trunk_with_many_busy_lines);

@@ -183,8 +183,9 @@ void user_writer::write_lists() {
         entry.write_xml(element_);
     }
     write_each(record_.wakeups);
+    // An export without the devices of a trunk would lose its gateways.
     if (const auto* handler = user_.object().handler();
-        !handler || !handler->common().hides_devices)
+        !handler || !handler->common().hides_devices || user_.kind() == user_kind::gateway)
         write_each(is_stored() ? record_.all_devices() : user_.identity().devices());
     if (!record_.phone.empty())
         element_.add_xml(how_.single ? record_.phone : "<phone/>");

@@ -266,7 +266,7 @@ bool call_attempt::dependent_failed(const pbx_connector_api& dependent, cause_ie
         if (still_rings(caller()) || !leg())
             return true;
     }
-    if (met_busy_)
+    if (met_busy_ && !cause.is(cause_user_busy)) // else it keeps its location
         cause = cause_ie::of(cause_user_busy);
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||
                             cause.is(cause_subscriber_absent);

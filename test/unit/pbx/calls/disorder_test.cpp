@@ -140,6 +140,16 @@ private:
             one_in(3) ? victim->end() : victim->release();
     }
 
+    std::string any_trunk() {
+        std::string element = lib_string(
+            "<pseudo type='trunk' auto-hangup='true' %s>",
+            pick({"", "fake-conn='true'", "int-loopback='true'", "diverting='1' no-name='1'"}));
+        for (const char* name : {"loopback", "incomplete", "invalid", "no-resp", "busy", "rej"})
+            if (one_in(2))
+                element += lib_string("<%s e164='%s'/>", name, any_number());
+        return element + "</pseudo>";
+    }
+
     void change_user(size_t user) {
         std::vector<std::string> values{
             lib_string("<user %s/>",
@@ -152,6 +162,8 @@ private:
             if (one_in(4))
                 values.push_back(filled.replace(filled.find('#'), 1, any_number()));
         }
+        if (user == 3 && one_in(2))
+            values.push_back(any_trunk());
         if (!one_in(4))
             values.push_back("<grp name='all' mode='active'/>");
         rig_.put_user(names[user], user == 3 ? "0" : lib_string("%u0", user + 1), values);
@@ -206,7 +218,8 @@ private:
         const bool called = !call.events.empty() && call.events[0].is<sig_event_setup>();
         switch (below(called ? 14 : 9)) {
         case 0:
-            return call.hang_up(pick({cause_normal, cause_user_busy, cause_no_answer}));
+            return call.hang_up(
+                pick({cause_normal, cause_user_busy, cause_no_answer, cause_no_circuit}));
         case 1:
             return call.say(sig_event_disc{.in_band_info = one_in(2)});
         case 2:
@@ -274,6 +287,7 @@ private:
 
 TEST(pbx_disorder, leaves_no_leg_and_no_user_busy) {
     play_disorder<pbx_disorder_players>(300, 150,
-                                        {"pbx_connector", "call_attempt", "pbx_transfering",
-                                         "pbx_dialtone", "pbx_parked", "pbx_automatic_call"});
+                                        {"pbx_connector", "call_attempt", "pbx_trunk_call",
+                                         "pbx_transfering", "pbx_dialtone", "pbx_parked",
+                                         "pbx_automatic_call"});
 }

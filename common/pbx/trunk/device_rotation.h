@@ -1,0 +1,28 @@
+// Which of a trunk's gateways is tried next: its devices in their order, and the registrations of
+// each in turn from call to call.
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+namespace tarv_os {
+
+class pbx_registration;
+class pbx_user;
+
+class device_rotation {
+public:
+    // How far one call has come.
+    struct position {
+        size_t device = 0;
+        size_t tried = 0; // of its registrations
+        size_t start = 0; // the one that was tried first
+    };
+
+    const pbx_registration* next(const pbx_user& trunk, position& at); // null when none is left
+
+private:
+    std::vector<size_t> turns_; // by device: where the next call starts
+};
+
+} // namespace tarv_os

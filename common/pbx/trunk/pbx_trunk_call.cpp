@@ -1,0 +1,228 @@
+#include "common/pbx/trunk/pbx_trunk_call.h"
+
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/trunk/name_dialling.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+namespace {
+
+constexpr uint32_t auto_hangup_ticks = 100;
+constexpr uint16_t reason_unknown = 0; // of a diversion (H.450.3)
+constexpr uint16_t reason_unconditional = 1;
+
+const cause_ie* clearing_cause(const event& e) { // null for an event that clears no call
+    if (const auto* disc = e.as<sig_event_disc>())
+        return &disc->cause;
+    const auto* rel = e.as<sig_event_rel>();
+    return rel ? &rel->cause : nullptr;
+}
+
+bool is_from_remote_private_network(const cause_ie& cause) { // Q.850, section 2.2.3
+    return (cause.octets[0] & 0x0f) == 5;
+}
+
+} // namespace
+
+pbx_trunk_call::pbx_trunk_call(pbx_trunk_user& trunk, int32_t line, bool outgoing)
+    : trunk_(trunk), line_(line), outgoing_(outgoing),
+      hangup_timer_(trunk.user().pbx(), [this] { leg()->release(); }) {}
+
+void pbx_trunk_call::leg_ended(pbx_connector_api&) {
+    hangup_timer_.stop();
+    trunk_.call_ended(line_);
+}
+
+// What is under way only by its help ends with it.
+void pbx_trunk_call::trunk_ends() {
+    pbx_connector_api& left = *leg();
+    const bool disconnected = hangup_timer_.running();
+    remove();
+    leg_ended(left);
+    if (left.holds_setup() || connect_faked_ || disconnected)
+        left.release();
+}
+
+// ---- Towards the line
+
+bool pbx_trunk_call::intercept_xmit(event& e) {
+    if (const cause_ie* cause = clearing_cause(e))
+        return outgoing_ || !divert_failure(*cause);
+    if (config().fake_conn && !outgoing_ && !connected_ && !fake_connect(e))
+        return false;
+
+    if (auto* setup = e.as<sig_event_setup>()) {
+        setup->cdpn = config().outside_to_line(setup->cdpn, trunk_.access_code());
+        setup->cgpn = config().extension_to_line(setup->cgpn);
+    } else if (const auto* info = e.as<sig_event_info>(); info && retry_) {
+        retry_->offer.setup.cdpn.append(info->cdpn);
+        retry_->offer.setup.sending_complete |= info->sending_complete;
+    } else if (e.is<sig_event_alert>()) {
+        alerted_ = true;
+    } else if (auto* conn = e.as<sig_event_conn>()) {
+        conn->cn = config().extension_to_line(conn->cn);
+        alerted_ = connected_ = true;
+    }
+    return !connect_faked_ || follow_fake_connect(e);
+}
+
+// The connect passes by the leg's state: for the PBX the call still rings, and may be diverted.
+bool pbx_trunk_call::fake_connect(event& e) {
+    const auto* progress = e.as<sig_event_progress>();
+    const auto* proceeding = e.as<sig_event_call_proc>();
+    if (!progress && !proceeding)
+        return true;
+    call_media& media = *sig_media_of(e);
+    if (!(progress ? progress->in_band_info : proceeding->in_band_info)) {
+        if (!alerted_)
+            e = sig_event_alert{.media = std::move(media)};
+        return true;
+    }
+    alerted_ = connected_ = connect_faked_ = true;
+    media_answered_ = static_cast<bool>(media.channels);
+    leg()->send(sig_event_conn{.cn = config().extension_to_line({}), .media = std::move(media)});
+    return false;
+}
+
+bool pbx_trunk_call::follow_fake_connect(event& e) {
+    if (!e.is<sig_event_setup_ack, sig_event_call_proc, sig_event_progress, sig_event_alert,
+              sig_event_conn>())
+        return true;
+    pbx_connector_api& line = *leg();
+    connect_faked_ = !e.is<sig_event_conn>();
+    if (call_media& media = *sig_media_of(e);
+        media.channels && !std::exchange(media_answered_, true))
+        line.send(sig_event_channels{.media = std::move(media)});
+    if (const std::optional<call_message> message = message_to_endpoint(e))
+        line.set_call_state(*message);
+    return false;
+}
+
+// ---- Calls from the line that fail
+
+bool pbx_trunk_call::divert_failure(const cause_ie& cause) {
+    if (!leg()->marks().has_media)
+        return false;
+    if (!alerted_ && cause.is(cause_unallocated_number))
+        return divert_once(for_invalid, config().invalid, reason_unknown);
+    if (!alerted_ && cause.is(cause_invalid_number))
+        return divert_once(for_incomplete, config().incomplete, reason_unknown);
+    if (is_from_remote_private_network(cause))
+        return false;
+    if (cause.is(cause_user_busy)) {
+        const bool rejected =
+            leg()->state().has_seen(call_message::r_alert) && config().rej.is_set();
+        return divert_once(for_busy, rejected ? config().rej : config().busy, reason_unknown);
+    }
+    return cause.is(cause_no_user_responding) &&
+           divert_once(for_no_resp, config().no_resp, reason_unknown);
+}
+
+bool pbx_trunk_call::divert_request(divert_reason reason) {
+    if (reason == divert_reason::incomplete)
+        return divert_once(for_incomplete, config().incomplete, reason_unconditional);
+    return !diverted_ && divert_once(for_no_resp, config().no_resp, reason_unconditional);
+}
+
+bool pbx_trunk_call::divert_once(diversion kind, const endpoint_addr& to, uint16_t reason) {
+    if (!to.is_set() || diverted_ & kind)
+        return false;
+    diverted_ |= kind;
+    const endpoint_addr& called = leg()->parties().remote;
+    return leg()->reroute(
+        trunk_.user(), party_of(to),
+        facility_list(fty_event_diverting_leg2{.counter = reason != reason_unknown,
+                                               .reason = reason,
+                                               .original_reason = reason,
+                                               .diverting = {called.number, called.h323}}));
+}
+
+// ---- From the line
+
+void pbx_trunk_call::take_from_line(sig_event_setup& setup) {
+    pbx_connector_api& line = *leg();
+    setup.cgpn = config().outside_from_line(setup.cgpn, trunk_.user().calling_number().digits());
+    line.parties().own.set_number(setup.cgpn);
+    if (config().no_resp.is_set() && line.marks().has_media)
+        line.facilities().emplace_back(fty_event_tarvelonics_pbx_control{.control = 1});
+    if (config().no_name) {
+        line.marks().no_name = true;
+        erase_facilities<fty_event_name_identification>(line.facilities());
+    }
+
+    sig_party called{config().extension_from_line(setup.cdpn), setup.dest_email};
+    looped_back_ = trunk_.loops_back(called);
+    if (looped_back_)
+        called = party_of(config().loopback);
+    std::optional<sig_party> meant = called;
+    if (!config().num_name.empty() && !called.name)
+        meant = dial_name(config(), line.pbx().users(), called.number,
+                          setup.sending_complete || looped_back_);
+    setup.cdpn = meant.value_or(called).number;
+    setup.dest_email = meant.value_or(called).name;
+    line.parties().remote.set_number(setup.cdpn);
+    line.parties().remote.h323 = setup.dest_email;
+    if (!meant) {
+        collected_ = setup.cdpn;
+        line.hold_setup(setup);
+    }
+}
+
+bool pbx_trunk_call::intercept_recv(event& e) {
+    if (e.is<sig_event_setup>())
+        return !leg()->holds_setup();
+    if (auto* info = e.as<sig_event_info>())
+        return outgoing_ || alerted_ || take_digits(*info);
+    if (e.is<sig_event_conn>()) {
+        connected_ = true;
+        retry_.reset();
+    }
+    if (const auto* disc = e.as<sig_event_disc>();
+        disc && disc->in_band_info && connected_ && config().auto_hangup)
+        hangup_timer_.start(auto_hangup_ticks);
+    const cause_ie* cause = clearing_cause(e);
+    return !cause || !try_next_device(*cause);
+}
+
+bool pbx_trunk_call::take_digits(sig_event_info& info) {
+    endpoint_addr& remote = leg()->parties().remote;
+    if (leg()->holds_setup()) {
+        collected_.append(std::exchange(info.cdpn, {}));
+        const std::optional<sig_party> meant =
+            dial_name(config(), leg()->pbx().users(), collected_, info.sending_complete);
+        if (!meant)
+            return false;
+        looped_back_ = trunk_.loops_back(*meant);
+        const sig_party called = looped_back_ ? party_of(config().loopback) : *meant;
+        remote.set_number(called.number);
+        remote.h323 = called.name;
+        return true;
+    }
+
+    party_number dialled = remote.number;
+    dialled.append(info.cdpn);
+    if (looped_back_ || !trunk_.loops_back({dialled}))
+        return true;
+    looped_back_ = leg()->reroute(trunk_.user(), party_of(config().loopback));
+    return false;
+}
+
+// The caller hears nothing of a gateway that fails while there is another.
+bool pbx_trunk_call::try_next_device(const cause_ie& cause) {
+    pbx_connector_api& failed = *leg();
+    pbx_connector_api* caller = failed.links().served();
+    if (!retry_ || !caller || !cause_in_failure_set(cause, failure_causes::not_the_number))
+        return false;
+    failed.links().serve(nullptr);
+    if (!trunk_.call_next_device(*caller, *std::exchange(retry_, {}))) {
+        failed.links().serve(caller);
+        return false;
+    }
+    failed.release();
+    return true;
+}
+
+} // namespace tarv_os

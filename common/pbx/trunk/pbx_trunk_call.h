@@ -1,0 +1,54 @@
+// What a trunk does to the leg of one of its gateways.
+#pragma once
+
+#include "common/pbx/legs/pbx_intercept.h"
+#include "common/pbx/pbx_timer.h"
+#include "common/pbx/trunk/pbx_trunk_user.h"
+
+namespace tarv_os {
+
+// Belongs to the leg, and leaves it when the trunk ends.
+class pbx_trunk_call final : public pbx_intercept {
+public:
+    MEM_CLASS(pbx_trunk_call, "pbx_trunk_call")
+    pbx_trunk_call(pbx_trunk_user& trunk, int32_t line, bool outgoing);
+
+    void take_from_line(sig_event_setup& setup); // before it is routed
+    void keep_for_next_device(trunk_offer call) { retry_ = std::move(call); }
+    void trunk_ends();
+
+private:
+    // Each is made once at most.
+    enum diversion : uint8_t { for_incomplete = 1, for_invalid = 2, for_no_resp = 4, for_busy = 8 };
+
+    bool intercept_xmit(event& e) override;
+    bool intercept_recv(event& e) override;
+    bool divert_request(divert_reason reason) override;
+    void leg_ended(pbx_connector_api&) override;
+
+    // Like the intercept's operations, these are false when the event goes no further.
+    bool fake_connect(event& e);
+    bool follow_fake_connect(event& e);
+    bool take_digits(sig_event_info& info);
+
+    bool divert_failure(const cause_ie& cause);
+    bool divert_once(diversion kind, const endpoint_addr& to, uint16_t reason);
+    bool try_next_device(const cause_ie& cause);
+
+    const trunk_config& config() const { return trunk_.config(); }
+
+    pbx_trunk_user& trunk_;
+    const int32_t line_;
+    const bool outgoing_;
+    bool alerted_ = false;
+    bool connected_ = false;
+    bool looped_back_ = false;
+    bool connect_faked_ = false;  // the line is connected, and the leg's state doesn't say so yet
+    bool media_answered_ = false; // by that connect
+    uint8_t diverted_ = 0;
+    party_number collected_;           // while the setup is held for a name
+    std::optional<trunk_offer> retry_; // until the line answers
+    pbx_timer hangup_timer_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,217 @@
+#include "common/pbx/trunk/pbx_trunk_user.h"
+
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/trunk/name_dialling.h"
+#include "common/pbx/trunk/pbx_trunk_call.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_calls.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+namespace {
+
+const class pbx_trunk_handler final : public pbx_pseudo_handler {
+public:
+    pbx_trunk_handler()
+        : pbx_pseudo_handler("trunk", "Trunk Line", {.endpoint = false, .hides_devices = true}) {}
+
+    std::unique_ptr<pbx_pseudo_user> create(pbx_api&, pbx_user& user, const xml_io& xml,
+                                            xml_io::index pseudo) const override {
+        trunk_config config;
+        config.read_xml(xml, pseudo);
+        return std::make_unique<pbx_trunk_user>(user, std::move(config));
+    }
+
+    packet type_xml(arguments options, text&) const override {
+        xml_io xml;
+        const xml_io::index pseudo = xml.add_tag(xml_io::none, "pseudo");
+        xml.add_attrib(pseudo, "type", type());
+        trunk_config::write_options(options, xml, pseudo);
+        return xml.encode();
+    }
+} trunk_handler;
+
+// Who has diverted or transferred the call takes the caller's place. True for a diversion.
+bool present_diverting_party(endpoint_addr& caller, call_offer& offer) {
+    bool diverted = false;
+    for (event& facility : std::exchange(offer.facilities, {})) {
+        if (const auto* diversion = facility.as<fty_event_diverting_leg2>()) {
+            diverted = true;
+            offer.setup.cgpn = diversion->diverting.number;
+            offer.setup.source_email = diversion->diverting.name;
+            caller = {.number = offer.setup.cgpn, .h323 = offer.setup.source_email};
+            if (!diversion->redirecting_info.empty())
+                offer.facilities.emplace_back(
+                    fty_event_name_identification{.name = diversion->redirecting_info});
+        } else if (const auto* transfer = facility.as<fty_event_ct_setup>()) {
+            caller.set_number(offer.setup.cgpn = transfer->transferring);
+        } else if (!facility.is<fty_event_name_identification>()) {
+            offer.facilities.push_back(std::move(facility));
+        }
+    }
+    return diverted;
+}
+
+int32_t take_wanted_line(std::vector<event>& facilities) {
+    const auto* key = find_facility<fty_event_cp_setup>(facilities);
+    const int32_t line = key ? static_cast<int32_t>(key->park_position) : line_indexes::any;
+    erase_facilities<fty_event_cp_setup>(facilities);
+    return line;
+}
+
+} // namespace
+
+pbx_trunk_user::pbx_trunk_user(pbx_user& user, trunk_config config)
+    : user_(user), config_(std::move(config)) {
+    user.calls().add_connector_info(*this);
+}
+
+pbx_trunk_user::~pbx_trunk_user() {
+    stop_observing();
+    while (!calls_.empty())
+        calls_.begin()->second->trunk_ends();
+}
+
+void pbx_trunk_user::config_xml(xml_io& xml, xml_io::index pseudo) const {
+    config_.write_xml(xml, pseudo);
+}
+
+void pbx_trunk_user::release() {
+    user_.release(pbx_user::with_registrations::yes);
+}
+
+// ---- Numbers
+
+std::string_view pbx_trunk_user::access_code() const {
+    return user_.address().number.digits();
+}
+
+bool pbx_trunk_user::loops_back(const sig_party& called) const {
+    const endpoint_addr presented{.number = user_.calling_number()};
+    return config_.loopback.is_set() &&
+           (user_.address().compare_number(called.number, called.name) == prefix_match::match ||
+            presented.is_prefix_of(called.number));
+}
+
+void pbx_trunk_user::adapt_connected_number(party_number& number) const {
+    number = config_.outside_from_line(number, access_code());
+}
+
+bool pbx_trunk_user::reroutes(party_number& called, party_number& diverting) const {
+    if (config_.reroute && called && diverting)
+        for (party_number* number : {&called, &diverting})
+            number->strip_digits(user_.address().number.digit_count());
+    return config_.reroute;
+}
+
+// ---- Its legs
+
+void pbx_trunk_user::connector_added(pbx_connector_api& leg, const leg_start& start) {
+    std::optional<hand_over> given = std::exchange(pending_, {});
+    const bool parked = leg.marks().line_index >= 0; // its position stands there
+    if (parked || !leg.state().is(call_state::idle))
+        return;
+    const int32_t line = lines_.take(given ? given->line : line_indexes::any);
+    leg.marks().line_index = line;
+    auto made = std::make_unique<pbx_trunk_call>(*this, line, start.to_endpoint);
+    pbx_trunk_call& call = *(calls_[line] = made.get());
+    leg.intercepts().add(std::move(made));
+    if (given)
+        call.keep_for_next_device(std::move(given->call));
+    if (call.leg() && start.setup && !start.to_endpoint)
+        call.take_from_line(*start.setup);
+}
+
+void pbx_trunk_user::call_ended(int32_t line) {
+    calls_.erase(line);
+    lines_.give_back(line);
+}
+
+// ---- Calls to the line
+
+std::optional<bool> pbx_trunk_user::setup(pbx_user& caller, pbx_connector_api& leg,
+                                          sig_event_setup& setup, std::vector<event>& facilities,
+                                          cause_ie& cause) {
+    call_offer offer{setup, clone_facilities(facilities)};
+    const bool loops =
+        config_.int_loopback && config_.loopback.is_set() && comes_from_line(caller, leg, offer);
+    const route_result result =
+        loops ? loop_back(leg, std::move(offer)) : call_out(leg, std::move(offer));
+    cause = result.cause;
+    return static_cast<bool>(result);
+}
+
+bool pbx_trunk_user::comes_from_line(const pbx_user& caller, const pbx_connector_api& leg,
+                                     const call_offer& offer) const {
+    const auto* diversion = find_facility<fty_event_diverting_leg2>(offer.facilities);
+    const party_number& origin = diversion ? diversion->diverting.number : leg.parties().own.number;
+    return user_.address().is_prefix_of(
+        user_.pbx().numbers().as_dialled(origin, caller.node(), user_.node()));
+}
+
+// A fork is only refused: to route it anew would take the call from the phones that ring beside it.
+route_result pbx_trunk_user::loop_back(pbx_connector_api& leg, call_offer offer) {
+    if (looping_back_ || find_facility<fty_event_forked>(offer.facilities))
+        return route_result::refused(cause_unallocated_number);
+    offer.set_called(party_of(config_.loopback));
+    looping_back_ = true;
+    const route_result result =
+        user_.pbx().router().route(user_, leg, std::move(offer.setup), std::move(offer.facilities));
+    looping_back_ = false;
+    return result;
+}
+
+// Those who watch the legs see the caller as the line does, while its leg is placed.
+route_result pbx_trunk_user::call_out(pbx_connector_api& leg, call_offer offer) {
+    endpoint_addr& caller = leg.parties().own;
+    const endpoint_addr real_caller = caller;
+    const bool diverted = config_.diverting && present_diverting_party(caller, offer);
+    if (config_.no_name)
+        erase_facilities<fty_event_name_identification>(offer.facilities);
+    const int32_t line = take_wanted_line(offer.facilities);
+    choose_calling_number(caller, offer.setup);
+    const party_number unrestricted = caller.number;
+    if (config_.restricted) {
+        offer.setup.cgpn.set_restricted(true);
+        caller.number.set_restricted(true);
+    }
+
+    const route_result result = call_next_device(leg, {std::move(offer)}, line);
+    if (diverted || !result)
+        caller = real_caller;
+    else
+        caller.number = unrestricted;
+    return result;
+}
+
+void pbx_trunk_user::choose_calling_number(endpoint_addr& caller, sig_event_setup& setup) const {
+    party_number chosen = number_in_name(config_, caller.h323);
+    if (!chosen && !config_.out_cgpn.empty())
+        chosen = party_number::from_text(config_.out_cgpn);
+    if (!chosen)
+        return;
+    if (setup.cgpn.is_restricted())
+        chosen.set_restricted(true);
+    caller.set_number(setup.cgpn = chosen);
+}
+
+route_result pbx_trunk_user::call_next_device(pbx_connector_api& caller, trunk_offer call,
+                                              int32_t line) {
+    const pbx_registration* gateway = devices_.next(user_, call.position);
+    if (!gateway)
+        return route_result::refused(cause_no_circuit);
+    call_offer offer = call.offer.clone();
+    const bool no_name = caller.marks().no_name;
+    caller.marks().no_name |= config_.no_name;
+    pending_ = {std::move(call), line};
+    const route_result result = user_.pbx().router().call_registration(
+        caller, *gateway, std::move(offer.setup), std::move(offer.facilities));
+    pending_.reset();
+    caller.marks().no_name = no_name;
+    return result;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,299 @@
+// The object "trunk", with its gateways on the test's stack.
+#include "common/pbx/admin/user_element.h"
+#include "common/pbx/trunk/pbx_trunk_user.h"
+#include "test/unit/pbx/calls/office.h"
+
+using namespace tarv_os;
+
+namespace {
+
+constexpr const char* trunk_numbers =
+    "country='49' area='30' subscriber='555' ntl='0' intl='00' public-prefix='9'";
+
+struct trunk_office : office {
+    explicit trunk_office(const char* attributes, const char* children = "") {
+        configure(attributes, children);
+        line = register_phone("first");
+    }
+    void configure(const char* attributes, const char* children = "") {
+        put_user("line", "0",
+                 {lib_string("<pseudo type='trunk' %s>%s</pseudo>", attributes, children),
+                  "<device hw='first'/>", "<device hw='second'/>"});
+    }
+    fake_call_ptr call_in(std::string_view digits, bool complete = true) {
+        sig_event_setup setup = pbx_phone::setup_to("1");
+        setup.cdpn = party_number::from_text(digits);
+        setup.cgpn = party_number::from_text("9040777");
+        setup.sending_complete = complete;
+        return line.dial(std::move(setup));
+    }
+    static void dial_on(const fake_call_ptr& call, const char* digits) {
+        call->say(sig_event_info{.cdpn = party_number::from_text(digits)});
+    }
+
+    pbx_phone line;
+};
+
+std::string stored_trunk(const std::string& element) {
+    xml_io read(element), written;
+    EXPECT_TRUE(read.decode());
+    trunk_config config;
+    config.read_xml(read, 0);
+    config.write_xml(written, written.add_tag(xml_io::none, "pseudo"));
+    return written.encode().str();
+}
+
+} // namespace
+
+TEST(pbx_trunk, finds_the_extension_in_every_form_of_its_number) {
+    const trunk_numbering line{"49", "30", "555", "0", "00"};
+    const struct {
+        uint8_t octet3;
+        const char *digits, *extension;
+    } cases[] = {{0x91, "493055512", "12"},   {0xa1, "3055512", "12"},  {0xc1, "55512", "12"},
+                 {0x81, "00493055512", "12"}, {0x81, "03055512", "12"}, {0x81, "55512", "55512"},
+                 {0xa1, "4012", "00494012"}};
+    for (const auto& [octet3, digits, extension] : cases)
+        EXPECT_EQ(line.extension_from_line({octet3, digits}), party_number(0x81, extension))
+            << digits;
+    EXPECT_EQ(trunk_numbering().extension_from_line({0xa1, "12"}), party_number(0xa1, "12"));
+}
+
+TEST(pbx_trunk, options_survive_every_rewrite) {
+    std::string words = "/rej.e164 30 /no-resp.h323 bob /busy.e164 /no-resp-time 9 /reroute on "
+                        "/fake-conn on /no-name on /num-name a&b /area 30 /country /out-cgpn 5";
+    text error;
+    const std::string element = pbx_pseudo_handler::find("trunk")
+                                    ->type_xml(lib_tokenize(words.data(), 99).words, error)
+                                    .str();
+    const std::string stored = stored_trunk(element);
+    EXPECT_EQ(stored, R"(<pseudo fake-conn="true" reroute="true" no-resp-time="9" out-cgpn="5" )"
+                      R"(no-name="true" num-name="a&amp;b" area="30">)"
+                      R"(<no-resp h323="bob"/><rej e164="30"/></pseudo>)");
+    EXPECT_EQ(stored_trunk(stored), stored);
+    EXPECT_EQ(stored_trunk("<pseudo fake-conn='on' diverting='false'/>"),
+              R"(<pseudo diverting="true"/>)");
+
+    trunk_office rig("area='30'");
+    packet exported;
+    write_export_xml(exported, rig.user("line"), with_secrets::no);
+    for (const char* part : {R"(<pseudo type="trunk" area="30"/>)", R"(<device hw="second")"})
+        EXPECT_TRUE(str::contains(exported.str(), part)) << exported.str();
+}
+
+TEST(pbx_trunk, a_congested_call_tries_each_gateway_once) {
+    trunk_office rig(trunk_numbers);
+    const pbx_phone twin = rig.register_phone("first"), spare = rig.register_phone("second");
+    sig_event_setup setup = pbx_phone::setup_to("0040");
+    setup.sending_complete = false;
+    const fake_call_ptr out = rig.anna.dial(setup), first = rig.line.call();
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->setup().cdpn.digits(), "9040");
+    rig.dial_on(out, "777");
+    first->hang_up(cause_no_circuit);
+    const fake_call_ptr second = twin.call();
+    ASSERT_TRUE(second);
+    second->say(sig_event_disc{.cause = cause_ie::of(42), .in_band_info = true});
+    EXPECT_TRUE(second->closed());
+    const fake_call_ptr third = spare.call();
+    ASSERT_TRUE(third);
+    EXPECT_EQ(third->setup().cdpn.digits(), "9040777");
+    EXPECT_EQ(third->setup().cgpn.digits(), "03055510");
+    EXPECT_EQ(out->heard(), "");
+    third->say(sig_event_conn{.cn = party_number::from_text("9040778")});
+    EXPECT_EQ(out->last<sig_event_conn>().cn.digits(), "0040778");
+
+    const fake_call_ptr next = rig.bob.dial("0123");
+    for (const pbx_phone& gateway : {twin, rig.line, spare}) {
+        const fake_call_ptr tried = gateway.call();
+        ASSERT_TRUE(tried);
+        tried->hang_up(cause_temporary_failure);
+    }
+    EXPECT_EQ(next->cause(), cause_temporary_failure);
+
+    const fake_call_ptr to_busy = rig.bob.dial("0123");
+    rig.line.call()->hang_up(cause_user_busy);
+    EXPECT_EQ(to_busy->cause(), cause_user_busy);
+    for (const pbx_phone& gateway : {twin, rig.line, spare})
+        rig.stack().unregister(gateway.reference);
+    EXPECT_EQ(rig.bob.dial("0123")->cause(), cause_no_circuit);
+}
+
+TEST(pbx_trunk, failing_calls_from_the_line_are_diverted) {
+    const struct {
+        const char *destination, *dialled;
+        bool rings;
+        cause_ie cause; // of Bob's phone
+        const char* fate;
+    } cases[] = {
+        {"invalid", "77", false, {}, "carol 77"},
+        {"busy", "77", false, {}, "1"},
+        {"incomplete", "2", false, {}, "carol 2"},
+        {"busy", "03055520", false, cause_ie::of(17), "carol 20"},
+        {"busy", "20", true, cause_ie::of(17), "carol 20"},
+        {"busy", "20", false, {0x85, 0x91}, "17"},
+        {"rej", "20", true, cause_ie::of(17), "carol 20"},
+        {"rej", "20", false, cause_ie::of(17), "17"},
+        {"no-resp", "20", false, cause_ie::of(18), "carol 20"},
+        {"no-resp", "20", true, {}, "carol 20"},
+    };
+    for (const auto& [destination, dialled, rings, cause, fate] : cases) {
+        SCOPED_TRACE(lib_string("%s %s %i", destination, dialled, cause.value()));
+        trunk_office rig(trunk_numbers, lib_string("<%s e164='30'/>", destination).c_str());
+        const fake_call_ptr in = rig.call_in(dialled), at_bob = rig.bob.call();
+        if (rings)
+            at_bob->alert();
+        if (!cause.empty())
+            at_bob->say(sig_event_disc{.cause = cause});
+        rig.wait(15);
+        const fake_call_ptr at_carol = rig.carol.call();
+        if (!at_carol) {
+            EXPECT_EQ(std::to_string(in->cause()), fate);
+            continue;
+        }
+        const auto& diverted = at_carol->last<fty_event_diverting_leg2>();
+        EXPECT_EQ("carol " + std::string(diverted.diverting.number.digits()), fate);
+        EXPECT_EQ(at_carol->setup().cgpn.digits(), "0040777");
+        at_carol->answer();
+        EXPECT_EQ(in->last<sig_event_conn>().cn.digits(), "03055530");
+    }
+}
+
+TEST(pbx_trunk, diverts_once_for_each_reason) {
+    trunk_office rig("", "<busy e164='30'/><incomplete e164='10'/>");
+    const fake_call_ptr in = rig.call_in("20");
+    rig.bob.call()->hang_up(cause_user_busy);
+    rig.carol.call()->hang_up(cause_user_busy);
+    EXPECT_EQ(in->cause(), cause_user_busy);
+
+    rig.call_in("2", false);
+    EXPECT_FALSE(rig.anna.call());
+    rig.wait(5);
+    EXPECT_EQ(rig.anna.call()->last<fty_event_diverting_leg2>().counter, 1);
+}
+
+TEST(pbx_trunk, no_call_from_the_line_leaves_by_it) {
+    trunk_office rig("int-loopback='true'", "<loopback e164='30'/>");
+    rig.call_in("0123");
+    EXPECT_TRUE(rig.carol.call());
+    rig.dial_on(rig.call_in("", false), "0");
+    EXPECT_TRUE(rig.carol.call());
+
+    const conversation talk{rig.call_in("10"), rig.anna.call()};
+    EXPECT_TRUE(rig.leg_of("line").reroute(rig.user("anna"), sig_party::from_text("0123")));
+    serial_queue_run();
+    EXPECT_TRUE(talk.called->closed());
+    rig.carol.call()->answer();
+    EXPECT_EQ(talk.caller->heard(), "SIG_CONN");
+    EXPECT_FALSE(rig.line.call());
+
+    rig.configure("int-loopback='true'", "<loopback e164='05'/>");
+    EXPECT_EQ(rig.call_in("0123")->cause(), cause_unallocated_number);
+}
+
+TEST(pbx_trunk, decides_who_the_line_sees_calling) {
+    const struct {
+        const char *attributes, *dialled, *seen;
+    } cases[] = {
+        {"", "0123", "10 anna"},
+        {"restricted='1'", "0123", "R10 anna"},
+        {"out-cgpn='77' no-name='1'", "0123", "77 "},
+        {"num-name='an' num-prefix='99' out-cgpn='77'", "0123", "99 anna"},
+        {"", "20", "10 anna"},
+        {"diverting='1'", "20", "20 bob"},
+    };
+    for (const auto& [attributes, dialled, seen] : cases) {
+        trunk_office rig(attributes);
+        rig.put_user("bob", "20", {"<cd type='cfu'><ep e164='0123'/></cd>"});
+        rig.anna.dial(dialled);
+        const fake_call_ptr at_line = rig.line.call();
+        const std::vector<event> facilities = fty_packets_to_events(at_line->setup().facilities);
+        const auto* name = find_facility<fty_event_name_identification>(facilities);
+        const party_number& number = at_line->setup().cgpn;
+        EXPECT_EQ(lib_string("%s%s %s", number.is_restricted() ? "R" : "", number.digits(),
+                             name ? name->name.c_str() : ""),
+                  seen);
+        EXPECT_FALSE(rig.leg_of("anna").parties().own.number.is_restricted());
+        EXPECT_EQ(rig.leg_of("anna").parties().own.h323.utf8(), "anna");
+    }
+}
+
+TEST(pbx_trunk, digits_behind_the_prefix_dial_a_name) {
+    trunk_office rig("num-name='room' num-prefix='3'");
+    const pbx_phone room = rig.add_phone("room12", "");
+    rig.call_in("312");
+    EXPECT_TRUE(room.call());
+    EXPECT_EQ(rig.call_in("31")->cause(), cause_unallocated_number);
+
+    const fake_call_ptr slow = rig.call_in("", false);
+    EXPECT_EQ(slow->heard(), "SIG_SETUP_ACK");
+    for (const char* digit : {"3", "1", "2"}) {
+        EXPECT_FALSE(room.call());
+        rig.dial_on(slow, digit);
+    }
+    EXPECT_TRUE(room.call());
+    rig.dial_on(rig.call_in("3", false), "0");
+    EXPECT_TRUE(rig.carol.call());
+
+    room.dial("0123");
+    EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "312");
+}
+
+TEST(pbx_trunk, a_faked_connect_is_the_only_one) {
+    trunk_office rig("fake-conn='true' auto-hangup='true'");
+    const pbx_phone far = rig.add_gateway("far", "8");
+    const fake_call_ptr in = rig.call_in("8123"), out = far.call();
+    out->say(sig_event_call_proc{});
+    EXPECT_EQ(in->heard(), "SIG_ALERT");
+    out->say(
+        sig_event_progress{.media = app_media(channels_command::select), .in_band_info = true});
+    EXPECT_EQ(in->heard(), "SIG_CONN");
+    EXPECT_TRUE(in->last<sig_event_conn>().media.channels);
+    out->alert();
+    out->answer();
+    EXPECT_EQ(in->heard(), "");
+    EXPECT_TRUE(rig.leg_of("line").state().is(call_state::connected));
+
+    in->say(sig_event_disc{.in_band_info = true});
+    run_for(99);
+    EXPECT_FALSE(out->is_over());
+    run_for(1);
+    EXPECT_TRUE(in->closed() && out->closed());
+}
+
+TEST(pbx_trunk, a_call_gets_the_line_it_asks_for_or_the_lowest) {
+    trunk_office rig("");
+    const auto line_of_call = [&](uint32_t wanted = ~0u) {
+        rig.anna.dial(pbx_phone::setup_to(
+            "0123", facility_list(fty_event_cp_setup{.park_position = wanted})));
+        return rig.leg_of("line").marks().line_index;
+    };
+    EXPECT_EQ(line_of_call(), 0);
+    EXPECT_EQ(line_of_call(2), 2);
+    EXPECT_EQ(line_of_call(2), 1);
+    EXPECT_EQ(line_of_call(), 3);
+    rig.line.call()->hang_up();
+    EXPECT_EQ(line_of_call(), 0);
+}
+
+TEST(pbx_trunk, hands_a_diversion_back_to_the_line) {
+    trunk_office rig("reroute='1'");
+    rig.put_user("bob", "20", {"<cd type='cfu'><ep e164='0123'/></cd>"});
+    const fake_call_ptr in = rig.call_in("20");
+    EXPECT_EQ(in->last<fty_event_diversion_callreroute>().called.number.digits(), "123");
+    EXPECT_FALSE(rig.line.call());
+}
+
+TEST(pbx_trunk, conversations_outlast_a_change_but_not_the_deletion) {
+    trunk_office rig("num-name='b' num-prefix='99'");
+    const conversation talk = rig.connect(rig.anna, "0123", rig.line);
+    const fake_call_ptr dialling = rig.call_in("9", false);
+    rig.configure("");
+    EXPECT_TRUE(dialling->closed());
+    EXPECT_FALSE(talk.caller->is_over());
+    EXPECT_TRUE(mem_client_count_is("pbx_trunk_call", 0));
+    const fake_call_ptr later = rig.call_in("20");
+    rig.delete_entry("line");
+    EXPECT_TRUE(talk.caller->closed() && later->closed());
+    EXPECT_TRUE(mem_client_count_is("pbx_trunk_user", 0));
+}
