@@ -11,6 +11,10 @@ static const bool registered = [] {
           "client_gui_table", "client_gui_table_cell", "client_gui_table_row", "client_gui_text",
           "pqladst", "sect_entry"})
         mem_init(name, 0);
+    for (const char* name :
+         {"appshare_event_create", "appshare_event_create_result", "appshare_event_delete",
+          "appshare_event_delete_result", "appshare_event_close", "appshare_event_close_result"})
+        mem_init(name, 0);
     mem_init("servlet_xslt", 0);
     mem_init("eth_prot", 130);
     return true;
