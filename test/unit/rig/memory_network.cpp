@@ -25,9 +25,19 @@ socket* memory_host::create_socket(socket_type type, uint32_t options, serial& u
     return sockets_.emplace(key, std::move(made)).first->second.get();
 }
 
-void memory_host::serial_event(serial*, event& e) {
+void memory_host::drop(const serial* socket) {
+    sockets_.erase(socket);
+}
+
+// The real TCP asserts that a socket has ended before it is given back. A module that is deleted
+// at the end of a test can't wait for that.
+void memory_host::serial_event(serial* sender, event& e) {
     if (auto* close = e.as<serial_event_close>()) {
-        sockets_.erase(close->closing);
+        const auto closing = sockets_.find(close->closing);
+        if (serial_is_alive(sender) && closing != sockets_.end() && closing->second->is_in_use())
+            fail(lib_string("%s was given back before it had ended", closing->second->name())
+                     .c_str());
+        drop(close->closing);
     } else if (auto* route = e.as<socket_event_get_local_addr>()) {
         route->if_unknown =
             route->if_num > 1 || (route->if_name[0] == '*' && route->remote_addr != addr_);

@@ -44,6 +44,7 @@ public:
     ~memory_host() override;
 
     const ip_addr& addr() const { return addr_; }
+    void drop(const serial* socket); // in any state, as when a process ends
     size_t socket_count() const { return sockets_.size(); }
 
     bool tls = false;      // as it says of itself; nothing is encrypted

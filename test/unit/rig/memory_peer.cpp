@@ -5,15 +5,14 @@ namespace tarv_os {
 static const socket_event_recv whatever_comes{INT32_MAX, socket_event_recv::partial};
 
 memory_peer::~memory_peer() {
-    for (socket* own : {socket_.get(), listener_.get()})
-        if (own)
-            send(host_, serial_event_close{own});
+    serial_queue_run();
+    host_.drop(socket_);
+    host_.drop(listener_);
     serial_queue_run();
 }
 
 void memory_peer::open(serial_ptr<socket>& which, socket_type type) {
-    if (which)
-        send(host_, serial_event_close{which.get()});
+    host_.drop(which);
     which = host_.create_socket(type, socket_option::auto_recv, *this, 0, "PEER", false);
 }
 

@@ -14,6 +14,7 @@ public:
     ~memory_socket() override;
 
     bool listens() const { return listening_; }
+    bool is_in_use() const { return !down_ && (listening_ || other_end_); } // as TCP sees it
     bool takes(const memory_datagram& datagram) const;
     void receive(const memory_datagram& datagram);
     void lose_connection_with(const ip_addr& host);
