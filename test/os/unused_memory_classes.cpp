@@ -9,7 +9,7 @@ static const bool registered = [] {
          {"client_gui", "client_gui_box", "client_gui_break", "client_gui_button",
           "client_gui_container", "client_gui_list", "client_gui_list_element", "client_gui_ruler",
           "client_gui_table", "client_gui_table_cell", "client_gui_table_row", "client_gui_text",
-          "pqladst", "sect_entry"})
+          "pbx_mobility_cc", "pqladst", "sect_entry"})
         mem_init(name, 0);
     for (const char* name :
          {"appshare_event_create", "appshare_event_create_result", "appshare_event_delete",

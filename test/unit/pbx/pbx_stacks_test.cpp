@@ -122,6 +122,47 @@ TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_one_is_unplugged) {
     EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(1ul, 0ul));
 }
 
+// Two SIP endpoints at the stranger's address: Carl, and the line behind which Bob's mobile is.
+TEST_F(pbx_stacks, a_mobile_and_its_caller_learn_each_others_media) {
+    kernel.unique_id_step = 1; // both have an offer open, and the higher id chooses
+    box.put_user("mob", "8", {"<pseudo type='mobility'/>"});
+    box.put_user("bob", "20", {"<fork e164='0171' mobility='mob'/>"});
+    box.put_user("line", "0", {"<user type='gw'/>"});
+    box.put_user("carl", "30");
+    register_stranger("line", "192.0.2.66");
+    register_stranger("carl", "192.0.2.66:5060");
+    const auto sdp = [](unsigned port) {
+        return sip_extra{.body = sdp_at("192.0.2.66", lib_string("m=audio %u RTP/AVP 8", port))};
+    };
+    sip_peer carl{.addr = {ip_addr::v4(192, 0, 2, 66), 5060},
+                  .own = "<sip:carl@pbx.example>;tag=p",
+                  .other = "<sip:20@pbx.example>",
+                  .target = "sip:20@pbx.example",
+                  .contact = "<sip:carl@192.0.2.66:5060>"};
+    const sip_peer line{.contact = "<sip:line@192.0.2.66>"};
+    stranger.take_datagrams();
+    stranger.send_to({b.addr, 5060}, carl.request("INVITE", sdp(6000)));
+
+    std::string told_carl, told_mobile; // the last description that each got
+    for (int turn = 0; turn < 10; ++turn, run_for(1))
+        for (const auto& datagram : stranger.take_datagrams()) {
+            const sip_sent got{datagram.data.str()};
+            const bool for_carl = got.header("Call-ID") == carl.call_id;
+            if (!got.body().empty())
+                (for_carl ? told_carl : told_mobile) = got.body();
+            if (got.kind() == "INVITE") {
+                stranger.send_to({b.addr, 5060}, for_carl ? carl.response(got, 200, sdp(6000))
+                                                          : line.response(got, 200, sdp(7000)));
+            } else if (got.kind() == "200") {
+                carl.join(got);
+                stranger.send_to({b.addr, 5060}, carl.request("ACK"));
+            }
+        }
+    EXPECT_TRUE(str::contains(told_carl, "m=audio 7000")) << told_carl;
+    EXPECT_TRUE(str::contains(told_mobile, "m=audio 6000")) << told_mobile;
+    EXPECT_EQ(box.user("bob").calls().busy(), 1u);
+}
+
 // The call of an H.323 phone whose media end at that port.
 struct media_party {
     app_call& call;

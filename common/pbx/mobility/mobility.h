@@ -1,0 +1,57 @@
+// The special object "mobility", which makes mobile phones devices of their users, and the map of
+// this folder.
+//
+//   mobility_config.h   its settings
+//   mobility_call.h     what goes on with one mobile: mobility_ringing.cpp until it answers,
+//                       mobility_keys.cpp for what it does then
+//   mobility_legs.h     the legs that stand between the mobile and the other parties
+//   mobility_lines.h    which of them is active, held or waiting
+//   mobility_digits.h   what the mobile's keys mean
+#pragma once
+
+#include "common/pbx/mobility/mobility_call.h"
+#include "common/pbx/pbx_pseudo.h"
+
+namespace tarv_os {
+
+class pbx_mobility;
+
+// Owns one call for each fork that is in use. At its end each mobile keeps the party it talks to.
+class pbx_mobility_user final : public pbx_pseudo_user, private pbx_mobility_api {
+public:
+    MEM_CLASS(pbx_mobility_user, "pbx_mobility_user")
+    pbx_mobility_user(pbx_user& entry, mobility_config config);
+    ~pbx_mobility_user() override;
+
+    pbx_user& entry() const { return entry_; }
+    const mobility_config& config() const { return config_; }
+
+    // Null when the fork has one, or when the object or the owner is about to end.
+    pbx_mobility_call* make_call(pbx_user& owner, mobile_identity mobile);
+    void retire_call(const pbx_mobility_call& call);
+
+private:
+    void config_xml(xml_io& xml, xml_io::index pseudo) const override;
+    void release() override;
+    bool is_gateway() const override { return true; }
+    std::optional<bool> setup(pbx_user& caller, pbx_connector_api& leg, sig_event_setup& setup,
+                              std::vector<event>& facilities, cause_ie& cause) override;
+
+    route_result fork_call(pbx_connector_api& calling, pbx_fork& fork, const sig_event_setup& setup,
+                           const ringing& how) override;
+    pbx_connector_api* device_call(pbx_fork& fork, sig_event_setup setup) override;
+    void device_cmd(pbx_fork& fork, arguments args) override;
+
+    pbx_mobility_call* find_call(const pbx_fork& fork) const;
+    bool hand_over_to(const pbx_user& owner, pbx_connector_api& leg);
+    void close_calls();
+
+    pbx_user& entry_;
+    const mobility_config config_;
+    const named_ref<pbx_mobility> record_;
+    std::map<uint64_t, std::unique_ptr<pbx_mobility_call>> calls_; // by their forks
+    std::set<std::pair<const pbx_user*, uint64_t>> forks_by_owner_;
+    bool ending_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,23 @@
+// The settings of a mobility object: the element <mobility> in its `pseudo`.
+#pragma once
+
+#include "common/lib/command_line.h"
+#include "common/lib/document/xml_body.h"
+
+namespace tarv_os {
+
+struct mobility_config {
+    static constexpr const char* default_r_key = "**";
+    static constexpr uint16_t default_alive_timeout = 1000;
+
+    std::string tone;                  // the object that plays tones; else the PBX's own source
+    std::string r_key = default_r_key; // empty when there is none
+    bool no_alert = false;             // the mobile's network says progress where it means alerting
+    uint16_t alive_timeout = default_alive_timeout; // ticks
+
+    static mobility_config read_xml(const xml_io& xml, xml_io::index pseudo);
+    void write_xml(xml_body_node pseudo) const;
+    static void write_options(arguments options, xml_body_node pseudo); // those of the editor
+};
+
+} // namespace tarv_os

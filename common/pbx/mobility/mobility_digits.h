@@ -1,0 +1,53 @@
+// What the keys of a mobile phone mean.
+//
+//   the R-key   holds or retrieves; where it could mean several things, a feature digit follows
+//   A0...B      the calling number of the next call; without digits it is withheld
+//   C           a key digit follows, and then digits that are scrambled with it
+#pragma once
+
+#include "common/voip/party.h"
+
+namespace tarv_os {
+
+class mobility_digits {
+public:
+    class listener {
+    public:
+        virtual bool on_r_key() = 0; // false when it takes a feature digit to say what is meant
+        virtual void on_feature(char digit) = 0;
+        virtual bool on_plain_key() = 0; // any other, before it is read; false drops it
+        virtual void on_digit(char digit) = 0;
+        virtual void on_wrong_key() = 0; // scrambling that the fork doesn't allow
+
+    protected:
+        ~listener() = default;
+    };
+
+    // `highest_key` is 0 for a mobile that may not scramble.
+    mobility_digits(listener& to, std::string r_key, uint8_t highest_key)
+        : to_(to), r_key_(std::move(r_key)), key_(highest_key) {}
+
+    void press(char key);
+    void feature(char digit);
+    void end_scrambling() { decoding_ = false; }
+
+    const party_number& calling_number() const { return collected_; } // none unless one was given
+    void forget_calling_number() { collected_ = {}; }
+
+private:
+    void plain(char key);
+    void letter(char key);
+    std::optional<char> decode(char digit); // none for the key digit
+
+    listener& to_;
+    const std::string r_key_;
+    size_t matched_ = 0; // all of the R-key while a feature digit is awaited
+    uint8_t key_;
+    std::optional<int> previous_; // none until the key digit has come
+    bool decoding_ = false;
+    bool collecting_ = false;
+    char kind_ = 0; // of what is collected
+    party_number collected_;
+};
+
+} // namespace tarv_os

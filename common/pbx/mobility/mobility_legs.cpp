@@ -1,0 +1,173 @@
+#include "common/pbx/mobility/mobility_legs.h"
+
+#include "common/os/kernel.h"
+#include "common/pbx/legs/call_record.h"
+#include "common/pbx/mobility/mobility_call.h"
+#include "common/pbx/routing/forwarding.h"
+#include "common/pbx/routing/hold.h"
+#include "common/pbx/routing/joining.h"
+
+namespace tarv_os {
+
+pbx_mobility_local::pbx_mobility_local(pbx_mobility_call& call, pbx_user& owner, std::string device)
+    : pbx_connector_api(owner.pbx()), call_(&call),
+      answer_timer_(owner.pbx(), [this] { no_reply(); }) {
+    set_user(owner);
+    parties().own = owner.address();
+    parties().device = std::move(device);
+    marks().has_media = marks().shown = true;
+}
+
+void pbx_mobility_local::begin(direction way, const call_identifier& conference) {
+    if (!user())
+        return end();
+    const bool to_user = way == direction::to_user;
+    set_call_id(kernel::create_guid());
+    set_conference_id(conference == call_identifier{} ? kernel::create_guid() : conference);
+    set_counted(true);
+    begin_record(std::make_unique<call_record>(*user(), parties().own.number,
+                                               to_user ? call_record::direction::to
+                                                       : call_record::direction::from));
+    pbx_cdr_add_event(*this, to_user ? "setup-to" : "setup-from");
+    add_to_user({.to_endpoint = to_user});
+    if (!ended())
+        set_call_state(to_user ? call_message::r_setup : call_message::x_setup);
+}
+
+void pbx_mobility_local::begin_for(pbx_connector_api& caller, const sig_event_setup& setup,
+                                   uint32_t no_reply_time) {
+    known_.user_user = setup.user_user;
+    known_.hops = setup.hops;
+    known_.routed = known_.clears_mobile = true;
+    parties().remote = address_seen_by(caller, user());
+    links().serve(&caller);
+    if (no_reply_time)
+        answer_timer_.start(no_reply_time);
+    begin(direction::to_user, caller.conference_id());
+}
+
+void pbx_mobility_local::move_to(pbx_mobility_call* call) {
+    call_ = call;
+    answer_timer_.stop();
+}
+
+bool pbx_mobility_local::rings_alone() const {
+    return links().served() && links().served()->links().dependents().size() == 1;
+}
+
+// ---- From the mobile
+
+void pbx_mobility_local::alert(sig_event_alert alert) {
+    if (!links().served()) // a party on hold, for whom the mobile is called again
+        return;
+    pbx_cdr_add_event(*this, "alert-from");
+    recv(std::move(alert));
+}
+
+void pbx_mobility_local::connect(sig_event_conn conn) {
+    answer_timer_.stop();
+    if (pbx_connector_api* caller = links().served()) {
+        pbx_cdr_add_event(*this, "conn-from");
+        caller->media().set_needs_new_media(); // the mobile has never seen his offer
+        recv(std::move(conn));
+    } else if (pbx_connector_api* peer = links().peer()) {
+        end_hold(*this);
+        media().join_unpause(*peer);
+    }
+}
+
+void pbx_mobility_local::hang_up(const cause_ie& cause) {
+    if (ended())
+        return;
+    if (call_)
+        call_->forget(*this);
+    call_ = nullptr;
+    pbx_cdr_add_event(*this, "rel-from");
+    recv(sig_event_rel{.cause = cause});
+}
+
+void pbx_mobility_local::no_reply() {
+    pbx_connector_api* caller = links().served();
+    if (caller && user() && !divert(*user(), *caller, diversion_kind::cfnr))
+        caller->intercepts().divert_request(pbx_intercept::divert_reason::no_reply);
+}
+
+// ---- From the PBX
+
+void pbx_mobility_local::hold_request() {
+    if (call_ && links().peer())
+        call_->hold_line(*this);
+}
+
+void pbx_mobility_local::retrieve_request() {
+    if (call_ && links().peer() && state().has(call_flag::holding))
+        call_->retrieve_line(*this);
+}
+
+bool pbx_mobility_local::is_delayed() const {
+    return call_ && call_->delays(*this);
+}
+
+void pbx_mobility_local::start_now() {
+    if (is_delayed())
+        call_->skip_delay();
+}
+
+// ---- From the other party
+
+void pbx_mobility_local::on_xmit(event& e) {
+    if (call_ && e.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())
+        call_->party_proceeds();
+    if (!e.is<sig_event_call_proc>())
+        pbx_connector_api::on_xmit(e);
+}
+
+void pbx_mobility_local::send(event e) {
+    if (e.is<sig_event_alert, sig_event_conn, sig_event_rel>())
+        note_transfer_origin(*this);
+    if (const auto* alert = e.as<sig_event_alert>()) {
+        pbx_cdr_add_event(*this, "alert-to");
+        if (call_)
+            call_->party_alerts(*this, alert->in_band_info);
+    } else if (e.is<sig_event_conn>()) {
+        pbx_cdr_add_event(*this, "conn-to");
+        known_.clears_mobile = true;
+    } else if (auto* disc = e.as<sig_event_disc>()) {
+        pbx_cdr_add_event(*this, "disc-to");
+        if (call_)
+            call_->party_disconnects(*this, std::move(*disc));
+    } else if (e.is<sig_event_rel>()) {
+        pbx_cdr_add_event(*this, "rel-to");
+        end();
+    }
+}
+
+void pbx_mobility_local::on_end() {
+    answer_timer_.stop();
+    if (pbx_mobility_call* call = std::exchange(call_, nullptr))
+        call->line_ended(*this);
+}
+
+// ---- The leg towards the mobile
+
+void pbx_mobility_out::dismiss(const cause_ie& cause) {
+    call_ = nullptr;
+    release_peers(cause);
+    end();
+}
+
+void pbx_mobility_out::send(event e) {
+    if (e.is<sig_event_rel>())
+        end();
+    else if (e.is<sig_event_disc>())
+        release_peers();
+    else if (call_)
+        call_->mobile_says(e);
+}
+
+void pbx_mobility_out::on_end() {
+    if (pbx_mobility_call* call = std::exchange(call_, nullptr))
+        call->mobile_has_gone(marks().cause);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,81 @@
+// The two kinds of legs that a mobility call has inside the PBX.
+#pragma once
+
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/pbx_timer.h"
+
+namespace tarv_os {
+
+class pbx_mobility_call;
+
+// Seconds from the mobile's first alerting; 0 for no limit. An earlier answer is its mailbox's.
+struct mobile_ringing_time {
+    uint32_t min = 0;
+    uint32_t max = 0;
+};
+
+// Stands for the user's device towards one other party. It has media while it is the pair of the
+// mobile's leg.
+class pbx_mobility_local final : public pbx_connector_api {
+public:
+    MEM_CLASS(pbx_mobility_local, "pbx_mobility_local")
+    enum class direction : bool { from_user, to_user };
+
+    struct facts {
+        mobile_ringing_time ringing; // for when the mobile is called for it
+        octets user_user;            // of the setup that it answers
+        uint8_t hops = 64;
+        bool routed = false; // it has its party, and dials no other
+        bool clears_mobile =
+            false; // the end of its call is that of the mobile's, if it is the last
+    };
+
+    pbx_mobility_local(pbx_mobility_call& call, pbx_user& owner, std::string device);
+
+    // Each makes it one of the owner's calls.
+    void begin(direction way, const call_identifier& conference);
+    void begin_for(pbx_connector_api& caller, const sig_event_setup& setup, uint32_t no_reply_time);
+    void move_to(pbx_mobility_call* call); // null: it tells nobody any more
+
+    facts& known() { return known_; }
+    bool is_in_call() const { return links().peer() || links().has_dependents(); }
+    bool rings_alone() const; // for a caller for whom nothing else does
+
+    // What the mobile does, as the other party is to see it.
+    void alert(sig_event_alert alert);
+    void connect(sig_event_conn conn = {}); // answers, or retrieves; it must be paired
+    void hang_up(const cause_ie& cause = {});
+    void no_reply(); // lets the call be diverted, which releases this leg
+
+    void hold_request() override;
+    void retrieve_request() override;
+    bool is_delayed() const override;
+    void start_now() override;
+
+private:
+    void on_xmit(event& e) override;
+    void send(event e) override;
+    void on_end() override;
+
+    pbx_mobility_call* call_;
+    facts known_;
+    pbx_timer answer_timer_;
+};
+
+// Calls the mobile, and is the peer of its leg.
+class pbx_mobility_out final : public pbx_connector_api {
+public:
+    MEM_CLASS(pbx_mobility_out, "pbx_mobility_out")
+    pbx_mobility_out(pbx_mobility_call& call, pbx_api& pbx)
+        : pbx_connector_api(pbx), call_(&call) {}
+
+    void dismiss(const cause_ie& cause); // ends it and what is tied to it, without telling its call
+
+private:
+    void send(event e) override;
+    void on_end() override;
+
+    pbx_mobility_call* call_;
+};
+
+} // namespace tarv_os

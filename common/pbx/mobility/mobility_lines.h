@@ -1,0 +1,63 @@
+// The calls that one mobile phone has at a time, and the role of each.
+#pragma once
+
+#include <deque>
+#include <utility>
+#include <vector>
+
+namespace tarv_os {
+
+class pbx_mobility_local;
+
+// Owns no leg and sends nothing. A leg has one role at most.
+class mobility_lines {
+public:
+    pbx_mobility_local* active() const { return active_; }
+    pbx_mobility_local* held() const { return held_; } // it may be one that has yet to be answered
+    pbx_mobility_local* first_waiting() const { return waiting_.empty() ? nullptr : waiting_[0]; }
+    pbx_mobility_local* next() const { return held_ ? held_ : first_waiting(); }
+
+    std::vector<pbx_mobility_local*> all() const { // active, held, then the oldest first
+        std::vector<pbx_mobility_local*> legs{active_, held_};
+        legs.insert(legs.end(), waiting_.begin(), waiting_.end());
+        std::erase(legs, nullptr);
+        return legs;
+    }
+
+    void add_waiting(pbx_mobility_local& leg) { waiting_.push_back(&leg); }
+
+    // The active one is held from now on, and the one that was is the first to wait.
+    void hold_active() {
+        if (active_ && held_)
+            waiting_.push_front(held_);
+        if (active_)
+            held_ = std::exchange(active_, nullptr);
+    }
+
+    void activate(pbx_mobility_local& leg) { // and holds the one that was
+        remove(leg);
+        hold_active();
+        active_ = &leg;
+    }
+
+    void move_up() { // the first that waits takes the place of the held one, if that is free
+        if (held_ || waiting_.empty())
+            return;
+        held_ = waiting_.front();
+        waiting_.pop_front();
+    }
+
+    void remove(pbx_mobility_local& leg) {
+        std::erase(waiting_, &leg);
+        for (pbx_mobility_local** role : {&active_, &held_})
+            if (*role == &leg)
+                *role = nullptr;
+    }
+
+private:
+    pbx_mobility_local* active_ = nullptr;
+    pbx_mobility_local* held_ = nullptr;
+    std::deque<pbx_mobility_local*> waiting_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,191 @@
+// The call to the mobile, until it answers or is given up.
+#include "common/os/kernel.h"
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/mobility/mobility_call.h"
+#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/call_offer.h"
+#include "common/pbx/routing/joining.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/pbx/watch/user_presence.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+route_result pbx_mobility_call::ring(pbx_connector_api& caller, const sig_event_setup& setup,
+                                     const pbx_mobility_api::ringing& how,
+                                     mobile_ringing_time time) {
+    ringing_time_ = time;
+    pbx_mobility_local& line = make_line();
+    activate(line);
+    line.begin_for(caller, setup, how.no_reply_time);
+    if (how.delay && !closed_) {
+        delay_timer_.start(how.delay * ticks_per_second);
+        return route_result::placed();
+    }
+    const route_result result = call_mobile();
+    if (!result) {
+        line.links().serve(nullptr); // the caller hears of it by the result
+        close(result.cause);
+    }
+    return result;
+}
+
+pbx_connector_api* pbx_mobility_call::call_back(sig_event_setup setup) {
+    if (!setup.conf_id)
+        setup.conf_id = kernel::create_guid();
+    pbx_mobility_local& line = make_line();
+    line.parties().remote.set_number(setup.cdpn);
+    line.parties().remote.h323 = setup.dest_email;
+    line.known().routed = true;
+    stored_setup_ = std::move(setup);
+    activate(line);
+    line.begin(pbx_mobility_local::direction::from_user, *stored_setup_->conf_id);
+    if (const route_result result = call_mobile(); !result)
+        close(result.cause);
+    return line.ended() ? nullptr : &line;
+}
+
+void pbx_mobility_call::on_delay() {
+    if (const route_result result = call_mobile(); !result)
+        close(result.cause);
+}
+
+bool pbx_mobility_call::delays(const pbx_mobility_local& line) const {
+    return &line == lines_.active() && delay_timer_.running();
+}
+
+// Without an offer: the media are agreed when the answer has been found to count.
+route_result pbx_mobility_call::call_mobile() {
+    pbx_mobility_local* line = lines_.active();
+    if (closed_ || !line || !(line->links().partner() || stored_setup_))
+        return route_result::refused(cause_normal_unspecified);
+    answer_counts_ = !ringing_time_.min;
+
+    pbx_mobility_out& out = make_out();
+    leg_parties& parties = out.parties();
+    parties.own = line->parties().remote;
+    if (stored_setup_)
+        parties.own.set_number(owner_.address().number);
+    parties.remote.set_number(identity_.address.number);
+    parties.remote.h323 = identity_.address.name;
+    out.set_call_id(kernel::create_guid());
+    out.set_conference_id(line->conference_id());
+
+    sig_event_setup setup = call_offer::of_party_at(out).setup;
+    setup.cdpn = identity_.address.number;
+    setup.dest_email = identity_.address.name;
+    setup.sending_complete = true;
+    setup.user_user = line->known().user_user;
+    setup.hops = line->known().hops;
+    setup.call_id = out.call_id();
+    setup.conf_id = out.conference_id();
+
+    const party_number owners_number = pbx_.numbers().as_dialled(owner_, pbx_.numbers().root());
+    std::vector<event> facilities = facility_list(
+        fty_event_forked{},
+        fty_event_diverting_leg2{
+            .counter = 1, .reason = 1, .diverting = {owners_number, owner_.address().h323}});
+    if (!parties.own.dn.empty())
+        facilities.emplace_back(fty_event_name_identification{
+            .name = parties.own.dn, .restricted = parties.own.number.is_restricted()});
+    return pbx_.router().route(owner_, out, std::move(setup), std::move(facilities));
+}
+
+void pbx_mobility_call::mobile_says(event& e) {
+    if (e.is<sig_event_call_proc>()) {
+        proceeding_ = true;
+        pbx_connector_api* caller = lines_.active() ? lines_.active()->links().served() : nullptr;
+        if (caller && caller->state().code() < call_state::complete)
+            caller->xmit(sig_event_call_proc{});
+    } else if (e.is<sig_event_progress>()) {
+        if (proceeding_ && config_.no_alert)
+            mobile_alerts({});
+    } else if (auto* alert = e.as<sig_event_alert>()) {
+        mobile_alerts(std::move(*alert));
+    } else if (auto* conn = e.as<sig_event_conn>()) {
+        mobile_answers(std::move(*conn));
+    } else if (const auto* carrier = e.as<sig_event_facility>()) {
+        if (!find_facility<fty_event_ct_complete>(fty_packets_to_events(carrier->facilities)) ||
+            !watcher_ || !out_->links().peer())
+            return;
+        // The mobile has handed its call on. The transfer is still joining the media.
+        watch(out_->links().peer());
+        close_timer_.start(1);
+    }
+}
+
+void pbx_mobility_call::mobile_alerts(sig_event_alert alert) {
+    pbx_mobility_local* line = lines_.active();
+    if (watcher_ || !line || !line->links().partner() || std::exchange(alerted_, true))
+        return;
+    if (const uint32_t seconds = answer_counts_ ? ringing_time_.max : ringing_time_.min)
+        ring_timer_.start(seconds * ticks_per_second);
+
+    alert.media = {};
+    alert.in_band_info = false;
+    alert.facilities = {};
+    if (pbx_.settings().alert_presence)
+        for (fty_event_presence_notify& entry : owner_.presence().current())
+            alert.facilities.add(event_to_packet(std::move(entry)));
+    line->alert(std::move(alert));
+}
+
+void pbx_mobility_call::mobile_answers(sig_event_conn conn) {
+    if (watcher_)
+        return;
+    ring_timer_.stop();
+    watch(out_->links().peer());
+    pbx_mobility_local* line = lines_.active();
+    if (!line || !answer_counts_)
+        return give_up();
+    line->links().set_pair(mobile());
+    if (!stored_setup_) {
+        conn.cn = {};
+        conn.media = {};
+        return line->connect(std::move(conn));
+    }
+    sig_event_setup setup = std::move(*stored_setup_);
+    stored_setup_.reset();
+    play_tone(pbx_tone::off);
+    route(*line, std::move(setup));
+}
+
+void pbx_mobility_call::on_ringing_time() {
+    if (std::exchange(answer_counts_, true))
+        give_up();
+    else if (ringing_time_.max > ringing_time_.min)
+        ring_timer_.start((ringing_time_.max - ringing_time_.min) * ticks_per_second);
+}
+
+void pbx_mobility_call::give_up() {
+    drop_mobile();
+    if (pbx_mobility_local* line = lines_.active(); line && line->rings_alone())
+        line->no_reply();
+    close(cause_ie::of(cause_no_user_responding));
+}
+
+// A mobile that was the last to ring makes its user busy, whatever it says. So does one that he has
+// declined, and a busy one where a single call makes him busy: his phones stop ringing then.
+void pbx_mobility_call::mobile_has_gone(const cause_ie& cause) {
+    out_ = nullptr;
+    const pbx_mobility_local* line = lines_.active();
+    pbx_connector_api* caller = line ? line->links().served() : nullptr;
+    if (!caller)
+        return close(cause);
+
+    const cause_ie busy = cause_ie::of(cause_user_busy);
+    if (line->rings_alone())
+        return close(busy);
+    const bool declined = line->state().has_seen(call_message::x_alert) &&
+                          (cause.is(cause_user_busy) || cause.is(cause_call_rejected));
+    const bool busy_for_all = cause.is(cause_user_busy) && owner_.settings().busy_out == 0u;
+    if (!declined && !busy_for_all)
+        return close(cause);
+    for (pbx_connector_api* other : caller->links().dependents())
+        if (other != line)
+            unlink_and_release(*other);
+    close(busy); // the router follows his rule for that
+}
+
+} // namespace tarv_os

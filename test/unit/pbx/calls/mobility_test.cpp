@@ -1,0 +1,408 @@
+// A mobile phone as a device of its user.
+#include "common/pbx/mobility/mobility.h"
+#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/record/record_xml.h"
+#include "test/unit/pbx/calls/office.h"
+
+#include <random>
+
+using namespace tarv_os;
+
+namespace {
+
+// Bob's mobile is 0171, behind the line. The object has the number 8.
+struct mobile_office : office {
+    explicit mobile_office(const char* fork = "", const char* object = "", std::string more = {}) {
+        put_object(object);
+        put_bob(fork, std::move(more));
+    }
+
+    void put_object(const char* attributes) {
+        put_user("mob", "8",
+                 {lib_string("<pseudo type='mobility'><mobility %s/></pseudo>", attributes)});
+    }
+    void put_bob(const char* fork, std::string more = {}) {
+        put_user("bob", "20",
+                 {lib_string("<fork e164='0171' mobility='mob' hw='cell' %s/>", fork),
+                  more.empty() ? "<user/>" : more});
+    }
+
+    fake_call_ptr call_in(const char* number = "8", const char* from = "0171") const {
+        sig_event_setup setup = pbx_phone::setup_to(number);
+        setup.cgpn = party_number::from_text(from);
+        return line.dial(std::move(setup));
+    }
+    // The newest call to the source of tones answers, and says what it was asked for.
+    std::string tone() {
+        source = nullptr;
+        while (const fake_call_ptr next = tones().take_call()) {
+            next->answer();
+            if (!next->setup().user_user.empty())
+                source = next;
+        }
+        const char* const names[] = {"dialling", "ringback", "busy", "off"};
+        for (int i = 0; source && i < 4; ++i)
+            if (source->setup().user_user == pbx().settings().tone_command(pbx_tone(i)))
+                return names[i];
+        return "none";
+    }
+    static void press(const fake_call_ptr& at, std::string_view keys) {
+        for (const char key : keys)
+            at->press(key);
+    }
+
+    const pbx_phone line = add_gateway();
+    fake_call_ptr source;
+};
+
+struct key_log final : mobility_digits::listener {
+    bool on_r_key() override { return log += "<R>", !ambiguous; }
+    void on_feature(char digit) override { log += lib_string("<F%c>", digit); }
+    bool on_plain_key() override { return true; }
+    void on_digit(char digit) override { log += digit; }
+    void on_wrong_key() override { log += "<wrong>"; }
+
+    bool ambiguous = false;
+    std::string log;
+};
+
+} // namespace
+
+TEST(pbx_mobility, keys_are_read) {
+    const struct {
+        const char* r_key;
+        bool ambiguous;
+        uint8_t highest_key;
+        const char *keys, *meaning;
+    } cases[] = {
+        {"**", false, 0, "1**2", "1<R>2"},
+        {"**", true, 0, "**23", "<R><F2>3"},
+        {"*#*", false, 0, "*#5*#*", "*#5<R>"},
+        {"", false, 0, "**1", "**1"},
+        {"**", false, 0, "A0123B45", "45 from 123"},
+        {"**", false, 0, "A0B4", "4 from withheld"},
+        {"**", false, 0, "A512BD4", "4"},
+        {"**", false, 0, "C", "<wrong>"},
+        {"**", false, 2, "C3", "<wrong>"},
+        {"**", false, 2, "C210#**7", "99#<R>7"},
+        {"**", false, 2, "C1363", "239"},
+    };
+    for (const auto& each : cases) {
+        key_log heard;
+        heard.ambiguous = each.ambiguous;
+        mobility_digits digits(heard, each.r_key, each.highest_key);
+        for (const char key : std::string_view(each.keys))
+            digits.press(key);
+        if (const party_number& from = digits.calling_number())
+            heard.log += " from " + std::string(from.is_restricted() ? "withheld" : from.digits());
+        EXPECT_EQ(heard.log, each.meaning) << each.keys;
+    }
+}
+
+TEST(pbx_mobility, settings_survive_a_rewrite) {
+    const auto stored = [](const std::string& pseudo) {
+        xml_io xml(pseudo);
+        EXPECT_TRUE(xml.decode());
+        return xml_text_of([&](xml_body_node top) {
+            mobility_config::read_xml(xml, 0).write_xml(top.add("pseudo"));
+        });
+    };
+    const std::pair<std::vector<const char*>, const char*> cases[] = {
+        {{}, "r-key=\"**\""},
+        {{"/tone", "a%26b", "/r-key", "*#*#", "/no-alert", "/alive-timeout", "0x20"},
+         "tone=\"a&amp;b\" r-key=\"*#*\" no-alert=\"true\" alive-timeout=\"32\""},
+        {{"/r-key", "/alive-timeout", "0"}, "r-key=\"\""},
+    };
+    for (const auto& [options, attributes] : cases) {
+        text error;
+        const std::string first =
+            stored(pbx_pseudo_handler::find("mobility")->type_xml(options, error).str());
+        EXPECT_EQ(first, lib_string("<pseudo><mobility %s/></pseudo>", attributes));
+        EXPECT_EQ(stored(first), first);
+    }
+}
+
+TEST(pbx_mobility, rings_dials_toggles_and_is_called_again) {
+    mobile_office rig("delay='2'");
+    const auto [anna, desk] = rig.ring(rig.anna, "20", rig.bob);
+    EXPECT_FALSE(rig.line.call());
+    rig.wait(2);
+    const fake_call_ptr mobile = rig.line.call();
+    ASSERT_TRUE(mobile);
+    EXPECT_EQ(mobile->setup().cdpn.digits(), "0171");
+    EXPECT_EQ(mobile->setup().cgpn.digits(), "10");
+    EXPECT_EQ(mobile->last<fty_event_diverting_leg2>().diverting.number.digits(), "20");
+    mobile->alert();
+    mobile->answer();
+    EXPECT_EQ(anna->last<sig_event_conn>().cn.digits(), "20");
+    EXPECT_TRUE(desk->closed());
+    EXPECT_TRUE(anna->joined_anew_with(*mobile));
+    rig.press(mobile, "*5");
+    EXPECT_EQ(anna->digits(), "*5");
+
+    anna->heard();
+    rig.press(mobile, "**");
+    EXPECT_EQ(anna->heard(), "SIG_FACILITY(FTY_HOLD_NOTIFY)");
+    EXPECT_EQ(rig.tone(), "dialling");
+    EXPECT_TRUE(mobile->joined_anew_with(*rig.source));
+    rig.press(mobile, "30");
+    EXPECT_EQ(rig.source->last<sig_event_user_info>().user_user,
+              rig.pbx().settings().tone_command(pbx_tone::stop));
+    run_for(75);
+    const fake_call_ptr carol = rig.carol.call();
+    ASSERT_TRUE(carol);
+    EXPECT_EQ(carol->setup().cgpn.digits(), "20");
+    carol->alert();
+    EXPECT_EQ(rig.tone(), "ringback");
+    carol->answer();
+    EXPECT_TRUE(carol->joined_anew_with(*mobile));
+
+    rig.press(mobile, "**2");
+    EXPECT_TRUE(anna->joined_anew_with(*mobile));
+    anna->hang_up();
+    EXPECT_EQ(rig.tone(), "busy");
+    mobile->hang_up();
+    run_for(149);
+    EXPECT_FALSE(rig.line.call());
+    run_for(1);
+    const fake_call_ptr again = rig.line.call();
+    ASSERT_TRUE(again);
+    carol->heard();
+    again->alert();
+    again->answer();
+    EXPECT_EQ(carol->heard(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+    EXPECT_TRUE(carol->joined_anew_with(*again));
+    carol->hang_up();
+    EXPECT_EQ(again->cause(), cause_normal);
+    EXPECT_EQ(rig.pbx().legs().count(), 0u);
+}
+
+TEST(pbx_mobility, what_becomes_of_a_call_that_rings_only_there) {
+    const char* const cfnr = "<cd type='cfnr'><ep e164='30'/></cd>";
+    const char* const cfb = "<cd type='cfb'><ep e164='30'/></cd>";
+    constexpr int answers = -1, rings_on = 0;
+    const struct {
+        const char *fork, *rule;
+        uint32_t ticks;
+        int then; // or hangs up with this cause
+        const char* fate;
+    } cases[] = {
+        {"min='5' max='20'", "", 249, answers, "18"},
+        {"min='5' max='20'", "", 999, answers, "talks"},
+        {"min='5' max='20'", "", 1000, rings_on, "18"},
+        {"max='20'", "", 1, answers, "talks"},
+        {"max='20'", "", 1000, rings_on, "18"},
+        {"min='5'", cfnr, 1, answers, "carol"},
+        {"", cfnr, 800, rings_on, "carol"},
+        {"", "", 1, cause_no_answer, "17"},
+        {"", cfb, 1, cause_call_rejected, "carol"},
+    };
+    for (const auto& each : cases) {
+        mobile_office rig(each.fork, "", each.rule);
+        rig.stack().unregister(rig.bob.reference);
+        const auto [anna, mobile] = rig.ring(rig.anna, "20", rig.line);
+        run_for(each.ticks);
+        if (each.then == answers)
+            mobile->answer();
+        else if (each.then != rings_on)
+            mobile->hang_up(static_cast<uint8_t>(each.then));
+        const std::string fate = rig.carol.call()                  ? "carol"
+                                 : anna->joined_anew_with(*mobile) ? "talks"
+                                                                   : std::to_string(anna->cause());
+        EXPECT_EQ(fate, each.fate) << each.fork << each.rule << each.ticks;
+        EXPECT_EQ(mobile->closed(), fate != "talks");
+    }
+}
+
+TEST(pbx_mobility, only_declining_it_stops_the_desk_phone) {
+    for (const uint8_t cause : {cause_call_rejected, cause_no_answer}) {
+        mobile_office rig("", "no-alert='true'");
+        const fake_call_ptr anna = rig.anna.dial("20"), desk = rig.bob.call();
+        const fake_call_ptr mobile = rig.line.call();
+        mobile->say(sig_event_call_proc{});
+        mobile->say(sig_event_progress{});
+        EXPECT_EQ(anna->heard(), "SIG_CALL_PROC SIG_ALERT");
+        mobile->hang_up(cause);
+        EXPECT_EQ(desk->closed(), cause == cause_call_rejected);
+        EXPECT_EQ(anna->cause(), cause == cause_call_rejected ? 17 : -1);
+    }
+}
+
+TEST(pbx_mobility, a_second_call_waits_and_is_taken_or_refused) {
+    mobile_office rig;
+    rig.stack().unregister(rig.bob.reference);
+    const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
+    EXPECT_EQ(rig.carol.dial("20")->cause(), 17);
+
+    rig.put_bob("cw='true'");
+    fake_call_ptr carol = rig.carol.dial("20");
+    EXPECT_EQ(carol->heard(), "SIG_ALERT(FTY_CALL_WAITING)");
+    EXPECT_EQ(rig.tone(), "busy");
+    EXPECT_TRUE(anna->paused());
+    run_for(20);
+    EXPECT_TRUE(anna->joined_anew_with(*mobile));
+    rig.press(mobile, "**0");
+    EXPECT_TRUE(carol->closed());
+
+    rig.carol.dial("20")->hang_up();
+    carol = rig.carol.dial("20");
+    rig.press(mobile, "**2");
+    EXPECT_TRUE(carol->joined_anew_with(*mobile));
+    rig.press(mobile, "**4");
+    EXPECT_TRUE(carol->joined_anew_with(*anna));
+    EXPECT_TRUE(mobile->closed());
+}
+
+TEST(pbx_mobility, with_two_parties_it_opens_a_third_line_or_ends_one) {
+    mobile_office rig("cw='true'");
+    rig.stack().unregister(rig.bob.reference);
+    const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
+    const fake_call_ptr carol = rig.carol.dial("20");
+    rig.press(mobile, "**2**");
+    rig.tone();
+    run_for(150);
+    EXPECT_EQ(rig.tone(), "dialling");
+    rig.press(mobile, "**");
+    EXPECT_TRUE(carol->joined_anew_with(*mobile));
+    rig.press(mobile, "**1");
+    EXPECT_TRUE(carol->closed());
+    EXPECT_TRUE(anna->joined_anew_with(*mobile));
+
+    anna->say(sig_event_disc{.in_band_info = true});
+    EXPECT_TRUE(mobile->last<sig_event_disc>().in_band_info);
+}
+
+TEST(pbx_mobility, calls_in_and_dials_as_its_user) {
+    mobile_office rig("", "alive-timeout='100'", "<user filter='local'/>");
+    rig.define_filter();
+    EXPECT_EQ(rig.call_in("8", "0172")->cause(), 63);
+    const auto through = [&](const char* number, const char* keys, uint32_t ticks) {
+        const fake_call_ptr mobile = rig.call_in(number);
+        EXPECT_EQ(rig.tone(), "dialling");
+        EXPECT_EQ(mobile->heard(), "SIG_CONN");
+        rig.press(mobile, keys);
+        run_for(ticks);
+        return mobile;
+    };
+    EXPECT_TRUE(through("8", "", 100)->closed());
+    EXPECT_TRUE(through("8", "C", 0)->closed());
+    EXPECT_EQ(through("8", "30", 75)->cause(), 52);
+
+    fake_call_ptr mobile = through("8", "A077B0", 75);
+    const fake_call_ptr outside = rig.line.call();
+    EXPECT_EQ(outside->setup().cgpn.digits(), "77");
+    rig.press(mobile, "0"); // the filter sees digits that are dialled on, too
+    EXPECT_EQ(mobile->cause(), 52);
+    EXPECT_TRUE(outside->closed());
+
+    mobile = through("810", "", 25);
+    const fake_call_ptr anna = rig.anna.call();
+    ASSERT_TRUE(anna);
+    anna->answer();
+    rig.wait(10);
+    EXPECT_TRUE(anna->joined_anew_with(*mobile));
+    EXPECT_TRUE(rig.source->closed());
+
+    EXPECT_EQ(rig.carol.dial("8")->cause(), 63);
+    const fake_call_ptr desk = rig.bob.dial("8");
+    mobile->hang_up();
+    EXPECT_TRUE(anna->joined_anew_with(*desk));
+    EXPECT_FALSE(anna->is_over());
+}
+
+TEST(pbx_mobility, an_application_calls_and_holds_through_it) {
+    mobile_office rig;
+    pbx_connector_api* leg = device_call(rig.user("bob"), "cell", pbx_phone::setup_to("10"));
+    const fake_call_ptr mobile = rig.line.call();
+    EXPECT_FALSE(rig.anna.call());
+    mobile->answer();
+    EXPECT_EQ(rig.tone(), "off");
+    const fake_call_ptr anna = rig.anna.call();
+    anna->answer();
+    const char* const keys[] = {"/dtmf", "12"};
+    device_cmd(rig.user("bob"), "cell", keys);
+    leg->hold_request();
+    run_for(1);
+    EXPECT_EQ(anna->digits(), "12");
+    EXPECT_TRUE(mobile->paused());
+    leg->retrieve_request();
+    run_for(1);
+    EXPECT_TRUE(anna->joined_anew_with(*mobile));
+}
+
+TEST(pbx_mobility, its_party_stays_when_the_mobile_transfers_or_the_object_changes) {
+    mobile_office rig;
+    const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
+    mobile->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    const fake_call_ptr carol = rig.carol.call();
+    carol->answer();
+    run_for(1);
+    EXPECT_TRUE(anna->joined_anew_with(*carol));
+    EXPECT_EQ(rig.pbx().legs().count(), 2u);
+    carol->hang_up();
+
+    const conversation next = rig.connect(rig.anna, "20", rig.line);
+    rig.put_object("r-key='#'");
+    EXPECT_EQ(rig.pbx().legs().count(), 2u);
+    EXPECT_TRUE(next.caller->joined_anew_with(*next.called));
+    next.called->hang_up();
+    EXPECT_TRUE(next.caller->closed());
+
+    const conversation last = rig.connect(rig.anna, "20", rig.line);
+    rig.press(last.called, "#");
+    rig.delete_entry("bob");
+    rig.wait(5);
+    EXPECT_EQ(rig.pbx().legs().count(), 0u);
+}
+
+// The office checks that nothing is left.
+TEST(pbx_mobility, disorder_leaves_nothing_behind) {
+    for (unsigned seed = 0; seed < 150; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        const auto any = [&](const auto& all) { return all[random() % std::size(all)]; };
+        const char* const forks[] = {"cw='true'", "cw='true' min='1' max='3'", "delay='1'"};
+        const char* const keys[] = {"**", "**2", "**1", "**4", "**0", "**#", "10", "30", "20", "8"};
+        mobile_office rig("cw='true'");
+        std::vector<fake_call_ptr> unanswered;
+        for (int step = 0; step < 80; ++step) {
+            for (const pbx_phone& phone : {rig.anna, rig.bob, rig.carol, rig.line})
+                while (const fake_call_ptr call = phone.call())
+                    unanswered.push_back(call);
+            const std::vector<fake_call_ptr> open = rig.phones().open_calls();
+            const unsigned what = random() % 40;
+            if (what < 6) {
+                (what % 2 ? rig.anna : rig.carol).dial("20");
+            } else if (what < 14 && !unanswered.empty()) {
+                unanswered.back()->alert();
+                unanswered.back()->answer();
+                unanswered.pop_back();
+            } else if (what < 24) {
+                for (const fake_call_ptr& each : open)
+                    rig.press(each, any(keys));
+            } else if (what < 28 && !open.empty()) {
+                any(open)->hang_up();
+            } else if (what < 31) {
+                rig.tone();
+            } else if (what < 35) {
+                run_for(random() % 200);
+            } else if (what == 35) {
+                random() % 2 ? rig.call_in() : rig.bob.dial("8");
+            } else if (what == 36) {
+                rig.put_bob(any(forks));
+                device_call(rig.user("bob"), "cell", pbx_phone::setup_to("30"));
+            } else if (what == 37) {
+                rig.put_object(random() % 2 ? "" : "tone='carol'");
+            } else if (what == 38 && step % 4 == 0) {
+                rig.delete_entry(step % 8 ? "bob" : "mob");
+                rig.put_object("");
+                rig.put_bob(any(forks));
+            }
+        }
+        for (int round = 0; round < 3; ++round) {
+            for (const fake_call_ptr& each : rig.phones().open_calls())
+                each->hang_up();
+            rig.wait(4);
+        }
+    }
+}
