@@ -10,6 +10,7 @@
 //   watch/      presence, dialog monitors, instant messages, and the rights that they need
 //   trunk/      the object for a line to another network
 //   appshare/   meetings for application sharing, at outside services
+//   objects/    booleans, group indications, and the binding of further protocol stacks
 //   admin/      the administrator's commands, listings, passwords and access lists
 //
 // A user's record changes only by being replaced: a change is written to the directory

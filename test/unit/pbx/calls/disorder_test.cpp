@@ -153,7 +153,7 @@ private:
     void change_user(size_t user) {
         std::vector<std::string> values{
             lib_string("<user %s/>",
-                       user == 3 ? "type='gw'" : pick({"", "", "busy-out='0'", "busy-out='1'"}))};
+                       user == 3 ? "type='gw'" : pick({"", "gi='all'", "busy-out='0'", "busy-out='1'"}))};
         for (const char* value :
              {"<cd type='cfu'><ep e164='#'/></cd>", "<cd type='cfb'><ep e164='#'/></cd>",
               "<cd type='cfnr'><ep e164='#'/></cd>", "<fork e164='#'/>",
@@ -164,6 +164,9 @@ private:
         }
         if (user == 3 && one_in(2))
             values.push_back(any_trunk());
+        if (user == 2 && one_in(3))
+            values.push_back(pick({"<pseudo type='bool' bool-man='1'/>",
+                                   "<pseudo type='bool'><ext-announce e164='20'/></pseudo>"}));
         if (!one_in(4))
             values.push_back("<grp name='all' mode='active'/>");
         rig_.put_user(names[user], user == 3 ? "0" : lib_string("%u0", user + 1), values);
@@ -289,5 +292,5 @@ TEST(pbx_disorder, leaves_no_leg_and_no_user_busy) {
     play_disorder<pbx_disorder_players>(300, 150,
                                         {"pbx_connector", "call_attempt", "pbx_trunk_call",
                                          "pbx_transfering", "pbx_dialtone", "pbx_parked",
-                                         "pbx_automatic_call"});
+                                         "pbx_automatic_call", "pbx_bool_call", "pbx_bool_api_conn", "pbx_gi_call", "pbx_gi_send"});
 }

@@ -1,0 +1,35 @@
+// What is configured of a boolean object, and what follows from that alone.
+#pragma once
+
+#include "common/lib/command_line.h"
+#include "common/pbx/objects/time_map.h"
+#include "common/voip/endpoint_addr.h"
+
+namespace tarv_os {
+
+// As "bool-man" stores it. Any other number is manual and false.
+enum class bool_mode : uint16_t { automatic, manual_true, manual_false };
+
+struct bool_config {
+    static constexpr size_t max_time_map = 32;
+
+    bool_mode mode = bool_mode::automatic;
+    text true_time; // the announcements
+    text true_man;
+    text false_time;
+    text false_man;
+    endpoint_addr ext_announce; // who plays them, if not the PBX's own source
+    std::vector<time_map_entry> time_map;
+
+    bool is_manual() const { return mode != bool_mode::automatic; }
+    bool value() const; // now
+    const text& announcement() const;
+    // Without a time map, the wish for automatic toggles between the manual values.
+    bool_mode mode_for_wish(bool_mode wish) const;
+
+    void read_xml(const xml_io& xml, xml_io::index pseudo);
+    void write_xml(xml_io& xml, xml_io::index pseudo) const;
+    static void options_to_xml(arguments options, xml_io& xml, xml_io::index pseudo);
+};
+
+} // namespace tarv_os

@@ -1,0 +1,372 @@
+// Shows a user's phones the calls of the other members of a group (H.450.5), over a call without
+// media to each phone that lasts for as long as there is something to show.
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/call_router.h"
+#include "common/pbx/users/group_peers.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_object.h"
+#include "common/pbx/users/user_registrations.h"
+#include "common/voip/fty_event.h"
+
+#include <deque>
+
+namespace tarv_os {
+
+namespace {
+
+class pbx_group_indication;
+
+// One leg of a member. It belongs to that leg.
+class pbx_gi_call final : public pbx_intercept {
+public:
+    MEM_CLASS(pbx_gi_call, "pbx_gi_call")
+
+    pbx_gi_call(pbx_group_indication& owner, const pbx_connector_api& leg, const leg_start& start,
+                party_number diverting)
+        : owner_(owner), call_id_(leg.call_id()), diverting_(std::move(diverting)),
+          announced_(start.to_endpoint || (start.setup && start.setup->sending_complete)),
+          inbound_(start.to_endpoint) {}
+
+    const call_identifier& call_id() const { return call_id_; }
+    fty_event_cp_group_indication_on indication() const; // without who is told; while it has a leg
+
+private:
+    void new_state(uint16_t flags, const char* message, bool repeat) override;
+    void leg_ended(pbx_connector_api& ended) override;
+    bool follow_party(uint16_t state);
+    bool follow_line(uint16_t state);
+    uint32_t call_type() const;
+
+    pbx_group_indication& owner_;
+    const call_identifier call_id_;
+    const party_number diverting_;
+    uint16_t last_state_ = 0;
+    bool alerting_ = false;
+    bool announced_; // whom it calls has been told
+    bool inbound_;
+};
+
+// The call to one phone. It belongs to its leg, once there is one.
+class pbx_gi_send final : public pbx_intercept {
+public:
+    MEM_CLASS(pbx_gi_send, "pbx_gi_send")
+
+    pbx_gi_send(pbx_group_indication& owner, context_t phone, std::deque<event> pending)
+        : owner_(owner), phone_(phone), pending_(std::move(pending)) {}
+
+    void send(event facility);
+    bool is_open() const { return state_ == state::open; }
+    void close();
+
+private:
+    enum class state : uint8_t { calling, open, closed };
+
+    bool intercept_recv(event& e) override;
+    void leg_ended(pbx_connector_api&) override;
+
+    pbx_group_indication& owner_;
+    const context_t phone_;
+    state state_ = state::calling;
+    std::deque<event> pending_; // for the answer; once it is closed, for the next call
+};
+
+// Whatever it sends may end legs, registrations and itself, so it walks over copies.
+class pbx_group_indication final : public retirable,
+                                   pbx_group_connector_info,
+                                   pbx_registration_info {
+public:
+    MEM_CLASS(pbx_group_indication, "pbx_group_indication")
+
+    pbx_group_indication(pbx_user& user, std::string_view group)
+        : user_(user), group_(group.substr(0, max_group_name)) {}
+
+    void start();
+    void stop();
+
+    bool has_calls() const { return !calls_.empty(); }
+    void indicate_on(const pbx_gi_call& call);
+    void indicate_off(const pbx_gi_call& call);
+    void end_call(const pbx_connector_api& leg);
+    void send_ended(context_t phone, std::deque<event> unsent);
+
+private:
+    static constexpr size_t max_group_name = 47;
+
+    void group_connector_added(pbx_connector_api& leg, const leg_start& start) override;
+    void group_connector_deleted(pbx_connector_api& leg) override { end_call(leg); }
+    void reg_added(pbx_registration& phone) override;
+    void reg_deleted(pbx_registration&) override {} // a call to it keeps only its reference
+
+    party_number diverting_number(const pbx_connector_api& leg, const leg_start& start) const;
+    void indicate_on(const pbx_gi_call& call, const pbx_registration& phone);
+    void send(const pbx_registration& phone, event facility);
+    void call_phone(const pbx_registration& phone, std::deque<event> facilities);
+
+    pbx_user& user_;
+    const std::string group_;
+    std::map<uint32_t, pbx_gi_call*> calls_;  // by the ids of their legs
+    std::map<context_t, pbx_gi_send*> sends_; // by the references of the registrations
+};
+
+template <class Map>
+auto values_now_in(const Map& map) {
+    std::vector<typename Map::mapped_type> values;
+    for (const auto& [key, value] : map)
+        values.push_back(value);
+    return values;
+}
+
+// ---- A member's call
+
+constexpr uint16_t gi_state(call_state code, uint16_t flags = 0) {
+    return static_cast<uint16_t>(code) | flags;
+}
+
+uint32_t pbx_gi_call::call_type() const {
+    constexpr uint32_t parked_call = 0, alerting_call = 1, busy = 32;
+    if (leg()->marks().indication)
+        return leg()->marks().indication;
+    return leg()->state().is_parked() ? parked_call : alerting_ ? alerting_call : busy;
+}
+
+fty_event_cp_group_indication_on pbx_gi_call::indication() const {
+    const pbx_connector_api& shown = *leg();
+    const endpoint_addr &member = shown.user()->address(), &remote = shown.parties().remote;
+    const int32_t line = shown.marks().line_index;
+    // A leg is reported just before its setup passes, and to SIP no state means "terminated".
+    const uint16_t state =
+        shown.state().is(call_state::idle)
+            ? gi_state(call_state::calling, inbound_ ? call_flag::to_endpoint : 0)
+            : shown.state().call_flags();
+    return {.call_id = call_id_,
+            .call_type = call_type(),
+            .parked_calling = line != -1                      ? sig_party{shown.parties().own.number}
+                              : remote.number.is_restricted() ? sig_party()
+                                                              : party_of(remote),
+            .parked_to_alerting = {member.number, shown.pbx().settings().with_domain(member.h323)},
+            .parked_to_alerting_ext = {diverting_},
+            .park_position = static_cast<uint32_t>(line),
+            .inbound_call = inbound_,
+            .sig_call_state = state};
+}
+
+void pbx_gi_call::new_state(uint16_t, const char*, bool repeat) {
+    const uint16_t state = leg()->state().word();
+    const bool is_line = leg()->marks().line_index != -1;
+    if (std::exchange(last_state_, state) != state &&
+        (is_line ? follow_line(state) : follow_party(state))) {
+        if (!is_line)
+            owner_.indicate_off(*this);
+        owner_.indicate_on(*this);
+    }
+    if (repeat)
+        owner_.indicate_on(*this);
+}
+
+// Both are true when the state is news for the phones.
+bool pbx_gi_call::follow_party(uint16_t state) {
+    if (state >= gi_state(call_state::complete) && state <= gi_state(call_state::connected))
+        return !std::exchange(announced_, true);
+    if (state != gi_state(alerting_ ? call_state::connected : call_state::alerting,
+                          call_flag::to_endpoint))
+        return false;
+    alerting_ = !alerting_;
+    inbound_ = true;
+    return true;
+}
+
+bool pbx_gi_call::follow_line(uint16_t state) {
+    const bool rings = state == gi_state(call_state::alerting);
+    if (rings ? alerting_ : state != gi_state(call_state::connected))
+        return false;
+    alerting_ = rings;
+    inbound_ = false;
+    return true;
+}
+
+void pbx_gi_call::leg_ended(pbx_connector_api& ended) {
+    owner_.end_call(ended);
+}
+
+// ---- The call to a phone
+
+void pbx_gi_send::send(event facility) {
+    if (is_open())
+        leg()->xmit_fty(std::move(facility));
+    else
+        pending_.push_back(std::move(facility));
+}
+
+void pbx_gi_send::close() {
+    if (leg() && std::exchange(state_, state::closed) != state::closed)
+        leg()->xmit(sig_event_disc{});
+}
+
+bool pbx_gi_send::intercept_recv(event& e) {
+    if (!e.is<sig_event_conn>() || state_ != state::calling)
+        return true;
+    while (leg() && !pending_.empty()) {
+        event oldest = std::move(pending_.front());
+        pending_.pop_front();
+        leg()->xmit_fty(std::move(oldest));
+    }
+    if (state_ == state::calling)
+        state_ = state::open;
+    if (!owner_.has_calls())
+        close();
+    return true;
+}
+
+// A phone that refuses such calls isn't called again for the same news.
+void pbx_gi_send::leg_ended(pbx_connector_api&) {
+    if (state_ == state::calling)
+        pending_.clear();
+    owner_.send_ended(phone_, std::exchange(pending_, {}));
+}
+
+// ---- The whole
+
+void pbx_group_indication::start() {
+    user_.registrations().add_info(*this); // first, or the phones would hear of each call twice
+    user_.peers().add_group_connector_info(*this);
+}
+
+void pbx_group_indication::stop() {
+    pbx_group_connector_info::stop_observing();
+    pbx_registration_info::stop_observing();
+    while (!calls_.empty()) {
+        pbx_gi_call& call = *calls_.extract(calls_.begin()).mapped();
+        call.remove();
+        indicate_off(call);
+    }
+    while (!sends_.empty()) {
+        pbx_gi_send& send = *sends_.extract(sends_.begin()).mapped();
+        send.close();
+        send.remove();
+    }
+}
+
+void pbx_group_indication::group_connector_added(pbx_connector_api& leg, const leg_start& start) {
+    if (!leg.user() || leg.ended() || !leg.marks().has_media ||
+        (leg.user() == &user_ && !leg.state().is_parked()) ||
+        !std::ranges::count(leg.user()->peers().group_names(), group_) || calls_.contains(leg.id()))
+        return;
+    auto& call = leg.intercepts().make<pbx_gi_call>(*this, leg, start, diverting_number(leg, start));
+    calls_[leg.id()] = &call;
+    indicate_on(call);
+}
+
+party_number pbx_group_indication::diverting_number(const pbx_connector_api& leg,
+                                                    const leg_start& start) const {
+    party_number last;
+    for (const event& facility : start.facilities ? *start.facilities : leg.facilities())
+        if (const auto* diverted = facility.as<fty_event_diverting_leg2>())
+            last = diverted->diverting.number;
+    return last ? user_.pbx().numbers().as_dialled(last, leg.user()->node(), user_.node()) : last;
+}
+
+void pbx_group_indication::end_call(const pbx_connector_api& leg) {
+    const auto known = calls_.extract(leg.id());
+    if (!known)
+        return;
+    known.mapped()->remove();
+    indicate_off(*known.mapped());
+    for (pbx_gi_send* send : values_now_in(sends_))
+        if (calls_.empty() && send->is_open())
+            send->close();
+}
+
+void pbx_group_indication::reg_added(pbx_registration& phone) {
+    for (const pbx_gi_call* call : values_now_in(calls_))
+        indicate_on(*call, phone);
+}
+
+void pbx_group_indication::indicate_on(const pbx_gi_call& call) {
+    for (const pbx_registration* phone : user_.registrations().all())
+        indicate_on(call, *phone);
+}
+
+void pbx_group_indication::indicate_on(const pbx_gi_call& call, const pbx_registration& phone) {
+    if (!call.leg() || !call.leg()->user())
+        return;
+    fty_event_cp_group_indication_on on = call.indication();
+    on.member = party_of(user_.address());
+    send(phone, std::move(on));
+}
+
+void pbx_group_indication::indicate_off(const pbx_gi_call& call) {
+    for (const pbx_registration* phone : user_.registrations().all())
+        send(*phone, fty_event_cp_group_indication_off{.call_id = call.call_id(),
+                                                       .member = party_of(user_.address())});
+}
+
+void pbx_group_indication::send(const pbx_registration& phone, event facility) {
+    if (retired() || phone.retired() || !phone.endpoint().wants_group_indications())
+        return;
+    if (const auto known = sends_.find(phone.reference()); known != sends_.end())
+        return known->second->send(std::move(facility));
+    std::deque<event> first;
+    first.push_back(std::move(facility));
+    call_phone(phone, std::move(first));
+}
+
+// The first of them goes with the setup.
+void pbx_group_indication::call_phone(const pbx_registration& phone, std::deque<event> facilities) {
+    std::vector<event> in_setup;
+    in_setup.push_back(std::move(facilities.front()));
+    facilities.pop_front();
+    auto send = std::make_unique<pbx_gi_send>(*this, phone.reference(), std::move(facilities));
+    sends_[phone.reference()] = send.get();
+
+    sig_event_setup setup;
+    setup.sending_complete = true;
+    setup.media = {};
+    setup.media.channel = 0;
+    pbx_connector_api* leg =
+        user_.pbx().router().api_call(phone, std::move(setup), std::move(in_setup));
+    if (leg && !retired())
+        return leg->intercepts().add(std::move(send));
+    sends_.erase(phone.reference());
+    retire(std::move(send));
+    if (leg)
+        leg->release();
+}
+
+void pbx_group_indication::send_ended(context_t reference, std::deque<event> unsent) {
+    if (!sends_.erase(reference) || unsent.empty())
+        return;
+    for (const pbx_registration* phone : user_.registrations().all())
+        if (phone->reference() == reference)
+            return call_phone(*phone, std::move(unsent));
+}
+
+// What the user owns, and may delete while the indication is running.
+class group_indication_handle final : public pbx_gi {
+public:
+    group_indication_handle(pbx_user& user, std::string_view group)
+        : indication_(std::make_unique<pbx_group_indication>(user, group)) {}
+    ~group_indication_handle() override {
+        indication_->stop();
+        retire(std::move(indication_));
+    }
+
+    static std::unique_ptr<pbx_gi> make(pbx_user& user, std::string_view group) {
+        return std::make_unique<group_indication_handle>(user, group);
+    }
+
+private:
+    void start() override { indication_->start(); }
+
+    std::unique_ptr<pbx_group_indication> indication_;
+};
+
+[[maybe_unused]] const pbx_gi::maker group_indication_maker = pbx_gi::create =
+    group_indication_handle::make;
+
+} // namespace
+
+} // namespace tarv_os

@@ -1,0 +1,180 @@
+// What a group's member is told of the calls of the others.
+#include "common/pbx/module/dyn_instances.h"
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/routing/pickup.h"
+#include "test/unit/pbx/calls/office.h"
+#include "test/unit/protocol/sip/sip_peer.h"
+#include "test/unit/rig/memory_network.h"
+
+using namespace tarv_os;
+
+namespace {
+
+constexpr const char* in_sales = "<grp name='sales' mode='active'/>";
+
+// Anna is shown the calls of Bob. Carol shares another group with her.
+struct pbx_indications : testing::Test, office {
+    pbx_indications() {
+        put_user("anna", "10",
+                 {"<user gi='sales'/>", in_sales, "<grp name='other' mode='active'/>"});
+        put_user("bob", "20", {in_sales});
+        put_user("carol", "30", {"<grp name='other'/>"});
+    }
+
+    // Since the last time: "on 1 30>20, off, disc", with the call's type, party and member.
+    std::string told(fake_call& phone) {
+        std::string all;
+        const auto add = [&](const std::string& one) { all += (all.empty() ? "" : ", ") + one; };
+        for (size_t& next = seen[&phone]; next < phone.events.size(); ++next) {
+            event& e = phone.events[next];
+            if (const packet_list* list = sig_facilities_of(e))
+                for (const event& facility : fty_packets_to_events(*list)) {
+                    if (const auto* on = facility.as<fty_event_cp_group_indication_on>())
+                        add(lib_string("on %u %s>%s", on->call_type,
+                                       on->parked_calling.number.digits(),
+                                       on->parked_to_alerting.number.digits()));
+                    if (facility.is<fty_event_cp_group_indication_off>())
+                        add("off");
+                }
+            if (e.is<sig_event_disc>())
+                add("disc");
+        }
+        return all;
+    }
+
+    std::map<const fake_call*, size_t> seen;
+};
+
+TEST_F(pbx_indications, follow_a_call_at_each_phone) {
+    const pbx_phone second = register_phone("anna");
+    const conversation call = ring(carol, "20", bob);
+    const fake_call_ptr lamp = anna.call(), other_lamp = second.call();
+    ASSERT_TRUE(lamp && other_lamp);
+    const auto& first = lamp->last<fty_event_cp_group_indication_on>();
+    EXPECT_EQ(first.call_id, leg_of("bob").call_id());
+    EXPECT_EQ(first.member.number.digits(), "10");
+    EXPECT_EQ(std::tuple(first.inbound_call, first.sig_call_state, first.park_position),
+              std::tuple(true, 0x81u, 0xffffffffu));
+    EXPECT_EQ(told(*lamp), "on 32 30>20");
+    lamp->answer();
+    EXPECT_EQ(told(*lamp), "off, on 1 30>20");
+    call.called->answer();
+    EXPECT_EQ(told(*lamp), "off, on 32 30>20");
+    call.caller->hang_up();
+    EXPECT_EQ(told(*lamp), "off, disc");
+    other_lamp->answer();
+    EXPECT_EQ(told(*other_lamp), "on 32 30>20, off, on 1 30>20, off, on 32 30>20, off, disc");
+}
+
+TEST_F(pbx_indications, that_come_while_a_call_closes_open_a_new_one) {
+    const conversation call = connect(carol, "20", bob);
+    const fake_call_ptr lamp = anna.call();
+    lamp->answer();
+    lamp->slow = true;
+    call.caller->hang_up();
+    ring(carol, "20", bob);
+    EXPECT_FALSE(anna.call());
+    lamp->finish_release();
+    const fake_call_ptr next = anna.call();
+    ASSERT_TRUE(next);
+    next->answer();
+    EXPECT_EQ(told(*next), "on 32 30>20, off, on 1 30>20");
+}
+
+TEST_F(pbx_indications, leave_out_her_own_calls_unless_they_are_parked) {
+    connect(anna, "30", carol);
+    EXPECT_FALSE(anna.call());
+    ASSERT_TRUE(park(leg_of("carol"), user("anna")));
+    serial_queue_run();
+    const fake_call_ptr lamp = anna.call();
+    ASSERT_TRUE(lamp);
+    EXPECT_EQ(lamp->last<fty_event_cp_group_indication_on>().call_type, 0u);
+}
+
+TEST_F(pbx_indications, name_who_diverted_but_no_restricted_caller) {
+    put_user("dora", "40", {"<cd type='cfu'><ep e164='20'/></cd>"});
+    sig_event_setup setup = pbx_phone::setup_to("40");
+    setup.cgpn = party_number::from_text("R30");
+    carol.dial(std::move(setup));
+    const fake_call_ptr lamp = anna.call();
+    const auto& on = lamp->last<fty_event_cp_group_indication_on>();
+    EXPECT_TRUE(on.parked_calling.empty());
+    EXPECT_EQ(on.parked_to_alerting_ext.number.digits(), "40");
+}
+
+TEST_F(pbx_indications, reach_a_late_phone_and_end_with_the_setting) {
+    const conversation call = ring(carol, "20", bob);
+    const fake_call_ptr lamp = register_phone("anna").call();
+    ASSERT_TRUE(lamp);
+    lamp->answer();
+    EXPECT_EQ(told(*lamp), "on 1 30>20");
+    EXPECT_EQ(phones().take_call(stack().admit("anna", {.port = 9, .flags = 1})), nullptr);
+    put_user("anna", "10", {in_sales});
+    call.called->answer();
+    EXPECT_EQ(told(*lamp), "off, disc");
+}
+
+TEST_F(pbx_indications, show_a_boolean_and_repeat_it) {
+    put_user("night", "7", {"<pseudo type='bool'/>", in_sales});
+    run_for(1);
+    const fake_call_ptr lamp = anna.call();
+    lamp->answer();
+    wait(10);
+    EXPECT_EQ(told(*lamp), "on 33 >7, on 33 >7");
+    carol.dial("711");
+    run_for(1);
+    EXPECT_EQ(told(*lamp), "off, disc");
+    EXPECT_EQ(told(*anna.call()), "on 36 >7");
+    delete_entry("night");
+}
+
+TEST(pbx_voip_binding, brings_a_sip_phone_that_sees_a_boolean_change) {
+    pbx_surroundings surroundings;
+    memory_network net;
+    const ip_addr at_pbx = ip_addr::v4(192, 0, 2, 1);
+    net.add_host("BOX", at_pbx);
+    memory_peer phone{net.add_host("PHONE", ip_addr::v4(192, 0, 2, 10))};
+    const auto sip = start_module<module_entity>("sip", "SIP0", "0 BOX");
+    started_pbx box("PBX0", "/mode master /gk-id pbx.example");
+    const auto bind = [&](const char* name, const char* stack) {
+        const char* const words[] = {"pbx_voip", name, stack};
+        EXPECT_TRUE(box.pbx().module().cmd(words));
+        run_for(2 * ticks_per_second);
+        return box.pbx().interfaces().all().size();
+    };
+    EXPECT_EQ(bind("FIRST", "NOBODY"), 1u);
+    EXPECT_EQ(bind("FIRST", "SIP0"), 1u);
+    EXPECT_EQ(bind("SECOND", "SIP0"), 2u);
+    EXPECT_EQ(box.pbx().instances().dyn_extra_cmds("PBX0-1").back(),
+              "cmd PBX0-1 pbx_voip SECOND SIP0");
+
+    box.put_user("anna", "10");
+    box.put_user("night", "7", {"<pseudo type='bool'/>", "<allow name='anna' dialog='true'/>"});
+    phone.bind_datagrams(5060);
+    const auto request = [&](const char* method, const char* to, const char* more) {
+        phone.send_to({at_pbx, 5060},
+                      lib_string("%s sip:%s@pbx.example SIP/2.0\r\n"
+                                 "Via: SIP/2.0/UDP 192.0.2.10;branch=z9hG4bK%s\r\n"
+                                 "From: <sip:anna@pbx.example>;tag=1\r\n"
+                                 "To: <sip:%s@pbx.example>\r\nCall-ID: %s\r\nCSeq: 1 %s\r\n"
+                                 "Contact: <sip:anna@192.0.2.10>\r\n%sContent-Length: 0\r\n\r\n",
+                                 method, to, method, to, method, method, more));
+    };
+    const auto last_notified = [&] {
+        std::string body;
+        for (int turn = 0; turn < 5; ++turn, run_for(1))
+            for (const auto& datagram : phone.take_datagrams())
+                if (const sip_sent sent{datagram.data.str()}; sent.data.starts_with("NOTIFY")) {
+                    body = sent.body();
+                    phone.send_to({at_pbx, 5060}, sip_peer{}.response(sent, 200));
+                }
+        return body;
+    };
+    request("REGISTER", "anna", "");
+    request("SUBSCRIBE", "7", "Event: dialog\r\nExpires: 600\r\n");
+    EXPECT_PRED2(str::contains, last_notified(), "h450-call-type=\"33\"");
+    box.add_phone("bob", "20").dial("711");
+    EXPECT_PRED2(str::contains, last_notified(), "h450-call-type=\"36\"");
+}
+
+} // namespace
