@@ -50,9 +50,10 @@ public:
 
 private:
     static constexpr const char* keywords[] = {
-        "true-time",  "true-man", "false-time", "false-man", "ext-name", "ext-no",    "bool-man",
-        "mon",        "tue",      "wed",        "thu",       "fri",      "sat",       "sun",
-        "start-h",    "start-m",  "end-h",      "end-m",     "start-day", "start-month",
+        "true-time",  "true-man", "false-time", "false-man", "ext-name",
+        "ext-no",     "bool-man", "mon",        "tue",       "wed",
+        "thu",        "fri",      "sat",        "sun",       "start-h",
+        "start-m",    "end-h",    "end-m",      "start-day", "start-month",
         "start-year", "end-day",  "end-month",  "end-year",  "time-map"};
     // Places among the keywords
     static constexpr int true_time = 0, ext_name = 4, ext_no = 5, bool_man = 6, mon = 7,

@@ -144,7 +144,7 @@ fty_event_cp_group_indication_on pbx_gi_call::indication() const {
             : shown.state().call_flags();
     return {.call_id = call_id_,
             .call_type = call_type(),
-            .parked_calling = line != -1                      ? sig_party{shown.parties().own.number}
+            .parked_calling = line != -1 ? sig_party{shown.parties().own.number}
                               : remote.number.is_restricted() ? sig_party()
                                                               : party_of(remote),
             .parked_to_alerting = {member.number, shown.pbx().settings().with_domain(member.h323)},
@@ -171,8 +171,8 @@ void pbx_gi_call::new_state(uint16_t, const char*, bool repeat) {
 bool pbx_gi_call::follow_party(uint16_t state) {
     if (state >= gi_state(call_state::complete) && state <= gi_state(call_state::connected))
         return !std::exchange(announced_, true);
-    if (state != gi_state(alerting_ ? call_state::connected : call_state::alerting,
-                          call_flag::to_endpoint))
+    if (state !=
+        gi_state(alerting_ ? call_state::connected : call_state::alerting, call_flag::to_endpoint))
         return false;
     alerting_ = !alerting_;
     inbound_ = true;
@@ -255,7 +255,8 @@ void pbx_group_indication::group_connector_added(pbx_connector_api& leg, const l
         (leg.user() == &user_ && !leg.state().is_parked()) ||
         !std::ranges::count(leg.user()->peers().group_names(), group_) || calls_.contains(leg.id()))
         return;
-    auto& call = leg.intercepts().make<pbx_gi_call>(*this, leg, start, diverting_number(leg, start));
+    auto& call =
+        leg.intercepts().make<pbx_gi_call>(*this, leg, start, diverting_number(leg, start));
     calls_[leg.id()] = &call;
     indicate_on(call);
 }

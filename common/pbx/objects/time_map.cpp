@@ -23,8 +23,9 @@ constexpr struct {
 
 // The first part that is given and differs decides.
 std::strong_ordering compare_with_date(const std::tm& local, const time_map_date& date) {
-    const std::pair<int, int> parts[] = {
-        {local.tm_year + 1900, date.year}, {local.tm_mon + 1, date.month}, {local.tm_mday, date.day}};
+    const std::pair<int, int> parts[] = {{local.tm_year + 1900, date.year},
+                                         {local.tm_mon + 1, date.month},
+                                         {local.tm_mday, date.day}};
     for (const auto& [now, given] : parts)
         if (given && now != given)
             return now <=> given;

@@ -42,6 +42,8 @@ std::optional<int32_t> find_park_position(const pbx_connector_api& leg, const pb
     if (!party || party->released() || leg.released() || !party->state().was_connected() ||
         pbx_transfering::of(*party) || at.ending())
         return std::nullopt;
+    if (party->marks().plays_tone) // an announcement would never hang up
+        return std::nullopt;
 
     std::set<int32_t> taken;
     for (const pbx_connector_api* other : at.calls().legs())

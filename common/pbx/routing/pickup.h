@@ -11,7 +11,8 @@ namespace tarv_os {
 constexpr int32_t any_position = -1;
 
 // Hangs the leg's peer at a new leg of that user, which is returned, and releases the leg. Null
-// when it has no peer, or the position is taken. Any position is the lowest free one.
+// when it has no peer or only an announcement, or the position is taken. Any position is the lowest
+// free one.
 pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position = any_position);
 std::optional<int32_t> find_park_position(const pbx_connector_api& leg, const pbx_user& at,
                                           int32_t wanted); // the one that it would get

@@ -151,9 +151,9 @@ private:
     }
 
     void change_user(size_t user) {
-        std::vector<std::string> values{
-            lib_string("<user %s/>",
-                       user == 3 ? "type='gw'" : pick({"", "gi='all'", "busy-out='0'", "busy-out='1'"}))};
+        std::vector<std::string> values{lib_string(
+            "<user %s/>",
+            user == 3 ? "type='gw'" : pick({"", "gi='all'", "busy-out='0'", "busy-out='1'"}))};
         for (const char* value :
              {"<cd type='cfu'><ep e164='#'/></cd>", "<cd type='cfb'><ep e164='#'/></cd>",
               "<cd type='cfnr'><ep e164='#'/></cd>", "<fork e164='#'/>",
@@ -292,5 +292,6 @@ TEST(pbx_disorder, leaves_no_leg_and_no_user_busy) {
     play_disorder<pbx_disorder_players>(300, 150,
                                         {"pbx_connector", "call_attempt", "pbx_trunk_call",
                                          "pbx_transfering", "pbx_dialtone", "pbx_parked",
-                                         "pbx_automatic_call", "pbx_bool_call", "pbx_bool_api_conn", "pbx_gi_call", "pbx_gi_send"});
+                                         "pbx_automatic_call", "pbx_bool_call", "pbx_bool_api_conn",
+                                         "pbx_gi_call", "pbx_gi_send"});
 }

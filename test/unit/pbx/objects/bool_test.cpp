@@ -2,6 +2,7 @@
 #include "common/lib/date.h"
 #include "common/pbx/objects/time_map.h"
 #include "common/pbx/pbx_pseudo.h"
+#include "common/pbx/routing/pickup.h"
 #include "common/pbx/users/pbx_bool.h"
 #include "test/unit/pbx/calls/office.h"
 
@@ -103,10 +104,14 @@ TEST_F(pbx_bool_object, is_set_by_the_digits_behind_its_number) {
     const struct {
         const char *before, *time_map, *dialled, *state, *announcement;
     } cases[] = {
-        {"0", "<time-map/>", "7", "01", "\3open"},  {"0", "<time-map/>", "71", "11", "\3open"},
-        {"0", "<time-map/>", "710", "10", "\3shut"}, {"2", "<time-map/>", "70", "01", "\3open"},
-        {"2", "", "711", "11", "\3open"},            {"1", "", "70", "10", "\3shut"},
-        {"2", "", "70", "11", "\3open"},             {"0", "", "75", "00", ""},
+        {"0", "<time-map/>", "7", "01", "\3open"},
+        {"0", "<time-map/>", "71", "11", "\3open"},
+        {"0", "<time-map/>", "710", "10", "\3shut"},
+        {"2", "<time-map/>", "70", "01", "\3open"},
+        {"2", "", "711", "11", "\3open"},
+        {"1", "", "70", "10", "\3shut"},
+        {"2", "", "70", "11", "\3open"},
+        {"0", "", "75", "00", ""},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(lib_string("%s in mode %s", c.dialled, c.before));
@@ -125,8 +130,7 @@ TEST_F(pbx_bool_object, is_set_by_the_digits_behind_its_number) {
 }
 
 TEST_F(pbx_bool_object, is_set_by_keys_during_the_announcement) {
-    for (const auto& [keys, state] :
-         {std::pair{"510", "10"}, {"11", "11"}, {"150", "01"}}) {
+    for (const auto& [keys, state] : {std::pair{"510", "10"}, {"11", "11"}, {"150", "01"}}) {
         put_night("bool-man='1'", "<ext-announce e164='20'/><time-map/>");
         const conversation call = connect(anna, "7", bob);
         for (const char key : std::string_view(keys))
@@ -146,6 +150,16 @@ TEST_F(pbx_bool_object, hears_no_keys_once_it_has_been_changed) {
     EXPECT_EQ(shown_state(), "10");
     delete_entry("night");
     EXPECT_FALSE(pbx().booleans().find("night"));
+}
+
+TEST_F(pbx_bool_object, has_an_announcement_that_is_not_parked_and_hears_no_music) {
+    put_night("");
+    anna.dial("7");
+    tones().take_call()->answer();
+    EXPECT_FALSE(park(leg_of("anna"), user("bob")));
+    leg_of("anna").hold_request();
+    serial_queue_run();
+    EXPECT_EQ(tones().open_calls().size(), 1u);
 }
 
 TEST_F(pbx_bool_object, refuses_calls_that_can_hear_nothing) {
