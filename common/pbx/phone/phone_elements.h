@@ -1,0 +1,55 @@
+// The elements of a configuration's XML form, and what can be done with each.
+#pragma once
+
+#include "common/pbx/phone/phone_attributes.h"
+#include "common/pbx/phone/phone_user_config.h"
+
+namespace tarv_os {
+
+// The table of a record in phone_settings.h, or of the location. An entry's id is its place in the
+// configuration, and stands in no table.
+template <class Record>
+phone_attr_table<Record> phone_attrs_of();
+
+template <>
+phone_attr_table<phone_preferences> phone_attrs_of<phone_preferences>();
+template <>
+phone_attr_table<phone_language> phone_attrs_of<phone_language>();
+template <>
+phone_attr_table<number_settings> phone_attrs_of<number_settings>();
+template <>
+phone_attr_table<phone_signal> phone_attrs_of<phone_signal>();
+template <>
+phone_attr_table<phone_ring> phone_attrs_of<phone_ring>();
+template <>
+phone_attr_table<phone_recording> phone_attrs_of<phone_recording>();
+template <>
+phone_attr_table<phone_dnd> phone_attrs_of<phone_dnd>();
+template <>
+phone_attr_table<phone_diversion> phone_attrs_of<phone_diversion>();
+template <>
+phone_attr_table<phone_favourites> phone_attrs_of<phone_favourites>();
+template <>
+phone_attr_table<phone_ldap_config> phone_attrs_of<phone_ldap_config>();
+
+// What an element of a document does to a configuration.
+enum class phone_edit : uint8_t { load, merge, remove_named, remove_matching };
+
+struct phone_config_element {
+    static constexpr uint32_t no_id = UINT32_MAX;
+
+    const char* name;
+    // Counts the attributes or elements that it has handled.
+    int (*edit)(phone_user_config& config, phone_edit how, const xml_io& xml,
+                xml_io::index element);
+    std::string (*write)(const phone_user_config& config, const char* name,
+                         phone_write_options options);
+    // Null where no path leads into the element.
+    bool (*set)(phone_user_config& config, const char* name, uint32_t id,
+                std::string_view attribute, const char* value);
+
+    static std::span<const phone_config_element> all();             // in the order of writing
+    static const phone_config_element* find(std::string_view name); // in any case
+};
+
+} // namespace tarv_os

@@ -1,0 +1,28 @@
+// The types of function keys, and the attributes of each.
+#pragma once
+
+#include "common/pbx/phone/phone_attributes.h"
+#include "common/pbx/phone/phone_key_function.h"
+
+namespace tarv_os {
+
+struct phone_key_type {
+    enum class form : uint8_t {
+        plain,        // an element with attributes
+        with_display, // those of a display stand before them
+        nested,       // written with an end tag, and may have children
+    };
+
+    const char* name;
+    phone_key_code code;
+    form element;
+    std::vector<phone_attr_desc<phone_key_settings>> attributes;
+
+    static const phone_key_type* find(std::string_view name); // in any case
+    static const phone_key_type* find(phone_key_code code);
+
+    phone_key_settings initial() const;  // what loading starts from
+    phone_key_settings defaults() const; // what a phone assumes where nothing is written
+};
+
+} // namespace tarv_os

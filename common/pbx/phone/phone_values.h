@@ -1,0 +1,44 @@
+// The kinds of values in a phone's configuration, beside plain numbers, texts and addresses.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace tarv_os {
+
+struct phone_switch {
+    bool on = false;
+    bool set_off = false; // once set off it is always written, so that it overrides a template
+
+    friend bool operator==(const phone_switch&, const phone_switch&) = default;
+};
+
+struct phone_digits {
+    static constexpr size_t max_length = 253; // of a party number
+    std::string digits;
+
+    friend bool operator==(const phone_digits&, const phone_digits&) = default;
+};
+
+struct phone_password {
+    static constexpr std::string_view mask = "********"; // shown for it; reading it changes nothing
+    std::string secret;
+
+    friend bool operator==(const phone_password&, const phone_password&) = default;
+};
+
+enum class phone_lamp : uint8_t { off, on, blink, flicker };
+
+enum class phone_protocol : uint8_t { h323, th323, sh323, sip, tsip, sips };
+phone_protocol phone_prot_index(std::string_view name); // in any case; h323 for an unknown one
+const char* phone_prot_name(phone_protocol protocol);
+
+// What is written beyond the values that differ from their defaults.
+struct phone_write_options {
+    bool passwords = false;   // in clear, not masked
+    bool all_entries = false; // of sig, ring and div, even those that have only their id
+    bool all_values = false;
+};
+
+} // namespace tarv_os
