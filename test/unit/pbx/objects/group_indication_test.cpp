@@ -102,6 +102,16 @@ TEST_F(pbx_indications, name_who_diverted_but_no_restricted_caller) {
     EXPECT_EQ(on.parked_to_alerting_ext.number.digits(), "40");
 }
 
+TEST_F(pbx_indications, keep_a_line_of_a_trunk_on_while_it_changes) {
+    const pbx_phone line = add_phone("line", "0", {"<pseudo type='trunk'/>", in_sales});
+    const conversation call = connect(line, "30", carol);
+    const fake_call_ptr lamp = anna.call();
+    lamp->answer();
+    EXPECT_EQ(lamp->last<fty_event_cp_group_indication_on>().park_position,
+              static_cast<uint32_t>(leg_of("line").marks().line_index));
+    EXPECT_EQ(told(*lamp), "on 32 0>0, on 1 0>0, on 32 0>0");
+}
+
 TEST_F(pbx_indications, reach_a_late_phone_and_end_with_the_setting) {
     const conversation call = ring(carol, "20", bob);
     const fake_call_ptr lamp = register_phone("anna").call();
