@@ -3,6 +3,7 @@
 #include "common/pbx/appshare/livemeeting_client.h"
 #include "common/pbx/appshare/static_meeting_client.h"
 #include "common/pbx/appshare/webex_client.h"
+#include "test/unit/protocol/http/web_rig.h"
 #include "test/unit/rig/call_layer.h"
 #include "test/unit/rig/stack_rig.h"
 
@@ -11,6 +12,13 @@
 using namespace tarv_os;
 
 namespace {
+
+std::string meeting_outcome(const appshare_event_create_result& result) {
+    const auto& [meeting, code, value] = result;
+    return meeting ? lib_string("%s %s", meeting->presenter_url().view(),
+                                meeting->attendee_url().view())
+                   : appshare_error_text(code, value).c_str();
+}
 
 struct meeting_service final : httpclient_provider {
     meeting_service() : httpclient_provider("HTTP") { the_httpclient_provider = this; }
@@ -58,12 +66,7 @@ struct meeting_service final : httpclient_provider {
     const appshare_event_create_result& result() {
         return user.last<appshare_event_create_result>();
     }
-    std::string outcome() {
-        const auto& [meeting, code, value] = result();
-        return meeting ? lib_string("%s %s", meeting->presenter_url().view(),
-                                    meeting->attendee_url().view())
-                       : appshare_error_text(code, value).c_str();
-    }
+    std::string outcome() { return meeting_outcome(result()); }
 
     stack_kernel kernel;
     event_recorder<> user;
@@ -225,4 +228,64 @@ TEST(appshare, each_failure_ends_in_one_result) {
         rig.user.tell(appshare_event_create{.name = "no title"});
         EXPECT_EQ(rig.outcome(), "Invalid parameters");
     }
+}
+
+TEST(appshare, meetings_are_made_through_the_real_http_client) {
+    web_test::web_rig rig;
+    rig.net.largest_piece = 50;
+    const auto http = start_module<module_entity>("httpclient_cfg", "CLIENT", "0 PC");
+    memory_peer service(rig.box);
+    service.listen(81);
+    const auto serve = [&](const std::string& body, int status = 200) { // gives the request
+        const std::string asked = service.read();
+        service.write(
+            lib_string("HTTP/1.1 %i X\r\nContent-Length: %u\r\n\r\n", status, body.size()) + body);
+        return asked;
+    };
+    event_recorder<> user;
+    const auto create_at = [&](serial& client) {
+        user.partner = &client;
+        user.tell(appshare_event_create{.name = "m", .title = "T"});
+    };
+    const auto outcome = [&] { return meeting_outcome(user.last<appshare_event_create_result>()); };
+    const std::string post_elsewhere = "<PlaceWareConfCenter><GetPostingURLReply "
+                                       "url='http://192.0.2.1:82/p'/></PlaceWareConfCenter>";
+
+    auto centre =
+        std::make_unique<livemeeting_client>(user, "http://192.0.2.1:81", "anna", "s3cret");
+    create_at(*centre);
+    EXPECT_TRUE(serve(post_elsewhere).starts_with("GET /xml/4.0/GetPostingURLRequest "));
+    EXPECT_EQ(outcome(), "HTTP 502"); // nobody listens there
+    service.reset();
+
+    memory_peer posting(rig.box);
+    posting.listen(82);
+    create_at(*centre);
+    serve(post_elsewhere);
+    const std::string posted = posting.read();
+    EXPECT_TRUE(posted.starts_with("POST /p ") && posted.ends_with("</PlaceWareConfCenter>"))
+        << posted;
+    posting.write("HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n" + centre_reply());
+    posting.close();
+    EXPECT_EQ(outcome(), "http://192.0.2.1:81/join?id=m&role=present&pw=p%26 "
+                         "http://192.0.2.1:81/join?id=m&role=attend&pw=a+b");
+    service.reset();
+
+    auto site = std::make_unique<webex_client>(user, "http://192.0.2.1:81", "5", "anna", "s3cret");
+    create_at(*site);
+    EXPECT_TRUE(serve("no such account", 403).starts_with("POST /WBXService/XMLService "));
+    EXPECT_EQ(outcome(), "HTTP 403");
+    service.reset();
+
+    create_at(*site);
+    site.reset(); // while it waits for the reply
+    centre.reset();
+    service.reset();
+    posting.reset();
+    user.forget();
+    run_for(600);
+    EXPECT_EQ(web_test::living({"httpclient_session", "httpclient_i", "http_get", "livemeeting",
+                                "webex_meeting"}),
+              "");
+    EXPECT_FALSE(str::contains(rig.kernel.debug, "s3cret"));
 }

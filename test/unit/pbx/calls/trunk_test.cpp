@@ -191,6 +191,19 @@ TEST(pbx_trunk, no_call_from_the_line_leaves_by_it) {
     EXPECT_EQ(rig.call_in("0123")->cause(), cause_unallocated_number);
 }
 
+TEST(pbx_trunk, the_number_it_presents_marks_its_callers_and_loops_back_too) {
+    trunk_office rig("");
+    rig.put_user("line", "0",
+                 {"<user fake='88'/>", "<device hw='first'/>",
+                  "<pseudo type='trunk'><loopback e164='30'/></pseudo>"});
+    for (const char* dialled : {"0123", "88123"}) {
+        rig.call_in(dialled);
+        const fake_call_ptr at_carol = rig.carol.call();
+        ASSERT_TRUE(at_carol) << dialled;
+        EXPECT_EQ(at_carol->setup().cgpn.digits(), "889040777");
+    }
+}
+
 TEST(pbx_trunk, decides_who_the_line_sees_calling) {
     const struct {
         const char *attributes, *dialled, *seen;
@@ -216,6 +229,25 @@ TEST(pbx_trunk, decides_who_the_line_sees_calling) {
         EXPECT_FALSE(rig.leg_of("anna").parties().own.number.is_restricted());
         EXPECT_EQ(rig.leg_of("anna").parties().own.h323.utf8(), "anna");
     }
+}
+
+TEST(pbx_trunk, each_gateway_sees_who_transfers_as_the_restricted_caller) {
+    trunk_office rig("diverting='1' restricted='1' no-name='1'");
+    const pbx_phone spare = rig.register_phone("second");
+    const conversation talk = rig.connect(rig.anna, "20", rig.bob);
+    talk.called->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("0123")});
+    for (const pbx_phone& gateway : {rig.line, spare}) {
+        const fake_call_ptr tried = gateway.call();
+        ASSERT_TRUE(tried);
+        EXPECT_EQ(tried->setup().cgpn.digits(), "20");
+        EXPECT_TRUE(tried->setup().cgpn.is_restricted());
+        const std::vector<event> facilities = fty_packets_to_events(tried->setup().facilities);
+        EXPECT_FALSE(find_facility<fty_event_ct_setup>(facilities));
+        EXPECT_FALSE(find_facility<fty_event_name_identification>(facilities));
+        tried->hang_up(cause_no_circuit);
+    }
+    EXPECT_EQ(talk.called->last<fty_event_ct_initiate_result>().cause, cause_no_circuit);
+    EXPECT_FALSE(talk.caller->is_over());
 }
 
 TEST(pbx_trunk, digits_behind_the_prefix_dial_a_name) {
