@@ -1,5 +1,6 @@
 #include "common/relay/service/enum_record.h"
 
+#include "common/lib/command_line.h"
 #include "common/lib/str.h"
 #include "common/protocol/inet/dns_record.h"
 
