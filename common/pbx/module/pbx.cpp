@@ -7,6 +7,7 @@
 #include "common/pbx/admin/phonebook.h"
 #include "common/pbx/module/pbx_replication.h"
 #include "common/pbx/module/pbx_soap_methods.h"
+#include "common/pbx/soap/pbx_soap_session.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/watch/user_watchers.h"
 
@@ -182,8 +183,12 @@ const char* pbx::admin(soap_http_session& session, xml_io& command, packet text)
     return admin_command(*this, session, command, std::move(text));
 }
 
-std::unique_ptr<soap_handle_session> pbx::create_session(soap_message&) {
-    return nullptr;
+std::unique_ptr<soap_handle_session> pbx::create_session(soap_message& request) {
+    return pbx_soap_session::create(*this, request);
+}
+
+void pbx::version(soap_writer& answer) {
+    write_soap_version(*this, answer);
 }
 
 } // namespace tarv_os

@@ -40,6 +40,7 @@ public:
 
     // ---- As a SOAP application
     const char* admin(soap_http_session& session, xml_io& command, packet text) override;
+    void version(soap_writer& answer) override;
     std::unique_ptr<soap_handle_session> create_session(soap_message& request) override;
 
     // ---- Its parts

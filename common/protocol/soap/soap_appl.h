@@ -57,9 +57,10 @@ public:
     void write_status(xml_io& document, xml_io::index parent) const;
 
     // The session with that handle, which the connection belongs to from now on; null for none.
+    // Only an administrator finds those of other accounts.
     template <class Session = soap_handle_session>
     Session* attach_handle(int32_t handle);
-    // False when the connection belongs to another session.
+    // False when the connection belongs to another session, or that to another account.
     bool attach(soap_handle_session& session);
 
     // Answers a request that got no answer at once; `connection` may be gone by now.
@@ -83,6 +84,7 @@ private:
     friend class soap_handle_session;
     const serial* peer() const { return peer_; }
     void log_in(const modular_login& login);
+    bool may_use(const soap_handle_session& session) const;
     void move_to(soap_handle_session& session);
 
     soap_appl& appl_;
@@ -110,6 +112,8 @@ public:
     void poll_response();
     // Whether the client polls. If not, it counts as polling for a while from now on.
     bool check_poll();
+    bool is_polled() { return polling_ || poll_timer_.running(); }
+    void end(); // answers the poll that is held, and deletes the session
 
     void serial_timeout(context_t context) override;
 
@@ -126,6 +130,8 @@ private:
     void detach(soap_http_session& connection);
 
     const int32_t key_;
+    text account_; // that made it
+    bool made_by_admin_ = false;
     p_timer hold_timer_;
     p_timer poll_timer_;
     p_timer detach_timer_;
@@ -190,8 +196,9 @@ void soap_admin(soap_request& request);
 template <class Session>
 Session* soap_http_session::attach_handle(int32_t handle) {
     Session* session = appl_.find_handle<Session>(handle);
-    if (session)
-        move_to(*session);
+    if (!session || !may_use(*session))
+        return nullptr;
+    move_to(*session);
     return session;
 }
 

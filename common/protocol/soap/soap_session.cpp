@@ -100,7 +100,15 @@ void soap_http_session::send_response(const serial_ref& connection, packet answe
 
 // ---- Belonging to a session
 
+// The device's own logins have no account, and differ only in their rights.
+bool soap_http_session::may_use(const soap_handle_session& session) const {
+    return is_admin_ ||
+           (account_.view() == session.account_.view() && (account_ || !session.made_by_admin_));
+}
+
 bool soap_http_session::attach(soap_handle_session& session) {
+    if (!may_use(session))
+        return false;
     if (!session_)
         session.attach(*this);
     return session_ == &session;
@@ -116,6 +124,8 @@ void soap_http_session::move_to(soap_handle_session& session) {
 
 soap_handle_session* soap_http_session::initialize(soap_message& request) {
     if (soap_handle_session* same = session_) { // begins anew, without a poll of this connection
+        if (!may_use(*same))
+            return nullptr;
         same->detach(*this);
         same->attach(*this);
         return same;
@@ -123,16 +133,15 @@ soap_handle_session* soap_http_session::initialize(soap_message& request) {
     std::unique_ptr<soap_handle_session> made = appl_.create_session(request);
     if (!made || !made->handle())
         return nullptr;
+    made->account_ = account_;
+    made->made_by_admin_ = is_admin_;
     appl_.sessions_.put_tail(std::move(made)).attach(*this);
     return session_;
 }
 
 void soap_http_session::end(int32_t handle) {
-    soap_handle_session* session = attach_handle(handle);
-    if (!session)
-        return;
-    session->poll_response();
-    appl_.sessions_.remove(*session);
+    if (soap_handle_session* session = attach_handle(handle))
+        session->end();
 }
 
 void soap_http_session::poll(int32_t handle, soap_style style) {
@@ -183,6 +192,15 @@ void soap_handle_session::detach(soap_http_session& connection) {
         detach_timer_.start(detach_time);
 }
 
+void soap_handle_session::end() {
+    poll_response();
+    for (const soap_handle_session& open : appl().sessions_) // else it is being closed already
+        if (&open == this) {
+            appl().sessions_.remove(*this);
+            return;
+        }
+}
+
 void soap_handle_session::serial_timeout(context_t context) {
     if (context == no_more_polls)
         return poll_timeout();
@@ -222,7 +240,7 @@ void soap_handle_session::poll_response() {
 }
 
 bool soap_handle_session::check_poll() {
-    if (polling_ || poll_timer_.running())
+    if (is_polled())
         return true;
     poll_timer_.start(poll_time);
     return false;

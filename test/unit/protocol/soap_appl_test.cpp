@@ -83,7 +83,8 @@ protected:
     running_time time;
     post_office module;
     soap_client anna{module};
-    soap_client bert{module, {.user = "bert", .addr = ip_addr::v4(10, 0, 0, 1)}};
+    soap_client bert{module,
+                     {.user = "anna", .addr = ip_addr::v4(10, 0, 0, 1)}}; // shares her account
 };
 
 } // namespace
@@ -140,7 +141,7 @@ TEST_F(soap_over_http, sessions_outlive_connections) {
     anna.call("Initialize");
     EXPECT_EQ(bert.call("Echo", "<session>1</session><key>78</key>"), unknown);
     EXPECT_EQ(status(), "<soap><session addr=\"::\" account=\"anna\"/>"
-                        "<session addr=\"10.0.0.1\" account=\"bert\"/></soap>");
+                        "<session addr=\"10.0.0.1\" account=\"anna\"/></soap>");
     for (int i = 0; i < 2; ++i) // behind the welcome it waits
         anna.call("Poll", "<session>1</session>");
     EXPECT_EQ(anna.log_out(), "<PollResponse><return/></PollResponse>bye");
@@ -165,7 +166,7 @@ TEST_F(soap_over_http, connections_outlive_sessions) {
     EXPECT_EQ(anna.call("End", "<session>1</session>"), "<EndResponse/>");
     EXPECT_EQ(bert.answers(), "<PollResponse><return/></PollResponse>");
     EXPECT_EQ(status(), "<cmd><session addr=\"::\" account=\"ADMIN\"/>"
-                        "<session addr=\"10.0.0.1\" account=\"bert\"/></cmd>");
+                        "<session addr=\"10.0.0.1\" account=\"anna\"/></cmd>");
 }
 
 TEST_F(soap_over_http, nobody_inherits_a_connection) {
@@ -173,7 +174,7 @@ TEST_F(soap_over_http, nobody_inherits_a_connection) {
     carl->call("Initialize");
     carl.emplace(module, module_event_login{.user = "dora"}); // in the same place
     EXPECT_EQ(status(), "<cmd><session addr=\"::\" account=\"anna\"/>"
-                        "<session addr=\"10.0.0.1\" account=\"bert\"/>"
+                        "<session addr=\"10.0.0.1\" account=\"anna\"/>"
                         "<session addr=\"::\" account=\"dora\"/></cmd><soap/>");
 }
 

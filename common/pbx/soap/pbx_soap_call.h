@@ -1,0 +1,54 @@
+// A call as an application knows it: by a handle, and by the items that report it.
+#pragma once
+
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/soap/soap_items.h"
+#include "common/protocol/soap/soap_appl.h"
+
+namespace tarv_os {
+
+class pbx_soap_user;
+
+// Belongs to its owner. It may be there before its leg, or never get one, and ends with it.
+class pbx_soap_call final : public soap_handle, public std::enable_shared_from_this<pbx_soap_call> {
+public:
+    MEM_CLASS(pbx_soap_call, "pbx_soap_call")
+    // Null also for one of another session.
+    static pbx_soap_call* find(soap_request& request, const char* element = "call");
+    explicit pbx_soap_call(pbx_soap_user& owner);
+
+    pbx_soap_user& owner() const { return owner_; }
+    pbx_connector_api* leg() const { return leg_; }
+    bool is_transfer_watch() const { return transfer_watch_; }
+
+    void attach_leg(pbx_connector_api& leg, const char* message = "update");
+    void watch_transfer(pbx_connector_api& leg); // the leg is that of the transferred party
+    void clear_when_placed() { clear_requested_ = true; }
+    void end(); // reports "del", and deletes it
+
+    void add_info(pbx_soap_info info);
+    void drop_infos() { infos_.clear(); }
+    void report(const char* message) { queue_item(message, true); }
+
+private:
+    class hook;
+    void queue_item(const char* message, bool active);
+    void new_state(const char* message);
+    void note_facility(const event& facility);
+    void note_user_user(std::span<const uint8_t> element);
+
+    pbx_soap_user& owner_;
+    pbx_connector_api* leg_ = nullptr;
+    pbx_intercept* hook_ = nullptr;
+    std::vector<pbx_soap_party> parties_; // both since the last item
+    std::vector<pbx_soap_info> infos_;
+    std::string uui_; // the pieces so far
+    bool transfer_watch_ = false;
+    bool conf_reported_ = false;
+    bool clear_requested_ = false;
+};
+
+// The protocol discriminators of user-user data that travel in pieces.
+constexpr uint8_t uui_last_piece = 3, uui_more_pieces = 4;
+
+} // namespace tarv_os

@@ -1,0 +1,175 @@
+#include "common/pbx/soap/pbx_soap_makecall.h"
+
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/module/pbx_soap_methods.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/pbx_registration.h"
+#include "common/pbx/routing/call_router.h"
+#include "common/pbx/routing/pbx_mobility_api.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/user_registrations.h"
+#include "common/voip/channels.h"
+#include "common/voip/coder.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+constexpr uint32_t makecall_identity = 9999; // no real transfer is given it
+
+fty_event_tarvelonics_remote_control soap_remote_control(int32_t rc) {
+    return {static_cast<uint16_t>(rc == 1 ? 0 : rc)};
+}
+
+pbx_soap_makecall::pbx_soap_makecall(pbx_soap_user& owner, order what)
+    : owner_(&owner), call_(&owner.add_call()), order_(std::move(what)) {
+    owner.makecalls().push_back(this);
+}
+
+pbx_soap_makecall* pbx_soap_makecall::of(const pbx_soap_call& call) {
+    const auto& all = call.owner().makecalls();
+    const auto found = std::ranges::find(all, &call, &pbx_soap_makecall::call);
+    return found == all.end() ? nullptr : *found;
+}
+
+pbx_soap_call* pbx_soap_makecall::hand_over(const leg_start& start) {
+    sig_event_setup& setup = *start.setup;
+    const std::string_view dialled = setup.cdpn.digits(),
+                           wanted = order_.destination.number.digits();
+    if (!call_ || !dialled.starts_with(wanted))
+        return nullptr;
+    if (order_.source) {
+        setup.cgpn = order_.source;
+        setup.source_email = {};
+    }
+    if (!early_digits_.empty())
+        setup.cdpn.append(party_number(party_number::unknown, early_digits_));
+    if (std::vector<event>* facilities = start.facilities) {
+        erase_facilities<fty_event_ct_setup>(*facilities);
+        if (order_.rc)
+            facilities->push_back(soap_remote_control(order_.rc));
+        if (order_.no_diversion)
+            facilities->emplace_back(fty_event_diversion_override{});
+        facilities->emplace_back(fty_event_ct_complete{
+            .redirection_info = ucs2_text(str::utf8_to_ucs2(owner_->session().application()))});
+    }
+    return std::exchange(call_, nullptr);
+}
+
+bool pbx_soap_makecall::intercept_recv(event& e) {
+    if (e.is<sig_event_conn>()) {
+        leg()->xmit_fty(fty_event_ct_initiate{makecall_identity, order_.destination.number,
+                                              order_.destination.name});
+    } else if (const auto* message = e.as<sig_event_facility>()) {
+        if (find_facility<fty_event_ct_initiate_result>(fty_packets_to_events(message->facilities)))
+            leg()->release();
+    } else if (const auto* release = e.as<sig_event_rel>(); release && call_) {
+        pbx_soap_call& call = *std::exchange(call_, nullptr);
+        call.add_info({"cause", release->cause.empty() ? 0 : release->cause.value()});
+        call.attach_leg(*leg(), "r-rel");
+    } else if (e.is<sig_event_disc>()) { // nobody else would complete it
+        leg()->release(e.as<sig_event_disc>()->cause);
+    }
+    return true;
+}
+
+void pbx_soap_makecall::leave_owner() {
+    if (owner_)
+        std::exchange(owner_, nullptr)->makecalls().remove(this);
+    if (call_)
+        std::exchange(call_, nullptr)->end();
+}
+
+void pbx_soap_makecall::abandon() {
+    leave_owner();
+    if (pbx_connector_api* to_phone = leg()) {
+        remove();
+        to_phone->release();
+    }
+}
+
+// ---- UserCall
+
+static sig_event_setup makecall_setup(const pbx_user& user, bool is_audio) {
+    static constexpr uint8_t speech[] = {0x80, 0x90, 0xa3}, audio[] = {0x90, 0x90, 0xa3};
+    channels offer{.type = channels_type::remote};
+    for (const uint16_t each : {coder::g711a, coder::g711u, coder::g729})
+        offer.add_coder({.coder = each,
+                         .number = static_cast<uint16_t>(offer.coders.size()),
+                         .xmit = 60,
+                         .recv = 60,
+                         .rate = 8000});
+    return {.bc = element<15>(is_audio ? audio : speech),
+            .cdpn = user.address().number,
+            .dest_email = user.address().h323,
+            .media = {offer.encode(), channels_command::proposal, -1}};
+}
+
+static party_number makecall_source(std::string_view given) {
+    if (given.starts_with('r') || given.starts_with('R'))
+        return party_number::from_text("R0");
+    const party_number number = party_number::from_text(given);
+    return number.digit_count() ? party_number(0xff, number.digits()) : party_number();
+}
+
+static int32_t call_by_phone(pbx_soap_user& owner, const pbx_registration& phone,
+                             soap_request& request) {
+    pbx_user& user = owner.user();
+    pbx_soap_makecall::order order{soap_party(request),
+                                   makecall_source(request.get_string("srce164").view()),
+                                   request.get_int("rc")};
+    if (const pbx_user* named = soap_named_user(request, "cn"))
+        order.destination = {user.pbx().numbers().as_dialled(*named, user.node()),
+                             named->address().h323};
+    bool is_audio = false;
+    soap_reader infos = request.enter_array("info");
+    while (soap_reader info = infos.enter_struct("item")) {
+        const text type = info.get_string("type");
+        order.no_diversion |= type.view() == "fty-no-cf";
+        is_audio |= type.view() == "audio";
+    }
+    pbx_connector_api* leg =
+        user.pbx().router().api_call(phone, makecall_setup(user, is_audio),
+                                     facility_list(fty_event_tarvelonics_remote_control{}));
+    if (!leg)
+        return 0;
+    owner.mark(*leg);
+    const pbx_soap_call* call =
+        leg->intercepts().make<pbx_soap_makecall>(owner, std::move(order)).call();
+    return call ? call->handle() : 0;
+}
+
+static int32_t call_by_mobile(pbx_soap_user& owner, soap_request& request) {
+    constexpr uint8_t private_plan = 9;
+    pbx_user& user = owner.user();
+    const text given = request.get_string("srce164");
+    const party_number source =
+        given ? party_number::from_text(given.view(), 64) : user.calling_number();
+    party_number calling(party_number::unknown | (source.octet3() & 0x70) | private_plan,
+                         source.digits());
+    if (source.is_restricted())
+        calling.set_restricted(true);
+    const sig_party called = soap_party(request);
+    pbx_connector_api* leg = device_call(user, owner.hw().view(),
+                                         {.cgpn = calling,
+                                          .cdpn = called.number,
+                                          .source_email = user.address().h323,
+                                          .dest_email = called.name});
+    if (!leg || leg->ended())
+        return 0;
+    if (!owner.call_of(*leg))
+        owner.add_call().attach_leg(*leg);
+    return owner.call_of(*leg)->handle();
+}
+
+static const soap_method user_call_method(pbx_soap_methods, "UserCall", [](soap_request& request) {
+    int32_t handle = 0;
+    if (pbx_soap_user* owner = pbx_soap_user::find(request)) {
+        const user_registrations& phones = owner->user().registrations();
+        const pbx_registration* phone =
+            owner->hw() ? phones.find_device(owner->hw().view()) : phones.first();
+        handle = phone ? call_by_phone(*owner, *phone, request) : call_by_mobile(*owner, request);
+    }
+    request.answer().put_int("return", handle);
+});
+
+} // namespace tarv_os

@@ -1,0 +1,57 @@
+// A user whose calls an application watches and controls.
+#pragma once
+
+#include "common/pbx/soap/pbx_soap_call.h"
+#include "common/pbx/soap/pbx_soap_session.h"
+
+namespace tarv_os {
+
+class pbx_soap_makecall;
+
+pbx_api& soap_pbx(const soap_request& request);
+pbx_user* soap_named_user(soap_request& request, const char* element); // by cn; null for none
+sig_party soap_party(soap_request& request, const char* e164 = "e164", const char* h323 = "h323");
+
+// Belongs to its session, and ends with its user.
+class pbx_soap_user final : public soap_handle,
+                            private pbx_connector_info,
+                            private pbx_transfering_info,
+                            private pbx_user_holder {
+public:
+    MEM_CLASS(pbx_soap_user, "pbx_soap_user")
+    static pbx_soap_user* find(soap_request& request); // null also for one of another session
+    pbx_soap_user(pbx_soap_session& session, pbx_user& user, soap_reader& request);
+    void start();
+    void stop(); // ends all that it has
+
+    pbx_soap_session& session() const { return session_; }
+    pbx_user& user() const { return user_; }
+    const text& hw() const { return hw_; } // none: all his devices
+
+    pbx_soap_call& add_call();
+    void remove_call(const pbx_soap_call& call);
+    pbx_soap_call* call_of(const pbx_connector_api& leg) const;
+    void mark(pbx_connector_api& leg) const; // as the application has asked for all its legs
+    void drop_infos();
+
+    std::list<pbx_soap_makecall*>& makecalls() { return makecalls_; } // they belong to their legs
+    int32_t pick_up(pbx_connector_api& caller); // gives the handle of the call, or 0
+
+private:
+    void connector_added(pbx_connector_api& leg, const leg_start& start) override;
+    void transfer_added(pbx_connector_api& leg) override;
+    void transfer_removed(pbx_connector_api& leg) override;
+    void user_ends(pbx_user&) override { session_.remove_user(*this); }
+    pbx_soap_call* awaiting_call(const leg_start& start);
+
+    pbx_soap_session& session_;
+    pbx_user& user_;
+    const text hw_;
+    const bool shows_transfers_;
+    const bool wants_disconnects_;
+    std::list<std::shared_ptr<pbx_soap_call>> calls_;
+    std::list<pbx_soap_makecall*> makecalls_;
+    pbx_soap_call* pickup_call_ = nullptr; // waits for its leg
+};
+
+} // namespace tarv_os

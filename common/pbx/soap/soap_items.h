@@ -1,0 +1,53 @@
+// How users and calls are shown to applications, in each version of the interface.
+#pragma once
+
+#include "common/lib/document/soap.h"
+#include "common/voip/endpoint_addr.h"
+
+#include <optional>
+#include <vector>
+
+namespace tarv_os {
+
+class pbx_connector_api;
+class pbx_user;
+
+// The version that a request asks for; none without a marker.
+std::optional<uint32_t> marked_soap_version(soap_reader& request);
+
+// Where repeated items go: up to version 1000 into an array, later into the parent itself.
+soap_writer soap_item_list(soap_writer parent, uint32_t version, const char* name,
+                           const char* item_type);
+
+struct pbx_soap_info {
+    const char* type;
+    int32_t vali = 0;
+    std::string vals;
+};
+std::optional<pbx_soap_info> soap_conference_info(const pbx_connector_api& leg);
+
+// Somebody who has had a part in a call.
+struct pbx_soap_party {
+    const char* type;
+    endpoint_addr address;
+};
+
+struct pbx_soap_user_report {
+    const pbx_user* user = nullptr; // null closes the first list
+    bool removed = false;
+    bool configuration = false; // that is what has changed
+};
+packet pbx_soap_user_item(uint32_t version, const pbx_soap_user_report& report);
+
+struct pbx_soap_call_report {
+    const pbx_connector_api* leg = nullptr;
+    int32_t user = 0; // handles
+    int32_t call = 0;
+    bool active = true;
+    const char* message = "";
+    std::vector<pbx_soap_info> infos;
+    std::vector<pbx_soap_party> parties;
+};
+packet pbx_soap_call_item(uint32_t version, const pbx_soap_call_report& report);
+
+} // namespace tarv_os

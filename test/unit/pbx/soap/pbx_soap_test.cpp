@@ -1,0 +1,200 @@
+#include "common/pbx/legs/facility_list.h"
+#include "common/voip/fty_event.h"
+#include "test/unit/pbx/calls/office.h"
+#include "test/unit/protocol/soap_client.h"
+
+#include <sstream>
+
+namespace tarv_os {
+namespace {
+
+std::string tag(const std::string& name, const std::string& content) {
+    return "<" + name + ">" + content + "</" + name + ">";
+}
+
+// The texts of all elements of that name, each with a blank behind it.
+std::string texts_of(const std::string& xml, const std::string& name) {
+    const std::string open = "<" + name + ">";
+    std::string all;
+    for (size_t at = 0; (at = xml.find(open, at)) != xml.npos;) {
+        at += open.size();
+        if (xml[at] != '<')
+            all += xml.substr(at, xml.find('<', at) - at) + " ";
+    }
+    return all;
+}
+
+#define EXPECT_HAS(text, part) EXPECT_PRED_FORMAT2(testing::IsSubstring, part, text)
+
+// An application with a session of Anna's, whose calls it watches.
+class pbx_soap : public testing::Test, public office {
+protected:
+    std::string ask(const std::string& method, const std::string& parameters) {
+        const std::string value = texts_of(app.call(method, parameters), "return");
+        return value.substr(0, value.find(' '));
+    }
+    std::string watch(const std::string& cn) {
+        return tag("user", ask("UserInitialize", session + tag("user", cn)));
+    }
+    std::string poll() { return app.call("Poll", session); } // something must be waiting
+    std::string polled_call() {
+        const std::string handles = texts_of(poll(), "call");
+        return handles.substr(0, handles.find(' '));
+    }
+
+    soap_client app{pbx().own_serial(), {.admin = true}};
+    const std::string session =
+        tag("session", ask("Initialize", "<user>anna</user><appl>desk</appl><vx1100/>"));
+    const std::string of_anna = watch("anna");
+    const std::string first_list = poll();
+};
+
+} // namespace
+
+TEST_F(pbx_soap, sessions_begin_with_a_version_and_a_list_of_users) {
+    EXPECT_EQ(texts_of(first_list, "active"), "true false ");
+    EXPECT_HAS(app.call("Version"), "<WSDLVersion>1100</WSDLVersion><GatekeeperID>pbx.example<");
+    for (const char* refused : {"<user>nobody</user>", "<user>anna</user><v/>"})
+        EXPECT_HAS(soap_client(pbx().own_serial(), {.admin = true}).call("Initialize", refused),
+                   "<return>0</return><key>0</key>");
+}
+
+TEST_F(pbx_soap, handles_serve_only_the_account_that_made_them) {
+    soap_client intruder(pbx().own_serial(), {.admin = true, .level = 1});
+    EXPECT_HAS(intruder.call("UserCall", of_anna + "<e164>20</e164>"), "<return>0</return>");
+    EXPECT_HAS(intruder.call("UserInitialize", session + "<user>bob</user>"), "<return>0</return>");
+    intruder.call("End", session);
+    EXPECT_FALSE(anna.call());
+    EXPECT_NE(watch("bob"), "<user>0</user>");
+}
+
+TEST_F(pbx_soap, a_call_that_the_phone_places_keeps_its_handle) {
+    const std::string handle =
+        ask("UserCall", of_anna + "<cn>bob</cn><rc>5</rc><srce164>77</srce164>");
+    const fake_call_ptr order = anna.call();
+    ASSERT_TRUE(order);
+    order->answer();
+    const auto asked = fty_packets_to_events(order->last<sig_event_facility>().facilities);
+    const auto* transfer = find_facility<fty_event_ct_initiate>(asked);
+    ASSERT_TRUE(transfer);
+    EXPECT_EQ(transfer->id, 9999u);
+    EXPECT_EQ(transfer->rerouting.digits(), "20");
+
+    const fake_call_ptr out =
+        anna.dial(pbx_phone::setup_to("20", facility_list(fty_event_ct_setup{9999})));
+    const fake_call_ptr in = bob.call();
+    ASSERT_TRUE(in);
+    EXPECT_EQ(in->setup().cgpn.digits(), "77");
+    const auto carried = fty_packets_to_events(in->setup().facilities);
+    EXPECT_TRUE(find_facility<fty_event_tarvelonics_remote_control>(carried));
+    EXPECT_FALSE(find_facility<fty_event_ct_setup>(carried));
+    order->say_facility(fty_event_ct_initiate_result{});
+    EXPECT_TRUE(order->is_over());
+    in->answer();
+    app.call("UserClear", tag("call", handle) + "<cause>17</cause>");
+    EXPECT_EQ(out->cause(), 17);
+
+    const std::string items = poll();
+    EXPECT_HAS(texts_of(items, "msg"), "x-setup r-conn r-rel x-rel del ");
+    std::istringstream handles(texts_of(items, "call"));
+    for (std::string each; handles >> each;)
+        EXPECT_EQ(each, handle);
+}
+
+TEST_F(pbx_soap, a_refused_or_abandoned_order_ends) {
+    ask("UserCall", of_anna + "<e164>20</e164>");
+    anna.call()->hang_up(17);
+    const std::string items = poll();
+    EXPECT_HAS(items, "<type>cause</type><vali>17</vali>");
+    EXPECT_TRUE(texts_of(items, "msg").starts_with("r-rel "));
+    EXPECT_TRUE(texts_of(items, "msg").ends_with("del "));
+
+    app.call("UserClear", tag("call", ask("UserCall", of_anna + "<e164>20</e164>")));
+    EXPECT_TRUE(anna.call()->is_over());
+    ask("UserCall", of_anna + "<e164>20</e164>");
+    app.call("UserEnd", of_anna);
+    EXPECT_TRUE(anna.call()->is_over());
+}
+
+TEST_F(pbx_soap, calls_carry_digits_and_data_and_are_held_and_transferred) {
+    const conversation first = connect(anna, "20", bob);
+    const std::string a = polled_call(), call = tag("call", a), data(300, 'x');
+    app.call("UserDTMF", call + "<dtmf>1a#</dtmf>");
+    EXPECT_EQ(first.called->digits(), "1A#");
+    app.call("UserUUI", call + tag("uui", data));
+    EXPECT_EQ(first.called->heard(), "SIG_USER_INFO SIG_USER_INFO SIG_USER_INFO");
+    app.call("UserHold", call);
+    EXPECT_HAS(poll(), tag("vals", data));
+    EXPECT_TRUE(leg_of("anna").state().has(call_flag::holding));
+
+    const conversation second = connect(anna, "30", carol);
+    const std::string b = polled_call();
+    app.call("UserTransfer", tag("a", a) + tag("b", a));
+    EXPECT_FALSE(first.caller->is_over());
+    app.call("UserTransfer", tag("a", a) + tag("b", b));
+    EXPECT_TRUE(first.called->joined_anew_with(*second.called));
+}
+
+TEST_F(pbx_soap, calls_are_parked_picked_up_and_redirected) {
+    const conversation talk = connect(bob, "10", anna);
+    const std::string parked = ask("UserPark", tag("call", polled_call()));
+    EXPECT_TRUE(talk.called->is_over());
+    const std::string picked = ask("UserPickup", of_anna + tag("call", parked));
+    const fake_call_ptr again = anna.call();
+    ASSERT_TRUE(again);
+    EXPECT_EQ(ask("UserRedirect", tag("call", picked) + "<cn>carol</cn>"), "true");
+    EXPECT_TRUE(again->is_over());
+    EXPECT_TRUE(carol.call());
+}
+
+TEST_F(pbx_soap, restricted_numbers_are_shown_nowhere) {
+    sig_event_setup setup = pbx_phone::setup_to("10");
+    setup.cgpn = party_number::from_text("R20");
+    bob.dial(std::move(setup));
+    const std::string items = app.call("Calls", session + "<user>anna</user>");
+    EXPECT_EQ(texts_of(items, "type").substr(0, 15), "peer this norm ");
+    EXPECT_EQ(texts_of(items, "e164"), "10 ");
+}
+
+TEST_F(pbx_soap, a_message_reports_its_delivery) {
+    EXPECT_EQ(ask("UserMessage", of_anna + "<e164>99</e164><msg>hi</msg>"), "0");
+    EXPECT_NE(ask("UserMessage", of_anna + "<e164>20</e164><msg>hi</msg>"), "0");
+    bob.call()->hang_up();
+    EXPECT_EQ(texts_of(poll(), "msg"), "msg-sent del ");
+}
+
+TEST_F(pbx_soap, users_are_found_and_shown_by_version) {
+    EXPECT_EQ(ask("SetPresence", "<presence><activity>dnd</activity><note>a&lt;b</note></presence>"
+                                 "<guid>*</guid><h323>bob</h323>"),
+              "1");
+    const struct {
+        const char *request, *has, *lacks;
+    } cases[] = {
+        {"<cn>bob</cn>", "<return", "<user>"},
+        {"<v501/><cn>bob</cn>", "<type>num</type><vali>0</vali><vals>20<", "<node>"},
+        {"<v700/><cn>b</cn>", "<cn>bob</cn>", "<type>loc<"},
+        {"<v800/><e164>11</e164>", "<activity>busy</activity><note>a&lt;b<", "h323email"},
+        {"<vx1000/><h323>bob</h323>", "<activity>dnd<", "carol"},
+        {"<vx1100/><h323>anna</h323><next>true</next><count>2</count>", "carol", "<groups"},
+    };
+    for (const auto& each : cases) {
+        const std::string answer = app.call("FindUser", each.request);
+        EXPECT_HAS(answer, each.has);
+        EXPECT_PRED_FORMAT2(testing::IsNotSubstring, each.lacks, answer);
+    }
+    EXPECT_HAS(app.call("Devices", session + "<user>bob</user>"), "<hw>bob</hw>");
+    EXPECT_HAS(app.call("UserFindDestination", of_anna + "<e164>20</e164>"), "<cn>bob</cn>");
+    EXPECT_EQ(ask("UserFindDestination", of_anna + "<e164>2</e164>"), "true");
+    EXPECT_EQ(ask("UserLocalNum", of_anna + "<num>20</num>"), "20");
+}
+
+TEST_F(pbx_soap, what_belongs_to_a_deleted_user_ends) {
+    const std::string of_bob = watch("bob");
+    connect(anna, "20", bob);
+    delete_entry("bob");
+    EXPECT_EQ(ask("UserCall", of_bob + "<e164>30</e164>"), "0");
+    delete_entry("anna");
+    EXPECT_EQ(watch("carol"), "<user>0</user>");
+}
+
+} // namespace tarv_os
