@@ -1,0 +1,148 @@
+#include "common/pbx/conference/conference_im.h"
+
+#include "common/pbx/conference/conference_trace.h"
+#include "common/pbx/record/record_xml.h"
+#include "common/pbx/watch/pbx_im_session.h"
+#include "common/pbx/watch/user_im.h"
+
+namespace tarv_os {
+
+class pbx_conference_im_ep final : public retirable, public pbx_im_session_ep {
+public:
+    MEM_CLASS_DESCRIBED(pbx_conference_im_ep, "pbx_conference_im_ep",
+                        describe_by_dump<pbx_conference_im_ep>)
+
+    pbx_conference_im_ep(pbx_conference_im& room, pbx_im_session& session)
+        : room_(room), session_(session), address_(session.remote()) {
+        trace("new.");
+    }
+
+    bool is_connected() const { return !retired() && state_ == im_state::connected; }
+
+    void send(const char* what, fty_event_im_message message) {
+        if (retired())
+            return;
+        trace(what);
+        session_.send(*this, std::move(message));
+    }
+
+    void close() {
+        trace("close.");
+        session_.leave(*this);
+    }
+
+    void write_xml(xml_body_node list) const {
+        list.add("ep")
+            .attribute("display", name())
+            .text_if_any("name", address_.h323.utf8())
+            .text_if_any("number", address_.number.digits());
+    }
+
+    std::string dump() const {
+        return lib_string("      pbx conference im ep | state %u | name %s\r\n",
+                          static_cast<unsigned>(state_), name());
+    }
+
+    static std::string summary(const char* what, const fty_event_im_message& message) {
+        return lib_string("im %s, sender %s, len %i%s.", what,
+                          message.sender ? message.sender.view() : "unknown",
+                          message.message.view().size(), message.typing ? ", typing" : "");
+    }
+
+private:
+    std::string name() const {
+        for (const std::string& each :
+             {std::string(address_.dn.view()), std::string(address_.cn.view()),
+              address_.h323.utf8(), std::string(address_.number.digits())})
+            if (!each.empty())
+                return each;
+        return "Unknown";
+    }
+
+    void im_state_changed(pbx_im_session&, im_state state) override {
+        if (retired())
+            return;
+        trace(lib_string("im state %i.", static_cast<int>(state)));
+        state_ = state;
+        if (state == im_state::connected)
+            room_.send_participants();
+        if (state == im_state::down) {
+            trace("deleted.");
+            room_.remove(*this);
+        }
+    }
+
+    void im_recv(const fty_event_im_message& message) override {
+        trace(summary("recv", message));
+        if (message.sender.view() != "ROOM" && message.sender.view() == name())
+            room_.relay(*this, message);
+    }
+
+    void trace(std::string_view what) const {
+        conference_trace(room_.config(), "PBX_CONFERENCE_IM_EP", this, what);
+    }
+
+    pbx_conference_im& room_;
+    pbx_im_session& session_;
+    const endpoint_addr address_;
+    im_state state_ = im_state::alerting;
+};
+
+pbx_conference_im::pbx_conference_im(pbx_user& user, const pbx_conference_config& config)
+    : user_(user), config_(config) {
+    user.im().add_info(*this, user_im::presence_of::open);
+}
+
+pbx_conference_im::~pbx_conference_im() {
+    for (auto& owned : std::exchange(members_, {})) {
+        pbx_conference_im_ep& member = *owned;
+        retire(std::move(owned));
+        member.close();
+    }
+    user_.im().remove_info(*this);
+}
+
+std::vector<pbx_conference_im_ep*> pbx_conference_im::members() const {
+    std::vector<pbx_conference_im_ep*> all;
+    for (const auto& member : members_)
+        all.push_back(member.get());
+    return all;
+}
+
+void pbx_conference_im::im_session_added(pbx_im_session& session) {
+    auto& member = *members_.emplace_back(std::make_unique<pbx_conference_im_ep>(*this, session));
+    session.add_ep(member);
+    session.accept(member);
+}
+
+void pbx_conference_im::remove(pbx_conference_im_ep& member) {
+    const auto found = std::ranges::find(members_, &member, [](auto& each) { return each.get(); });
+    if (found == members_.end())
+        return;
+    retire(std::move(*found));
+    members_.erase(found);
+    send_participants();
+}
+
+void pbx_conference_im::relay(const pbx_conference_im_ep& from,
+                              const fty_event_im_message& message) const {
+    for (pbx_conference_im_ep* member : members())
+        if (member != &from)
+            member->send(from.summary("send", message).c_str(), {.sender = message.sender,
+                                                                 .message = message.message,
+                                                                 .typing = message.typing});
+}
+
+void pbx_conference_im::send_participants() const {
+    for (pbx_conference_im_ep* member : members()) {
+        const std::string list = xml_text_of([&](xml_body_node top) {
+            const xml_body_node element = top.add("participants").attribute("type", "conference");
+            for (const auto& other : members_)
+                if (other.get() != member && other->is_connected())
+                    other->write_xml(element);
+        });
+        member->send("im send participants.", {.sender = user_.display_name(), .message = list});
+    }
+}
+
+} // namespace tarv_os

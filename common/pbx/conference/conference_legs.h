@@ -1,0 +1,96 @@
+// The calls that a participant places: one for his announcements, one to each MCU device.
+#pragma once
+
+#include "common/pbx/conference/conference_room.h"
+#include "common/pbx/legs/pbx_connector_api.h"
+
+#include <functional>
+
+namespace tarv_os {
+
+// Its owner hears what the far leg says, and last of all a SIG_REL, unless he drops it.
+class conference_leg : public pbx_connector_api {
+public:
+    using receiver = std::function<void(event&)>;
+
+    bool is_connected() const { return links().peer() && state().was_connected(); }
+    void to_far_leg(event e);
+    void drop(const cause_ie& cause);
+
+protected:
+    conference_leg(std::shared_ptr<conference_rooms> conference, receiver owner);
+
+    virtual void take(event&) {} // before the owner hears it
+    virtual void trace(const char* what) const = 0;
+    sig_event_setup new_setup(packet offer) const;
+    void tell_owner(event& e);
+
+    const std::shared_ptr<conference_rooms> conference_;
+
+private:
+    void send(event e) override;
+    void on_end() override;
+
+    const receiver owner_;
+    bool attached_ = true;
+};
+
+// Its far end plays URLs, and reports their end and the keys that it hears.
+class pbx_conference_webmedia_call final : public conference_leg {
+public:
+    MEM_CLASS(pbx_conference_webmedia_call, "pbx_conference_webmedia_call")
+    pbx_conference_webmedia_call(std::shared_ptr<conference_rooms> conference, receiver owner);
+
+    void place();
+    void set_pending(std::string url) { pending_url_ = std::move(url); }
+    const std::string& pending() const { return pending_url_; }
+    // Once it is connected: has the listener hear it, and the pending URL. Else false.
+    bool play_to(pbx_connector_api& listener);
+
+    static std::string_view report_in(const event& e); // "EOF", "NEX", "DTMF 5"; else empty
+
+private:
+    void trace(const char* what) const override;
+
+    std::string pending_url_;
+};
+
+class pbx_conference_mcu_call final : public conference_leg {
+public:
+    MEM_CLASS_DESCRIBED(pbx_conference_mcu_call, "pbx_conference_mcu_call",
+                        describe_by_dump<pbx_conference_mcu_call>)
+    // What the device has said last. Dumps show the numbers.
+    enum class channel_state : uint8_t { none, offered, selected, asked_for_offer };
+
+    // The room keeps the share alive.
+    pbx_conference_mcu_call(std::shared_ptr<conference_rooms> conference,
+                            conference_rooms::room_ptr room, mcu_share& share, receiver owner);
+
+    mcu_share& share() const { return share_; }
+    bool is(channel_state state) const { return channel_state_ == state; }
+    const packet& offer() const { return offer_; }         // the device's last
+    const packet& selection() const { return selection_; } // likewise, filtered
+
+    bool place(const pbx_registration& device, const endpoint_addr& caller, packet offer);
+    // Each does nothing unless it is the device's turn for it.
+    void reoffer(packet offer);
+    void request_offer();
+    void select(packet selection);
+
+    std::string dump() const;
+
+private:
+    bool is_media_end() const override { return true; }
+    void channel_xmit(event e) override;
+    void take(event& e) override;
+    void trace(const char* what) const override;
+    void send_channels(channel_state next, channels_command command, packet channels);
+
+    const conference_rooms::room_ptr room_;
+    mcu_share& share_;
+    packet offer_;
+    packet selection_;
+    channel_state channel_state_ = channel_state::none;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,151 @@
+// The dialogue with which every call of a conference begins.
+#include "common/pbx/conference/conference_trace.h"
+#include "common/pbx/conference/ivr.h"
+#include "common/voip/cause.h"
+
+namespace tarv_os {
+
+class pbx_conference_dial_in final : public conference_ivr {
+public:
+    MEM_CLASS_DESCRIBED(pbx_conference_dial_in, "pbx_conference_dial_in",
+                        describe_by_dump<pbx_conference_dial_in>)
+
+    explicit pbx_conference_dial_in(pbx_conference_user_call_if& caller) : conference_ivr(caller) {
+        trace("new");
+    }
+
+    void trace(const char* what) const override {
+        conference_trace(config(), "PBX_CONFERENCE_DIAL_IN", this, what);
+    }
+
+    std::string dump() const override {
+        return lib_string("    pbx conference dial in \r\n      state %i, cdpn %s\r\n",
+                          static_cast<int>(state_), masked_pin(digits_));
+    }
+
+private:
+    enum class state : uint8_t { // dumps show the numbers
+        dialling = 0,
+        welcome = 2,
+        room_number = 4,
+        welcome_room = 5,
+        welcome_any_room = 6,
+        pin = 7,
+        pin_wrong = 8,
+        no_input = 9,
+    };
+
+    void enter(state next, const question& what, std::optional<uint32_t> room = {}) {
+        state_ = next;
+        ask(what, room);
+    }
+
+    void on_digits() override {
+        switch (state_) {
+        case state::dialling:
+            return evaluate();
+        case state::welcome:
+        case state::room_number:
+            return take_room_number();
+        case state::welcome_room:
+        case state::welcome_any_room:
+        case state::pin:
+            return take_pin();
+        case state::pin_wrong:
+        case state::no_input:
+            return;
+        }
+    }
+
+    void next_step() override {
+        caller().wait(0);
+        switch (state_) {
+        case state::dialling:
+            complete_ = true;
+            return evaluate();
+        case state::welcome:
+            return enter(state::room_number, {"input_room_number", answer_ticks});
+        case state::welcome_room:
+        case state::welcome_any_room:
+            if (caller().room_pin().empty())
+                return enter_conference();
+            return enter(state::pin, {"input_pin", answer_ticks, 3});
+        case state::pin:
+            return enter(state::no_input, {"no_input"});
+        case state::pin_wrong:
+            return caller().clear(cause_call_rejected);
+        case state::room_number:
+        case state::no_input:
+            return caller().clear(cause_normal);
+        }
+    }
+
+    bool replace_missing_prompt() override {
+        reset_plays();
+        if (state_ != state::welcome_room)
+            return false;
+        enter(state::welcome_any_room, {"welcome_room"});
+        return true;
+    }
+
+    // What was dialled behind the object's number.
+    void evaluate() {
+        const bool has_operator = config().operator_enabled && config().room_number_length;
+        const std::string_view desk = config().operator_number.digits();
+        if (has_operator && (complete_ || !desk.empty()) && digits_.starts_with(desk)) {
+            caller().wait(0);
+            return caller().set_ivr(make_operator_ivr(caller()));
+        }
+        const bool too_few = !typed_room_number();
+        if (!complete_ && (too_few || (has_operator && desk.starts_with(digits_))))
+            return caller().wait(digit_ticks);
+        if (!too_few)
+            return take_room_number();
+        if (!digits_.empty() || config().announcement_url.empty())
+            return caller().clear(cause_invalid_number);
+        caller().answer();
+        enter(state::welcome, {"welcome"});
+    }
+
+    void take_room_number() {
+        const std::optional<uint32_t> number = typed_room_number();
+        if (!number)
+            return;
+        switch (caller().join_room(*number)) {
+        case room_result::entered:
+            caller().answer();
+            digits_.clear();
+            return enter(state::welcome_room, {"welcome_room"}, number);
+        case room_result::unknown:
+            return caller().clear(cause_unallocated_number);
+        case room_result::full:
+            return caller().clear(cause_user_busy);
+        case room_result::in_use:
+            return caller().clear(cause_normal);
+        case room_result::no_resources:
+            return caller().clear(cause_channel_unavailable);
+        }
+    }
+
+    void take_pin() {
+        const std::string pin = caller().room_pin();
+        if (pin.empty())
+            trace("no pin configured.");
+        const std::optional<bool> correct = pin.empty() ? true : check_pin(pin);
+        if (!correct.has_value())
+            return;
+        caller().wait(0);
+        if (*correct)
+            enter_conference();
+        else
+            enter(state::pin_wrong, {"pin_wrong"});
+    }
+
+    state state_ = state::dialling;
+};
+
+std::unique_ptr<conference_ivr> make_dial_in_ivr(pbx_conference_user_call_if& caller) {
+    return std::make_unique<pbx_conference_dial_in>(caller);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,206 @@
+#include "common/pbx/conference/participant.h"
+
+#include "common/pbx/conference/conference_trace.h"
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/pbx_api.h"
+#include "common/voip/channel_event.h"
+#include "common/voip/channels.h"
+#include "common/voip/fty/fty_transfer.h"
+#include "common/voip/ph_event.h"
+
+namespace tarv_os {
+
+pbx_conference_user_call::pbx_conference_user_call(std::shared_ptr<conference_rooms> conference,
+                                                   const pbx_user& caller)
+    : pbx_connector_api(caller.pbx()), conference_(std::move(conference)),
+      input_timer_(pbx(), [this] {
+          trace("wait input timeout");
+          tell_ivr(conference_ivr::input::timeout);
+      }) {
+    marks().has_media = true;
+    parties().own = conference_->user()->address();
+    parties().remote = caller.address();
+    set_user(*conference_->user());
+}
+
+void pbx_conference_user_call::start(pbx_connector_api& caller, std::string_view digits,
+                                     bool complete) {
+    announcement_ = &pbx().legs().make<pbx_conference_webmedia_call>(
+        conference_, [this](event& e) { from_announcement(e); });
+    ivr_ = make_dial_in_ivr(*this);
+    trace("new");
+    links().set_peer(&caller);
+    set_call_state(call_message::r_setup);
+    trace("sig setup");
+    announcement_->place();
+    take_digits(std::string(digits) + (complete ? "#" : ""));
+}
+
+void pbx_conference_user_call::finish(const cause_ie& cause) {
+    marks().cause = cause;
+    release_peers(cause);
+    end();
+}
+
+void pbx_conference_user_call::on_end() {
+    phase_ = phase::cleared;
+    input_timer_.stop();
+    if (announcement_)
+        std::exchange(announcement_, nullptr)->drop(marks().cause);
+    for (size_t slot = 0; slot < mcu_.size(); slot++)
+        drop_mcu_leg(slot, marks().cause);
+    set_ivr(nullptr);
+    trace("deleted.");
+    if (room_)
+        conference_->leave(*room_, *this);
+}
+
+// What the caller says.
+void pbx_conference_user_call::send(event e) {
+    trace("xmit:", &e);
+    if (e.is<sig_event_rel>()) {
+        end();
+    } else if (const auto* info = e.as<sig_event_info>()) {
+        take_digits(info->cdpn.digits());
+    } else if (auto* channels = e.as<sig_event_channels>()) {
+        if (phase_ == phase::in_conference)
+            take_caller_media(channels->media);
+        else if (announcement_)
+            announcement_->to_far_leg(std::move(e));
+    }
+}
+
+void pbx_conference_user_call::from_announcement(event& e) {
+    trace("recv webmedia call:", &e);
+    const std::string_view report = pbx_conference_webmedia_call::report_in(e);
+    if (const auto* release = e.as<sig_event_rel>()) {
+        announcement_ = nullptr;
+        finish(release->cause);
+    } else if (e.is<sig_event_conn>() && phase_ == phase::answered) {
+        hear_announcements();
+    } else if (const auto key = str::after_prefix(report, "DTMF ")) {
+        take_digits(key->substr(0, 1));
+    } else if (report.starts_with("EOF")) {
+        tell_ivr(conference_ivr::input::played);
+    } else if (report.starts_with("NEX")) {
+        tell_ivr(conference_ivr::input::missing);
+    }
+}
+
+void pbx_conference_user_call::take_digits(std::string_view digits) {
+    const size_t end = digits.find('#');
+    tell_ivr(end == digits.npos ? conference_ivr::input::digits
+                                : conference_ivr::input::last_digits,
+             digits.substr(0, end));
+}
+
+void pbx_conference_user_call::tell_ivr(conference_ivr::input kind, std::string_view digits) {
+    if (ivr_ && phase_ != phase::cleared)
+        ivr_->take(kind, digits);
+}
+
+// ---- For the dialogues
+
+void pbx_conference_user_call::set_ivr(std::unique_ptr<conference_ivr> next) {
+    if (ivr_)
+        ivr_->trace("deleted.");
+    retire(std::exchange(ivr_, std::move(next)));
+    tell_ivr(conference_ivr::input::played);
+}
+
+void pbx_conference_user_call::play(const std::string& url) {
+    if (announcement_)
+        announcement_->set_pending(url);
+    hear_announcements();
+}
+
+void pbx_conference_user_call::hear_announcements() {
+    if (announcement_ && links().peer() && announcement_->play_to(*links().peer()))
+        media_phase_ = media_phase::announcement;
+}
+
+void pbx_conference_user_call::wait(uint32_t ticks) {
+    if (ticks && !ended())
+        input_timer_.start(ticks);
+    else
+        input_timer_.stop();
+}
+
+bool pbx_conference_user_call::is_room_number_free(uint32_t number) const {
+    return conference_->is_free(number);
+}
+
+room_result pbx_conference_user_call::create_room(uint32_t number, uint16_t channels,
+                                                  const std::string& pin) {
+    return admitted(conference_->create(
+        {.number = number, .media = config().ad_hoc_media, .channels = channels, .pin = pin},
+        *this));
+}
+
+room_result pbx_conference_user_call::join_room(uint32_t number) {
+    return admitted(conference_->join(number, *this));
+}
+
+room_result pbx_conference_user_call::admitted(conference_rooms::admission admission) {
+    room_ = std::move(admission.room);
+    pbx_connector_api* caller = links().peer();
+    if (room_ && caller && caller->state().is(call_state::connected)) {
+        party_number number = parties().own.number;
+        number.append(room_number_text(room_->number, room_->digits));
+        caller->xmit_fty(fty_event_ct_complete{.redirection = {number}});
+    }
+    return admission.result;
+}
+
+void pbx_conference_user_call::answer() {
+    pbx_connector_api* caller = links().peer();
+    if (!caller || phase_ != phase::fresh)
+        return;
+    phase_ = phase::answered;
+    if (!caller->state().was_connected())
+        caller->xmit(sig_event_conn{
+            .media = {packet_from_type(channels_type::remote), channels_command::select, -1}});
+    set_call_state(call_message::x_conn);
+    hear_announcements();
+}
+
+void pbx_conference_user_call::enter_conference() {
+    pbx_connector_api* caller = links().peer();
+    if (!caller || phase_ != phase::answered)
+        return;
+    phase_ = phase::in_conference;
+    if (media_phase_ == media_phase::none)
+        return request_offer();
+    media_phase_ = media_phase::unpausing;
+    caller->media().join(*this);
+    caller->media().end().channel_xmit(channel_event_unpause{});
+}
+
+void pbx_conference_user_call::clear(uint8_t cause) {
+    phase_ = phase::cleared;
+    release_peers(cause_ie::of(cause));
+}
+
+// ---- Diagnosis
+
+void pbx_conference_user_call::trace(const char* what, const event* e) const {
+    const bool may_be_pin =
+        e && ivr_ && e->is<sig_event_info, sig_event_user_info, ph_event_dtmf, ph_event_dtmf_start>();
+    conference_trace(config(), "PBX_CONFERENCE_USER_CALL", this, what, may_be_pin ? nullptr : e);
+}
+
+std::string pbx_conference_user_call::dump() const {
+    const bool pending = announcement_ && !announcement_->pending().empty();
+    std::string out = lib_string(
+        "    pbx conference call\r\n      state %i, channel state %i, cdpn , announcement url %s",
+        static_cast<int>(phase_), static_cast<int>(media_phase_),
+        pending ? announcement_->pending() : "-");
+    if (room_)
+        out += lib_string(", room number %i", room_->number);
+    out += "\r\n";
+    for (const pbx_conference_mcu_call* leg : mcu_legs())
+        out += leg->dump();
+    return ivr_ ? out + ivr_->dump() : out;
+}
+
+} // namespace tarv_os

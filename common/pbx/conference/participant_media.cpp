@@ -1,0 +1,186 @@
+// The choice of media between a participant and the MCU devices of his room.
+#include "common/pbx/conference/participant.h"
+#include "common/pbx/conference/share_filter.h"
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/pbx_registration.h"
+#include "common/voip/channel_event.h"
+#include "common/voip/ph_event.h"
+
+namespace tarv_os {
+
+std::vector<pbx_conference_mcu_call*> pbx_conference_user_call::mcu_legs() const {
+    std::vector<pbx_conference_mcu_call*> legs(mcu_.begin(), mcu_.end());
+    std::erase(legs, nullptr);
+    return legs;
+}
+
+bool pbx_conference_user_call::uses_device(const mcu_share& share) const {
+    return std::ranges::any_of(mcu_legs(), [&](auto* leg) { return &leg->share() == &share; });
+}
+
+void pbx_conference_user_call::device_changed() {
+    if (waits_for_device_)
+        start_mcu_legs(reoffer::no);
+}
+
+// ---- From the caller
+
+void pbx_conference_user_call::channel_xmit(event e) {
+    trace("channel_xmit:", &e);
+    if (const auto* ack = e.as<channel_event_unpause_ack>(); ack && media().partner()) {
+        pbx_connector_api& caller = *media().partner();
+        caller.channel_xmit(channel_event_unpause_ack{ack->ref});
+        caller.channel_xmit(channel_event_unpause_start{ack->ref});
+        caller.channel_xmit(channel_event_unpause_done{ack->ref, channels().encode()});
+    } else if (e.is<channel_event_unpause_done>()) {
+        media_phase_ = media_phase::none;
+        if (phase_ == phase::in_conference)
+            request_offer();
+    } else if (e.is<ph_event_dtmf, ph_event_dtmf_start>()) {
+        for (pbx_conference_mcu_call* leg : mcu_legs())
+            if (pbx_connector_api* far = leg->links().far_leg())
+                far->channel_xmit(e.clone());
+    }
+}
+
+void pbx_conference_user_call::request_offer() {
+    if (pbx_connector_api* caller = links().peer())
+        caller->media().join(*this);
+    media_phase_ = media_phase::offer_requested;
+    channels_to_caller(channels_command::request, {});
+}
+
+void pbx_conference_user_call::take_caller_media(call_media& media) {
+    if (media.command == channels_command::proposal) {
+        caller_channels_ = std::move(media.channels);
+        media_phase_ = media_phase::caller_offered;
+        start_mcu_legs(reoffer::yes);
+    } else if (media.command == channels_command::select) {
+        caller_channels_ = std::move(media.channels);
+        media_phase_ = media_phase::caller_selected;
+        forward_selection();
+    }
+}
+
+void pbx_conference_user_call::start_mcu_legs(reoffer existing) {
+    if (phase_ != phase::in_conference || media_phase_ != media_phase::caller_offered || !room_)
+        return;
+    waits_for_device_ = false;
+    for (size_t slot = 0; slot < std::min(mcu_.size(), room_->shares.size()) && !ended(); slot++) {
+        const mcu_share& share = *room_->shares[slot];
+        const pbx_registration* device = conference_->registration_of(share.device);
+        if (!device && share.has(conference_media::audio))
+            return finish(cause_ie::of(cause_temporary_failure));
+        if (!device)
+            continue;
+        const channels offer =
+            filter_for_share(share.device, caller_channels_, device->endpoint().addr);
+        if (offers_nothing(offer))
+            drop_mcu_leg(slot, cause_ie::of(cause_normal));
+        else if (!mcu_[slot] && share.now == mcu_share::state::calling)
+            waits_for_device_ = true;
+        else if (!mcu_[slot])
+            place_mcu_leg(slot, *device, offer.encode());
+        else if (existing == reoffer::yes)
+            mcu_[slot]->reoffer(offer.encode());
+    }
+    if (!ended() && !waits_for_device_ && mcu_legs().empty())
+        finish(cause_ie::of(cause_temporary_failure));
+}
+
+void pbx_conference_user_call::place_mcu_leg(size_t slot, const pbx_registration& device,
+                                             packet offer) {
+    mcu_[slot] = &pbx().legs().make<pbx_conference_mcu_call>(
+        conference_, room_, *room_->shares[slot], [this, slot](event& e) { from_mcu(slot, e); });
+    if (!mcu_[slot]->place(device, parties().remote, std::move(offer)))
+        trace("mcu call failed");
+}
+
+void pbx_conference_user_call::drop_mcu_leg(size_t slot, const cause_ie& cause) {
+    if (pbx_conference_mcu_call* leg = std::exchange(mcu_[slot], nullptr)) {
+        leg->drop(cause);
+        room_->release_device(leg->share());
+    }
+}
+
+void pbx_conference_user_call::forward_selection() {
+    for (pbx_conference_mcu_call* leg : mcu_legs()) {
+        const conference_mcu_device& share = leg->share().device;
+        const pbx_registration* device = conference_->registration_of(share);
+        const ip_addr fake_at = device ? device->endpoint().addr : ip_addr();
+        leg->select(filter_for_share(share, caller_channels_, fake_at, &leg->offer()).encode());
+    }
+}
+
+// ---- From the devices
+
+void pbx_conference_user_call::from_mcu(size_t slot, event& e) {
+    trace("recv mcu call:", &e);
+    if (const auto* said = e.as<sig_event_channels>()) {
+        if (said->media.command == channels_command::select)
+            answer_to_caller();
+        else if (said->media.command == channels_command::proposal)
+            offer_to_caller();
+    } else if (const auto* conn = e.as<sig_event_conn>()) {
+        room_->device_connected(mcu_[slot]->share(), conn->cn);
+        answer_to_caller();
+    } else if (const auto* release = e.as<sig_event_rel>()) {
+        lose_mcu_leg(slot, release->cause);
+    } else if (e.is<ph_event_dtmf, ph_event_dtmf_start>()) {
+        media().pass_on(e);
+    }
+}
+
+void pbx_conference_user_call::lose_mcu_leg(size_t slot, const cause_ie& cause) {
+    const bool had_audio = mcu_[slot]->share().has(conference_media::audio);
+    drop_mcu_leg(slot, cause);
+    if (had_audio || mcu_legs().empty())
+        finish(cause);
+    else if (media_phase_ == media_phase::caller_offered)
+        answer_to_caller();
+    else
+        offer_to_caller();
+}
+
+// When all devices have offered; those that haven't are asked to.
+void pbx_conference_user_call::offer_to_caller() {
+    channels merged{.type = channels_type::remote};
+    bool complete = true;
+    for (pbx_conference_mcu_call* leg : mcu_legs()) {
+        leg->request_offer();
+        if (leg->is(channel_state::offered))
+            merged.add_packet(filter_for_share(leg->share().device, leg->offer()).encode());
+        else
+            complete = false;
+    }
+    if (complete)
+        channels_to_caller(channels_command::proposal, merged.encode_as(channels_type::remote));
+}
+
+// When all devices have selected.
+void pbx_conference_user_call::answer_to_caller() {
+    channels merged{.type = channels_type::remote};
+    bool one_offers = false;
+    for (const pbx_conference_mcu_call* leg : mcu_legs()) {
+        if (!leg->is_connected() || !leg->selection() ||
+            !(leg->is(channel_state::offered) || leg->is(channel_state::selected)))
+            return;
+        merged.add_packet(leg->selection());
+        one_offers |= leg->is(channel_state::offered);
+    }
+    if (waits_for_device_) // whose media must be in the answer too
+        return;
+    media_phase_ = media_phase::caller_answered;
+    channels_to_caller(channels_command::select, merged.encode_as(channels_type::remote));
+    if (one_offers)
+        for (pbx_conference_mcu_call* leg : mcu_legs())
+            leg->request_offer();
+}
+
+void pbx_conference_user_call::channels_to_caller(channels_command command, packet channels) {
+    if (pbx_connector_api* caller = media().partner())
+        caller->xmit(sig_event_channels{.media = {std::move(channels), command, -1}});
+}
+
+} // namespace tarv_os
