@@ -29,6 +29,8 @@ public:
     // Add to the `pseudo` element, which has its "type": what is stored, and how things stand.
     virtual void config_xml(xml_io&, xml_io::index /*pseudo*/) const {}
     virtual void info_xml(xml_io&, xml_io::index /*pseudo*/) const {}
+    // What is stored of that which listings get from info_xml.
+    virtual void stored_lists_xml(xml_io&, xml_io::index /*pseudo*/) const {}
     virtual void release() {} // its user is about to be removed
 
     // Whether it is reached by every number that begins with its own, as a gateway is.
