@@ -128,9 +128,9 @@ void pbx_conference_im::relay(const pbx_conference_im_ep& from,
                               const fty_event_im_message& message) const {
     for (pbx_conference_im_ep* member : members())
         if (member != &from)
-            member->send(from.summary("send", message).c_str(), {.sender = message.sender,
-                                                                 .message = message.message,
-                                                                 .typing = message.typing});
+            member->send(
+                from.summary("send", message).c_str(),
+                {.sender = message.sender, .message = message.message, .typing = message.typing});
 }
 
 void pbx_conference_im::send_participants() const {

@@ -26,10 +26,24 @@ constexpr struct {
     {"ad-hoc.collab", "ad-hoc-media", 'c'},
 };
 
-constexpr const char* conference_value_options[] = {
-    "trace", "with-reservations", "room-number-length", "announcement-url", "pin", "h323", "e164",
-    "enabled", "number", "hw", "number-of-channels", "numbers", "room-number", "guid",
-    "start-date", "start-time", "end-date", "end-time"};
+constexpr const char* conference_value_options[] = {"trace",
+                                                    "with-reservations",
+                                                    "room-number-length",
+                                                    "announcement-url",
+                                                    "pin",
+                                                    "h323",
+                                                    "e164",
+                                                    "enabled",
+                                                    "number",
+                                                    "hw",
+                                                    "number-of-channels",
+                                                    "numbers",
+                                                    "room-number",
+                                                    "guid",
+                                                    "start-date",
+                                                    "start-time",
+                                                    "end-date",
+                                                    "end-time"};
 
 void take_conference_option(option_attributes& element, std::string_view name, const char* value) {
     for (const auto& flag : conference_flag_options)

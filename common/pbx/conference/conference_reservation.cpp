@@ -10,7 +10,8 @@ namespace {
 constexpr int64_t reserved_hour = 3600, reserved_day = 24 * reserved_hour;
 
 int take_date_field(std::string_view& rest, std::string_view separators, uint32_t most) {
-    return static_cast<int>(std::min(str::to_unsigned(str::take_until(rest, separators), 10), most));
+    return static_cast<int>(
+        std::min(str::to_unsigned(str::take_until(rest, separators), 10), most));
 }
 
 // What is too large becomes the largest there is; 0 for a date that still doesn't exist.

@@ -19,11 +19,11 @@ public:
     }
 
     std::string dump() const override {
-        return lib_string("    pbx conference operator\r\n      state %i | cdpn %s %s | room number "
-                          "%u | number of channels %u | room pin %s\r\n",
-                          static_cast<int>(state_), masked_pin(digits_),
-                          complete_ ? "sending complete" : "", number_, channels_,
-                          masked_pin(pin_));
+        return lib_string(
+            "    pbx conference operator\r\n      state %i | cdpn %s %s | room number "
+            "%u | number of channels %u | room pin %s\r\n",
+            static_cast<int>(state_), masked_pin(digits_), complete_ ? "sending complete" : "",
+            number_, channels_, masked_pin(pin_));
     }
 
 private:
@@ -61,11 +61,14 @@ private:
             {pin_wrong, {"operator_pin_wrong"}},
             {room_number, {"operator_input_room_number", answer_ticks}, &self::take_number},
             {number_used, {"operator_room_number_used"}, &self::take_number, room_number},
-            {channels, {"operator_input_room_number_of_channels", answer_ticks, 3},
+            {channels,
+             {"operator_input_room_number_of_channels", answer_ticks, 3},
              &self::take_channels},
             {room_pin, {"operator_input_room_pin", answer_ticks}, &self::take_room_pin, no_input},
-            {room_pin_again, {"operator_input_room_pin_repeat", answer_ticks},
-             &self::take_room_pin_again, no_input},
+            {room_pin_again,
+             {"operator_input_room_pin_repeat", answer_ticks},
+             &self::take_room_pin_again,
+             no_input},
             {pins_differ, {"operator_room_pin_repeat_wrong"}, nullptr, room_pin},
             {no_input, {"operator_no_input"}},
             {no_resources, {"operator_resources_unavailable"}},

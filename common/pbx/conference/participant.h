@@ -90,7 +90,7 @@ private:
     pbx_timer input_timer_;
     phase phase_ = phase::fresh;
     media_phase media_phase_ = media_phase::none;
-    packet caller_channels_; // his last offer or selection
+    packet caller_channels_;        // his last offer or selection
     bool waits_for_device_ = false; // which another member is calling
 };
 

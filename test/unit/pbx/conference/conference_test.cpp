@@ -1,0 +1,191 @@
+#include "common/pbx/conference/conference_config.h"
+#include "common/pbx/record/record_xml.h"
+#include "common/voip/channel_event.h"
+#include "common/voip/fty/fty_presence.h"
+#include "test/unit/pbx/calls/office.h"
+
+namespace tarv_os {
+namespace {
+
+struct conference_office : office {
+    conference_office() {
+        put_user("conf", "5",
+                 {"<device hw='mcu'/>",
+                  "<pseudo type='conference' trace='true' room-number-length='2' "
+                  "announcement-url='http://a.example/$type'>"
+                  "<operator enabled='true' number='99' ad-hoc-media='a'/>"
+                  "<mcu-device hw='mcu' media='a' number-of-channels='4' numbers='70,71'/>"
+                  "<static-room room-number='12' media='a' number-of-channels='2' pin='4711'/>"
+                  "<static-room room-number='13' media='av'/></pseudo>"});
+    }
+
+    // A caller, and the source of his announcements.
+    struct guest {
+        fake_call_ptr call, voice;
+
+        void report(const std::string& what) const {
+            voice->say(sig_event_user_info{ie_from_text(what.c_str(), 3, 256)});
+        }
+        void type(std::string_view keys) const {
+            for (const char key : keys)
+                report(std::string("DTMF ") + key);
+        }
+        std::string prompt() const {
+            const octets& url = voice->last<sig_event_user_info>().user_user;
+            const std::string all(url.data(), url.data() + url.size());
+            return all.substr(all.rfind('/') + 1, all.find('?') - all.rfind('/') - 1);
+        }
+    };
+
+    guest call(const pbx_phone& from, const char* number) {
+        const guest made{from.dial(number), tones().take_call()};
+        if (made.voice)
+            made.voice->answer();
+        return made;
+    }
+
+    // What his stack does when it is joined anew.
+    void offer_anew(const guest& who, const char* cn) {
+        event done = channel_event_unpause_done{};
+        leg_of(cn).media().pass_on(done);
+        serial_queue_run();
+        EXPECT_EQ(who.call->last<sig_event_channels>().media.command, channels_command::request);
+        channels offer = channels::decode(app_media(channels_command::proposal).channels);
+        offer.add_coder({.coder = coder::h264, .port = 4002});
+        who.call->say(sig_event_channels{.media = {offer.encode(), channels_command::proposal}});
+    }
+};
+
+TEST(pbx_conference, joins_two_callers_at_the_mcu) {
+    conference_office rig;
+    const pbx_phone mcu = rig.register_phone("mcu");
+    const auto anna = rig.call(rig.anna, "512"), bob = rig.call(rig.bob, "512");
+    ASSERT_TRUE(anna.voice && bob.voice) << anna.call->cause();
+    EXPECT_EQ(anna.prompt(), "welcome_room_12");
+    EXPECT_TRUE(anna.call->joined_anew_with(*anna.voice));
+    EXPECT_EQ(rig.call(rig.carol, "512").call->cause(), 17);
+    anna.report("NEX");
+    EXPECT_EQ(anna.prompt(), "welcome_room");
+    anna.report("EOF");
+    EXPECT_EQ(anna.prompt(), "input_pin");
+    anna.type("4711"), bob.type("4711");
+    rig.offer_anew(anna, "anna"), rig.offer_anew(bob, "bob");
+
+    const fake_call_ptr first = mcu.call();
+    ASSERT_TRUE(first);
+    EXPECT_FALSE(mcu.call());
+    EXPECT_EQ(first->setup().cdpn.digits(), "70");
+    EXPECT_EQ(channels::decode(first->setup().media.channels).coders.size(), 1u);
+    first->say(sig_event_conn{.cn = party_number::from_text("7001"),
+                              .media = app_media(channels_command::select, 6000)});
+    EXPECT_EQ(first_port_of(anna.call->last<sig_event_channels>().media), 6000);
+    const fake_call_ptr second = mcu.call();
+    ASSERT_TRUE(second);
+    EXPECT_EQ(second->setup().cdpn.digits(), "7001");
+    second->answer();
+    bob.call->press('3');
+    EXPECT_EQ(second->digits(), "3");
+
+    anna.call->hang_up();
+    EXPECT_TRUE(first->is_over());
+    second->hang_up(34);
+    EXPECT_EQ(bob.call->cause(), 34);
+    EXPECT_EQ(rig.pbx().legs().count(), 0u);
+    EXPECT_FALSE(str::contains(rig.kernel.debug, "DTMF 7"));
+}
+
+TEST(pbx_conference, refuses_with_a_cause) {
+    conference_office rig;
+    EXPECT_EQ(rig.anna.dial("512")->cause(), 41);
+    const pbx_phone mcu = rig.register_phone("mcu");
+    for (const auto& [number, cause] : {std::pair{"51", 28}, {"514", 1}, {"513", 44}})
+        EXPECT_EQ(rig.anna.dial(number)->cause(), cause) << number;
+    EXPECT_EQ(mcu.dial("10")->cause(), 54);
+}
+
+TEST(pbx_conference, ends_a_call_with_a_wrong_pin_or_none) {
+    conference_office rig;
+    rig.register_phone("mcu");
+    const auto anna = rig.call(rig.anna, "512"), bob = rig.call(rig.bob, "5");
+    ASSERT_TRUE(anna.voice && bob.voice);
+    anna.type("4712");
+    EXPECT_EQ(anna.prompt(), "pin_wrong");
+    anna.report("EOF");
+    EXPECT_EQ(anna.call->cause(), 21);
+
+    bob.type("12");
+    bob.report("EOF");
+    for (int i = 0; i < 3; i++) {
+        EXPECT_EQ(bob.prompt(), "input_pin");
+        bob.report("EOF");
+        rig.wait(9);
+    }
+    EXPECT_EQ(bob.prompt(), "no_input");
+    bob.report("EOF");
+    EXPECT_EQ(bob.call->cause(), 16);
+}
+
+TEST(pbx_conference, operator_makes_a_room_that_ends_with_the_object) {
+    conference_office rig;
+    const pbx_phone mcu = rig.register_phone("mcu");
+    const auto anna = rig.call(rig.anna, "599");
+    ASSERT_TRUE(anna.voice);
+    anna.report("EOF");
+    for (const auto& [keys, prompt] : {std::pair{"12", "room_number_used"},
+                                       {"20", "input_room_number_of_channels"},
+                                       {"3#", "input_room_pin"},
+                                       {"1234", "input_room_pin_repeat"},
+                                       {"1234", "room_created"},
+                                       {"1", "room_transfer"}}) {
+        anna.type(keys);
+        EXPECT_EQ(anna.prompt(), std::string("operator_") + prompt);
+    }
+    anna.report("EOF");
+    rig.offer_anew(anna, "anna");
+    EXPECT_TRUE(mcu.call());
+    EXPECT_EQ(rig.bob.dial("512")->cause(), 44); // one channel is left
+    const auto carol = rig.call(rig.carol, "520");
+    EXPECT_FALSE(carol.call->is_over());
+
+    rig.delete_entry("conf");
+    EXPECT_EQ(anna.call->cause(), 16);
+    EXPECT_EQ(carol.call->cause(), 16);
+    EXPECT_EQ(rig.pbx().legs().count(), 0u);
+}
+
+TEST(pbx_conference, relays_a_chat) {
+    conference_office rig;
+    const auto chat = [](const pbx_phone& from) {
+        sig_event_setup setup = pbx_phone::setup_to("5", facility_list(fty_event_im_setup{}));
+        setup.media = {};
+        return from.dial(std::move(setup));
+    };
+    const fake_call_ptr anna = chat(rig.anna), bob = chat(rig.bob);
+    EXPECT_TRUE(str::contains(anna->last<fty_event_im_message>().message, "display=\"bob\""));
+    anna->say_facility(fty_event_im_message{.sender = "anna", .message = "hi"});
+    anna->say_facility(fty_event_im_message{.sender = "carol", .message = "forged"});
+    EXPECT_EQ(bob->last<fty_event_im_message>().message.view(), "hi");
+}
+
+TEST(pbx_conference, makes_its_element_of_options) {
+    pbx_rig rig;
+    std::string line = "/room-number-length 2 /with-reservations on /pin 7 /mcu-device.hw m "
+                       "/mcu-device.video /mcu-device.numbers 1,2 /mcu-device.end";
+    for (int i = 0; i < 2; i++)
+        line += " /reservation.room-number 1234 /reservation.number-of-channels 3 "
+                "/reservation.start-date 29.02.2023 /reservation.start-time 10:30 /reservation.end";
+    text error;
+    const stored_xml xml(
+        conference_xml_of_options(lib_tokenize(line.data(), 99).words, error).str());
+    EXPECT_EQ(error.view(), "some reservations overlap");
+    const auto config = pbx_conference_config::read_xml(xml.root());
+    EXPECT_EQ(config.pin, "0007");
+    EXPECT_EQ(config.devices.at(0).dump(), "      mcu-device: m, flags: -, number of channels: 0, "
+                                           "media: video | numbers: 1 2\r\n");
+    ASSERT_EQ(config.reservations.size(), 1u);
+    EXPECT_EQ(config.reservations[0].number, 34u);
+    EXPECT_EQ(conference_time_text(config.reservations[0].reserved->end), "28.02.2023 11:30");
+}
+
+} // namespace
+} // namespace tarv_os
