@@ -147,6 +147,32 @@ TEST_F(pbx_soap, calls_are_parked_picked_up_and_redirected) {
     EXPECT_TRUE(carol.call());
 }
 
+TEST_F(pbx_soap, phones_are_told_what_the_application_asks) {
+    const conversation talk = ring(bob, "10", anna);
+    const std::string call = tag("call", polled_call());
+    const auto told = [&](const char* method, const std::string& parameters) {
+        app.call(method, call + parameters);
+        return fty_packets_to_events(talk.called->last<sig_event_facility>().facilities)
+            .at(0)
+            .clone();
+    };
+    using control = fty_event_tarvelonics_remote_control;
+    EXPECT_EQ(told("UserConnect", "").as<control>()->control, 0);
+    EXPECT_EQ(told("UserRc", "<rc>5</rc>").as<control>()->control, 5);
+    EXPECT_EQ(told("UserRc", "<rc>1</rc>").as<control>()->control, 0);
+    const event complete = told("UserCtComplete", "<e164>42</e164>");
+    EXPECT_EQ(complete.as<fty_event_ct_complete>()->redirection.number.digits(), "42");
+    EXPECT_HAS(app.call("UserMediaTransfer"), "<UserTransferResponse");
+    EXPECT_EQ(ask("UserReroute", call + "<e164>30</e164>"), "true");
+    EXPECT_TRUE(carol.call());
+}
+
+TEST_F(pbx_soap, calls_are_not_reported_to_a_client_that_has_stopped_polling) {
+    wait(121);
+    ring(bob, "10", anna);
+    EXPECT_EQ(texts_of(poll(), "msg"), "");
+}
+
 TEST_F(pbx_soap, restricted_numbers_are_shown_nowhere) {
     sig_event_setup setup = pbx_phone::setup_to("10");
     setup.cgpn = party_number::from_text("R20");
