@@ -177,8 +177,20 @@ void pbx_mobility_call::party_alerts(pbx_mobility_local& line, bool in_band) {
         return;
     if (called_in_)
         change_tone(pbx_tone::ringback);
-    else if (!in_band)
+    else if (!in_band || !party_plays(line))
         play_tone(pbx_tone::ringback);
+}
+
+// A mobile that has called in stays with its source of tones until the answer.
+bool pbx_mobility_call::party_plays(pbx_mobility_local& line) {
+    const std::vector<pbx_connector_api*> called = line.links().dependents();
+    if (&line != lines_.active() || called_in_ || !mobile() || called.size() != 1 ||
+        !called[0]->is_media_end())
+        return false;
+    if (line.media().partner() != called[0])
+        line.media().join_unpause(*called[0]);
+    line.media().set_needs_new_media(); // the answer may come with other media
+    return true;
 }
 
 void pbx_mobility_call::party_disconnects(pbx_mobility_local& line, sig_event_disc disc) {

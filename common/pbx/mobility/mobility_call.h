@@ -63,6 +63,7 @@ public:
     void mobile_has_gone(const cause_ie& cause);
     void party_proceeds() { digits_.end_scrambling(); }
     void party_alerts(pbx_mobility_local& line, bool in_band);
+    bool party_plays(pbx_mobility_local& line); // before its answer; false when it isn't heard
     void party_disconnects(pbx_mobility_local& line, sig_event_disc disc);
     void line_ended(pbx_mobility_local& line);
     void forget(pbx_mobility_local& line) { lines_.remove(line); }

@@ -129,6 +129,14 @@ void pbx_mobility_local::send(event e) {
         pbx_cdr_add_event(*this, "alert-to");
         if (call_)
             call_->party_alerts(*this, alert->in_band_info);
+    } else if (const auto* progress = e.as<sig_event_progress>()) {
+        // A ringback tone plays on: a SIP peer learns where to send only after its answer.
+        if (call_ && progress->in_band_info && !state().has_seen(call_message::r_alert))
+            call_->party_plays(*this);
+    } else if (e.is<sig_event_channels>()) { // of a party that is heard before its answer
+        if (const pbx_connector_api* heard = media().partner();
+            links().pair() && heard && heard->links().served() == this)
+            links().pair()->xmit(std::move(e));
     } else if (e.is<sig_event_conn>()) {
         pbx_cdr_add_event(*this, "conn-to");
         known_.clears_mobile = true;

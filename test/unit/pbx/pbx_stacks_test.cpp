@@ -13,6 +13,7 @@
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/pbx_admin_client.h"
 
+#include <deque>
 #include <gtest/gtest.h>
 
 using namespace tarv_os;
@@ -123,44 +124,120 @@ TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_one_is_unplugged) {
 }
 
 // Two SIP endpoints at the stranger's address: Carl, and the line behind which Bob's mobile is.
-TEST_F(pbx_stacks, a_mobile_and_its_caller_learn_each_others_media) {
-    kernel.unique_id_step = 1; // both have an offer open, and the higher id chooses
-    box.put_user("mob", "8", {"<pseudo type='mobility'/>"});
-    box.put_user("bob", "20", {"<fork e164='0171' mobility='mob'/>"});
-    box.put_user("line", "0", {"<user type='gw'/>"});
-    box.put_user("carl", "30");
-    register_stranger("line", "192.0.2.66");
-    register_stranger("carl", "192.0.2.66:5060");
-    const auto sdp = [](unsigned port) {
-        return sip_extra{.body = sdp_at("192.0.2.66", lib_string("m=audio %u RTP/AVP 8", port))};
-    };
-    sip_peer carl{.addr = {ip_addr::v4(192, 0, 2, 66), 5060},
-                  .own = "<sip:carl@pbx.example>;tag=p",
-                  .other = "<sip:20@pbx.example>",
-                  .target = "sip:20@pbx.example",
-                  .contact = "<sip:carl@192.0.2.66:5060>"};
-    const sip_peer line{.contact = "<sip:line@192.0.2.66>"};
-    stranger.take_datagrams();
-    stranger.send_to({b.addr, 5060}, carl.request("INVITE", sdp(6000)));
+class pbx_stacks_mobile : public pbx_stacks {
+protected:
+    struct party {
+        sip_peer dialog;
+        unsigned port;
+        sip_sent invite;       // that it was called with
+        unsigned sends_to = 0; // by the last description that it got
+        bool ended = false;
 
-    std::string told_carl, told_mobile; // the last description that each got
-    for (int turn = 0; turn < 10; ++turn, run_for(1))
-        for (const auto& datagram : stranger.take_datagrams()) {
-            const sip_sent got{datagram.data.str()};
-            const bool for_carl = got.header("Call-ID") == carl.call_id;
-            if (!got.body().empty())
-                (for_carl ? told_carl : told_mobile) = got.body();
-            if (got.kind() == "INVITE") {
-                stranger.send_to({b.addr, 5060}, for_carl ? carl.response(got, 200, sdp(6000))
-                                                          : line.response(got, 200, sdp(7000)));
-            } else if (got.kind() == "200") {
-                carl.join(got);
-                stranger.send_to({b.addr, 5060}, carl.request("ACK"));
-            }
+        sip_extra sdp(std::string headers = {}) const {
+            return {std::move(headers),
+                    sdp_at("192.0.2.66", lib_string("m=audio %u RTP/AVP 8", port))};
         }
-    EXPECT_TRUE(str::contains(told_carl, "m=audio 7000")) << told_carl;
-    EXPECT_TRUE(str::contains(told_mobile, "m=audio 6000")) << told_mobile;
+    };
+
+    pbx_stacks_mobile() {
+        kernel.unique_id_step = 1; // where both have an offer open, the higher id chooses
+        box.put_user("mob", "8", {"<pseudo type='mobility'/>"});
+        box.put_user("bob", "20", {"<fork e164='0171' mobility='mob'/>"});
+        box.put_user("line", "0", {"<user type='gw'/>"});
+        box.put_user("carl", "30");
+        register_stranger("line", "192.0.2.66");
+        register_stranger("carl", "192.0.2.66:5060");
+        stranger.take_datagrams();
+    }
+
+    party& add_party(const char* name) {
+        const auto count = static_cast<unsigned>(parties.size());
+        return parties.emplace_back(
+            sip_peer{.addr = {ip_addr::v4(192, 0, 2, 66), 5060},
+                     .own = lib_string("<sip:%s@pbx.example>;tag=p", name),
+                     .other = "<sip:20@pbx.example>",
+                     .target = "sip:20@pbx.example",
+                     .contact = lib_string("<sip:%s@192.0.2.66:5060>", name),
+                     .cseq = 100 * count}, // keeps the branches apart
+            6000 + 1000 * count);
+    }
+    void send(const std::string& message) {
+        stranger.send_to({b.addr, 5060}, message);
+        follow(10);
+    }
+    void answer(party& who) { send(who.dialog.response(who.invite, 200, who.sdp())); }
+    void press(party& who, std::string_view keys) {
+        for (const char key : keys)
+            send(who.dialog.request(
+                "INFO",
+                typed("application/dtmf-relay", lib_string("Signal=%c\r\nDuration=100\r\n", key))));
+    }
+    static bool talk(const party& one, const party& other) {
+        return one.sends_to == other.port && other.sends_to == one.port;
+    }
+
+    // A new call adds a party and is left ringing. All else is agreed to.
+    void follow(uint32_t ticks) {
+        for (; ticks--; run_for(1))
+            for (const auto& datagram : stranger.take_datagrams())
+                take({datagram.data.str()});
+    }
+    void take(const sip_sent& got) {
+        const auto reply = [&](const std::string& text) { stranger.send_to({b.addr, 5060}, text); };
+        const auto known = std::ranges::find(parties, got.header("Call-ID"),
+                                             [](const party& each) { return each.dialog.call_id; });
+        if (known == parties.end()) {
+            party& called = add_party("line");
+            called.dialog.join(called.invite = got);
+            return reply(called.dialog.response(got, 100));
+        }
+        sscanf(got.body().substr(got.body().rfind("m=") + 1).c_str(), "=audio %u",
+               &known->sends_to);
+        known->ended |= got.kind() == "BYE";
+        if (got.kind() == "200" && got.header("CSeq").ends_with("INVITE")) {
+            known->dialog.join(got);
+            reply(known->dialog.request("ACK"));
+        } else if (!got.data.starts_with("SIP/") && got.kind() != "ACK") {
+            reply(known->dialog.response(got, 200,
+                                         got.kind() == "INVITE" ? known->sdp() : sip_extra()));
+        }
+    }
+
+    std::deque<party> parties;
+};
+
+TEST_F(pbx_stacks_mobile, media_follow_it_as_it_answers_dials_toggles_and_is_called_again) {
+    party& carl = add_party("carl");
+    send(carl.dialog.request("INVITE", carl.sdp()));
+    ASSERT_EQ(parties.size(), 2u);
+    party& mobile = parties.back();
+    answer(mobile);
+    EXPECT_TRUE(talk(carl, mobile));
     EXPECT_EQ(box.user("bob").calls().busy(), 1u);
+
+    press(mobile, "**0555");
+    follow(75);
+    ASSERT_EQ(parties.size(), 3u);
+    party& outside = parties.back();
+    send(outside.dialog.response(outside.invite, 183,
+                                 outside.sdp("Require: 100rel\r\nRSeq: 1\r\n")));
+    EXPECT_EQ(mobile.sends_to, outside.port);
+    answer(outside);
+    EXPECT_TRUE(talk(outside, mobile));
+
+    carl.sends_to = outside.sends_to = 0;
+    press(mobile, "**2");
+    EXPECT_TRUE(talk(carl, mobile));
+    send(carl.dialog.request("BYE"));
+    send(mobile.dialog.request("BYE"));
+    follow(150);
+    ASSERT_EQ(parties.size(), 4u);
+    party& again = parties.back();
+    answer(again);
+    EXPECT_TRUE(talk(outside, again));
+    send(outside.dialog.request("BYE"));
+    EXPECT_TRUE(again.ended);
+    EXPECT_EQ(box.user("bob").calls().busy(), 0u);
 }
 
 // The call of an H.323 phone whose media end at that port.
@@ -182,6 +259,29 @@ struct media_party {
         }
     }
 };
+
+TEST_F(pbx_stacks_mobile, it_hears_an_h323_party_before_the_answer) {
+    box.put_user("anna", "10");
+    h323_line& annas_phone = a.add_line(account(a.provider(), "anna", ""));
+    party& carl = add_party("carl");
+    send(carl.dialog.request("INVITE", carl.sdp()));
+    party& mobile = parties.back();
+    answer(mobile);
+    press(mobile, "**10");
+    follow(75);
+
+    media_party anna{annas_phone.accept(), 5000};
+    const auto agreed_after = [&](event e) {
+        anna.sends_to = mobile.sends_to = 0;
+        anna.call.tell(std::move(e));
+        for (int turn = 0; turn < 4; ++turn, follow(5))
+            anna.follow();
+        return anna.sends_to == mobile.port && mobile.sends_to == anna.port;
+    };
+    EXPECT_TRUE(agreed_after(sig_event_alert{
+        .media = app_media(channels_command::proposal, anna.port), .in_band_info = true}));
+    EXPECT_TRUE(agreed_after(sig_event_conn{}));
+}
 
 // Anna has called Bob, who hands her on. Both have H.323 phones.
 class pbx_stacks_transfer : public pbx_stacks {

@@ -272,6 +272,26 @@ TEST(pbx_mobility, with_two_parties_it_opens_a_third_line_or_ends_one) {
     EXPECT_TRUE(mobile->last<sig_event_disc>().in_band_info);
 }
 
+TEST(pbx_mobility, hears_what_the_dialled_party_plays_before_its_answer) {
+    for (const bool alerts : {true, false}) {
+        mobile_office rig;
+        const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
+        rig.press(mobile, "**0555");
+        EXPECT_EQ(rig.tone(), "dialling");
+        run_for(75);
+        const fake_call_ptr outside = rig.line.call();
+        const call_media media = app_media(channels_command::proposal);
+        outside->say(alerts ? event(sig_event_alert{.media = media, .in_band_info = true})
+                            : event(sig_event_progress{.media = media, .in_band_info = true}));
+        EXPECT_TRUE(outside->joined_anew_with(*mobile));
+        EXPECT_TRUE(rig.source->closed());
+        outside->hang_up(cause_user_busy);
+        EXPECT_EQ(rig.tone(), "busy");
+        rig.press(mobile, "**");
+        EXPECT_TRUE(anna->joined_anew_with(*mobile));
+    }
+}
+
 TEST(pbx_mobility, calls_in_and_dials_as_its_user) {
     mobile_office rig("", "alive-timeout='100'", "<user filter='local'/>");
     rig.define_filter();
