@@ -49,8 +49,14 @@ struct phone_attr_desc {
         with_member([&](auto m) { phone_value_parse(record.*m, text); });
     }
 
+    static const Record& untouched() {
+        static const Record record{};
+        return record;
+    }
+
     // Back to the initial value, if the value is written as this text.
-    void remove_matching(Record& record, std::string_view text, const Record& initial = {}) const {
+    void remove_matching(Record& record, std::string_view text,
+                         const Record& initial = untouched()) const {
         if (text_of(record) == text)
             with_member([&](auto m) { record.*m = initial.*m; });
     }
@@ -125,7 +131,8 @@ int phone_attrs_load(Record& record, phone_attr_table<Record> table, const xml_i
 
 template <class Record>
 std::string phone_attrs_write(const Record& record, phone_attr_table<Record> table,
-                              phone_write_options options, const Record& defaults = {}) {
+                              phone_write_options options,
+                              const Record& defaults = phone_attr_desc<Record>::untouched()) {
     std::string written;
     for (const auto& attribute : table)
         written += attribute.write(record, defaults, options);

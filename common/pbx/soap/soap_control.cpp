@@ -8,6 +8,7 @@
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/voip/fty_event.h"
+#include "common/voip/signaling.h"
 
 namespace tarv_os {
 
