@@ -108,7 +108,7 @@ const text& bool_config::announcement() const {
 }
 
 bool_mode bool_config::mode_for_wish(bool_mode wish) const {
-    if (wish != bool_mode::automatic || !time_map.empty() || !is_manual())
+    if (wish != bool_mode::automatic || !time_map.empty())
         return wish;
     return mode == bool_mode::manual_true ? bool_mode::manual_false : bool_mode::manual_true;
 }

@@ -111,6 +111,7 @@ TEST_F(pbx_bool_object, is_set_by_the_digits_behind_its_number) {
         {"2", "", "711", "11", "\3open"},
         {"1", "", "70", "10", "\3shut"},
         {"2", "", "70", "11", "\3open"},
+        {"0", "", "70", "11", "\3open"},
         {"0", "", "75", "00", ""},
     };
     for (const auto& c : cases) {
