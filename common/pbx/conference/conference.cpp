@@ -24,7 +24,8 @@ public:
     MEM_CLASS_DESCRIBED(pbx_conference, "pbx_conference", describe_by_dump<pbx_conference>)
 
     pbx_conference(pbx_user& user, const xml_io& xml, xml_io::index pseudo)
-        : user_(user), rooms_(std::make_shared<conference_rooms>(user)), im_(user, config()) {
+        : user_(user), rooms_(std::make_shared<conference_rooms>(user)),
+          im_(user, config(), mem_stamp(this)) {
         update_config(xml, pseudo);
         conference_trace(config(), "PBX_CONFERENCE", this, "new.");
         user.calls().add_connector_info(*this);

@@ -88,39 +88,78 @@ private:
     im_state state_ = im_state::alerting;
 };
 
-pbx_conference_im::pbx_conference_im(pbx_user& user, const pbx_conference_config& config)
-    : user_(user), config_(config) {
+struct pbx_conference_im_room {
+    MEM_CLASS_DESCRIBED(pbx_conference_im_room, "pbx_conference_im_room",
+                        describe_by_dump<pbx_conference_im_room>)
+
+    const int64_t start = kernel::get_date();
+    std::vector<std::unique_ptr<pbx_conference_im_ep>> members;
+
+    std::string dump() const {
+        std::string out =
+            lib_string(" pbx conference im room\r\n    room number: 0 | pin - | start %s \r\n",
+                       conference_time_text(start));
+        for (const auto& member : members)
+            out += member->dump();
+        return out;
+    }
+};
+
+pbx_conference_im::pbx_conference_im(pbx_user& user, const pbx_conference_config& config,
+                                     uint16_t instance)
+    : user_(user), config_(config), instance_(instance) {
     user.im().add_info(*this, user_im::presence_of::open);
 }
 
 pbx_conference_im::~pbx_conference_im() {
-    for (auto& owned : std::exchange(members_, {})) {
-        pbx_conference_im_ep& member = *owned;
-        retire(std::move(owned));
-        member.close();
-    }
+    if (const auto room = std::move(room_))
+        for (auto& owned : room->members) {
+            pbx_conference_im_ep& member = *owned;
+            retire(std::move(owned));
+            member.close();
+        }
     user_.im().remove_info(*this);
 }
 
 std::vector<pbx_conference_im_ep*> pbx_conference_im::members() const {
     std::vector<pbx_conference_im_ep*> all;
-    for (const auto& member : members_)
-        all.push_back(member.get());
+    if (room_)
+        for (const auto& member : room_->members)
+            all.push_back(member.get());
     return all;
 }
 
 void pbx_conference_im::im_session_added(pbx_im_session& session) {
-    auto& member = *members_.emplace_back(std::make_unique<pbx_conference_im_ep>(*this, session));
+    trace("added", session);
+    if (!room_)
+        room_ = std::make_unique<pbx_conference_im_room>();
+    auto& member =
+        *room_->members.emplace_back(std::make_unique<pbx_conference_im_ep>(*this, session));
     session.add_ep(member);
     session.accept(member);
 }
 
+void pbx_conference_im::im_session_deleted(pbx_im_session& session) {
+    trace("deleted", session);
+}
+
+void pbx_conference_im::trace(const char* what, const pbx_im_session& session) const {
+    if (config_.trace)
+        debug::printf("PBX_CONFERENCE_IM(%i): im session %s (%n)", instance_, what,
+                      session.remote().number);
+}
+
 void pbx_conference_im::remove(pbx_conference_im_ep& member) {
-    const auto found = std::ranges::find(members_, &member, [](auto& each) { return each.get(); });
-    if (found == members_.end())
+    if (!room_)
+        return;
+    const auto found =
+        std::ranges::find(room_->members, &member, [](auto& each) { return each.get(); });
+    if (found == room_->members.end())
         return;
     retire(std::move(*found));
-    members_.erase(found);
+    room_->members.erase(found);
+    if (room_->members.empty())
+        room_.reset();
     send_participants();
 }
 
@@ -137,8 +176,8 @@ void pbx_conference_im::send_participants() const {
     for (pbx_conference_im_ep* member : members()) {
         const std::string list = xml_text_of([&](xml_body_node top) {
             const xml_body_node element = top.add("participants").attribute("type", "conference");
-            for (const auto& other : members_)
-                if (other.get() != member && other->is_connected())
+            for (const pbx_conference_im_ep* other : members())
+                if (other != member && other->is_connected())
                     other->write_xml(element);
         });
         member->send("im send participants.", {.sender = user_.display_name(), .message = list});

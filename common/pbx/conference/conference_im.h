@@ -8,10 +8,11 @@
 namespace tarv_os {
 
 class pbx_conference_im_ep;
+struct pbx_conference_im_room;
 
 class pbx_conference_im final : private pbx_im_session_info {
 public:
-    pbx_conference_im(pbx_user& user, const pbx_conference_config& config);
+    pbx_conference_im(pbx_user& user, const pbx_conference_config& config, uint16_t instance);
     ~pbx_conference_im(); // ends the sessions
 
     // For the members.
@@ -22,11 +23,14 @@ public:
 
 private:
     void im_session_added(pbx_im_session& session) override;
+    void im_session_deleted(pbx_im_session& session) override;
+    void trace(const char* what, const pbx_im_session& session) const;
     std::vector<pbx_conference_im_ep*> members() const; // valid until the handler returns
 
     pbx_user& user_;
     const pbx_conference_config& config_;
-    std::vector<std::unique_ptr<pbx_conference_im_ep>> members_;
+    const uint16_t instance_;                      // the object's number in traces
+    std::unique_ptr<pbx_conference_im_room> room_; // while it has members
 };
 
 } // namespace tarv_os

@@ -44,6 +44,7 @@ void conference_leg::tell_owner(event& e) {
 }
 
 void conference_leg::send(event e) {
+    trace("xmit:", &e);
     if (e.is<sig_event_rel>())
         return end();
     take(e);
@@ -70,8 +71,9 @@ pbx_conference_webmedia_call::pbx_conference_webmedia_call(
     trace("new");
 }
 
-void pbx_conference_webmedia_call::trace(const char* what) const {
-    conference_trace(conference_->config(), "PBX_CONFERENCE_WEBMEDIA_CALL", this, what);
+void pbx_conference_webmedia_call::trace(const char* what, const event* e) const {
+    conference_trace(conference_->config(), "PBX_CONFERENCE_WEBMEDIA_CALL", this, what,
+                     unless_digits(e));
 }
 
 void pbx_conference_webmedia_call::place() {
@@ -117,8 +119,8 @@ pbx_conference_mcu_call::pbx_conference_mcu_call(std::shared_ptr<conference_room
     trace("new");
 }
 
-void pbx_conference_mcu_call::trace(const char* what) const {
-    conference_trace(conference_->config(), "PBX_CONFERENCE_MCU_CALL", this, what);
+void pbx_conference_mcu_call::trace(const char* what, const event* e) const {
+    conference_trace(conference_->config(), "PBX_CONFERENCE_MCU_CALL", this, what, e);
 }
 
 bool pbx_conference_mcu_call::place(const pbx_registration& device, const endpoint_addr& caller,
@@ -149,6 +151,7 @@ void pbx_conference_mcu_call::take(event& e) {
 }
 
 void pbx_conference_mcu_call::channel_xmit(event e) {
+    trace("channel xmit:", &e);
     if (e.is<ph_event_dtmf, ph_event_dtmf_start>())
         tell_owner(e);
 }

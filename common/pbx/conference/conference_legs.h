@@ -21,7 +21,7 @@ protected:
     conference_leg(std::shared_ptr<conference_rooms> conference, receiver owner);
 
     virtual void take(event&) {} // before the owner hears it
-    virtual void trace(const char* what) const = 0;
+    virtual void trace(const char* what, const event* e = nullptr) const = 0;
     sig_event_setup new_setup(packet offer) const;
     void tell_owner(event& e);
 
@@ -29,6 +29,8 @@ protected:
 
 private:
     void send(event e) override;
+    void channel_xmit(event e) override { trace("channel xmit:", &e); }
+    void media_peer_xmit(event e) override { trace("media peer xmit:", &e); }
     void on_end() override;
 
     const receiver owner_;
@@ -50,7 +52,7 @@ public:
     static std::string_view report_in(const event& e); // "EOF", "NEX", "DTMF 5"; else empty
 
 private:
-    void trace(const char* what) const override;
+    void trace(const char* what, const event* e = nullptr) const override;
 
     std::string pending_url_;
 };
@@ -83,7 +85,7 @@ private:
     bool is_media_end() const override { return true; }
     void channel_xmit(event e) override;
     void take(event& e) override;
-    void trace(const char* what) const override;
+    void trace(const char* what, const event* e = nullptr) const override;
     void send_channels(channel_state next, channels_command command, packet channels);
 
     const conference_rooms::room_ptr room_;

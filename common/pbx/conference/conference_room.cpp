@@ -23,7 +23,7 @@ void pbx_conference_room::device_connected(mcu_share& share, const party_number&
     if (std::exchange(share.now, mcu_share::state::connected) == mcu_share::state::connected)
         return;
     share.connected = connected.digit_count() ? connected : share.to_dial;
-    tell_members();
+    tell_members(share);
 }
 
 void pbx_conference_room::release_device(mcu_share& share) {
@@ -31,13 +31,13 @@ void pbx_conference_room::release_device(mcu_share& share) {
         return;
     share.connected = {};
     if (std::exchange(share.now, mcu_share::state::idle) == mcu_share::state::calling)
-        tell_members();
+        tell_members(share);
 }
 
-void pbx_conference_room::tell_members() {
+void pbx_conference_room::tell_members(const mcu_share& share) {
     for (pbx_conference_room_member* member : std::vector(members))
         if (std::ranges::count(members, member))
-            member->device_changed();
+            member->device_changed(share);
 }
 
 std::string pbx_conference_room::dump() const {
@@ -56,8 +56,37 @@ std::string pbx_conference_room::dump() const {
 
 // ---- All rooms
 
+// What scripts count and dump of a configuration that is in force.
+struct pbx_conference_mcu_device {
+    MEM_CLASS_DESCRIBED(pbx_conference_mcu_device, "pbx_conference_mcu_device",
+                        describe_by_dump<pbx_conference_mcu_device>)
+    const conference_mcu_device& entry;
+    std::string dump() const { return entry.dump(); }
+};
+
+struct pbx_conference_static_room {
+    MEM_CLASS_DESCRIBED(pbx_conference_static_room, "pbx_conference_static_room",
+                        describe_by_dump<pbx_conference_static_room>)
+    const conference_room_plan& entry;
+    std::string dump() const { return entry.dump(); }
+};
+
+struct pbx_conference_reservation {
+    MEM_CLASS_DESCRIBED(pbx_conference_reservation, "pbx_conference_reservation",
+                        describe_by_dump<pbx_conference_reservation>)
+    const conference_room_plan& entry;
+    std::string dump() const { return entry.dump(); }
+};
+
 void conference_rooms::configure(pbx_conference_config config) {
+    listed_.clear();
     config_ = std::move(config);
+    for (const conference_mcu_device& device : config_.devices)
+        listed_.push_back(std::make_unique<pbx_conference_mcu_device>(device));
+    for (const conference_room_plan& plan : config_.static_rooms)
+        listed_.push_back(std::make_unique<pbx_conference_static_room>(plan));
+    for (const conference_room_plan& plan : config_.reservations)
+        listed_.push_back(std::make_unique<pbx_conference_reservation>(plan));
     for (const auto& [number, room] : by_number_)
         if (const auto* plan = config_.find_reservation(number, kernel::get_date())) {
             room->pin = plan->pin;

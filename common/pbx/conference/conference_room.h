@@ -28,7 +28,7 @@ using mcu_share = pbx_conference_room_mcu_device;
 
 class pbx_conference_room_member {
 public:
-    virtual void device_changed() = 0; // one that he may be waiting for is no longer being called
+    virtual void device_changed(const mcu_share& share) = 0; // it is no longer being called
     virtual bool uses_device(const mcu_share& share) const = 0;
     virtual std::string dump() const = 0;
 
@@ -54,7 +54,7 @@ struct pbx_conference_room {
     std::string dump() const;
 
 private:
-    void tell_members();
+    void tell_members(const mcu_share& share);
 };
 
 // Shared by the object and its participants, who may outlive it by one handler. A room is listed
@@ -87,6 +87,7 @@ private:
 
     const user_ref user_;
     pbx_conference_config config_;
+    std::vector<std::shared_ptr<void>> listed_; // its devices and plans, in their memory classes
     std::map<uint32_t, room_ptr> by_number_;
 };
 

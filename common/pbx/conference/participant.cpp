@@ -184,10 +184,7 @@ void pbx_conference_user_call::clear(uint8_t cause) {
 // ---- Diagnosis
 
 void pbx_conference_user_call::trace(const char* what, const event* e) const {
-    const bool may_be_pin =
-        e && ivr_ &&
-        e->is<sig_event_info, sig_event_user_info, ph_event_dtmf, ph_event_dtmf_start>();
-    conference_trace(config(), "PBX_CONFERENCE_USER_CALL", this, what, may_be_pin ? nullptr : e);
+    conference_trace(config(), "PBX_CONFERENCE_USER_CALL", this, what, ivr_ ? unless_digits(e) : e);
 }
 
 std::string pbx_conference_user_call::dump() const {

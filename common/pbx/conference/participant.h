@@ -42,7 +42,9 @@ private:
     void send(event e) override;
     bool is_media_end() const override { return true; }
     void channel_xmit(event e) override;
-    void media_peer_xmit(event) override {}
+    void media_peer_xmit(event e) override { trace("media_peer_xmit:", &e); }
+    void send_dtmf(char) override { trace("send dtmf"); }
+    void receive_dtmf(char) override { trace("receive dtmf"); }
     void on_end() override;
 
     // For the dialogues
@@ -66,7 +68,7 @@ private:
     void trace(const char* what, const event* e = nullptr) const;
 
     // participant_media.cpp
-    void device_changed() override;
+    void device_changed(const mcu_share& share) override;
     bool uses_device(const mcu_share& share) const override;
     void request_offer();
     void take_caller_media(call_media& media);
@@ -90,8 +92,8 @@ private:
     pbx_timer input_timer_;
     phase phase_ = phase::fresh;
     media_phase media_phase_ = media_phase::none;
-    packet caller_channels_;        // his last offer or selection
-    bool waits_for_device_ = false; // which another member is calling
+    packet caller_channels_;                // his last offer or selection
+    std::vector<const mcu_share*> awaited_; // which other members are calling
 };
 
 } // namespace tarv_os

@@ -19,8 +19,8 @@ bool pbx_conference_user_call::uses_device(const mcu_share& share) const {
     return std::ranges::any_of(mcu_legs(), [&](auto* leg) { return &leg->share() == &share; });
 }
 
-void pbx_conference_user_call::device_changed() {
-    if (waits_for_device_)
+void pbx_conference_user_call::device_changed(const mcu_share& share) {
+    if (std::ranges::count(awaited_, &share))
         start_mcu_legs(reoffer::no);
 }
 
@@ -66,7 +66,7 @@ void pbx_conference_user_call::take_caller_media(call_media& media) {
 void pbx_conference_user_call::start_mcu_legs(reoffer existing) {
     if (phase_ != phase::in_conference || media_phase_ != media_phase::caller_offered || !room_)
         return;
-    waits_for_device_ = false;
+    awaited_.clear();
     for (size_t slot = 0; slot < std::min(mcu_.size(), room_->shares.size()) && !ended(); slot++) {
         const mcu_share& share = *room_->shares[slot];
         const pbx_registration* device = conference_->registration_of(share.device);
@@ -79,13 +79,13 @@ void pbx_conference_user_call::start_mcu_legs(reoffer existing) {
         if (offers_nothing(offer))
             drop_mcu_leg(slot, cause_ie::of(cause_normal));
         else if (!mcu_[slot] && share.now == mcu_share::state::calling)
-            waits_for_device_ = true;
+            awaited_.push_back(&share);
         else if (!mcu_[slot])
             place_mcu_leg(slot, *device, offer.encode());
         else if (existing == reoffer::yes)
             mcu_[slot]->reoffer(offer.encode());
     }
-    if (!ended() && !waits_for_device_ && mcu_legs().empty())
+    if (!ended() && awaited_.empty() && mcu_legs().empty())
         finish(cause_ie::of(cause_temporary_failure));
 }
 
@@ -169,7 +169,7 @@ void pbx_conference_user_call::answer_to_caller() {
         merged.add_packet(leg->selection());
         one_offers |= leg->is(channel_state::offered);
     }
-    if (waits_for_device_) // whose media must be in the answer too
+    if (!awaited_.empty()) // whose media must be in the answer too
         return;
     media_phase_ = media_phase::caller_answered;
     channels_to_caller(channels_command::select, merged.encode_as(channels_type::remote));

@@ -147,7 +147,9 @@ TEST(pbx_conference, operator_makes_a_room_that_ends_with_the_object) {
     const auto carol = rig.call(rig.carol, "520");
     EXPECT_FALSE(carol.call->is_over());
 
+    EXPECT_TRUE(mem_client_count_is("pbx_conference_static_room", 2));
     rig.delete_entry("conf");
+    EXPECT_TRUE(mem_client_count_is("pbx_conference_static_room", 0));
     EXPECT_EQ(anna.call->cause(), 16);
     EXPECT_EQ(carol.call->cause(), 16);
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
@@ -165,6 +167,9 @@ TEST(pbx_conference, relays_a_chat) {
     anna->say_facility(fty_event_im_message{.sender = "anna", .message = "hi"});
     anna->say_facility(fty_event_im_message{.sender = "carol", .message = "forged"});
     EXPECT_EQ(bob->last<fty_event_im_message>().message.view(), "hi");
+    EXPECT_TRUE(mem_client_count_is("pbx_conference_im_room", 1));
+    anna->hang_up(), bob->hang_up();
+    EXPECT_TRUE(mem_client_count_is("pbx_conference_im_room", 0));
 }
 
 TEST(pbx_conference, makes_its_element_of_options) {
