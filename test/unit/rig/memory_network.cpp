@@ -115,7 +115,7 @@ bool memory_network::joins(const ip_addr& one, const ip_addr& other) const {
 // RTP takes even ports, and RTCP the one above.
 uint16_t memory_network::free_port(socket_type type, const ip_addr& host) {
     const bool rtp = type == socket_type::rtp;
-    const uint16_t low = rtp ? 16384 : 32768, high = rtp ? 32766 : 65535;
+    const uint16_t low = rtp ? 16384 : 32768, high = rtp ? 65534 : 65535;
     uint16_t& port = last_port_[{host, type}];
     for (int tried = low; tried <= high; ++tried) {
         port = port < low || port >= high ? low : port + (rtp ? 2 : 1);
