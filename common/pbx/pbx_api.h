@@ -11,6 +11,10 @@
 //   trunk/      the object for a line to another network
 //   appshare/   meetings for application sharing, at outside services
 //   objects/    booleans, group indications, and the binding of further protocol stacks
+//   conference/ rooms that callers dial into, and their calls to the MCUs
+//   mobility/   mobile phones that ring beside a user's phones, and steer calls by their keys
+//   soap/       the interface by which applications watch and steer phones
+//   phone/      the settings of a user's phone, as a plain value
 //   admin/      the administrator's commands, listings, passwords and access lists
 //
 // A user's record changes only by being replaced: a change is written to the directory
