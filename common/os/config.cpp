@@ -78,8 +78,7 @@ void config_context::xml_form(xml_io& form, xml_io::index element, arguments wor
     form.add_attrib(element, "userlevel", str::args_value(words, "/userlevel"));
     for (const config_var* var = newest_; var; var = var->next_)
         var->xml(form, element);
-    if (reset_required)
-        form.add_attrib_bool(element, "reset", true);
+    form.add_flag(element, "reset", reset_required);
     form.add_attrib(element, "error", error.or_null());
 }
 

@@ -76,8 +76,7 @@ std::optional<bool> config_bool::read(const char* word) const {
 
 void config_bool::write(xml_io& form, xml_io::index element, const char* attribute,
                         const bool& value) const {
-    if (value)
-        form.add_attrib_bool(element, attribute, true);
+    form.add_flag(element, attribute, value);
 }
 
 void config_bool::print(arguments group, config_lines&) {
@@ -203,8 +202,7 @@ void config_words::xml(xml_io& form, xml_io::index element) const {
         const xml_io::index option = form.add_tag(list, "option");
         form.add_attrib(option, "value", word.name);
         form.add_attrib(option, "text", shown(word));
-        if (&word == &words_[value()])
-            form.add_attrib_bool(option, "selected", true);
+        form.add_flag(option, "selected", &word == &words_[value()]);
     }
 }
 

@@ -116,8 +116,7 @@ static void add_option(xml_io& form, xml_io::index list, document_text value, co
     const xml_io::index option = form.add_tag(list, "option");
     form.add_attrib(option, "value", value);
     form.add_attrib(option, "text", title);
-    if (selected)
-        form.add_attrib_bool(option, "selected", true);
+    form.add_flag(option, "selected", selected);
 }
 
 static void add_terms(xml_io& form, xml_io::index parent, const char* name,
@@ -132,8 +131,7 @@ void coder_spec_form(xml_io& form, xml_io::index parent, const char* name, const
     const xml_io::index element = form.add_tag(parent, name);
     form.add_attrib_unsigned(element, "frame", c.frame);
     for (const auto& mark : marks)
-        if (c.*mark.setting == mark.value)
-            form.add_attrib_bool(element, mark.name, true);
+        form.add_flag(element, mark.name, c.*mark.setting == mark.value);
 
     const xml_io::index models = form.add_tag(element, "model");
     for (uint16_t n = 0; n < coder::count; ++n)

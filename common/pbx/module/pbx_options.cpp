@@ -161,10 +161,8 @@ packet pbx_options::xml_info(arguments words) {
     xml_io form;
     const xml_io::index info = form.add_tag(xml_io::none, "info");
     form.add_attrib(info, "admin", admin_level_name(form_level_));
-    if (pbx_.settings().is_dyn_instance)
-        form.add_attrib_bool(info, "dyn", true);
-    if (std::exchange(refresh_, false))
-        form.add_attrib_bool(info, "refresh", true);
+    form.add_flag(info, "dyn", pbx_.settings().is_dyn_instance);
+    form.add_flag(info, "refresh", std::exchange(refresh_, false));
     xml_form(form, info, words);
     write_state(form, info);
     return form.encode();
@@ -172,8 +170,7 @@ packet pbx_options::xml_info(arguments words) {
 
 void pbx_options::write_state(xml_io& form, xml_io::index info) const {
     const char* instance = pbx_.module().instance_name();
-    if (kernel::linux_available())
-        form.add_attrib_bool(info, "linux-available", true);
+    form.add_flag(info, "linux-available", kernel::linux_available());
     form.add_attrib(info, "mod", instance);
     if (serial* sockets = pbx_.links().sockets.get())
         form.add_attrib_ip(info, "local-addr",

@@ -248,8 +248,7 @@ packet http::xml_info(arguments words) {
     xml_form(document, info, words);
     if (modman::find("CF0"))
         document.add_attrib(info, "modes", "fileio");
-    if (listeners_[2].provider)
-        document.add_attrib_bool(info, "tls", true);
+    document.add_flag(info, "tls", listeners_[2].provider);
     settings_.public_paths.write(document, info);
     filter_.write(document, info);
 

@@ -92,10 +92,8 @@ void http_public_paths::write(xml_io& document, xml_io::index parent) const {
     for (const entry& each : entries_) {
         const xml_io::index element = document.add_tag(parent, "cf-public");
         document.add_attrib(element, "path", each.path);
-        if (each.read)
-            document.add_attrib_bool(element, "read", true);
-        if (each.write)
-            document.add_attrib_bool(element, "write", true);
+        document.add_flag(element, "read", each.read);
+        document.add_flag(element, "write", each.write);
     }
 }
 

@@ -168,8 +168,7 @@ void ip6_ethif::print_extra(config_lines& lines) {
 packet ip6_ethif::xml_info(arguments words) {
     xml_io xml;
     const xml_io::index info = xml.add_tag(xml_io::none, "info");
-    if (index == 1)
-        xml.add_attrib_bool(info, "primary", true);
+    xml.add_flag(info, "primary", index == 1);
     xml.add_attrib(info, "userlevel", str::args_value(words, "/userlevel"));
     for (const ip6_list_entry& entry : read_ip6_addr_list(addresses_.value())) {
         const xml_io::index address = xml.add_tag(info, "address");

@@ -53,8 +53,7 @@ static void add_host_choice(xml_io& xml, xml_io::index parent, std::string_view 
     const xml_io::index option = xml.add_tag(parent, "option");
     xml.add_attrib(option, "value", value);
     xml.add_attrib(option, "text", text);
-    if (selected)
-        xml.add_attrib_bool(option, "selected", true);
+    xml.add_flag(option, "selected", selected);
 }
 
 void show_ethif_form(xml_io& xml, xml_io::index info, const ethif_config& config,

@@ -123,8 +123,7 @@ std::string ip_status::interface_info(const char* id) const {
         if (address)
             xml.add_attrib(info, name, address.str());
     };
-    if (lan->index == 1)
-        xml.add_attrib_bool(info, "primary", true);
+    xml.add_flag(info, "primary", lan->index == 1);
     xml.add_attrib_unsigned(info, "num-lanifs", interfaces.lans().size());
     if (const route_config* route = config.route(lan->index - 1); route && route->gateway) {
         add_address("gw", route->gateway);

@@ -68,8 +68,7 @@ void option_kinds::add_attributes(xml_io& xml, xml_io::index element, const opti
     for (const auto& [name, value] : record.line)
         if (const option_kind* kind = find(name); !kind->apart)
             xml.add_attrib(element, kind->name, value.value_or("true"));
-    if (restart_required)
-        xml.add_attrib_bool(element, "reset", true);
+    xml.add_flag(element, "reset", restart_required);
     xml.add_attrib(element, "error", record.error);
 }
 
