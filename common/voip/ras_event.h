@@ -192,11 +192,17 @@ struct ras_event_non_standard_info {
     octets data;
 };
 
+// A packet that traces don't dump: it carries keys and passwords.
+struct secret_packet : packet {
+    secret_packet() = default;
+    secret_packet(packet bytes) : packet(std::move(bytes)) {}
+};
+
 // One message of the control protocol between a DECT master and its radios.
 struct ras_event_tarvelonics_data {
     static constexpr event_type type{0x615, "RAS_TARVELONICS_DATA"};
     context_t reference = 0;
-    packet data;
+    secret_packet data;
     uint8_t cmd = 0;
 };
 
