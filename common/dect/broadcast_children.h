@@ -1,0 +1,53 @@
+// The radios that are registered for broadcast calls at a master, or at a radio that passes them
+// on.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/os/event.h"
+
+#include <list>
+
+namespace tarv_os {
+
+struct broadcast_child {
+    context_t reference = 0; // of its registration
+    std::string name;
+    ip_addr addr;
+    uint32_t count = 0; // of the registrations below it, and of the newcomers that were sent there
+    uint32_t out_calls = 0;
+};
+
+// In the order of their registration. A child stays where it is until it is removed.
+class broadcast_children {
+public:
+    static constexpr size_t capacity = 10; // further ones are sent to one of these
+
+    broadcast_child& add(context_t reference, std::string_view name, const ip_addr& addr);
+    void remove(context_t reference);
+    broadcast_child* find(context_t reference); // or null
+
+    bool full() const { return children_.size() >= capacity; }
+    bool empty() const { return children_.empty(); }
+    uint32_t total() const; // the children with all that is below them
+    auto begin() { return children_.begin(); }
+    auto end() { return children_.end(); }
+
+    // Who serves the fewest, the first of equals; null without a child. Children at loopback
+    // addresses count only when they are wanted.
+    enum class loopback : uint8_t { counts, left_out };
+    broadcast_child* least_loaded(loopback addresses);
+
+    // The document "bc-regs". A radio's test registration has a name, and tells its calls, too.
+    struct about {
+        std::string source; // "DECTMASTER-BC.1"
+        uint32_t count = 0;
+        text name;
+        uint32_t in_calls = 0;
+    };
+    std::string xml(const about& owner) const;
+
+private:
+    std::list<broadcast_child> children_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,24 @@
+// What the user database asks of the master that it works for.
+#pragma once
+
+#include "common/os/event.h"
+
+#include <string_view>
+#include <vector>
+
+namespace tarv_os {
+
+enum class pbx_type : uint8_t; // master_state.h
+
+class location_provider {
+public:
+    // The radios at which the handset is located, as the references of their registrations. Empty
+    // also for a handset without endpoint.
+    virtual std::vector<context_t> radios_of(std::string_view ipei) = 0;
+    virtual pbx_type pbx() = 0;
+
+protected:
+    ~location_provider() = default;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,122 @@
+// What a master tells its radios and standby masters, apart from the "users" messages.
+#pragma once
+
+#include "common/dect/protocol/radio_messages.h"
+#include "common/lib/ip_addr.h"
+
+#include <vector>
+
+namespace tarv_os {
+
+// "ck_ack"
+struct cki_answer {
+    std::string ipei;
+    text index;
+    text error; // "no_index", "reused_index", "reject_index"
+};
+
+// "master" "reject": these handsets may not come in.
+struct handset_reject {
+    std::vector<std::string> ipeis;
+};
+
+// Where radios look up the names of callers, as the options of the master have it.
+struct dect_directory_search {
+    text server, user, password, base, name_attributes, number_attributes;
+    text cc, ac, ntp, itp, col, subscriber; // the dialling conventions there
+};
+
+// "master" "info": what a registered radio has to know.
+struct radio_info {
+    std::string id;
+    std::string region_code;
+    bool mirror = false;
+    text pbx_type; // "WEX" or "ZUK"
+    uint32_t dev_mm_support = 0;
+    std::optional<dect_directory_search> search;
+    text conference_unit;
+    text recording;                  // the address for recorded calls; not sent when empty
+    uint32_t registration_delay = 0; // 0: none
+};
+
+// "lu_ack": the answer to a location update.
+struct location_answer {
+    std::string ipei;
+    bool roaming = false;
+    uint8_t language = dect_unknown;
+    uint8_t char_coding = dect_unknown;
+    text product_id;
+    text sw_version;
+    text oem;
+    text error; // "unknown_endpoint" or "one_pending"
+};
+
+// Another master that a radio shall register at, for one handset or for all that dial its id.
+struct handset_referral {
+    text radio; // the one that asked; only the mobility master says so
+    text ipei;
+    bool ar_request = false;
+    bool ck_request = false;
+    bool unknown = false; // the mobility master doesn't know the handset
+    text name;            // the gatekeeper identifier
+    octets key;           // of the registration there; at most 32 bytes
+    ip_addr addr;
+    ip_addr alternate;
+    text cki;
+    octets cipher_key; // at most 16 bytes
+};
+
+struct master_referral {
+    text radio; // as above
+    text id;
+    text name;
+    octets key;
+    ip_addr addr;
+    ip_addr alternate;
+};
+
+// "master" "response"
+struct referral_message {
+    std::vector<handset_referral> handsets;
+    std::vector<master_referral> masters;
+};
+
+// "idle_dsp_upd"
+struct idle_display_message {
+    std::string ipei;
+    std::string shown;
+};
+
+// A variable that a radio shall store.
+struct radio_variable {
+    std::string module;
+    std::string name;
+    std::string value;
+    uint16_t flags = 1;
+    int32_t index = -1;
+};
+
+// "config": makes an uninitialised radio one of the master's. Empty texts are left out.
+struct radio_setup {
+    ip_addr master;
+    std::string name; // the gatekeeper identifier
+    std::string password;
+    std::string device_name;
+    ip_addr alternate_master;
+    text radio_id;
+    std::string sync_master; // numbers
+    std::string alternate_sync_master;
+    std::string sync_region;
+    std::vector<radio_variable> variables;
+};
+
+// "standby": one radio of the list that a standby master or mirror keeps a copy of.
+enum class standby_command : uint8_t { init, update, remove };
+
+struct standby_radio {
+    standby_command command{};
+    text name; // init without name and value ends the list
+    text value;
+};
+
+} // namespace tarv_os

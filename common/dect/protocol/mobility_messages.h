@@ -1,0 +1,123 @@
+// The messages between a master and its mobility master, which arbitrates handsets across several
+// installations.
+#pragma once
+
+#include "common/dect/protocol/master_messages.h"
+
+namespace tarv_os {
+
+// ---- To the mobility master: the element "master".
+
+// "config"
+struct mobility_options {
+    bool pari_active = false;
+    bool early_encryption = false;
+};
+
+// All handsets have been told.
+struct mobility_complete {};
+
+// "info"
+struct mobility_info {
+    std::string device_name;
+    std::string version;
+    packet status; // an element
+};
+
+// "add" and "del"
+enum class mobility_command : uint8_t { add, remove };
+
+struct mobility_handset {
+    std::string ipei;
+    std::string cki;
+    octets cipher_key;
+    bool subscribed = false;
+    bool anonymous = false;
+};
+
+struct mobility_handsets {
+    mobility_command command{};
+    std::vector<mobility_handset> handsets;
+};
+
+// "subscribe", in either direction. A master tells of one at a time.
+struct handset_subscription {
+    std::string ipei;
+    bool complete = false;
+};
+
+struct mobility_subscriptions {
+    std::vector<handset_subscription> handsets;
+};
+
+// Who the master is, for radios that are sent to it.
+struct mobility_identity {
+    std::string id;
+    std::string name; // the gatekeeper identifier
+    octets key;
+    ip_addr alternate;
+    text delete_registrations_of; // the standby or mirror that registered here, or none
+    ip_addr check_standby;        // else a standby address that may be out of date
+};
+
+// "request": what a radio asked for and the master doesn't know.
+struct mobility_handset_request {
+    std::string ipei;
+    std::string radio;
+    bool ar_request = false;
+    bool ck_request = false;
+};
+
+struct mobility_master_request {
+    std::string id;
+    std::string radio;
+};
+
+struct mobility_cki_request {
+    std::string ipei;
+    std::string radio;
+};
+
+struct mobility_cki_cancel {
+    std::string ipei;
+    std::string cki;
+};
+
+// ---- From the mobility master: the element "mobmaster".
+
+struct mobmaster_cki {
+    text radio; // the one that asked
+    text ipei;
+    text cki;
+    text error;
+};
+
+// "response"
+struct mobmaster_response {
+    std::vector<handset_referral> handsets;
+    std::vector<master_referral> masters;
+    std::vector<mobmaster_cki> indexes;
+};
+
+// "registration"
+struct mobmaster_registration {
+    bool accepted = false;
+    text error;
+};
+
+// "delete": the handsets are at another master now.
+struct mobmaster_delete {
+    std::vector<std::string> ipeis;
+};
+
+// "subscribe"
+struct mobmaster_subscriptions {
+    std::vector<handset_subscription> handsets;
+};
+
+// "delete-standby-ip"
+struct mobmaster_delete_standby {
+    std::vector<ip_addr> addresses;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,108 @@
+// What a radio tells its master, apart from the "users" messages.
+#pragma once
+
+#include "common/lib/packet.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+constexpr uint8_t dect_unknown = 255; // a language or character coding that nobody has told
+
+// "radio" "request": for a handset, for the master of that id, or for the start configuration.
+struct radio_request {
+    text ipei; // with ck_request it is a CKI
+    bool ar_request = false;
+    bool ck_request = false;
+    text id;
+    bool startup_config = false;
+};
+
+struct radio_sync {
+    bool master = false; // the radio is one that others follow
+    text primary;        // the ids of those that it follows
+    text alternate;
+    std::optional<int32_t> state; // 0 lost, 1 primary, 2 alternate
+};
+
+struct radio_counters {
+    uint32_t calls_in = 0;
+    uint32_t calls_out = 0;
+    uint32_t handovers = 0;
+    uint32_t failed_handovers = 0;
+
+    friend bool operator==(const radio_counters&, const radio_counters&) = default;
+};
+
+// "radio": the state of a radio, or of a standby master. What is none hasn't changed.
+struct radio_status {
+    text info;
+    text dect_version;
+    text ldap; // the state of its directory
+    bool busy = false;
+    std::optional<radio_sync> sync;
+    text region_code;
+    std::optional<radio_counters> stats;
+    text standby_region_code; // that of a standby master, which has another place for it
+};
+
+// "lu", "lr" and "lp"
+enum class location_step : uint8_t { update, registration, complete };
+
+struct handset_location {
+    location_step step{};
+    std::string ipei;
+    uint8_t language = dect_unknown;
+    uint8_t char_coding = dect_unknown; // the default coding, 0, isn't told
+    text product_id;
+    text sw_version;
+    text oem;
+};
+
+// "lc": the radio gives the location up, or has to.
+struct location_cancel {
+    std::string ipei;
+    text error; // from the master: "unknown" or "duplicate"
+};
+
+// "lc_cfm"
+struct location_cancel_confirm {
+    std::string ipei;
+    text error; // "unknown-endpoint"
+};
+
+// "add_ack": the radio has added a handset. The master passes it on to all other radios.
+struct handset_added_ack {
+    std::string ipei;
+    std::string display;
+};
+
+// "mwi": the handset has shown a message-waiting state.
+struct mwi_shown {
+    std::string ipei;
+    uint32_t ack = 0;
+};
+
+// "airsync", in either direction: the whole message, which only the air side understands.
+struct airsync_message {
+    packet whole;
+};
+
+// "ck": the radio wants a cipher key index for a handset.
+struct cki_request {
+    std::string ipei;
+    bool test_request = false;
+};
+
+// "cc": an index that was reserved isn't needed.
+struct cki_cancel {
+    std::string ipei;
+    std::string cki;
+};
+
+// "radio-bc": how many broadcast registrations a radio serves, those below it included.
+struct broadcast_count {
+    uint32_t registrations = 0;
+};
+
+} // namespace tarv_os

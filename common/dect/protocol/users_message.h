@@ -1,0 +1,84 @@
+// The messages between the user databases of master, radio, standby and mirror: the element
+// "users".
+#pragma once
+
+#include "common/dect/protocol/handset_entry.h"
+#include "common/lib/packet.h"
+
+#include <variant>
+
+namespace tarv_os {
+
+// A radio tells that a handset has subscribed at it, or is now served by it.
+struct users_subscription {
+    std::string ipei;
+    bool login = false;
+    octets subscription; // at most 32 bytes
+    std::string cki;
+    octets cipher_key; // at most 16 bytes
+
+    friend bool operator==(const users_subscription&, const users_subscription&) = default;
+};
+
+// A radio asks for all handsets, the settings of the system, or both.
+struct users_request {
+    bool all = false;
+    bool sys_config = false;
+
+    friend bool operator==(const users_request&, const users_request&) = default;
+};
+
+enum class users_command : uint8_t {
+    add_anon, // the anonymous handsets between masters, and from a radio
+    del_anon,
+    del_all_anon,
+    response,  // the answer to a radio's request for one handset
+    overwrite, // a piece of the full list
+    add,
+    update,
+    remove,
+};
+
+struct users_handsets {
+    users_command command{};
+    bool first = false; // of the pieces of a full list
+    bool last = false;
+    std::vector<handset_entry> handsets;
+
+    friend bool operator==(const users_handsets&, const users_handsets&) = default;
+};
+
+// The settings of the system: the element "dect", which system_settings reads and writes.
+struct users_sys_config {
+    packet dect;
+};
+
+// A text for the debug output.
+struct users_text {
+    std::string message;
+
+    friend bool operator==(const users_text&, const users_text&) = default;
+};
+
+using users_message =
+    std::variant<users_subscription, users_request, users_handsets, users_sys_config, users_text>;
+
+// Collects the handsets of one message, which its receiver reads only up to a limit.
+class users_batch {
+public:
+    users_batch(users_command command, size_t most) : most_(most), message_{.command = command} {}
+
+    // False, and the handset stays out, when the message is full. The first one always fits.
+    bool add(handset_entry handset);
+
+    bool full() const { return message_.handsets.size() == most_; }
+    const std::vector<handset_entry>& handsets() const { return message_.handsets; }
+    users_handsets take() { return std::move(message_); }
+
+private:
+    size_t most_;
+    size_t bytes_ = 0; // of the handsets, as written
+    users_handsets message_;
+};
+
+} // namespace tarv_os
