@@ -5,6 +5,7 @@
 #include "common/os/vars.h"
 #include "common/pbx/admin/admin_commands.h"
 #include "common/pbx/admin/phonebook.h"
+#include "common/pbx/front_end.h"
 #include "common/pbx/module/pbx_replication.h"
 #include "common/pbx/module/pbx_soap_methods.h"
 #include "common/pbx/soap/pbx_soap_session.h"
@@ -159,11 +160,9 @@ modular_account pbx::lookup(const char* name, bool, uint8_t) {
     const pbx_user* user = users_.find_user_by_h323(str::view(name));
     if (!user || user->is_reserved())
         return {};
-    const user_record& record = user->record();
-    const auto password = record.password ? secrets_.decipher(*record.password) : std::nullopt;
-    return {.name = record.cn,
-            .password = password.value_or(""),
-            .admin = record.admin == admin_level::full};
+    return {.name = user->cn(),
+            .password = login_password(*user),
+            .admin = user->record().admin == admin_level::full};
 }
 
 packet pbx::xml_cmd(serial& requester, arguments words, const char*, const ip_addr&) {

@@ -1,7 +1,5 @@
 // The sub-object "pbx_voip": gives the PBX a further protocol stack at which phones register.
-#include "common/os/modular.h"
-#include "common/pbx/module/dyn_instances.h"
-#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/front_end.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 
@@ -26,19 +24,7 @@ private:
     }
 };
 
-class pbx_voip_handler final : public modular_handler {
-public:
-    pbx_voip_handler() : modular_handler("pbx_voip") {}
-
-    std::unique_ptr<modular_entity> create(modular& owner, arguments args) override {
-        pbx_api* pbx = modular_to_api(&owner);
-        if (!pbx)
-            return nullptr;
-        if (!pbx->settings().is_dyn_instance)
-            pbx->instances().cmd(args);
-        return std::make_unique<pbx_voip>(owner, args);
-    }
-} voip_binding_handler;
+front_end_handler<pbx_voip> voip_binding_handler("pbx_voip");
 
 } // namespace
 

@@ -1,0 +1,73 @@
+// The sub-object "pbx_client" of a PBX, which serves the clients of its users.
+//
+// They talk XML over HTTP: each request is the command "pbx-client-message" with one option for
+// each argument, and the answer is one element. What happens meanwhile is the answer to a request
+// that is kept waiting for it.
+#pragma once
+
+#include "common/os/config.h"
+#include "common/os/modular.h"
+#include "common/os/serial_ptr.h"
+#include "common/protocol/ldap/ldap_api.h"
+
+#include <map>
+
+namespace tarv_os {
+
+class pbx_api;
+class pbx_client_request;
+class pbx_client_session;
+
+struct pbx_client_options final : config_context {
+    config_bool disable_presence{this, "disable-presence"}; // nobody's presence is shown
+    config_bool disable_log{this, "disable-log"};           // of failed meetings
+    config_bool disable_search_external{this, "disable-search-external"};
+    config_bool log{this, "log"};
+    // Of the account "ldap-guest", by which clients search the directory of the box.
+    config_text ldap_guest_password{this, "ldap-guest-pwd", "qwmzt"};
+};
+
+class pbx_client final : public modular_entity, public serial {
+public:
+    MEM_CLASS(pbx_client, "pbx_client")
+    // Behind type and name may stand the directories to search: the PBX's own, and one that can
+    // reach others.
+    pbx_client(modular& owner, arguments args);
+    ~pbx_client() override;
+
+    using modular_entity::name;
+    pbx_api& pbx() const { return pbx_; }
+    const pbx_client_options& options() const { return options_; }
+    ldapapi* internal_directory() const { return internal_directory_.get(); } // null for none
+    ldapapi* external_directory() const { return external_directory_.get(); }
+
+    // A new provider of meetings, as the PBX is configured; null when something is missing.
+    std::unique_ptr<serial> create_appshare_client(serial& user) const;
+    bool appshare_available() const;
+
+    void log(const char* what) const; // if the option is on
+    void log(const pbx_client_session& session, const char* what) const;
+    void end(pbx_client_session& session, const char* reason); // deletes it
+
+private:
+    bool cmd(bool is_new, arguments args) override;
+    packet path_cmd(serial& requester, arguments words, const char* path) override;
+    void serial_timeout(context_t session) override;
+
+    packet session_info() const;
+    packet info() const;
+    packet answer(serial& requester, const pbx_client_request& request);
+    packet connect(const pbx_client_request& request);
+    packet answer(serial& requester, pbx_client_session& session,
+                  const pbx_client_request& request);
+    packet log_in(pbx_client_session& session, const pbx_client_request& request);
+    packet refuse(const char* reason) const;
+
+    pbx_api& pbx_;
+    pbx_client_options options_;
+    const serial_ptr<ldapapi> internal_directory_;
+    const serial_ptr<ldapapi> external_directory_;
+    std::map<uint32_t, std::unique_ptr<pbx_client_session>> sessions_;
+};
+
+} // namespace tarv_os

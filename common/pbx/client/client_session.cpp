@@ -1,0 +1,301 @@
+#include "common/pbx/client/client_session.h"
+
+#include "common/lib/crypto/cipher.h"
+#include "common/os/debug.h"
+#include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/client/calls/client_calls.h"
+#include "common/pbx/client/chat/client_chats.h"
+#include "common/pbx/client/client.h"
+#include "common/pbx/client/contacts/client_contacts.h"
+#include "common/pbx/client/directory/client_searches.h"
+#include "common/pbx/client/settings/client_settings.h"
+#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/users/pbx_location.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_table.h"
+#include "common/pbx/users/user_templates.h"
+
+namespace tarv_os {
+
+// In the order in which they end, from the last.
+struct pbx_client_session::parts {
+    explicit parts(pbx_client_session& session)
+        : settings(session), contacts(session), searches(session), calls(session), chats(session) {}
+
+    pbx_client_settings settings;
+    pbx_client_contacts contacts;
+    pbx_client_searches searches;
+    pbx_client_calls calls;
+    pbx_client_chats chats;
+};
+
+pbx_client_session::pbx_client_session(pbx_client& client, uint32_t id,
+                                       const pbx_client_request& connect)
+    : client_(client), signature_{.realm = std::string(client.pbx().settings().system_name),
+                                  .session = id,
+                                  .server_nonce = kernel::get_random()},
+      created_(kernel::get_uptime()),
+      version_(connect.has("version") ? connect.number("version") & 0xffff : 9),
+      launcher_(connect["launcher"]), poll_(client, signature_) {}
+
+pbx_client_session::~pbx_client_session() {
+    poll_.drop(); // or the end of its contacts would answer it
+    parts_ = nullptr;
+    watch("_pbx_client_session");
+}
+
+void pbx_client_session::user_ends(pbx_user&) {
+    client_.end(*this, "closed (user deleted)");
+}
+
+bool pbx_client_session::on_timeout() {
+    return poll_.on_timeout();
+}
+
+bool pbx_client_session::hold_poll(serial& requester, const pbx_client_request& request) {
+    return state_ == state::connected && poll_.hold(requester, request.number("seq"));
+}
+
+bool pbx_client_session::is_served_elsewhere() const {
+    return user_ && place_->is_over(*user_);
+}
+
+// ---- For its parts
+
+pbx_api& pbx_client_session::pbx() const {
+    return client_.pbx();
+}
+
+std::string pbx_client_session::dialable(std::string_view number) const {
+    return dialling_.normalize_and_dial(number, own_extensions::recognised)
+        .value_or(std::string(number));
+}
+
+sig_party pbx_client_session::party(std::string_view number, std::string_view name) const {
+    constexpr size_t max_number = 256, max_name = 128;
+    sig_party named;
+    if (!number.empty())
+        named.number = party_number::from_text(dialable(number), max_number);
+    if (!name.empty())
+        named.name = ucs2_text::from_utf8(name, max_name);
+    return named;
+}
+
+pbx_client_calls& pbx_client_session::calls() const {
+    return parts_->calls;
+}
+
+pbx_client_contacts& pbx_client_session::contacts() const {
+    return parts_->contacts;
+}
+
+pbx_client_settings& pbx_client_session::settings() const {
+    return parts_->settings;
+}
+
+pbx_client_searches& pbx_client_session::searches() const {
+    return parts_->searches;
+}
+
+pbx_client_chats& pbx_client_session::chats() const {
+    return parts_->chats;
+}
+
+void pbx_client_session::reload_phone_config() {
+    const auto merge = [this](const std::string& elements) {
+        xml_io xml(xml_io::any_size(), "<c>" + elements + "</c>");
+        if (!xml.decode())
+            return;
+        for (auto phone = xml.get_tag(0, "phone"); phone != xml_io::none;
+             phone = xml.get_next_tag(0, "phone", phone))
+            phone_.merge_xml(xml, phone);
+    };
+    phone_.clear();
+    phone_.apply_defaults(phone_second_directory::enabled,
+                          client_.options().ldap_guest_password.value());
+    merge(user_->templates().inherited_phone_config());
+    merge(user_->record().phone);
+}
+
+// ---- What the client module shows
+
+static const char* client_state_code(pbx_client_session::state state) {
+    constexpr const char* codes[] = {"CLSD", "WAIT", "CONN", "RDIR"};
+    return codes[static_cast<size_t>(state)];
+}
+
+std::string pbx_client_session::log_line(const char* what) const {
+    return lib_string("(%010u:%s:%s) %s", id(), client_state_code(state_),
+                      signature_.user.empty() ? "-" : signature_.user, what);
+}
+
+packet pbx_client_session::info() const {
+    constexpr const char* states[] = {"Closed", "Login", "Connected", "Redirected"};
+    xml_body_writer info(xml_declaration::none, "client-session");
+    const xml_body_node session = info.root();
+    session.number_attribute("id", id())
+        .number_attribute("time", kernel::get_uptime() - created_)
+        .attribute("state", states[static_cast<size_t>(state_)]);
+    if (user_)
+        session.attribute("guid", lib_string("%.16H", user_->record().guid))
+            .attribute("cn", user_->cn())
+            .attribute("name", signature_.user)
+            .number_attribute("version", version_);
+    session.text_if_any("launcher", launcher_);
+    return info.to_packet();
+}
+
+void pbx_client_session::describe(const void* session, packet& into) {
+    into.put_tail(static_cast<const pbx_client_session*>(session)->log_line(""));
+}
+
+// ---- Login
+
+packet pbx_client_session::ask_for_login() {
+    state_ = state::wait_login;
+    poll_.start();
+    return packet(
+        lib_string("<login-request session=\"%u\" nonce=\"%u\"/>", id(), signature_.server_nonce));
+}
+
+pbx_client_session::login_result pbx_client_session::login(const pbx_client_request& request,
+                                                           packet& answer) {
+    if (state_ != state::wait_login)
+        return login_result::refused;
+    const auto fail = [this](const char* reason) {
+        client_.log(*this, reason);
+        return login_result::failed;
+    };
+    pbx_user* user = pbx().users().find_user_by_h323(request["username"]);
+    if (!user)
+        return fail("authentication failed (user not found)");
+    signature_.user = request["username"];
+    signature_.password = login_password(*user);
+    signature_.client_nonce = request.number("nonce");
+    reply_number_ = request.number("seq");
+    if (signature_.password.empty() ||
+        !((request.has("profile") && is_signed(request, ":" + request["profile"])) ||
+          is_signed(request)))
+        return fail("authentication failed (invalid password)");
+
+    user_ = user;
+    place_.emplace(*user);
+    if (place_->elsewhere()) {
+        answer = redirect(*place_->elsewhere());
+        return login_result::redirected;
+    }
+    start(static_cast<uint16_t>(request.number("profile")));
+    answer = connect();
+    return login_result::connected;
+}
+
+void pbx_client_session::start(uint16_t profile) {
+    state_ = state::connected;
+    reload_phone_config();
+    dialling_ = phone_.loc;
+    parts_ = std::make_unique<parts>(*this);
+    settings().report_site();
+    contacts().report(profile);
+    settings().report_user();
+    user_->add_holder(*this);
+    settings().observe();
+    calls().observe();
+    chats().observe();
+    contacts().observe();
+}
+
+packet pbx_client_session::redirect(const pbx_address& to) {
+    state_ = state::redirected;
+    const std::string port =
+        to.http_port && to.http_port != 80 ? lib_string(":%u", to.http_port) : "";
+    const std::string target =
+        lib_string("http://%#a%s/%s/%s/client.htm", to.addr, port, to.path, client_.name());
+    xml_body_writer answer(xml_declaration::none, "redirect");
+    answer.root().attribute("target", target).number_attribute("session", id());
+    return sign(answer, "redirect:" + target);
+}
+
+packet pbx_client_session::connect() {
+    const pbx_settings& settings = pbx().settings();
+    xml_body_writer answer(xml_declaration::none, "connect");
+    answer.root()
+        .number_attribute("session", id())
+        .attribute("cn", user_->cn())
+        .text_if_any("dn", user_->record().dn)
+        .text_if_any("number", user_->address().number.digits())
+        .text_if_any("email", user_->mail_text())
+        .text_if_any("domain", settings.has_domain ? signature_.realm : "")
+        .text_if_any("location", user_->location().name())
+        .attribute("guid", lib_string("%.16H", user_->record().guid));
+    return sign(answer, "connect");
+}
+
+// ---- Signed requests
+
+bool pbx_client_session::is_signed(const pbx_client_request& request,
+                                   std::string_view words) const {
+    return !signature_.password.empty() && request.has("seq") && request.has("digest") &&
+           request.number("seq") == reply_number_ &&
+           signature_.verify(request["digest"], reply_number_,
+                             request["message"] + std::string(words));
+}
+
+packet pbx_client_session::sign(xml_body_writer& answer, std::string_view words) {
+    answer.root()
+        .number_attribute("seq", reply_number_)
+        .attribute("digest", lib_string("%.20H", signature_.of_reply(reply_number_, words)));
+    ++reply_number_;
+    return answer.to_packet();
+}
+
+packet pbx_client_session::reply(const char* element) {
+    xml_body_writer answer(xml_declaration::none, element);
+    answer.root().number_attribute("session", id());
+    return sign(answer, element);
+}
+
+packet pbx_client_session::close(const pbx_client_request& request) {
+    if (state_ != state::connected || !request.is("message", "close-request") ||
+        !is_signed(request))
+        return {};
+    state_ = state::closed;
+    return reply("close");
+}
+
+packet pbx_client_session::run(const pbx_client_request& request) {
+    if (state_ != state::connected)
+        return {};
+    if (request.is("message", "password-update"))
+        return change_password(request);
+    for (const pbx_client_method* method : pbx_client_method::named(request["message"]))
+        if (method->given.fit(request) && is_signed(request, method->given.signed_words(request))) {
+            method->run(*this, request);
+            return reply("ok");
+        }
+    return {};
+}
+
+// The text is enciphered, and filled up with zeros to a length that tells nothing of its own.
+packet pbx_client_session::change_password(const pbx_client_request& request) {
+    constexpr client_arguments given("encrypted");
+    if (!given.fit(request) || !is_signed(request, given.signed_words(request)))
+        return {};
+    std::array<uint8_t, 24> enciphered{};
+    size_t end = 0;
+    str::hex_to_bytes(request["encrypted"], enciphered, &end);
+    const std::string key = signature_.secret(signature_.server_nonce, reply_number_);
+    const std::vector<uint8_t> plain = rc4(enciphered, key);
+    if (end != 2 * enciphered.size() || end != request["encrypted"].size() || plain.back())
+        return packet("<error/>");
+    if (const std::string_view password = up_to_zero(byte_view(plain).characters());
+        !password.empty()) {
+        const auto stored = pbx().secrets().encipher(password);
+        if (!stored)
+            return packet("<error/>");
+        user_->rewrite([&](user_record& record) { record.password = stored; });
+    }
+    return reply("ok");
+}
+
+} // namespace tarv_os

@@ -1,0 +1,119 @@
+// A client's session, as the parts that it consists of see it, and the map of this folder.
+//
+//   client.h            the module "pbx_client", which owns the sessions
+//   client_request.h    the table of requests, to which each part adds its own
+//   client_signature.h  how client and PBX prove that they know the password
+//   client_poll.h       the notifications on their way to the client
+//   calls/      the user's calls, the displays of special objects, and who can be reached
+//   contacts/   his profiles and contacts, his own presence, and who may see it
+//   settings/   his diversions, mobiles, devices and registrations
+//   directory/  searches in directories
+//   chat/       chats and meetings
+//
+// Nothing that a request names need exist: then it does nothing, and is answered all the same.
+#pragma once
+
+#include "common/lib/document/xml_body.h"
+#include "common/pbx/client/client_poll.h"
+#include "common/pbx/client/client_request.h"
+#include "common/pbx/client/client_signature.h"
+#include "common/pbx/front_end.h"
+#include "common/pbx/pbx_observers.h"
+#include "common/pbx/phone/phone_user_config.h"
+
+namespace tarv_os {
+
+class pbx_api;
+class pbx_client;
+class pbx_client_calls;
+class pbx_client_chats;
+class pbx_client_contacts;
+class pbx_client_searches;
+class pbx_client_settings;
+
+// Ends with its user, by its client's wish, and when that no longer asks for notifications.
+class pbx_client_session final : private pbx_user_holder {
+public:
+    MEM_CLASS_DESCRIBED(pbx_client_session, "pbx_client_session", describe)
+    pbx_client_session(pbx_client& client, uint32_t id, const pbx_client_request& connect);
+    ~pbx_client_session();
+
+    // ---- For its parts, which live from the login to the end of the session
+
+    pbx_client& client() const { return client_; }
+    pbx_api& pbx() const;
+    pbx_user& user() const { return *user_; }
+    // What his phones are configured with, as it is now, and how he dials, as it was at the login.
+    const phone_user_config& phone() const { return phone_; }
+    const number_settings& dialling() const { return dialling_; }
+
+    // One element, which leaves with the next answer to the client. Nothing for an empty packet.
+    //
+    //     xml_body_writer update(xml_declaration::none, "update-call");
+    //     update.root().number_attribute("id", id_).flag("hold", held);
+    //     session.queue_notification(update.to_packet());
+    void queue_notification(packet element) { poll_.queue(std::move(element)); }
+
+    // What to dial for a number that the client has given, and a party of that number and name.
+    std::string dialable(std::string_view number) const;
+    sig_party party(std::string_view number, std::string_view name) const;
+    const client_signature& signature() const { return signature_; }
+    uint32_t poll_number() const { return poll_.number(); }
+
+    pbx_client_calls& calls() const;
+    pbx_client_contacts& contacts() const;
+    pbx_client_settings& settings() const;
+    pbx_client_searches& searches() const;
+    pbx_client_chats& chats() const;
+
+    void reload_phone_config();
+
+    // ---- For the client module
+
+    enum class state : uint8_t { closed, wait_login, connected, redirected };
+
+    uint32_t id() const { return signature_.session; }
+    state current() const { return state_; }
+    packet info() const; // "client-session"
+    std::string log_line(const char* what) const;
+
+    packet ask_for_login(); // "login-request"
+    enum class login_result : uint8_t { refused, failed, redirected, connected };
+    login_result login(const pbx_client_request& request, packet& answer);
+    bool hold_poll(serial& requester, const pbx_client_request& request); // false: refused
+    // The answers to signed requests; none for one that is refused.
+    packet close(const pbx_client_request& request);
+    packet run(const pbx_client_request& request);
+    bool on_timeout();                // false when it is to end
+    bool is_served_elsewhere() const; // the PBX that it has stood in for is back
+
+private:
+    struct parts;
+
+    static void describe(const void* session, packet& into);
+    void user_ends(pbx_user& user) override;
+    bool is_signed(const pbx_client_request& request, std::string_view words = {}) const;
+    packet change_password(const pbx_client_request& request);
+    void start(uint16_t profile);
+    packet sign(xml_body_writer& answer, std::string_view words);
+    packet reply(const char* element);
+    packet connect();
+    packet redirect(const pbx_address& to);
+
+    pbx_client& client_;
+    client_signature signature_;
+    const uint32_t created_;
+    const uint32_t version_;
+    const std::string launcher_;
+    state state_ = state::closed;
+    uint32_t reply_number_ = 0; // that the next request must have, and its answer
+    client_poll poll_;
+
+    pbx_user* user_ = nullptr; // once he has logged in
+    std::optional<login_place> place_;
+    phone_user_config phone_;
+    number_settings dialling_;
+    std::unique_ptr<parts> parts_;
+};
+
+} // namespace tarv_os
