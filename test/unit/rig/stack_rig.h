@@ -33,7 +33,12 @@ public:
                 "<STUN_RTCP_SUCCESS/><STUN_T38UDP_SUCCESS/><ICE_LITE/><ICE_CHECK/><ICE_NOMINATED/>"
                 "<ICE_PRFLX_FOUND/><ICE_SWITCHING_ROLE/><_DTLS_SRTP/><_DTLS_SRTP_FAILED/>"
                 "<mode mod='PBX0' name='started'/><_pbx_connector_intern/><_pbx_pickup_req/>"
-                "<_pbx_im_session/></chk>",
+                "<_pbx_im_session/><_pbx_client_session/><_pbx_client_call/><_pbx_client_makecall/>"
+                "<_pbx_client_gui_session/><_pbx_client_ep_request/><PICKUP_OK/><PICKUP_FAILED/>"
+                "<_pbx_client_contact/><_pbx_client_contact_call/><_pbx_client_ldap/>"
+                "<_pbx_client_im_session/><_pbx_client_im_call/><_pbx_client_im_meeting/>"
+                "<_PBX_WEBSOCKET_SESSION/><_PBX_WEBSOCKET_SIG/><_PBX_WEBSOCKET_SUBSCRIPTION/></"
+                "chk>",
                 values[0], values[1], values[2], values[3]));
         return step_;
     }
