@@ -1,0 +1,120 @@
+// The database of the users and handsets of a DECT system, as its master and the radios of the same
+// box see it, and the observer that it tells of changes. The module `dectusers` offers it.
+#pragma once
+
+#include "common/dect/dectendpoint_if.h"
+#include "common/dect/dectuser_if.h"
+#include "common/dect/protocol/dect_message.h"
+#include "common/dect/system_settings.h"
+#include "common/lib/command_line.h"
+#include "common/lib/observer_list.h"
+
+namespace tarv_os {
+
+class location_provider;
+
+// All is told at once, from inside the operation that changes it.
+class dectusers_monitor : public observer {
+public:
+    virtual void admin_password_changed() {}
+    virtual void system_arguments_changed() {} // the settings
+    virtual void users_loaded() {}             // the directory has been read for the first time
+
+    virtual void handset_added(dectendpoint_if&) {}
+    virtual void handset_changed(dectendpoint_if&, uint16_t /*handset_change*/) {}
+    virtual void handset_removed(dectendpoint_if&) {} // it ends when all have been told
+    virtual void subscription_progress(std::string_view /*ipei*/, bool /*complete*/) {}
+
+    // Adds attributes to the element of a handset in the pages of the administration.
+    virtual void write_handset_extras(dectendpoint_if&, xml_io&, xml_io::index) {}
+    // A form for the handset, with the words of the request; an answer ends the search for one.
+    virtual packet check_handset_edit(dectendpoint_if&, arguments) { return {}; }
+
+    // To the radio with that registration; for those who have radios.
+    virtual void send_to_radio(context_t /*radio*/, const packet& /*message*/) {}
+
+protected:
+    ~dectusers_monitor() = default;
+};
+
+// What the box is in its system. The master sets all but the last, which a radio sets.
+struct dect_roles {
+    bool master = false; // the active one
+    bool standby = false;
+    bool deployment = false;
+    bool pari_active = false;
+    bool radio = false;
+};
+
+class dectusers_if : public system_settings_source {
+public:
+    static constexpr interface_id id = interface_id::dectusers_if;
+
+    dect_roles roles;
+    ip_addr master_address; // as a radio of the box knows it
+
+    virtual const char* system_name() const = 0; // "DECT": the name of the system in the directory
+    virtual const char* pbx_name() const = 0;    // "PBX0": that of the directory's part
+    virtual text admin_password() const = 0;     // of the PBX, and so of the system; none: not set
+    virtual serial* log() const = 0;             // the module that takes alarms, or null
+    virtual bool loaded() const = 0;             // the directory has been read
+    virtual bool subscriptions_allowed() const = 0; // at a master whose directory can be written
+
+    // Tells the new one of the anonymous handsets that are there.
+    virtual void add_users_monitor(dectusers_monitor& monitor) = 0;
+    virtual void connect() = 0; // to the directory, and starts to read it
+
+    // ---- What the master tells of itself
+    virtual void set_location_provider(location_provider* master) = 0; // null: it has gone
+    virtual void set_protocol(text name) = 0;                          // "H323", towards the PBX
+    virtual void set_master_id(text id) = 0;
+    virtual void set_page_size(uint32_t entries) = 0; // of the directory, read at a time
+    virtual void set_inband_dtmf(bool on) = 0;
+    virtual void set_short_busy_tone(bool on) = 0;
+    virtual void set_sys_id(text id) = 0; // goes before that in the directory
+
+    // ---- Users and handsets; null for none
+    virtual dectuser_if* find_user_by_number(const party_number& number) = 0; // exactly that one
+    virtual dectendpoint_if* find_handset(std::string_view ipei) = 0;
+    virtual dectendpoint_if* find_handset_by_cki(std::string_view cki) = 0;
+    // The first behind that IPEI; behind the empty one, the first of all.
+    virtual dectendpoint_if* next_handset(std::string_view ipei) = 0;
+
+    // Each is also written to the directory. A handset without user keeps the change in memory.
+    virtual void store_handset_fc(dectendpoint_if& handset, text state) = 0;
+    virtual void store_handset_ac(dectendpoint_if& handset, std::string_view code) = 0;
+    virtual void store_handset_master_id(dectendpoint_if& handset, text id) = 0;
+
+    // Takes the handset from its user. False when it has none, or may not be changed here.
+    virtual bool unassign_handset(std::string_view ipei) = 0;
+    virtual void delete_handset(std::string_view ipei) = 0;
+
+    // A handset without user has dialled. `wait`: more digits may make it a login.
+    enum class login_result : uint8_t { wait, not_a_login, logged_in };
+    virtual login_result keypad_login(const party_number& identity,
+                                      const party_number& dialled) = 0;
+
+    // ---- Subscriptions
+    // What a radio has agreed on with a handset. An unknown handset becomes an anonymous one, also
+    // without subscription; an anonymous one whose subscription is empty now is deleted.
+    virtual void update_subscription(const users_subscription& agreed, context_t radio) = 0;
+    // Somebody wants the handset to subscribe, or has seen it do so.
+    virtual void subscription_request(std::string_view ipei, bool login) = 0;
+
+    // ---- Radios, known by the handles of their registrations
+    enum class radio_kind : uint8_t { dynamic, configured }; // those get the settings unasked
+    virtual void radio_registered(context_t radio, radio_kind kind) = 0;
+    virtual void radio_unregistered(context_t radio) = 0;
+    // The answers go out through the monitors.
+    virtual void radio_message(const users_message& message, context_t radio) = 0;
+
+    // A radio's request for a handset, whose key is an IPEI or, with ck_request, a CKI. None when
+    // the handset is unknown here.
+    virtual std::optional<dect_message> handset_response(const radio_request& request) = 0;
+    virtual void location_update(std::string_view ipei, context_t radio) = 0; // it is there now
+
+protected:
+    ~dectusers_if() = default;
+};
+
+} // namespace tarv_os
