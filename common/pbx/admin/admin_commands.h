@@ -1,4 +1,4 @@
-// The administration's XML commands, and the map of this folder.
+// The administration's XML commands over SOAP, and the map of this folder.
 //
 //     <add><user cn="Anna" h323="anna" e164="10" pwd="secret"/></add>       <ok/>
 //     <show><user cn="Anna"/><call/></show>
@@ -8,6 +8,9 @@
 //   pbx_secrets.h    that password, and the key for those of the users
 //   listings.h       the state of the PBX as XML; user_element.h has that of one user
 //   phonebook.h      its users for other devices
+//
+//   pbx_admin.h      the web administration: logins, and the commands of its pages
+//   admin_session.h  one administrator's session, where commands are added
 //
 // Each change is one write to the directory. The PBX's objects follow when it is read again.
 #pragma once

@@ -12,7 +12,7 @@
 
 namespace tarv_os {
 
-class pbx_admin : public testing::Test, public pbx_rig {
+class pbx_administration : public testing::Test, public pbx_rig {
 protected:
     static constexpr char ok[] = "<ok/>\r\n";
     static std::string error(const char* title) {
@@ -55,7 +55,7 @@ protected:
 
 // ---- Commands
 
-TEST_F(pbx_admin, commands_change_users) {
+TEST_F(pbx_administration, commands_change_users) {
     set_password();
     EXPECT_EQ(
         admin.command("<add><user cn='A \"B\"' guid='no' H323='anna' e164='10' pwd='s3' x='y'>"
@@ -80,7 +80,7 @@ TEST_F(pbx_admin, commands_change_users) {
     EXPECT_EQ(shown("<user/>"), "");
 }
 
-TEST_F(pbx_admin, a_bad_command_gets_its_error_and_changes_nothing) {
+TEST_F(pbx_administration, a_bad_command_gets_its_error_and_changes_nothing) {
     put_user("anna", "10");
     put_user("ben", "11");
     const std::string moh = hex_of_bytes(user("_MOH_").record().guid);
@@ -122,7 +122,7 @@ TEST_F(pbx_admin, a_bad_command_gets_its_error_and_changes_nothing) {
     });
 }
 
-TEST_F(pbx_admin, a_plain_user_changes_nothing_and_sees_no_secret) {
+TEST_F(pbx_administration, a_plain_user_changes_nothing_and_sees_no_secret) {
     set_password();
     admin.command("<add><user cn='Anna' h323='anna' pwd='s3'/></add>");
     admin.command("<add><user cn='Boss' h323='boss' pwd=\"s4\" admin='full'/></add>");
@@ -148,7 +148,7 @@ TEST_F(pbx_admin, a_plain_user_changes_nothing_and_sees_no_secret) {
     EXPECT_EQ(log().heard(), "");
 }
 
-TEST_F(pbx_admin, filters_and_networks_keep_each_other) {
+TEST_F(pbx_administration, filters_and_networks_keep_each_other) {
     set_password();
     access_lists lists{
         .with_password = {{{ip_addr::v4(192, 0, 2, 0), ip_addr::v4(255, 255, 255, 0)}}}};
@@ -172,7 +172,7 @@ TEST_F(pbx_admin, filters_and_networks_keep_each_other) {
     EXPECT_TRUE(vars.value("PBX0", "PWD").starts_with("master"));
 }
 
-TEST_F(pbx_admin, a_message_to_an_endpoint_is_answered_by_it) {
+TEST_F(pbx_administration, a_message_to_an_endpoint_is_answered_by_it) {
     const pbx_phone phone = add_phone("anna", "10");
     EXPECT_EQ(admin.command("<client cn='anna' addr='192.0.2.1'>x</client>"),
               error("parameters missing"));
@@ -191,7 +191,7 @@ TEST_F(pbx_admin, a_message_to_an_endpoint_is_answered_by_it) {
 
 // ---- Changes from within
 
-TEST_F(pbx_admin, a_bad_change_gets_its_reason_and_changes_nothing) {
+TEST_F(pbx_administration, a_bad_change_gets_its_reason_and_changes_nothing) {
     using enum admin_level;
     put_entry("Anna",
               {{"h323", "anna"}, {"e164", "10"}, {"email", "a@example.com"}, {"hw-id", "desk"}});
@@ -258,7 +258,7 @@ TEST_F(pbx_admin, a_bad_change_gets_its_reason_and_changes_nothing) {
     EXPECT_STREQ(object_delete(pbx(), &limited, anna), "Invalid GUID");
 }
 
-TEST_F(pbx_admin, changes_that_overtake_the_directory_are_all_kept) {
+TEST_F(pbx_administration, changes_that_overtake_the_directory_are_all_kept) {
     put_user("anna", "10", {"<user text='old'/>", "<gw name='dect'/>"});
     const guid anna = user("anna").record().guid;
     requester staying;
@@ -282,7 +282,7 @@ TEST_F(pbx_admin, changes_that_overtake_the_directory_are_all_kept) {
               "<gw name='dect'/></user>\r\n<user cn='new' guid='G' e164='11' text='second'/>\r\n");
 }
 
-TEST_F(pbx_admin, an_export_comes_back_whole_in_another_pbx) {
+TEST_F(pbx_administration, an_export_comes_back_whole_in_another_pbx) {
     set_password();
     admin.command("<add><filter name='f'><dest e164='0' next='nok'/></filter></add>");
     put_entry("North",
@@ -325,7 +325,7 @@ TEST_F(pbx_admin, an_export_comes_back_whole_in_another_pbx) {
 
 // ---- Listings
 
-class pbx_listings : public pbx_admin {
+class pbx_listings : public pbx_administration {
 protected:
     pbx_listings() {
         const ldap_attribute node{"pbx", "<pseudo type='loc'/>"}, hidden{"hide", "true"};
@@ -412,7 +412,7 @@ TEST_F(pbx_listings, the_phone_book) {
                 "<ShortName>anna</ShortName></Ext_007320></Pbx_000000></Settings></Document>"));
 }
 
-TEST_F(pbx_admin, a_call_is_listed_and_cleared) {
+TEST_F(pbx_administration, a_call_is_listed_and_cleared) {
     const pbx_phone anna = add_phone("anna", "10"), ben = add_phone("ben", "11");
     const fake_call_ptr out = anna.dial("11"), in = ben.call();
     in->answer();

@@ -1,0 +1,99 @@
+// A session of the PBX's administration, and how its commands are added:
+//
+//     static const pbx_admin_command submit_host("submit-host", allowed_to::full_admins,
+//                                                [](const admin_line& line) {
+//         const char* error = line.session.change(line, start, late_answer);
+//         return error ? answer_with(error) : packet();
+//     });
+//
+// A command answers with XML, or with none when its answer comes later. The values among its words
+// are URL-encoded: str::args_next(line.words, index, keywords, str::args_form::url_decoded).
+#pragma once
+
+#include "common/lib/command_line.h"
+#include "common/os/modular.h"
+#include "common/pbx/admin/object_change.h"
+#include "common/pbx/admin/user_element.h"
+
+namespace tarv_os {
+
+class pbx_admin;
+class pbx_admin_session;
+
+// Which sessions may run a command. To the others its answer is empty, and of the two kinds of
+// editors "Insufficient Rights".
+enum class allowed_to : uint8_t {
+    everybody,
+    list_editors,   // all levels but "view"
+    object_editors, // nor "cf-grp"
+    global_editors, // "full", and "all-objects" where that isn't confined to a node or a PBX
+    full_admins,
+};
+
+struct admin_line {
+    pbx_admin_session& session;
+    serial& requester;
+    arguments words; // from the command's own on
+
+    pbx_api& pbx() const;
+};
+
+// A static object that registers itself under the command's word.
+class pbx_admin_command {
+public:
+    using handler = packet (*)(const admin_line& line);
+
+    pbx_admin_command(const char* word, allowed_to who, handler run);
+    pbx_admin_command(const pbx_admin_command&) = delete;
+
+    static const pbx_admin_command* find(std::string_view word);
+
+    const allowed_to who;
+    const handler run;
+
+private:
+    const char* word_;
+    const pbx_admin_command* next_; // the one registered before
+};
+
+constexpr const char* change_is_pending = "LDAP operation pending";
+constexpr const char* change_has_failed = "LDAP error";
+
+// As the requester of changes it has the administrator's rights(). Commands without a login run in
+// a session that has all.
+class pbx_admin_session final : public modular_session, public object_update_pending {
+public:
+    MEM_CLASS(pbx_admin_session, "pbx_admin_session")
+
+    explicit pbx_admin_session(pbx_admin& admin, admin_rights rights = {}, text login_cn = {});
+
+    pbx_admin& admin() const { return admin_; }
+    pbx_api& pbx() const;
+    const text& login_cn() const { return login_cn_; } // the user's, or else the login name
+    with_secrets sees_secrets() const;
+
+    packet run(serial& requester, arguments words);
+
+    // Starts a change, of which a session has one at a time. Null: it has started, and with its end
+    // the requester gets what `answer` makes of that. Otherwise the reason why it hasn't.
+    using start_change = std::function<const char*(object_update_pending& pending)>;
+    using late_answer = std::function<packet(bool ok)>;
+    const char* change(const admin_line& line, const start_change& start, late_answer answer);
+    bool is_changing() const { return static_cast<bool>(answer_); }
+
+    // ---- As a session of the module
+    packet cmd(packet command) override;
+    void logout() override;
+    void update_done(bool ok) override;
+
+private:
+    bool may(allowed_to who) const;
+
+    pbx_admin& admin_;
+    const text login_cn_;
+    serial_ref requester_; // of the change under way
+    late_answer answer_;   // set while it is
+    bool logged_out_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,53 @@
+#include "common/pbx/admin/pbx_admin.h"
+
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_table.h"
+
+namespace tarv_os {
+
+static modular_handler_of<pbx_admin> pbx_admin_handler("pbx_admin");
+
+pbx_admin::pbx_admin(modular& owner, arguments args)
+    : modular_entity(owner, args), serial(owner, "PBX_ADMIN", owner.level()),
+      pbx_(*modular_to_api(&owner)), without_login_(new pbx_admin_session(*this)) {}
+
+bool pbx_admin::cmd(bool, arguments args) {
+    if (!args.empty() && args[0][0] != '/')
+        login_page_ = args[0];
+    return true;
+}
+
+packet pbx_admin::path_cmd(serial& requester, arguments words, const char*) {
+    return without_login_->run(requester, words);
+}
+
+// ---- Logins
+
+// Every administrator of the PBX gets in, and nobody else.
+modular_account pbx_admin::lookup(const char* user, bool create_session, uint8_t level) {
+    modular_account account = modular_entity::owner().lookup(user, create_session, level);
+    const pbx_user* administrator = pbx_.users().find_user_by_cn(account.name);
+    if (!administrator || administrator->record().admin == admin_level::none)
+        return {};
+    account.admin = true;
+    return account;
+}
+
+modular_session* pbx_admin::login(modular_login& login) {
+    admin_rights rights;
+    if (login.account) {
+        const pbx_user* user = pbx_.users().find_user_by_cn(login.account);
+        if (!user)
+            return nullptr;
+        rights = admin_rights::of(user->record());
+    }
+    if (!login.admin || (login.account && rights.level == admin_level::none))
+        return nullptr;
+    if (login.level != 0) // it may only look
+        rights.level = admin_level::view;
+    return &modular_entity::owner().add_session(std::make_unique<pbx_admin_session>(
+        *this, std::move(rights), login.account ? login.account : login.user));
+}
+
+} // namespace tarv_os
