@@ -52,6 +52,11 @@ void pbx_client::end(pbx_client_session& session, const char* reason) {
     sessions_.extract(session.id());
 }
 
+void pbx_client::serial_event(serial*, event& e) {
+    if (const auto* close = e.as<serial_event_close>())
+        kept_.erase(close->closing);
+}
+
 void pbx_client::serial_timeout(context_t session) {
     const auto found = sessions_.find(static_cast<uint32_t>(session));
     if (found != sessions_.end() && !found->second->on_timeout())

@@ -44,6 +44,13 @@ public:
     // A new provider of meetings, as the PBX is configured; null when something is missing.
     std::unique_ptr<serial> create_appshare_client(serial& user) const;
     bool appshare_available() const;
+    // For searches and meetings, which may outlive their session: deleted at its SERIAL_CLOSE.
+    template <class Object>
+    Object& keep(std::unique_ptr<Object> object) {
+        Object& kept = *object;
+        kept_[&kept] = std::move(object);
+        return kept;
+    }
 
     void log(const char* what) const; // if the option is on
     void log(const pbx_client_session& session, const char* what) const;
@@ -52,6 +59,7 @@ public:
 private:
     bool cmd(bool is_new, arguments args) override;
     packet path_cmd(serial& requester, arguments words, const char* path) override;
+    void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t session) override;
 
     packet session_info() const;
@@ -67,6 +75,7 @@ private:
     pbx_client_options options_;
     const serial_ptr<ldapapi> internal_directory_;
     const serial_ptr<ldapapi> external_directory_;
+    std::map<const serial*, std::unique_ptr<serial>> kept_;
     std::map<uint32_t, std::unique_ptr<pbx_client_session>> sessions_;
 };
 
