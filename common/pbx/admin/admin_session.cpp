@@ -1,5 +1,6 @@
 #include "common/pbx/admin/admin_session.h"
 
+#include "common/os/vars.h"
 #include "common/pbx/admin/pbx_admin.h"
 #include "common/pbx/pbx_api.h"
 
@@ -113,6 +114,25 @@ void pbx_admin_session::logout() {
         logged_out_ = true;
     else
         end();
+}
+
+// ---- How pages with an object begin
+
+std::string rights_attributes(const admin_rights& rights) {
+    std::string attributes;
+    const auto add = [&](const char* name, str::view value) {
+        if (!value.empty())
+            attributes += lib_string(" %s=\"%s\"", name, str::xml_escape(value));
+    };
+    add("admin", admin_level_name(rights.level));
+    add("admin-node", rights.node);
+    add("admin-pbx", rights.location);
+    return attributes;
+}
+
+void put_local_attributes(packet& page) {
+    if (const auto attributes = the_vars ? the_vars->read("LDAPREP0", "LOCAL-ATTRS") : std::nullopt)
+        page.put_tail(attributes->str());
 }
 
 } // namespace tarv_os

@@ -96,4 +96,10 @@ private:
     bool logged_out_ = false;
 };
 
+// ---- How pages with an object begin
+
+// ' admin="all-objects" admin-node="north"' for the <show> element; nothing without a user.
+std::string rights_attributes(const admin_rights& rights);
+void put_local_attributes(packet& page); // the attributes that the replicated directory adds
+
 } // namespace tarv_os
