@@ -1,5 +1,6 @@
 #include "common/pbx/admin/admin_session.h"
 
+#include "common/lib/str.h"
 #include "common/os/vars.h"
 #include "common/pbx/admin/pbx_admin.h"
 #include "common/pbx/pbx_api.h"
