@@ -32,10 +32,11 @@ public:
     auto begin() { return children_.begin(); }
     auto end() { return children_.end(); }
 
-    // Who serves the fewest, the first of equals; null without a child. Children at loopback
-    // addresses count only when they are wanted.
+    // Whose place a newcomer gets: who serves the fewest. Null without one.
     enum class loopback : uint8_t { counts, left_out };
-    broadcast_child* least_loaded(loopback addresses);
+    broadcast_child* first_least_loaded(loopback addresses); // of equals the first
+    // The last; one at a loopback address only when it serves fewer than all others.
+    broadcast_child* last_least_loaded();
 
     // The document "bc-regs". A radio's test registration has a name, and tells its calls, too.
     struct about {

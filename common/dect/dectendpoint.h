@@ -5,8 +5,6 @@
 
 namespace tarv_os {
 
-class dectuser;
-
 class dectendpoint final : public dectendpoint_if {
 public:
     MEM_CLASS(dectendpoint, "dectendpoint")
@@ -30,7 +28,7 @@ public:
     // what was different.
     uint16_t update_from(dectendpoint& read_again);
 
-    dectuser_if* get_user() const override;
+    dectuser_if* get_user() const override { return user; }
     bool is_anonymous() const override { return anonymous; }
     bool is_user_assigned() const override { return user_assigned; }
     text get_master_id() const override { return master_id; }
@@ -39,12 +37,16 @@ public:
     void set_reg_ref(context_t radio) override { last_radio_ = radio; }
     handset_entry entry() const override;
     void set_subscribing(bool on) override;
-    bool is_subscription_confirmed() const override;
+    bool is_subscription_confirmed() const override {
+        return subscribing == subscription_state::confirmed;
+    }
+
+    void write_export_line(packet& into) const; // of the anonymous handsets
 
     enum class subscription_state : uint8_t { idle, subscribing, confirmed };
 
     // Kept by the database.
-    dectuser* user = nullptr;
+    dectuser_if* user = nullptr;
     text directory_value;
     text master_id; // of the master that it is bound to
     text mcid;

@@ -14,21 +14,22 @@
 
 namespace tarv_os {
 
+// An element that could be several of these is the first of them.
 using dect_message =
     std::variant<users_message, radio_request, radio_status, handset_location, location_cancel,
                  location_cancel_confirm, handset_added_ack, mwi_shown, airsync_message,
-                 cki_request, cki_cancel, broadcast_count, cki_answer, handset_reject, radio_info,
-                 location_answer, referral_message, idle_display_message, radio_setup,
-                 standby_radio, mobility_options, mobility_complete, mobility_info,
-                 mobility_handsets, mobility_subscriptions, mobility_identity,
-                 mobility_handset_request, mobility_master_request, mobility_cki_request,
-                 mobility_cki_cancel, mobmaster_response, mobmaster_registration, mobmaster_delete,
+                 cki_request, cki_cancel, broadcast_count, cki_answer, handset_reject,
+                 mobility_info, radio_info, location_answer, referral_message, idle_display_message,
+                 radio_setup, standby_radio, mobility_options, mobility_complete, mobility_handsets,
+                 mobility_subscriptions, mobility_identity, mobility_handset_request,
+                 mobility_master_request, mobility_cki_request, mobility_cki_cancel,
+                 mobmaster_response, mobmaster_registration, mobmaster_delete,
                  mobmaster_subscriptions, mobmaster_delete_standby, mirror_message>;
 
 constexpr int max_dect_message = 2047; // so many bytes of a message are read
 
 // None for a text that is broken or longer, for an unknown message, and for one that lacks what its
-// receiver needs: a member that isn't a `text` was there.
+// receiver needs.
 std::optional<dect_message> read_dect_message(const packet& message);
 packet write_dect_message(dect_message message);
 

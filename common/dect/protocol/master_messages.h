@@ -28,14 +28,14 @@ struct dect_directory_search {
 
 // "master" "info": what a registered radio has to know.
 struct radio_info {
-    std::string id;
-    std::string region_code;
+    text id; // the master always tells these two
+    text region_code;
     bool mirror = false;
     text pbx_type; // "WEX" or "ZUK"
     uint32_t dev_mm_support = 0;
     std::optional<dect_directory_search> search;
     text conference_unit;
-    text recording;                  // the address for recorded calls; not sent when empty
+    text recording;                  // the address for recorded calls
     uint32_t registration_delay = 0; // 0: none
 };
 

@@ -15,7 +15,7 @@ struct mirror_message {
     mirror_command command{};
     text device_name;
     text version;
-    ip_addr connected;                 // where the sender has found the receiver
+    std::optional<ip_addr> connected;  // where the sender has found the receiver
     std::optional<mirror_state> state; // none: the message doesn't tell it
     std::optional<uint32_t> active_ts; // since when it is active, in seconds since 1970; or 0
     text serial_number;

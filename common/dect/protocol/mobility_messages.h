@@ -21,7 +21,7 @@ struct mobility_complete {};
 struct mobility_info {
     std::string device_name;
     std::string version;
-    packet status; // an element
+    packet standbys; // an element that lists the standby masters, or none
 };
 
 // "add" and "del"

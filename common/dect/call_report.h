@@ -1,0 +1,32 @@
+// What a call of the DECT system tells the log: its steps, line by line, and its faults.
+#pragma once
+
+#include "common/lib/document/xml_body.h"
+#include "common/os/log_events.h"
+
+#include <functional>
+
+namespace tarv_os {
+
+struct call_report {
+    serial& from;
+    serial_ref log;     // without it nothing is told
+    std::string source; // begins each line, with the number
+    uint32_t number = 0;
+    bool with_lines = false;
+
+    template <class... Values>
+    void line(format_for<Values...> format, const Values&... values) const {
+        if (with_lines && log.get())
+            from.send(log, log_event_packet_printf(source.c_str(), number, format, values...));
+    }
+
+    // Puts the details of the fault into a frame that tells whose call it was: the element "master"
+    // or "radio", to which `describe` adds what that side knows.
+    void fault(log_event_error fault, const char* side,
+               const std::function<void(xml_body_node)>& describe) const;
+};
+
+std::string call_duration(uint32_t seconds); // "1d 2h 3min 4s" without the zeros; "0s"
+
+} // namespace tarv_os

@@ -1,0 +1,113 @@
+#include "common/dect/protocol/message_io.h"
+
+#include <charconv>
+
+namespace tarv_os {
+
+// ---- Values
+
+constexpr size_t max_bytes_read = 32;
+
+std::string value_text(const std::string& value) {
+    return value;
+}
+
+std::string value_text(bool value) {
+    return value ? "true" : "false";
+}
+
+std::string value_text(int32_t value) {
+    return std::to_string(value);
+}
+
+std::string value_text(uint32_t value) {
+    return std::to_string(value);
+}
+
+std::string value_text(uint64_t value) {
+    return std::to_string(value);
+}
+
+std::string value_text(const ip_addr& value) {
+    return lib_string("%a", value);
+}
+
+std::string value_text(const octets& value) {
+    return lib_string("%H", value);
+}
+
+void read_value(const text& from, std::string& value) {
+    value = from.view();
+}
+
+void read_value(const text& from, bool& value) {
+    value = from && from != "false";
+}
+
+void read_value(const text& from, uint8_t& value) {
+    value = static_cast<uint8_t>(str::to_int(from));
+}
+
+void read_value(const text& from, uint16_t& value) {
+    value = static_cast<uint16_t>(str::to_int(from));
+}
+
+void read_value(const text& from, int32_t& value) {
+    value = str::to_int(from);
+}
+
+void read_value(const text& from, uint32_t& value) {
+    value = str::to_unsigned(from);
+}
+
+void read_value(const text& from, uint64_t& value) { // a date, always decimal
+    std::from_chars(from.c_str(), from.c_str() + from.size(), value);
+}
+
+void read_value(const text& from, ip_addr& value) {
+    value = str::to_ip(from).address;
+}
+
+void read_value(const text& from, octets& value) {
+    uint8_t bytes[max_bytes_read];
+    const size_t n = str::hex_to_bytes(from, bytes);
+    value = n ? octets(bytes, n) : octets();
+}
+
+// ---- Attributes and children
+
+bool message_io::element(const char* name, const char* cmd) {
+    if (!to_)
+        return from_.name() == name && (!cmd || from_.attribute("cmd") == cmd);
+    node_ = to_->add_tag(node_, name);
+    return !cmd || write("cmd", cmd);
+}
+
+bool message_io::write(const char* name, document_text value) {
+    to_->add_attrib(node_, name, value);
+    return true;
+}
+
+bool message_io::given(const char* name, text& value) {
+    if (to_)
+        return write(name, value);
+    value = from_.attribute(name);
+    return true;
+}
+
+bool message_io::flag(const char* name, bool& value, const char* set) {
+    if (to_)
+        return !value || write(name, set);
+    value = from_.flag_attribute(name);
+    return true;
+}
+
+bool message_io::source(const char* name, packet& child) {
+    if (to_)
+        to_->add_packet(node_, child);
+    else if (const xml_body_element found = from_.child(name))
+        child = packet(found.source());
+    return true;
+}
+
+} // namespace tarv_os
