@@ -1,4 +1,5 @@
 // What one user costs a PBX that has many others, each with a phone.
+#include "common/pbx/admin/transfer/pbx_upload.h"
 #include "common/pbx/users/pbx_user.h"
 #include "test/bench/ratio.h"
 #include "test/unit/rig/pbx_rig.h"
@@ -51,3 +52,17 @@ static void pbx_change_user_among_many(benchmark::State& state) {
     });
 }
 RATIO_BENCHMARK(pbx_change_user_among_many);
+
+// A row of an imported table gives a user another number.
+static void pbx_import_row_among_many(benchmark::State& state) {
+    compare_among_many_users(state, [](pbx_rig& rig) {
+        const std::string next = rig.user("anna").record().e164 == "10" ? "11" : "10";
+        const auto import = pbx_upload::create(rig.pbx(), admin_transfers::format::table, {});
+        if (import->read("anna;anna;" + next, true))
+            fail("the row was not read");
+        serial_queue_run();
+        if (rig.user("anna").address().number.digits() != next)
+            fail("the user was not changed");
+    });
+}
+RATIO_BENCHMARK(pbx_import_row_among_many);

@@ -11,6 +11,8 @@
 //
 //   pbx_admin.h      the web administration: logins, and the commands of its pages
 //   admin_session.h  one administrator's session, where commands are added
+//   dynamic_pbxs.h   further PBXs, which administrators add
+//   transfer/        import and export of objects
 //
 // Each change is one write to the directory. The PBX's objects follow when it is read again.
 #pragma once

@@ -25,6 +25,11 @@ pbx_api& admin_line::pbx() const {
     return session.pbx();
 }
 
+std::optional<std::string> admin_line::value(const char* option) const {
+    const char* found = str::args_value(words, option);
+    return found ? std::optional(str::url_decode(found)) : std::nullopt;
+}
+
 // ---- Rights
 
 pbx_admin_session::pbx_admin_session(pbx_admin& admin, admin_rights rights, text login_cn)
@@ -86,6 +91,19 @@ packet pbx_admin_session::cmd(packet command) {
     if (command.length() >= max_length || cut.words.size() >= max_words)
         return packet("<error text='too many arguments'/>");
     return run(*requester, cut.words);
+}
+
+// The client is ready for the next piece of an export.
+void pbx_admin_session::cmd_end() {
+    if (!transfers_.is_exporting())
+        return;
+    module_event_cmd_result result{.data = packet::empty_packet()};
+    result.more = transfers_.next_piece(result.data);
+    pbx().own_serial().send(client(), std::move(result));
+}
+
+modular_session::upload_answer pbx_admin_session::data(serial&, packet piece, bool last) {
+    return {transfers_.take_piece(std::move(piece), last)};
 }
 
 // ---- The change under way

@@ -13,6 +13,7 @@
 #include "common/lib/command_line.h"
 #include "common/os/modular.h"
 #include "common/pbx/admin/object_change.h"
+#include "common/pbx/admin/transfer/admin_transfers.h"
 #include "common/pbx/admin/user_element.h"
 
 namespace tarv_os {
@@ -36,6 +37,7 @@ struct admin_line {
     arguments words; // from the command's own on
 
     pbx_api& pbx() const;
+    std::optional<std::string> value(const char* option) const; // decoded; none without the option
 };
 
 // A static object that registers itself under the command's word.
@@ -71,6 +73,7 @@ public:
     pbx_api& pbx() const;
     const text& login_cn() const { return login_cn_; } // the user's, or else the login name
     with_secrets sees_secrets() const;
+    admin_transfers& transfers() { return transfers_; }
 
     packet run(serial& requester, arguments words);
 
@@ -83,6 +86,8 @@ public:
 
     // ---- As a session of the module
     packet cmd(packet command) override;
+    void cmd_end() override;
+    upload_answer data(serial& requester, packet piece, bool last) override;
     void logout() override;
     void update_done(bool ok) override;
 
@@ -94,6 +99,7 @@ private:
     serial_ref requester_; // of the change under way
     late_answer answer_;   // set while it is
     bool logged_out_ = false;
+    admin_transfers transfers_{*this};
 };
 
 // ---- How pages with an object begin

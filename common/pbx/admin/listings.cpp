@@ -97,6 +97,21 @@ void xml_locs(packet& out, pbx_api& pbx, std::string_view name) {
             append_xml(out, "loc", [&](xml_body_node loc) { write_location(loc, each, numbers); });
 }
 
+static void write_with_inner(xml_body_node loc, const pbx_location& location,
+                             number_plan& numbers) {
+    write_location(loc, location, numbers);
+    for (const pbx_location& each : numbers.locations().all())
+        if (each.above() == &location)
+            write_with_inner(loc.add("loc"), each, numbers);
+}
+
+void xml_loc_tree(packet& out, pbx_api& pbx) {
+    number_plan& numbers = pbx.numbers();
+    for (const pbx_location& top : numbers.locations().all())
+        if (!top.above())
+            append_xml(out, "loc", [&](xml_body_node loc) { write_with_inner(loc, top, numbers); });
+}
+
 void xml_loc_groups(packet& out, pbx_api& pbx, std::string_view location) {
     const std::string_view name = location.empty() ? pbx.settings().location.view() : location;
     if (const pbx_location* found = pbx.numbers().locations().find(name))

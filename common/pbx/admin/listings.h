@@ -48,7 +48,8 @@ bool xml_call(packet& out, pbx_api& pbx, uint32_t leg_id, const guid* conference
 
 // ---- The rest
 
-void xml_locs(packet& out, pbx_api& pbx, std::string_view name = {});      // ".": the local one
+void xml_locs(packet& out, pbx_api& pbx, std::string_view name = {}); // ".": the local one
+void xml_loc_tree(packet& out, pbx_api& pbx); // each within the node that it hangs under
 void xml_loc_groups(packet& out, pbx_api& pbx, std::string_view location); // none: the local one
 void xml_admin(packet& out, pbx_api& pbx);
 void xml_filters(packet& out, pbx_api& pbx, std::string_view name = {});

@@ -5,6 +5,10 @@
 
 namespace tarv_os {
 
+struct pbx_admin_event_start {
+    static constexpr event_type type{0x2100, "PBX_ADMIN_START"};
+};
+
 class pbx_admin final : public modular_entity, public serial {
 public:
     MEM_CLASS(pbx_admin, "pbx_admin")
@@ -19,10 +23,16 @@ public:
     modular_account lookup(const char* user, bool create_session, uint8_t level) override;
     modular_session* login(modular_login& login) override;
 
+    void serial_event(serial* sender, event& e) override;
+
 private:
+    void on_start(pbx_admin_event_start&, serial*);
+    void on_config(module_event_config& e, serial* sender);
+
     pbx_api& pbx_;
     text login_page_ = "login.xml";
-    const std::unique_ptr<pbx_admin_session> without_login_;
+    const std::unique_ptr<pbx_admin_session> without_login_; // for commands that come directly
+    bool traces_others_ = false;                             // as the further PBXs have last heard
 };
 
 } // namespace tarv_os

@@ -1,0 +1,73 @@
+#include "common/pbx/admin/transfer/admin_transfers.h"
+
+#include "common/pbx/admin/admin_session.h"
+#include "common/pbx/admin/transfer/pbx_download.h"
+#include "common/pbx/admin/transfer/pbx_upload.h"
+#include "common/pbx/pbx_api.h"
+
+namespace tarv_os {
+
+admin_transfers::admin_transfers(pbx_admin_session& session) : session_(session) {}
+
+admin_transfers::~admin_transfers() = default;
+
+void admin_transfers::start_export(format as) {
+    download_ = std::make_unique<pbx_download>(session_.pbx(), as, session_.sees_secrets());
+}
+
+bool admin_transfers::next_piece(packet& piece) {
+    const bool more = download_ && download_->next(piece);
+    if (!more)
+        download_ = nullptr;
+    return more;
+}
+
+void admin_transfers::start_import(format as) {
+    import_result_ = "";
+    upload_ = pbx_upload::create(session_.pbx(), as, session_.rights());
+}
+
+packet admin_transfers::take_piece(packet piece, bool last) {
+    const char* fault = upload_ ? upload_->read(piece.str(), last) : nullptr;
+    if (fault)
+        import_result_ = fault;
+    else if (upload_ && last)
+        import_result_ = "Import complete";
+    if (fault || last)
+        upload_ = nullptr;
+    return last ? packet(lib_string("<info error=\"%s\"/>", import_result_)) : packet();
+}
+
+// ---- The commands
+
+static admin_transfers::format asked_format(const admin_line& line) {
+    return line.value("/format") == "csv" ? admin_transfers::format::table
+                                          : admin_transfers::format::xml;
+}
+
+static const pbx_admin_command
+    download_command("download", allowed_to::everybody, [](const admin_line& line) {
+        admin_transfers& transfers = line.session.transfers();
+        transfers.start_export(asked_format(line));
+        packet piece = packet::empty_packet();
+        if (!transfers.next_piece(piece))
+            return piece;
+        line.pbx().own_serial().send(
+            line.requester, module_event_cmd_result{.data = std::move(piece), .more = true});
+        return packet();
+    });
+
+// An XML import sets all that an object has, also rights. The rows of a table are changes under the
+// administrator's own rights.
+static const pbx_admin_command
+    upload_command("upload", allowed_to::everybody, [](const admin_line& line) {
+        const admin_transfers::format as = asked_format(line);
+        const admin_level least =
+            as == admin_transfers::format::xml ? admin_level::full : admin_level::non_critical;
+        if (line.session.rights().level > least)
+            return packet::empty_packet();
+        line.session.transfers().start_import(as);
+        return packet("ok\r\n");
+    });
+
+} // namespace tarv_os

@@ -1,0 +1,180 @@
+#include "common/os/log_events.h"
+#include "common/pbx/admin/object_change.h"
+#include "common/pbx/admin/transfer/csv.h"
+#include "common/pbx/record/record_xml.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_table.h"
+#include "test/unit/rig/pbx_admin_client.h"
+#include "test/unit/rig/web_admin_client.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+class object_transfer : public testing::Test, public web_admin_rig {
+protected:
+    void fill(int users) {
+        for (int n = 0; n < users; ++n) {
+            const std::string name = lib_string("user%02u", n);
+            EXPECT_EQ(object_modify(pbx(), nullptr,
+                                    {.cn = name,
+                                     .h323 = name,
+                                     .e164 = std::to_string(200 + n),
+                                     .text = std::string(250, 'x') + "\xc3\xa4 ;\"<&>'",
+                                     .pwd = "secret of " + name,
+                                     .groups = {{{.name = "g", .active = true}}}}),
+                      nullptr);
+        }
+        serial_queue_run();
+    }
+    std::string log_lines() {
+        std::string lines;
+        for (const event& e : log().events)
+            if (const auto* line = e.as<log_event_packet>())
+                lines += line->data.str() + "\n";
+        log().forget();
+        return lines;
+    }
+
+    web_admin_client admin{*this};
+};
+
+static std::string without_bars(std::string pieces) {
+    std::erase(pieces, '|');
+    return pieces;
+}
+
+TEST_F(object_transfer, an_export_comes_in_pieces_and_an_import_gives_the_same_again) {
+    fill(25);
+    put_entry("North", {{"h323", "north"}, {"e164", "7"}, {"pbx", "<pseudo type='loc' esc='9'/>"}});
+    const std::string pieces = admin.exported("download");
+    EXPECT_EQ(std::ranges::count(pieces, '|'), 3); // with what it doesn't contain
+    const std::string document = without_bars(pieces);
+    EXPECT_TRUE(document.starts_with("<?xml version=\"1.0\" encoding=\"utf-8\"?><info><user ") &&
+                document.ends_with("</user>\r\n</info>"));
+    ASSERT_GT(document.size(), 10100u);
+
+    for (size_t cut = 9900; cut<10100; cut += cut> 9980 && cut < 10020 ? 1 : 20) {
+        kernel.random += 1;                                          // for another key
+        started_pbx other(lib_string("PBX%u", cut), "/mode master"); // that has no key
+        start_web_admin(other);
+        web_admin_client importing(other);
+        EXPECT_EQ(importing.command("upload"), "ok\r\n");
+        ASSERT_EQ(importing.upload(document, {cut}), "<info error=\"Import complete\"/>") << cut;
+        EXPECT_EQ(importing.command("show"), "<show state=\"init\"/>");
+        EXPECT_EQ(pbx_admin_client(other).command("<add><admin pwd='master'/></add>"), "<ok/>\r\n");
+        ASSERT_TRUE(without_bars(importing.exported("download")) == document) << cut;
+        EXPECT_TRUE(pbx_admin_client(other, "user07", "secret of user07").logged_in());
+    }
+}
+
+TEST_F(object_transfer, a_bad_document_says_where_and_keeps_what_came_before) {
+    const std::string anna = "<?xml version=\"1.0\"?>\n<!-- <a> --><info>\n<user cn='anna'/>\n";
+    static constexpr struct {
+        const char *rest, *result, *log;
+    } documents[] = {
+        {"<user cn='bob'/></info>", "Import complete", ""},
+        {"<user cn='bob'><![CDATA[</user>]]><text a='>'/></user></info>\n", "Import complete", ""},
+        {"<user/></info>", "Import complete", "PBX import, line 4: cn Missing\n"},
+        {"<user cn='_MOH_'/></info>", "Import complete",
+         "PBX import, line 4: cn is reserved Name\n"},
+        {"", "Decode error", "PBX import, line 4: Decode error\n"},
+        {"<user cn='bob'", "Decode error", "PBX import, line 4: Decode error\n"},
+        {"<user cn='bob'></info>", "Decode error", "PBX import, line 4: Decode error\n"},
+        {"<user cn=bob/></info>", "Decode error", "PBX import, line 4: Decode error\n"},
+        {"\n</info><info/>", "Decode error", "PBX import, line 5: Decode error\n"},
+    };
+    for (const auto& [rest, result, logged] : documents) {
+        delete_entry("anna");
+        log().forget();
+        admin.command("upload");
+        std::vector<size_t> cuts; // at every byte
+        for (size_t at = 1; at < anna.size() + strlen(rest); ++at)
+            cuts.push_back(at);
+        EXPECT_EQ(admin.upload(anna + rest, cuts), lib_string("<info error=\"%s\"/>", result))
+            << rest;
+        EXPECT_EQ(log_lines(), logged) << rest;
+        EXPECT_TRUE(pbx().users().find_user_by_cn("anna")) << rest;
+    }
+    EXPECT_EQ(admin.upload("<info/>"), "<info error=\"Decode error\"/>"); // nothing was asked for
+}
+
+// ---- Tables
+
+TEST(csv, fields_keep_their_text) {
+    for (const char* text : {"", "a", "a;b", "\"a\"", "a\"b", "\"", ";", "\";\"", " a "}) {
+        const std::string row = csv_field(text) + ";" + csv_field(text) + ";x";
+        EXPECT_EQ(csv_fields(row), (std::vector<std::string>{text, text, "x"})) << row;
+    }
+    EXPECT_EQ(csv_field("a\r\nb;c"), "\"a  b;c\"");
+    EXPECT_EQ(csv_fields("\"a\"b;\"c"), (std::vector<std::string>{"ab", "c"}));
+    EXPECT_EQ(csv_fields(std::string(200, ';')).size(), 100u);
+}
+
+TEST_F(object_transfer, a_table_imported_again_changes_nothing) {
+    fill(3);
+    put_entry("basic", {{"pbx", "<user cfnr='10'/>"}, {"pbx", "<pseudo type='config'/>"}});
+    put_entry("north", {{"h323", "north"}, {"e164", "7"}, {"pbx", "<pseudo type='loc' esc='9'/>"}});
+    put_entry("\"a;b\" \xc3\xa4", {{"h323", "a;b"},
+                                   {"e164", "20"},
+                                   {"node", "north"},
+                                   {"loc", "north"},
+                                   {"pbx", "<user config='basic'/>"}});
+    const std::string before = admin.exported("download");
+    const std::string table = without_bars(admin.exported("download /format csv"));
+    EXPECT_EQ(table, "\xef\xbb\xbf\"\"\"a;b\"\" \xc3\xa4\";\"a;b\";20;basic;north;north;;\r\n"
+                     "basic;;;;;;config;\r\n"
+                     "north;north;7;;;;loc;\r\n"
+                     "user00;user00;200;;;;;\r\n"
+                     "user01;user01;201;;;;;\r\n"
+                     "user02;user02;202;;;;;\r\n");
+    for (size_t cut = 1; cut < table.size(); ++cut) {
+        admin.command("upload /format csv");
+        ASSERT_EQ(admin.upload(table, {cut}), "<info error=\"Import complete\"/>");
+    }
+    EXPECT_EQ(log_lines(), "");
+    EXPECT_TRUE(admin.exported("download") == before);
+}
+
+TEST_F(object_transfer, rows_of_a_table) {
+    put_user("anna", "10", {"<user admin='full'/>"});
+    const auto import = [&](web_admin_client& by, std::string_view table) {
+        by.command("upload /format csv");
+        return by.upload(table);
+    };
+    const std::string complete = "<info error=\"Import complete\"/>";
+    EXPECT_EQ(import(admin, "bob;bob;20;;;;;pass word;g1;active;009033000001;Desk\n"
+                            "&cn;&e164;&node=north;&dn;grp/&name;grp/&name;&other\n"
+                            "M\xfcller;30;;M;a;b;x\r\n\r\n"
+                            ";dect;gate\n"
+                            "carl;carl;40;Carl;;disp;0123;77"),
+              complete);
+    const user_record& bob = user("bob").record();
+    EXPECT_EQ(bob.node + bob.loc, "root.");
+    EXPECT_EQ(pbx().secrets().decipher(*bob.password), "pass word");
+    EXPECT_EQ(bob.groups, (std::vector<membership_record>{{.name = "g1", .active = true}}));
+    EXPECT_EQ(bob.devices, (std::vector<device_record>{{.hw = "009033000001", .text = "Desk"}}));
+    const user_record& mueller = user("M\xc3\xbcller").record();
+    EXPECT_EQ(mueller.e164 + mueller.node + mueller.dn, "30northM");
+    EXPECT_EQ(mueller.groups.size(), 2u);
+    const user_record& carl = user("carl").record();
+    EXPECT_EQ(carl.dn + carl.e164, "Carl40");
+    EXPECT_EQ(carl.others,
+              std::vector<std::string>{R"(<gw name="gate" dsp="disp" ipei="0123" ac="77"/>)"});
+
+    EXPECT_EQ(import(admin, std::string(10000, 'a')), "<info error=\"Decode error\"/>");
+    EXPECT_EQ(import(admin, std::string(9999, 'a')), complete);
+
+    // His rows are changes under his own rights.
+    put_user("ben", "",
+             {"<user admin='all-objects' admin-node='north' pwd='" +
+              hex_of_bytes(*pbx().secrets().encipher("secret")) + "'/>"});
+    web_admin_client ben(*this, "ben", "secret");
+    log().forget();
+    EXPECT_EQ(import(ben, "anna;;;;;;;mine\ndora;dora;50"), complete);
+    EXPECT_EQ(log_lines(), "PBX import, line 1: Unsufficient rights\n");
+    EXPECT_FALSE(user("anna").record().password);
+    EXPECT_EQ(user("dora").record().node, "north");
+}
+
+} // namespace tarv_os
