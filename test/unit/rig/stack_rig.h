@@ -37,6 +37,8 @@ public:
                 "<_pbx_client_gui_session/><_pbx_client_ep_request/><PICKUP_OK/><PICKUP_FAILED/>"
                 "<_pbx_client_contact/><_pbx_client_contact_call/><_pbx_client_ldap/>"
                 "<_pbx_client_im_session/><_pbx_client_im_call/><_pbx_client_im_meeting/>"
+                "<_dummyvoip_call_state/><_dummyvoip_signaling/><_dummyvoip_channel/>"
+                "<_dummyvoip_call_user/><_dummyvoip_media_channel/>"
                 "<_PBX_WEBSOCKET_SESSION/><_PBX_WEBSOCKET_SIG/><_PBX_WEBSOCKET_SUBSCRIPTION/></"
                 "chk>",
                 values[0], values[1], values[2], values[3]));
