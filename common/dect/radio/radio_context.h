@@ -32,7 +32,7 @@ public:
     uint32_t in_use() const { return in_use_; }
 
 protected:
-    ~stream_budget() = default;
+    virtual ~stream_budget() = default; // its friend could delete it
 
 private:
     friend class stream_in_use;
