@@ -70,11 +70,15 @@ private:
     // ---- dectmaster.cpp
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeoutx(p_timer&, context_t timer) override { part_timer::expire(timer); }
     void on_closed(serial_event_close& e);
     void on_config_result(module_event_config_result& e);
     void on_directory_state(vars_notify& e);
     void on_cei_disconnect(sig_event_cei_disconnect& e);
     packet path_cmd(serial& requester, arguments words, const char* path) override;
+    modular_account lookup(const char* user, bool create_session, uint8_t level) override {
+        return modular_entity::owner().lookup(user, create_session, level);
+    }
     modular_session* login(modular_login& login) override;
     packet xml_info(arguments words) override;
     void form_option_unknown(arguments group, config_lines& lines) override;
