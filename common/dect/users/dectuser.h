@@ -3,7 +3,9 @@
 
 #include "common/dect/dectendpoint.h"
 #include "common/dect/dectuser_if.h"
-#include "common/protocol/ldap/ldap_event.h"
+
+#include <memory>
+#include <vector>
 
 namespace tarv_os {
 
@@ -19,12 +21,17 @@ public:
 
     dect_rights admin = dect_rights::none;
     bool critical = false;
-    // What the entry has beside all this, as it was read: each write passes it on.
-    std::vector<ldap_attribute> others;
+    // The values of "pbx" in his entry, but for the handset. They are the PBX's, so each write
+    // passes them on.
+    std::vector<std::string> pbx_values;
 
     // Only the handset_table changes it. Without an IPEI it waits for a handset to log in.
     std::unique_ptr<dectendpoint> handset;
     dectendpoint_if* get_handset() const override { return handset.get(); }
 };
+
+inline dectuser* owner_of(const dectendpoint& handset) { // null for none
+    return static_cast<dectuser*>(handset.user);
+}
 
 } // namespace tarv_os

@@ -4,6 +4,7 @@
 #include "common/dect/users/dectuser.h"
 
 #include <map>
+#include <set>
 
 namespace tarv_os {
 
@@ -37,6 +38,9 @@ public:
     // text, all by GUID.
     std::vector<dectuser*> select(std::string_view search) const;
 
+    // Also by an entry that is no user of the system: a new one would take its place.
+    bool is_taken(std::string_view long_name) const;
+
     const by_guid& all() const { return users_; }
     bool has_numbers() const { return !numbers_.empty(); }
 
@@ -51,6 +55,9 @@ public:
     }
     std::unique_ptr<dectuser> remove(dectuser& user);
 
+    // Of an entry that is no user of ours; without a name it is gone.
+    void note_other(const guid& id, std::string_view long_name);
+
 private:
     void enlist(dectuser& user);
     void unlist(dectuser& user);
@@ -59,6 +66,8 @@ private:
     std::map<std::string, dectuser*, long_name_order> names_;
     std::map<std::string, dectuser*, std::less<>> numbers_;
     std::map<std::u16string, dectuser*, std::less<>> aliases_;
+    std::map<guid, std::string> others_;
+    std::set<std::string, long_name_order> other_names_;
 };
 
 } // namespace tarv_os

@@ -1,6 +1,7 @@
 // The handsets of a DECT system: who owns each, and all ways to find them.
 #pragma once
 
+#include "common/dect/protocol/users_message.h"
 #include "common/dect/users/user_table.h"
 #include "common/os/part_timer.h"
 
@@ -8,33 +9,73 @@ namespace tarv_os {
 
 struct users_context;
 
-// Owns the anonymous handsets; a user owns his. All with an IPEI stand in the index. Every change
-// is reported to the monitors and to the radios.
+// Owns the handsets without user; a user owns his. All that have an IPEI stand in the index, and
+// each change of theirs is reported to the monitors and to the radios. No handset outlives the
+// report of its removal.
 class handset_table {
 public:
     explicit handset_table(users_context& database) : database_(database) {}
 
-    // Null for none.
+    // ---- Null for none
     dectendpoint* find(std::string_view ipei) const;
     dectendpoint* find_cki(std::string_view cki) const;
-    dectendpoint* next(std::string_view ipei) const; // the first behind it
+    dectendpoint* next(std::string_view ipei) const;   // the first behind it
+    dectendpoint* before(std::string_view ipei) const; // the last before it; of all, for none
+    std::vector<dectendpoint*> anonymous() const;      // those without user, the newest first
 
-    // Those without user, the newest first.
-    std::vector<dectendpoint*> anonymous() const;
+    // ---- What the directory tells
+    void replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes);
+    void remove_user(dectuser& user);
 
-    // A new handset without user, for the pages; false when it is known, or can't be stored.
+    // ---- What people do
+    // False when the handset is known already, or can't be stored.
     bool add_anonymous(std::string_view ipei);
+    // Takes it from its user. False when it has none, or may not be changed here.
+    bool unassign(std::string_view ipei);
+    void remove(std::string_view ipei); // from its user's entry too
+    // A handset without user takes the place of one that a user has.
+    void exchange(dectendpoint& of_user, dectendpoint& anonymous);
+
+    // ---- What subscriptions bring
+    void load_anonymous(); // those that the box has stored
+    // Without a time, it is now.
+    void add_subscribed(const users_subscription& agreed, context_t radio, uint64_t time);
+    void update_anonymous(dectendpoint& handset, const users_subscription& agreed, uint64_t time);
     void remove_anonymous(dectendpoint& handset);
     void remove_all_anonymous();
 
-    bool unassign(std::string_view ipei); // makes it anonymous; false when it can't be
-    void remove(std::string_view ipei);   // wherever it belongs
+    // ---- What the master stores
+    void store_fc(dectendpoint& handset, text state);
+    void store_ac(dectendpoint& handset, std::string_view code);
+    void store_master_id(dectendpoint& handset, text id);
+
+private:
+    struct known_handset {
+        dectendpoint* handset = nullptr;
+        std::unique_ptr<dectendpoint> anonymous; // the same while no user owns it
+        uint64_t number = 0;                     // among the anonymous ones
+        std::unique_ptr<part_timer> departure;   // it has left its user, and isn't stored
+    };
+
+    known_handset& enter(dectendpoint& handset);
+    void enter_cki(dectendpoint& handset);
+    void forget_cki(const dectendpoint& handset);
+    std::unique_ptr<dectendpoint> take(dectendpoint& handset); // from its owner
+    void give(dectendpoint& handset, dectuser& user);
+    known_handset& leave_user(std::unique_ptr<dectendpoint> handset, std::string_view code);
+    void drop(dectendpoint& handset);
+    std::unique_ptr<dectendpoint> make_anonymous(std::string_view ipei) const;
+    dectendpoint& add(std::unique_ptr<dectendpoint> anonymous);
 
     void report_added(dectendpoint& handset);
     void report_changed(dectendpoint& handset, uint16_t changes);
+    std::string anonymous_text() const;
 
-private:
     users_context& database_;
+    std::map<std::string, known_handset, std::less<>> handsets_; // by IPEI
+    std::map<std::string, dectendpoint*, std::less<>> by_cki_;
+    std::map<uint64_t, dectendpoint*, std::greater<>> anonymous_;
+    uint64_t last_number_ = 0;
 };
 
 } // namespace tarv_os

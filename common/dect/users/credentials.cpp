@@ -1,0 +1,175 @@
+#include "common/dect/users/credentials.h"
+
+#include "common/dect/users/directory_link.h"
+#include "common/dect/users/element_edit.h"
+#include "common/dect/users/users_context.h"
+#include "common/lib/crypto/cipher.h"
+#include "common/lib/crypto/hmac.h"
+#include "common/lib/crypto/random.h"
+#include "common/lib/document/xml_body.h"
+
+namespace tarv_os {
+
+using user_password_block = std::array<uint8_t, credentials::max_user_password + 1>;
+
+// Filled up with zeros, of which there is at least one.
+template <class Block>
+static Block zero_filled(std::string_view password) {
+    Block filled{};
+    std::ranges::copy(up_to_zero(password).substr(0, filled.size() - 1), filled.begin());
+    return filled;
+}
+
+// Both ways. The stream starts anew for each value.
+template <class Block>
+static Block ciphered(Block value, const credentials::block& key) {
+    std::ranges::copy(rc4(value, key), value.begin());
+    return value;
+}
+
+static std::optional<credentials::block> secret_in(const std::optional<vars_record>& variable) {
+    if (!variable)
+        return std::nullopt;
+    credentials::block secret{};
+    std::copy_n(variable->value.begin(), std::min(variable->value.size(), secret.size()),
+                secret.begin());
+    return secret;
+}
+
+credentials::credentials(users_context& database) : database_(database) {
+    if (!the_vars)
+        return;
+    const char* const pbx = database_.start.pbx.c_str();
+    key_ = secret_in(the_vars->read(pbx, "KEY"));
+    password_ = secret_in(the_vars->read(pbx, "PWD"));
+    the_vars->watch(pbx, "KEY", -1, database_.self, static_cast<context_t>(users_variable::key));
+    the_vars->watch(pbx, "PWD", -1, database_.self,
+                    static_cast<context_t>(users_variable::password));
+}
+
+text credentials::password() const {
+    return password_ ? text(up_to_zero(byte_view(*password_).characters())) : text();
+}
+
+std::string credentials::encipher(std::string_view password) const {
+    if (!key_)
+        return {};
+    return lib_string("%H", ciphered(zero_filled<user_password_block>(password), *key_));
+}
+
+std::string credentials::decipher(std::string_view stored) const {
+    user_password_block password{};
+    str::hex_to_bytes(stored, password);
+    if (key_)
+        password = ciphered(password, *key_);
+    return std::string(up_to_zero(byte_view(password).characters()));
+}
+
+// ---- The entry in the directory
+
+void credentials::follow(const ldap_entry& admin) {
+    const text before = password();
+    values_ = admin.values("pbx");
+    for (const std::string& value : values_) {
+        const xml_body_reader document(value);
+        const xml_body_element user = document.root("user");
+        const text password = user.attribute("pwd"), key = user.attribute("key");
+        if (!password || !key)
+            continue;
+        sealed stored{};
+        str::hex_to_bytes(password, stored.password);
+        str::hex_to_bytes(key, stored.key);
+        follow(stored);
+    }
+    if (password() != before)
+        database_.monitors.tell(&dectusers_monitor::admin_password_changed);
+}
+
+void credentials::follow(const sealed& stored) {
+    stored_ = stored;
+    if (password_) {
+        const block key = ciphered(stored.key, *password_);
+        if (same_secret(ciphered(stored.password, key), *password_)) {
+            if (key_ != key)
+                store_key(key);
+            return;
+        }
+    }
+    if (key_) {
+        const block password = ciphered(stored.password, *key_);
+        if (same_secret(ciphered(stored.key, password), *key_))
+            return store_password(password);
+    }
+    forget();
+}
+
+void credentials::write_entry(const block& password) const {
+    const attribute_edits secrets{
+        {"pwd", lib_string("%H", ciphered(password, *key_))},
+        {"key", lib_string("%H", ciphered(*key_, password))},
+    };
+    const auto is_user = [](std::string_view value) {
+        return value.starts_with("<user ") || value.starts_with("<user/");
+    };
+    const auto user = std::ranges::find_if(values_, is_user);
+    ldap_mods mods{{ldap_mod_op::replace, "pbx",
+                    edit_element(user == values_.end() ? "" : *user, "user", secrets)}};
+    for (auto value = values_.begin(); value != values_.end(); ++value)
+        if (value != user)
+            mods.push_back({ldap_mod_op::replace, "pbx", *value});
+    database_.directory.write(
+        ldap_event_tarv_add_replace{.dn = ldap_dn_of("_ADMIN_"), .mods = std::move(mods)});
+}
+
+void credentials::set_password(std::string_view password) {
+    const block wanted = zero_filled<block>(password);
+    if (key_) {
+        write_entry(wanted); // it counts from when the entry is read again
+    } else if (stored_) {
+        const block key = ciphered(stored_->key, wanted);
+        if (same_secret(ciphered(stored_->password, key), wanted)) {
+            store_password(wanted);
+            store_key(key);
+        }
+    } else {
+        block key{};
+        random_bytes(key);
+        store_key(key);
+        store_password(wanted);
+        write_entry(wanted);
+    }
+    database_.monitors.tell(&dectusers_monitor::admin_password_changed);
+}
+
+// ---- The variables
+
+void credentials::store_password(const block& password) {
+    password_ = password;
+    if (the_vars)
+        the_vars->create(database_.start.pbx.c_str(), "PWD", -1, password, vars_type::password);
+}
+
+void credentials::store_key(const block& key) {
+    key_ = key;
+    if (the_vars)
+        the_vars->create(database_.start.pbx.c_str(), "KEY", -1, key, vars_type::key);
+}
+
+void credentials::forget() {
+    const bool had_any = password_ || key_;
+    password_.reset();
+    key_.reset();
+    if (had_any && the_vars)
+        for (const char* variable : {"PWD", "KEY"})
+            the_vars->remove(database_.start.pbx.c_str(), variable);
+}
+
+void credentials::on_variable(const vars_notify& e) {
+    const text before = password();
+    auto& changed = e.context == static_cast<context_t>(users_variable::key) ? key_ : password_;
+    changed = secret_in(e.record);
+    if (password() != before)
+        database_.monitors.tell(&dectusers_monitor::admin_password_changed);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,192 @@
+#include "common/dect/users/dectusers.h"
+
+#include "common/dect/users/handsets/keypad_login.h"
+#include "common/dect/users/handsets/radio_requests.h"
+#include "common/lib/document/xml_body.h"
+#include "common/os/debug.h"
+
+namespace tarv_os {
+
+static modular_of<dectusers> dectusers_kind("dectusers");
+
+users_start_line::users_start_line(arguments words) {
+    const auto option = std::ranges::find_if(words, [](const char* word) { return *word == '/'; });
+    const arguments positions(words.begin(), option);
+    const auto word = [&](size_t i) { return i < positions.size() ? positions[i] : nullptr; };
+    directory = word(0);
+    pbx = word(1);
+    log = word(2);
+    if (const uint32_t number = str::to_unsigned(word(3)); number <= 2)
+        operation = number;
+    login_page = word(4);
+}
+
+// The module's own words stand behind its name and a number.
+dectusers::dectusers(arguments args)
+    : modular(args[0], "DECTUSERS"), start_(args.subspan(std::min<size_t>(2, args.size()))),
+      log_(modman::find_serial(start_.log.or_null())), context_{.self = *this,
+                                                                .database = *this,
+                                                                .instance_name = instance_name(),
+                                                                .start = start_,
+                                                                .system_name = name_,
+                                                                .monitors = monitors_,
+                                                                .secrets = secrets_,
+                                                                .replication = replication_,
+                                                                .directory = directory_,
+                                                                .system = system_,
+                                                                .users = users_,
+                                                                .writer = writer_,
+                                                                .handsets = handsets_,
+                                                                .subscriptions = subscriptions_,
+                                                                .radios = radios_} {}
+
+dectusers::~dectusers() {
+    delete_objects(); // they use the database up to their end
+}
+
+// ---- The start line
+
+bool dectusers::configure(bool is_new, arguments args) {
+    const text name_before = name_.value();
+    parse(args);
+    trace = trace_;
+    reset_required = !is_new && name_.value() != name_before;
+    if (is_new) {
+        handsets_.load_anonymous();
+        publish_login();
+        if (trace)
+            debug::printf("DECTUSERS: subscribing is %sallowed.",
+                          subscriptions_allowed() ? "" : "not ");
+    } else if (reset_required) {
+        system_.write();
+    }
+    if (the_vars)
+        the_vars->create(instance_name(), "CONFIG-NAME", -1, name_.value().view(), vars_type::text);
+    if (trace && reset_required)
+        debug::print("DECTUSERS: reset required.");
+    return !reset_required;
+}
+
+void dectusers::publish_login() const {
+    if (!the_vars)
+        return;
+    xml_body_writer login(xml_declaration::none, "login");
+    login.root()
+        .attribute("mod", instance_name())
+        .add("if")
+        .attribute("if", ".")
+        .attribute("file", "dect_admin_users.xml%3fxsl=admin.xsl")
+        .attribute("text", "DECT Users Administration");
+    the_vars->create("LOGIN", instance_name(), -1, login.str(), vars_type::text);
+}
+
+// ---- Events
+
+void* dectusers::get_interface(interface_id wanted) {
+    return wanted == dectusers_if::id ? static_cast<dectusers_if*>(this) : nullptr;
+}
+
+void dectusers::module_event(serial* sender, event& e) {
+    if (!directory_.on_event(sender, e))
+        dispatch<&dectusers::on_variable>(*this, e, sender);
+}
+
+void dectusers::on_variable(vars_notify& e, serial*) {
+    switch (static_cast<users_variable>(e.context)) {
+    case users_variable::key:
+    case users_variable::password:
+        return secrets_.on_variable(e);
+    case users_variable::directory_status:
+        return replication_.on_status(e);
+    case users_variable::local_attributes:
+        return replication_.on_local_attributes(e);
+    }
+}
+
+packet dectusers::xml_cmd(serial&, arguments, const char*, const ip_addr&) {
+    return packet("?\r\n");
+}
+
+// A user's password can be compared only as long as there is the key that it was stored under.
+modular_account dectusers::lookup(const char* name, bool create_session, uint8_t) {
+    const dectuser* user = secrets_.has_key() ? users_.find_h323(str::utf8_to_ucs2(name)) : nullptr;
+    if (!user)
+        return {};
+    const bool may =
+        user->admin == dect_rights::full || (create_session && user->admin != dect_rights::none);
+    if (!may)
+        return {};
+    return {.name = user->address.cn, .password = user->password, .admin = true};
+}
+
+// ---- For the master and the radios of the box
+
+bool dectusers::subscriptions_allowed() const {
+    return replication_.settled() && roles.master;
+}
+
+void dectusers::add_users_monitor(dectusers_monitor& monitor) {
+    monitors_.add(monitor);
+    for (dectendpoint* handset : handsets_.anonymous())
+        monitor.handset_added(*handset);
+}
+
+dectuser_if* dectusers::find_user_by_number(const party_number& number) {
+    return users_.find_number(number.digits());
+}
+
+dectendpoint_if* dectusers::find_handset_by_cki(std::string_view cki) {
+    return handsets_.find_cki(cki);
+}
+
+// Whoever has a handset has it from here.
+static dectendpoint& own(dectendpoint_if& handset) {
+    return static_cast<dectendpoint&>(handset);
+}
+
+void dectusers::store_handset_fc(dectendpoint_if& handset, text state) {
+    handsets_.store_fc(own(handset), std::move(state));
+}
+
+void dectusers::store_handset_ac(dectendpoint_if& handset, std::string_view code) {
+    handsets_.store_ac(own(handset), code);
+}
+
+void dectusers::store_handset_master_id(dectendpoint_if& handset, text id) {
+    handsets_.store_master_id(own(handset), std::move(id));
+}
+
+dectusers_if::login_result dectusers::keypad_login(const party_number& identity,
+                                                   const party_number& dialled) {
+    return tarv_os::keypad_login(context_, identity, dialled.digits());
+}
+
+void dectusers::update_subscription(const users_subscription& agreed, context_t radio) {
+    using force = handset_subscriptions::force;
+    subscriptions_.update(agreed, radio, 0, agreed.login ? force::yes : force::no);
+}
+
+void dectusers::subscription_request(std::string_view ipei, bool login) {
+    if (login)
+        subscriptions_.end_request(ipei);
+    else
+        subscriptions_.request(ipei);
+}
+
+void dectusers::radio_registered(context_t radio, radio_kind kind) {
+    radios_.radio_registered(radio, kind);
+}
+
+void dectusers::radio_message(const users_message& message, context_t radio) {
+    take_users_message(context_, message, radio);
+}
+
+std::optional<dect_message> dectusers::handset_response(const radio_request& request) {
+    return answer_handset_request(context_, request);
+}
+
+void dectusers::location_update(std::string_view ipei, context_t radio) {
+    radios_.location_update(ipei, radio);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,96 @@
+// The module "dectusers": the users and handsets of a DECT system, which live in the PBX's
+// directory. The master, the radio and the display of the box are its sub-objects.
+#pragma once
+
+#include "common/dect/users/credentials.h"
+#include "common/dect/users/directory_link.h"
+#include "common/dect/users/directory_status.h"
+#include "common/dect/users/handsets/handset_subscriptions.h"
+#include "common/dect/users/handsets/handset_table.h"
+#include "common/dect/users/handsets/radio_distribution.h"
+#include "common/dect/users/system_object.h"
+#include "common/dect/users/user_writer.h"
+#include "common/dect/users/users_context.h"
+#include "common/os/modular.h"
+
+namespace tarv_os {
+
+class dectusers final : public modular, public dectusers_if, config_context {
+public:
+    MEM_CLASS(dectusers, "dectusers")
+    explicit dectusers(arguments args);
+    ~dectusers() override;
+
+    // ---- As a module
+    bool configure(bool is_new, arguments args) override;
+    modular_account lookup(const char* user, bool create_session, uint8_t level) override;
+    void* get_interface(interface_id wanted) override;
+    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+
+    // ---- For the master and the radios of the box
+    const system_settings& settings() const override { return system_.settings(); }
+    const char* system_name() const override { return name_.c_str(); }
+    const char* pbx_name() const override { return start_.pbx.c_str(); }
+    text admin_password() const override { return secrets_.password(); }
+    serial* log() const override { return log_.get(); }
+    bool loaded() const override { return directory_.loaded(); }
+    bool subscriptions_allowed() const override;
+
+    void add_users_monitor(dectusers_monitor& monitor) override;
+    void connect() override { directory_.connect(); }
+
+    void set_location_provider(location_provider* master) override { context_.master = master; }
+    void set_protocol(text name) override { context_.protocol = std::move(name); }
+    void set_master_id(text id) override { context_.master_id = std::move(id); }
+    void set_page_size(uint32_t entries) override { directory_.set_page_size(entries); }
+    void set_inband_dtmf(bool on) override { system_.set_inband_dtmf(on); }
+    void set_short_busy_tone(bool on) override { system_.set_short_busy_tone(on); }
+    void set_sys_id(text id) override { system_.set_sys_id(std::move(id)); }
+
+    dectuser_if* find_user_by_number(const party_number& number) override;
+    dectendpoint_if* find_handset(std::string_view ipei) override { return handsets_.find(ipei); }
+    dectendpoint_if* find_handset_by_cki(std::string_view cki) override;
+    dectendpoint_if* next_handset(std::string_view ipei) override { return handsets_.next(ipei); }
+
+    void store_handset_fc(dectendpoint_if& handset, text state) override;
+    void store_handset_ac(dectendpoint_if& handset, std::string_view code) override;
+    void store_handset_master_id(dectendpoint_if& handset, text id) override;
+    bool unassign_handset(std::string_view ipei) override { return handsets_.unassign(ipei); }
+    void delete_handset(std::string_view ipei) override { handsets_.remove(ipei); }
+    login_result keypad_login(const party_number& identity, const party_number& dialled) override;
+
+    void update_subscription(const users_subscription& agreed, context_t radio) override;
+    void subscription_request(std::string_view ipei, bool login) override;
+
+    void radio_registered(context_t radio, radio_kind kind) override;
+    void radio_unregistered(context_t radio) override { radios_.radio_unregistered(radio); }
+    void radio_message(const users_message& message, context_t radio) override;
+    std::optional<dect_message> handset_response(const radio_request& request) override;
+    void location_update(std::string_view ipei, context_t radio) override;
+
+private:
+    void module_event(serial* sender, event& e) override;
+    void on_variable(vars_notify& e, serial*);
+    packet xml_cmd(serial& requester, arguments words, const char* path,
+                   const ip_addr& client) override;
+    void publish_login() const;
+
+    config_bool trace_{this, "trace"};
+    config_text name_{this, "name", "DECT"};
+    const users_start_line start_;
+    serial_ptr<serial> log_;
+    observer_list<dectusers_monitor> monitors_;
+    users_context context_;
+
+    credentials secrets_{context_};
+    directory_status replication_{context_};
+    system_object system_{context_};
+    dectuser_table users_;
+    user_writer writer_{context_};
+    handset_table handsets_{context_};
+    handset_subscriptions subscriptions_{context_};
+    radio_distribution radios_{context_};
+    directory_link directory_{context_};
+};
+
+} // namespace tarv_os

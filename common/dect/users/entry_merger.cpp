@@ -1,0 +1,83 @@
+#include "common/dect/users/entry_merger.h"
+
+#include "common/dect/users/credentials.h"
+#include "common/dect/users/directory_link.h"
+#include "common/dect/users/handsets/handset_table.h"
+#include "common/dect/users/system_object.h"
+#include "common/dect/users/user_entry.h"
+#include "common/dect/users/users_context.h"
+
+namespace tarv_os {
+
+static void fill(dectuser& user, user_entry& read) {
+    user.usn = read.usn;
+    user.password = std::move(read.password);
+    user.address = {};
+    user.address.cn = read.cn;
+    user.address.dn = read.dn;
+    if (!read.e164.empty())
+        user.address.set_e164(read.e164);
+    user.address.h323 = ucs2_text::from_utf8(read.h323);
+    user.auth = std::move(read.auth);
+    user.admin = read.admin;
+    user.critical = read.critical;
+    user.hot_desk = read.hot_desk;
+    user.repsrc = std::move(read.repsrc);
+    user.pbx_values = std::move(read.pbx_values);
+}
+
+// Takes the entry, and tells by the bits of handset_change what is new for his handset.
+static uint16_t update_user(dectuser_table& users, dectuser& user, user_entry& read) {
+    const endpoint_addr address = user.address;
+    const std::string password = user.password;
+    const text auth = user.auth;
+    users.change(user, [&](dectuser& changed) { fill(changed, read); });
+
+    using namespace handset_change;
+    return static_cast<uint16_t>((user.password != password ? user_password : 0) |
+                                 (user.address.number != address.number ? user_number : 0) |
+                                 (user.address.h323 != address.h323 ? user_h323 : 0) |
+                                 (user.auth != auth ? user_password | user_number | user_h323 : 0));
+}
+
+static void merge_user(users_context& database, user_entry read) {
+    if (!read.guid)
+        return;
+    dectuser* user = database.users.find(*read.guid);
+    if (read.deleted || read.cn.empty() || read.handsets.empty()) {
+        if (user)
+            database.handsets.remove_user(*user);
+        return database.users.note_other(*read.guid, read.deleted ? "" : read.cn);
+    }
+    database.users.note_other(*read.guid, "");
+    if (const dectuser* holder = database.users.find_cn(read.cn); holder && holder != user)
+        return; // two users never share a long name
+
+    std::unique_ptr<dectendpoint> handset = std::move(read.handsets.back());
+    read.handsets.pop_back();
+    for (const auto& surplus : read.handsets)
+        database.directory.remove_value(read.cn, surplus->directory_value.c_str());
+
+    uint16_t changes = 0;
+    if (user) {
+        changes = update_user(database.users, *user, read);
+    } else {
+        auto added = std::make_unique<dectuser>();
+        added->guid = *read.guid;
+        fill(*added, read);
+        user = &database.users.add(std::move(added));
+    }
+    database.handsets.replace(*user, std::move(handset), changes);
+}
+
+void merge_entry(users_context& database, const ldap_entry& entry) {
+    if (entry.value("cn") == "_ADMIN_")
+        database.secrets.follow(entry);
+    else if (database.system.is(entry))
+        database.system.follow(entry);
+    else
+        merge_user(database,
+                   user_entry::read(entry, database.system_name.value(), database.secrets));
+}
+
+} // namespace tarv_os

@@ -1,0 +1,50 @@
+// The element "gw" among the "pbx" values of an entry: a handset that a user has at one DECT
+// system.
+#pragma once
+
+#include "common/dect/dectendpoint.h"
+
+#include <optional>
+#include <span>
+
+namespace tarv_os {
+
+struct gw_value {
+    static constexpr size_t longest = 2047; // a longer one is no handset of ours
+    static constexpr size_t max_display_text = 96;
+    static constexpr size_t max_code = 15;
+
+    text name; // of the system
+    text ipei;
+    text subs; // in hexadecimal, as is ciph
+    text cki;
+    text ciph;
+    text ac;
+    text dsp;
+    text fc;
+    text master_id;
+    bool user_assigned = false;
+    bool hot_desk = false;
+
+    // With all that the handset has; its display text only where it isn't the user's name.
+    static gw_value of(const dectendpoint& handset, std::string_view system,
+                       const dectuser_if& user);
+    static std::optional<gw_value> read(std::string_view value); // none for another element
+
+    // With the attributes that are set, of those that are named, in their order.
+    using order = std::span<const char* const>;
+    static constexpr const char* in_update[] = {"name",      "subs",          "ipei",     "ciph",
+                                                "cki",       "dsp",           "ac",       "fc",
+                                                "master-id", "user-assigned", "mihotdesk"};
+    static constexpr const char* in_form[] = {
+        "name", "ipei", "cki",       "subs",          "ciph",     "ac",
+        "dsp",  "fc",   "master-id", "user-assigned", "mihotdesk"};
+    static constexpr const char* in_release[] = {"name", "dsp", "ac", "fc"};
+    static constexpr const char* in_exchange[] = {"name", "subs", "ipei",          "ciph", "cki",
+                                                  "dsp",  "ac",   "user-assigned", "fc"};
+    static constexpr const char* in_new_user[] = {
+        "name", "ipei", "subs", "ciph", "cki", "master-id", "fc", "user-assigned", "mihotdesk"};
+    std::string write(order attributes) const;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,21 @@
+// The handsets without user, as the box keeps them over a restart: the variables "GW-DECT/PP" hold
+// their subscriptions and "GW-DECT/TS" the times of those, each under an IPEI.
+#pragma once
+
+#include "common/dect/dectendpoint.h"
+#include "common/dect/protocol/users_message.h"
+
+#include <vector>
+
+namespace tarv_os {
+
+struct stored_handset {
+    users_subscription agreed;
+    uint64_t time = 0;
+};
+
+std::vector<stored_handset> read_anonymous_handsets(); // in the order of their IPEIs
+bool store_anonymous(const dectendpoint& handset);     // false: not, or not all of it
+void forget_anonymous(std::string_view ipei);
+
+} // namespace tarv_os

@@ -1,0 +1,168 @@
+#include "common/dect/users/handsets/handset_subscriptions.h"
+
+#include "common/dect/users/handsets/handset_table.h"
+#include "common/dect/users/handsets/radio_distribution.h"
+#include "common/dect/users/system_object.h"
+#include "common/dect/users/user_writer.h"
+#include "common/dect/users/users_context.h"
+#include "common/lib/packet.h"
+
+namespace tarv_os {
+
+constexpr uint32_t request_time = 6000;
+constexpr uint32_t key_time = 1500; // from the subscription to the cipher key
+
+void dectusers_subscription_request::describe(const void* request, packet& into) {
+    const auto& self = *static_cast<const dectusers_subscription_request*>(request);
+    into.put_tail(
+        byte_view(lib_string("ipei=%s%s ", self.ipei, self.confirmed ? " cipher key mode" : "")));
+}
+
+handset_subscriptions::handset_subscriptions(users_context& database)
+    : database_(database), window_(database.self, [this] { close_all(); }) {}
+
+bool handset_subscriptions::allowed() const {
+    return database_.start.operation || database_.database.subscriptions_allowed();
+}
+
+dect_ac_mode handset_subscriptions::mode_in_force() const {
+    const dect_ac_mode mode = database_.system.settings().ac_mode;
+    return allowed() && (mode != dect_ac_mode::user || open_) ? mode : dect_ac_mode::none;
+}
+
+// ---- Requests
+
+void handset_subscriptions::add_request(std::string_view ipei, bool confirmed) {
+    const std::string key(ipei);
+    const auto expired = [this, key] { end(requests_.find(key)); };
+    requests_[key].reset(new dectusers_subscription_request{
+        key, confirmed, part_timer(database_.self, expired, confirmed ? key_time : request_time)});
+    window_.start(request_time);
+}
+
+void handset_subscriptions::end(decltype(requests_)::iterator request) {
+    if (request == requests_.end())
+        return;
+    if (dectendpoint* handset = database_.handsets.find(request->first))
+        handset->set_subscribing(false);
+    requests_.erase(request);
+}
+
+void handset_subscriptions::request(std::string_view ipei) {
+    if (database_.system.settings().ac_mode != dect_ac_mode::user)
+        return;
+    end(requests_.find(ipei));
+    add_request(ipei, false);
+    open(true);
+}
+
+void handset_subscriptions::end_request(std::string_view ipei) {
+    if (database_.system.settings().ac_mode != dect_ac_mode::user)
+        return;
+    end(requests_.find(ipei));
+    close_if_idle();
+}
+
+void handset_subscriptions::expect_key(std::string_view ipei) {
+    if (database_.system.settings().ac_mode != dect_ac_mode::user)
+        return;
+    if (const auto request = requests_.find(ipei); request != requests_.end()) {
+        request->second->confirmed = true;
+        request->second->ends.start(key_time);
+    } else {
+        add_request(ipei, true);
+    }
+    close_if_idle();
+}
+
+void handset_subscriptions::close_if_idle() {
+    if (std::ranges::any_of(requests_, [](const auto& each) { return !each.second->confirmed; }))
+        return;
+    window_.stop();
+    open(false);
+}
+
+void handset_subscriptions::open(bool on) {
+    if (std::exchange(open_, on) != on)
+        database_.radios.send_system_config();
+}
+
+void handset_subscriptions::close_all() {
+    while (!requests_.empty())
+        end(requests_.begin());
+    if (database_.system.settings().ac_mode == dect_ac_mode::user)
+        open(false);
+}
+
+// ---- What radios report
+
+// Whether somebody has asked for this subscription, or for the cipher key that follows it.
+bool handset_subscriptions::is_wanted(dectendpoint& handset, bool is_same) {
+    using state = dectendpoint::subscription_state;
+    if (handset.subscribing == state::subscribing) {
+        handset.subscribing = state::confirmed;
+        expect_key(handset.ipei);
+        database_.monitors.tell(&dectusers_monitor::subscription_progress, handset.ipei, true);
+        return true;
+    }
+    if (handset.subscribing != state::confirmed || !is_same)
+        return false;
+    handset.subscribing = state::idle;
+    end_request(handset.ipei);
+    return true;
+}
+
+void handset_subscriptions::update(const users_subscription& agreed, context_t radio, uint64_t time,
+                                   force forced) {
+    using state = dectendpoint::subscription_state;
+    dectendpoint* const handset = database_.handsets.find(agreed.ipei);
+    const dect_ac_mode mode = database_.system.settings().ac_mode;
+    if (!handset) {
+        if (database_.system.exists() && (mode != dect_ac_mode::user || forced == force::yes))
+            database_.handsets.add_subscribed(agreed, radio, time);
+        return;
+    }
+    if (handset->anonymous && agreed.subscription.empty())
+        return database_.handsets.remove_anonymous(*handset);
+
+    const bool is_same =
+        handset->subscription == agreed.subscription && handset->cipher_key == agreed.cipher_key;
+    if (is_same && handset->time_stamp > time && handset->subscribing == state::idle)
+        return;
+    if (forced == force::no && mode != dect_ac_mode::system && !is_wanted(*handset, is_same))
+        return;
+    if (handset->anonymous)
+        database_.handsets.update_anonymous(*handset, agreed, time);
+    else
+        database_.writer.save_subscription(*handset, agreed);
+}
+
+void handset_subscriptions::add_anonymous(const handset_entry& told, context_t radio) {
+    const users_subscription agreed{.ipei = told.ipei,
+                                    .subscription = told.subscription,
+                                    .cki = told.cki,
+                                    .cipher_key = told.cipher_key};
+    dectendpoint* const handset = database_.handsets.find(told.ipei);
+    if (!handset) {
+        update(agreed, radio, told.time_stamp, force::yes);
+    } else if (handset->anonymous) {
+        if (told.time_stamp > handset->time_stamp)
+            database_.handsets.update_anonymous(*handset, agreed, told.time_stamp);
+    } else {
+        constexpr uint32_t first_wait = 250;
+        creators_.push_front(std::make_unique<dectusers_delayed_anon_creator>(
+            database_.self, agreed, [this](auto& creator) { try_again(creator); }, first_wait));
+    }
+}
+
+void handset_subscriptions::try_again(dectusers_delayed_anon_creator& creator) {
+    const dectendpoint* handset = database_.handsets.find(creator.agreed.ipei);
+    const bool has_user = handset && !handset->anonymous;
+    if (has_user && creator.retries_left)
+        return creator.next_try.start(1000 - 250 * creator.retries_left--);
+    if (!has_user)
+        update(creator.agreed, 0, 0, force::no);
+    std::erase_if(creators_, [&](const auto& each) { return each.get() == &creator; });
+}
+
+} // namespace tarv_os

@@ -1,0 +1,355 @@
+#include "common/dect/users/handsets/handset_table.h"
+
+#include "common/dect/dect_text.h"
+#include "common/dect/users/directory_status.h"
+#include "common/dect/users/gw_value.h"
+#include "common/dect/users/handsets/anonymous_store.h"
+#include "common/dect/users/handsets/handset_subscriptions.h"
+#include "common/dect/users/handsets/radio_distribution.h"
+#include "common/dect/users/system_object.h"
+#include "common/dect/users/user_writer.h"
+#include "common/dect/users/users_context.h"
+#include "common/os/debug.h"
+#include "common/os/kernel.h"
+
+namespace tarv_os {
+
+// What a handset that changes between having a user and having none tells of itself.
+constexpr uint16_t lost_user = handset_change::display_changed | handset_change::ac_changed |
+                               handset_change::assignment | handset_change::user_number;
+constexpr uint16_t got_user = handset_change::assignment | handset_change::user_h323 |
+                              handset_change::user_number | handset_change::user_password;
+
+// ---- Finding
+
+dectendpoint* handset_table::find(std::string_view ipei) const {
+    const auto found = handsets_.find(ipei);
+    return found == handsets_.end() ? nullptr : found->second.handset;
+}
+
+dectendpoint* handset_table::find_cki(std::string_view cki) const {
+    const auto found = by_cki_.find(cki);
+    return found == by_cki_.end() ? nullptr : found->second;
+}
+
+dectendpoint* handset_table::next(std::string_view ipei) const {
+    const auto next = handsets_.upper_bound(ipei);
+    return next == handsets_.end() ? nullptr : next->second.handset;
+}
+
+dectendpoint* handset_table::before(std::string_view ipei) const {
+    const auto behind = ipei.empty() ? handsets_.end() : handsets_.lower_bound(ipei);
+    return behind == handsets_.begin() ? nullptr : std::prev(behind)->second.handset;
+}
+
+std::vector<dectendpoint*> handset_table::anonymous() const {
+    std::vector<dectendpoint*> all;
+    for (const auto& [number, handset] : anonymous_)
+        all.push_back(handset);
+    return all;
+}
+
+// ---- Reports
+
+void handset_table::report_added(dectendpoint& handset) {
+    database_.monitors.tell(&dectusers_monitor::handset_added, handset);
+    database_.radios.queue_change(users_command::add, handset);
+}
+
+// To lose its subscription is, for all others, to go and to come anew.
+void handset_table::report_changed(dectendpoint& handset, uint16_t changes) {
+    if (!(changes & handset_change::subscription_removed)) {
+        database_.monitors.tell(&dectusers_monitor::handset_changed, handset, changes);
+        return database_.radios.queue_change(users_command::update, handset);
+    }
+    database_.radios.queue_change(users_command::remove, handset);
+    database_.monitors.tell(&dectusers_monitor::handset_removed, handset);
+    database_.radios.queue_change(users_command::add, handset);
+    database_.monitors.tell(&dectusers_monitor::handset_added, handset);
+}
+
+// ---- The indexes and the owners
+
+handset_table::known_handset& handset_table::enter(dectendpoint& handset) {
+    known_handset& known = handsets_[handset.ipei];
+    known.handset = &handset;
+    enter_cki(handset);
+    return known;
+}
+
+void handset_table::enter_cki(dectendpoint& handset) {
+    if (!handset.cki.empty() && !by_cki_.try_emplace(handset.cki, &handset).second)
+        debug::printf("DECTUSERS: warning: add PP with IPEI %s, cki exists in endpoint list, can "
+                      "not add.",
+                      handset.ipei);
+}
+
+void handset_table::forget_cki(const dectendpoint& handset) {
+    if (find_cki(handset.cki) == &handset)
+        by_cki_.erase(handset.cki);
+}
+
+std::unique_ptr<dectendpoint> handset_table::take(dectendpoint& handset) {
+    if (dectuser* user = owner_of(handset))
+        return std::move(user->handset);
+    known_handset& known = handsets_.find(handset.ipei)->second;
+    anonymous_.erase(known.number);
+    known.departure.reset();
+    return std::move(known.anonymous);
+}
+
+void handset_table::give(dectendpoint& handset, dectuser& user) {
+    std::unique_ptr<dectendpoint> taken = take(handset);
+    if (std::exchange(handset.anonymous, false)) {
+        handset.time_stamp = 0;
+        forget_anonymous(handset.ipei);
+    }
+    handset.user = &user;
+    user.handset = std::move(taken);
+}
+
+std::string handset_table::anonymous_text() const {
+    const char* shown = dect_text(static_cast<uint8_t>(database_.system.settings().language()),
+                                  dect_text_id::please_login);
+    return shown ? shown : "";
+}
+
+handset_table::known_handset& handset_table::leave_user(std::unique_ptr<dectendpoint> handset,
+                                                        std::string_view code) {
+    handset->user = nullptr;
+    handset->anonymous = true;
+    handset->user_assigned = false;
+    handset->fc = {};
+    handset->directory_value = {};
+    handset->authentication_code = str::copy(code, gw_value::max_code);
+    handset->display_name = anonymous_text();
+    known_handset& known = handsets_.find(handset->ipei)->second;
+    anonymous_[known.number = ++last_number_] = handset.get();
+    known.anonymous = std::move(handset);
+    return known;
+}
+
+// The monitors may still look at it, and at its user.
+void handset_table::drop(dectendpoint& handset) {
+    database_.radios.queue_change(users_command::remove, handset);
+    const std::unique_ptr<dectendpoint> dropped = take(handset);
+    forget_cki(handset);
+    handsets_.erase(handset.ipei);
+    database_.monitors.tell(&dectusers_monitor::handset_removed, handset);
+    if (handset.anonymous)
+        forget_anonymous(handset.ipei);
+    database_.subscriptions.end_request(handset.ipei);
+}
+
+// ---- What the directory tells
+
+void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes) {
+    std::unique_ptr<dectendpoint> former = std::move(user.handset);
+    dectendpoint* const known = read->ipei.empty() ? nullptr : find(read->ipei);
+    read->user = &user;
+    if (!known) {
+        user.handset = std::move(read);
+        if (!user.handset->ipei.empty()) {
+            enter(*user.handset);
+            report_added(*user.handset);
+        }
+    } else {
+        if (known == former.get()) {
+            user.handset = std::move(former);
+        } else {
+            give(*known, user);
+            changes |= got_user;
+        }
+        forget_cki(*known);
+        changes |= known->update_from(*read);
+        enter_cki(*known);
+        if (changes)
+            report_changed(*known, changes);
+    }
+    if (!former || former->ipei.empty())
+        return;
+
+    // It may turn up at another user, whose entry comes later.
+    constexpr uint32_t patience = 2250;
+    dectendpoint& leaving = *former;
+    leave_user(std::move(former), "").departure = std::make_unique<part_timer>(
+        database_.self, [this, &leaving] { drop(leaving); }, patience);
+}
+
+void handset_table::remove_user(dectuser& user) {
+    if (user.handset && !user.handset->ipei.empty())
+        drop(*user.handset);
+    database_.users.remove(user);
+}
+
+// ---- What people do
+
+std::unique_ptr<dectendpoint> handset_table::make_anonymous(std::string_view ipei) const {
+    auto made = std::make_unique<dectendpoint>(
+        dectendpoint::source{.ipei = ipei,
+                             .display_name = anonymous_text(),
+                             .authentication_code = database_.system.settings().ac});
+    made->anonymous = true;
+    return made;
+}
+
+bool handset_table::add_anonymous(std::string_view ipei) {
+    if (ipei.empty() || find(ipei))
+        return false;
+    std::unique_ptr<dectendpoint> added = make_anonymous(ipei);
+    added->time_stamp = static_cast<uint64_t>(kernel::get_date());
+    if (!store_anonymous(*added)) {
+        forget_anonymous(ipei);
+        return false;
+    }
+    report_added(add(std::move(added)));
+    return true;
+}
+
+dectendpoint& handset_table::add(std::unique_ptr<dectendpoint> handset) {
+    known_handset& known = enter(*handset);
+    anonymous_[known.number = ++last_number_] = handset.get();
+    known.anonymous = std::move(handset);
+    return *known.handset;
+}
+
+bool handset_table::unassign(std::string_view ipei) {
+    if (!database_.database.subscriptions_allowed()) {
+        if (database_.traces())
+            debug::print("DECTUSERS: unassign: subscribing not allowed");
+        return false;
+    }
+    dectendpoint* const handset = find(ipei);
+    dectuser* const user = handset ? owner_of(*handset) : nullptr;
+    if (!user || (user->repsrc == "ad" && database_.replication.is_ipei_local()))
+        return false;
+
+    if (!user->hot_desk)
+        database_.writer.release_handset(*handset);
+    const uint16_t changes = lost_user | (handset->fc ? handset_change::fc : 0);
+    leave_user(take(*handset), database_.system.settings().ac);
+    handset->time_stamp = static_cast<uint64_t>(kernel::get_date());
+    if (!handset->subscription.empty())
+        store_anonymous(*handset);
+    const guid id = user->guid;
+    const bool ends_with_it = user->hot_desk;
+    report_changed(*handset, changes);
+    if (ends_with_it)
+        database_.writer.remove(id, [](bool) {});
+    return true;
+}
+
+void handset_table::exchange(dectendpoint& of_user, dectendpoint& anonymous) {
+    dectuser& user = *owner_of(of_user);
+    const std::string shown = of_user.display_name, code = of_user.authentication_code;
+    leave_user(take(of_user), database_.system.settings().ac);
+    of_user.time_stamp = static_cast<uint64_t>(kernel::get_date());
+    store_anonymous(of_user);
+
+    give(anonymous, user);
+    anonymous.display_name = shown;
+    anonymous.authentication_code = code;
+    database_.writer.save_handset(anonymous, gw_value::in_exchange);
+    report_changed(of_user, lost_user);
+    report_changed(anonymous, got_user);
+}
+
+void handset_table::remove(std::string_view ipei) {
+    dectendpoint* const handset = find(ipei);
+    if (!handset)
+        return;
+    if (handset->user)
+        database_.writer.release_handset(*handset);
+    drop(*handset);
+}
+
+void handset_table::remove_anonymous(dectendpoint& handset) {
+    drop(handset);
+}
+
+void handset_table::remove_all_anonymous() {
+    std::vector<std::string> ipeis;
+    for (const auto& [ipei, known] : handsets_)
+        if (known.anonymous)
+            ipeis.push_back(ipei);
+    for (const std::string& ipei : ipeis)
+        if (dectendpoint* handset = find(ipei); handset && handset->anonymous)
+            drop(*handset);
+}
+
+// ---- What subscriptions bring
+
+static uint64_t time_of(const users_subscription& agreed, uint64_t given) {
+    return given || agreed.subscription.empty() ? given : static_cast<uint64_t>(kernel::get_date());
+}
+
+// Tells by the bits of handset_change what is new.
+static uint16_t take_subscription(dectendpoint& handset, const users_subscription& agreed,
+                                  uint64_t time) {
+    using namespace handset_change;
+    uint16_t changes = 0;
+    if (handset.subscription != agreed.subscription)
+        changes |= handset.subscription.empty()  ? subscription_added
+                   : agreed.subscription.empty() ? subscription_removed
+                                                 : subscription_changed;
+    if (handset.cki != agreed.cki)
+        changes |= handset_change::cki;
+    if (handset.cipher_key != agreed.cipher_key)
+        changes |= handset_change::cipher_key;
+    handset.subscription = agreed.subscription;
+    handset.cki = agreed.cki;
+    handset.cipher_key = agreed.cipher_key;
+    handset.time_stamp = time;
+    return changes;
+}
+
+void handset_table::load_anonymous() {
+    for (const auto& [agreed, time] : read_anonymous_handsets()) {
+        std::unique_ptr<dectendpoint> handset = make_anonymous(agreed.ipei);
+        take_subscription(*handset, agreed, time);
+        database_.monitors.tell(&dectusers_monitor::handset_added, add(std::move(handset)));
+    }
+}
+
+void handset_table::add_subscribed(const users_subscription& agreed, context_t radio,
+                                   uint64_t time) {
+    std::unique_ptr<dectendpoint> handset = make_anonymous(agreed.ipei);
+    take_subscription(*handset, agreed, time_of(agreed, time));
+    handset->set_reg_ref(radio);
+    store_anonymous(*handset);
+    report_added(add(std::move(handset)));
+}
+
+void handset_table::update_anonymous(dectendpoint& handset, const users_subscription& agreed,
+                                     uint64_t time) {
+    handsets_.find(handset.ipei)->second.departure.reset();
+    forget_cki(handset);
+    const uint16_t changes = take_subscription(handset, agreed, time_of(agreed, time));
+    enter_cki(handset);
+    store_anonymous(handset);
+    report_changed(handset, changes);
+}
+
+// ---- What the master stores
+
+void handset_table::store_fc(dectendpoint& handset, text state) {
+    handset.fc = std::move(state);
+    report_changed(handset, handset_change::fc);
+    database_.writer.save_handset(handset);
+}
+
+void handset_table::store_ac(dectendpoint& handset, std::string_view code) {
+    handset.authentication_code = str::copy(code, gw_value::max_code);
+    report_changed(handset, handset_change::ac_changed);
+    database_.writer.save_handset(handset);
+}
+
+void handset_table::store_master_id(dectendpoint& handset, text id) {
+    if (!id || handset.master_id == id)
+        return;
+    handset.master_id = std::move(id);
+    report_changed(handset, handset_change::master_id);
+    database_.writer.save_handset(handset);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,142 @@
+#include "common/dect/users/handsets/keypad_login.h"
+
+#include "common/dect/users/directory_status.h"
+#include "common/dect/users/gw_value.h"
+#include "common/dect/users/handsets/handset_table.h"
+#include "common/dect/users/user_writer.h"
+#include "common/dect/users/users_context.h"
+#include "common/lib/crypto/hmac.h"
+
+namespace tarv_os {
+
+using result = dectusers_if::login_result;
+
+constexpr char recall_key = 21;
+constexpr std::string_view number_ends = "*#";
+
+// ---- A new user
+
+// Null when all names are taken.
+static std::optional<std::string> free_name(const dectuser_table& users, std::string_view ipei) {
+    constexpr unsigned tries = 100;
+    for (unsigned i = 0; i < tries; ++i) {
+        const std::string name =
+            i ? lib_string("User-%s-%u", ipei, i) : lib_string("User-%s", ipei);
+        if (!users.is_taken(name))
+            return name;
+    }
+    return std::nullopt;
+}
+
+static result create_user(users_context& database, const dectendpoint& handset,
+                          const std::string& name, std::string_view number, std::string_view pin) {
+    gw_value gw = gw_value::of(handset, database.system_name.value(), dectuser());
+    gw.fc = "cw";
+    gw.user_assigned = gw.hot_desk = true;
+    const submitted_user user{.cn = name,
+                              .dn = std::string(number),
+                              .e164 = std::string(number),
+                              .auth = std::string(number),
+                              .password = std::string(pin),
+                              .handsets = std::vector{gw.write(gw_value::in_new_user)}};
+    const bool sent =
+        !database.writer.save(user, nullptr, user_writer::number_check::off, [](bool) {});
+    return sent ? result::logged_in : result::not_a_login;
+}
+
+// ---- The place of an existing one
+
+// Whether "*CODE#" is the right one, as far as it goes.
+static result check_code(std::string_view dialled, std::string_view code) {
+    if (dialled.empty())
+        return result::wait;
+    dialled.remove_prefix(1);
+    const size_t end = dialled.find('#');
+    if (end == dialled.npos)
+        return dialled.size() > code.size() + 1 ? result::not_a_login : result::wait;
+    return same_secret(dialled.substr(0, end), code) ? result::logged_in : result::not_a_login;
+}
+
+static result take_place(users_context& database, dectendpoint& handset, std::string_view number,
+                         std::string_view rest) {
+    const dectuser* const user = database.users.next_number(number);
+    if (!user || (user->repsrc == "ad" && database.replication.is_ipei_local()))
+        return result::not_a_login;
+    if (number.size() < user->address.number.digits().size())
+        return result::wait;
+    dectendpoint* const place = user->handset.get();
+    const std::string_view code = place ? place->authentication_code : std::string_view();
+    if (!place || (!place->ipei.empty() && code.empty()))
+        return result::not_a_login;
+    if (!code.empty())
+        if (const result checked = check_code(rest, code); checked != result::logged_in)
+            return checked;
+
+    if (place->ipei.empty()) // the directory's report will join the two
+        database.writer.save_subscription(*place, {.ipei = handset.ipei,
+                                                   .subscription = handset.subscription,
+                                                   .cki = handset.cki,
+                                                   .cipher_key = handset.cipher_key});
+    else
+        database.handsets.exchange(*place, handset);
+    return result::logged_in;
+}
+
+// ---- What is dialled
+
+static dectendpoint* find_dialling(const handset_table& handsets, const party_number& identity) {
+    constexpr size_t ipei_digits = 12;
+    const std::string_view digits = identity.digits();
+    dectendpoint* const handset =
+        digits.size() < ipei_digits ? nullptr : handsets.find(digits.substr(0, ipei_digits));
+    return handset && handset->anonymous ? handset : nullptr;
+}
+
+result keypad_login(users_context& database, const party_number& identity,
+                    std::string_view dialled) {
+    if (!database.database.subscriptions_allowed())
+        return result::not_a_login;
+    if (dialled.empty())
+        return result::wait;
+    const bool creates = dialled.starts_with(recall_key);
+    if (!creates && !database.users.has_numbers())
+        return result::not_a_login;
+    if (creates)
+        dialled.remove_prefix(1);
+    if (dialled.empty())
+        return result::wait;
+    dectendpoint* const handset = find_dialling(database.handsets, identity);
+    if (!dialled.starts_with('*') || !handset)
+        return result::not_a_login;
+    dialled.remove_prefix(1);
+
+    const size_t end = std::min(dialled.find_first_of(number_ends), dialled.size());
+    const std::string_view number = dialled.substr(0, end), rest = dialled.substr(end);
+    if (number.empty())
+        return rest.empty() ? result::wait : result::not_a_login;
+    if (creates) {
+        if (rest.empty())
+            return result::wait;
+        std::string_view pin = rest.substr(1);
+        if (rest.starts_with('*')) {
+            const size_t pin_end = pin.find_first_of(number_ends);
+            if (pin_end == pin.npos)
+                return result::wait;
+            if (pin[pin_end] == '*')
+                return result::not_a_login;
+            pin = pin.substr(0, pin_end);
+        } else {
+            pin = {};
+        }
+        if (const auto name = free_name(database.users, handset->ipei))
+            return create_user(database, *handset, *name, number, pin);
+    }
+    const size_t candidates = database.users.with_number(number, 2).size();
+    if (!candidates)
+        return result::not_a_login;
+    if (candidates > 1 && rest.empty())
+        return result::wait;
+    return take_place(database, *handset, number, rest);
+}
+
+} // namespace tarv_os

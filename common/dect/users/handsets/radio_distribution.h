@@ -1,0 +1,66 @@
+// Keeps the radios' copies of the handsets and of the system's settings up to date, at a pace that
+// large systems can bear.
+#pragma once
+
+#include "common/dect/dectendpoint.h"
+#include "common/dect/dectusers_if.h"
+#include "common/os/part_timer.h"
+
+#include <deque>
+#include <map>
+
+namespace tarv_os {
+
+struct users_context;
+
+// A registered radio.
+struct radio_agent {
+    MEM_CLASS(radio_agent, "dectradio_agent")
+
+    bool wants_settings = false; // unasked
+    bool synchronising = false;  // it has asked for all handsets
+    bool first_sent = false;     // the beginning of such a list
+    std::string cursor;          // the IPEI that it got last; the list goes from the highest down
+};
+
+class radio_distribution {
+public:
+    explicit radio_distribution(users_context& database);
+
+    void radio_registered(context_t radio, dectusers_if::radio_kind kind);
+    void radio_unregistered(context_t radio);
+
+    void queue_change(users_command command, const dectendpoint& handset);
+    void send_system_config(); // to all radios that want it
+    void send_system_config_to(context_t radio);
+    void send_all_handsets_to(context_t radio);
+    void send(context_t radio, const dect_message& message);
+
+    void location_update(std::string_view ipei, context_t radio);
+
+private:
+    using agents = std::map<context_t, std::unique_ptr<radio_agent>>;
+    // For all radios.
+    struct news {
+        packet message;
+        bool only_settings = false;
+        std::deque<context_t> due; // those that still have to get it
+    };
+
+    void distribute();
+    bool send_next_news();
+    bool next_news();
+    bool send_next_handsets();
+    void wake();
+    void tell(context_t radio, const packet& message);
+
+    users_context& database_;
+    agents agents_;
+    packet system_config_; // waiting; a newer one takes its place
+    std::deque<packet> changes_;
+    std::optional<news> current_;
+    context_t last_synchronised_ = 0;
+    part_timer timer_;
+};
+
+} // namespace tarv_os

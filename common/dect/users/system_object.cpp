@@ -1,0 +1,193 @@
+#include "common/dect/users/system_object.h"
+
+#include "common/dect/users/directory_link.h"
+#include "common/dect/users/gw_value.h"
+#include "common/dect/users/handsets/handset_subscriptions.h"
+#include "common/dect/users/handsets/radio_distribution.h"
+#include "common/dect/users/users_context.h"
+#include "common/os/vars.h"
+
+namespace tarv_os {
+
+constexpr char pseudo_value[] = "<pseudo type=\"dect\"/>";
+
+static uint8_t default_keying(const users_start_line& start) {
+    return start.operation == 1 ? srtp_keying::no_srtp : srtp_keying::sdes_dtls;
+}
+
+system_object::system_object(users_context& database)
+    : database_(database), keying_(default_keying(database.start)), settings_(keying_) {}
+
+// ---- Reading
+
+bool system_object::is(const ldap_entry& entry) const {
+    const std::string_view cn = entry.value("cn"), id = entry.value("guid");
+    if (!cn.empty())
+        return cn == database_.system_name.value();
+    return guid_ && std::ranges::equal(id, byte_view(*guid_).characters());
+}
+
+void system_object::remove() {
+    exists_ = false;
+    guid_.reset();
+    dect_.clear();
+    user_.clear();
+    others_.clear();
+    attributes_.clear();
+}
+
+// Chosen as those of a user.
+static bool is_other_attribute(std::string_view name) {
+    for (const char* known : {"cn", "dn", "e164", "h323", "auth", "guid", "authCode", "password",
+                              "ipei", "pbx", "usn", "objectClass", "isDeleted"})
+        if (str::equal_nocase(name, known))
+            return false;
+    return true;
+}
+
+void system_object::follow(const ldap_entry& entry) {
+    if (entry.is_deleted())
+        return remove();
+    exists_ = true;
+    if (const std::string_view id = entry.value("guid"); id.size() == std::tuple_size<guid>())
+        std::ranges::copy(id, guid_.emplace().begin());
+    user_.clear();
+    others_.clear();
+    attributes_.clear();
+    stray_handset_.reset();
+    for (const ldap_attribute& attribute : entry.attributes)
+        if (str::equal_nocase(attribute.name, "pbx"))
+            read_value(attribute.value);
+        else if (is_other_attribute(attribute.name))
+            attributes_.push_back(attribute);
+
+    if (database_.database.roles.master) {
+        const bool has_other_id = configured_sys_id_ && configured_sys_id_ != stored_sys_id_;
+        if (apply_protocol() || has_other_id)
+            write();
+    }
+    if (stray_handset_ && cleanups_left_) {
+        --cleanups_left_;
+        database_.directory.remove_value(std::string(entry.value("cn")), *stray_handset_);
+    }
+}
+
+void system_object::read_value(const std::string& value) {
+    const xml_body_reader document(value, gw_value::longest);
+    const std::string_view element = document.root().name();
+    if (element == "dect") {
+        if (value != dect_)
+            read_settings(value);
+    } else if (element == "gw") {
+        if (!stray_handset_ && document.root().attribute("name") == database_.system_name.value())
+            stray_handset_ = value;
+    } else if (element == "user") {
+        user_ = value;
+    } else if (element != "pseudo") {
+        others_.push_back(value);
+    }
+}
+
+void system_object::read_settings(const std::string& value) {
+    const xml_body_reader document(value);
+    dect_ = value;
+    const system_settings before = settings_;
+    settings_ = system_settings::read_xml(document.root(), keying_);
+    settings_.inband_dtmf = before.inband_dtmf;
+    settings_.short_busy_tone = before.short_busy_tone;
+    settings_read_ = true;
+    if (settings_.sys_id)
+        take_sys_id(settings_.sys_id);
+    settings_.sys_id = configured_sys_id_ ? configured_sys_id_ : stored_sys_id_;
+}
+
+void system_object::take_sys_id(const text& id) {
+    stored_sys_id_ = id;
+    if (!the_vars)
+        return;
+    if (id.empty())
+        return the_vars->remove("DECT", "SARI-PARK");
+    const std::optional<vars_record> known = the_vars->read("DECT", "SARI-PARK");
+    if (!known || known->str() != id)
+        the_vars->create("DECT", "SARI-PARK", -1, id.view(), vars_type::text);
+}
+
+// What the master speaks with the PBX decides some settings. True when that changes one.
+bool system_object::apply_protocol() {
+    const auto change = [](bool& flag, bool wanted) {
+        return std::exchange(flag, wanted) != wanted;
+    };
+    if (database_.protocol == "H323")
+        return change(settings_.kp, true);
+    if (database_.protocol == "PLENVAR")
+        return change(settings_.kp, false);
+    if (database_.protocol != "SKINNY")
+        return false;
+    const bool kp = change(settings_.kp, false);
+    return change(settings_.disc_no_ct, false) || kp;
+}
+
+void system_object::tell_changes() {
+    if (!std::exchange(settings_read_, false))
+        return;
+    database_.monitors.tell(&dectusers_monitor::system_arguments_changed);
+    database_.radios.send_system_config();
+}
+
+// ---- Changing
+
+void system_object::set(const system_settings& wanted) {
+    const system_settings before = std::exchange(settings_, wanted);
+    settings_.sys_id = before.sys_id;
+    settings_.inband_dtmf = before.inband_dtmf;
+    settings_.short_busy_tone = before.short_busy_tone;
+    write();
+}
+
+void system_object::set_sys_id(text id) {
+    settings_.sys_id = configured_sys_id_ = std::move(id);
+    database_.monitors.tell(&dectusers_monitor::system_arguments_changed);
+    write();
+    database_.radios.send_system_config();
+}
+
+void system_object::set_short_busy_tone(bool on) {
+    if (std::exchange(settings_.short_busy_tone, on) != on)
+        database_.radios.send_system_config();
+}
+
+system_settings system_object::settings_for_radios() const {
+    system_settings told = settings_;
+    if (database_.system_name.given())
+        told.name = database_.system_name.value();
+    told.ac_mode = database_.subscriptions.mode_in_force();
+    told.qrn = told.qrn2 = true;
+    told.deployment = database_.database.roles.deployment;
+    return told;
+}
+
+void system_object::write() {
+    if (database_.database.roles.standby || !database_.directory.connected())
+        return;
+    system_settings stored = settings_;
+    stored.inband_dtmf = stored.short_busy_tone = false; // the master has them
+    ldap_mods mods;
+    const auto put = [&](const char* name, std::string value) {
+        mods.push_back({ldap_mod_op::replace, name, std::move(value)});
+    };
+    if (guid_)
+        put("guid", std::string(byte_view(*guid_).characters()));
+    xml_io document;
+    stored.write_xml({document, xml_io::none});
+    put("pbx", document.encode().str());
+    put("pbx", pseudo_value);
+    if (!user_.empty())
+        put("pbx", user_);
+    for (const std::string& value : others_)
+        put("pbx", value);
+    for (const ldap_attribute& attribute : attributes_)
+        put(attribute.name.c_str(), attribute.value);
+    database_.directory.write({.dn = ldap_dn_of(database_.system_name.value()), .mods = mods});
+}
+
+} // namespace tarv_os

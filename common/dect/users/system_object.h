@@ -1,0 +1,57 @@
+// The object in the directory that has the system's name and holds its settings.
+#pragma once
+
+#include "common/dect/system_settings.h"
+#include "common/protocol/ldap/ldap_event.h"
+
+namespace tarv_os {
+
+struct users_context;
+
+class system_object {
+public:
+    explicit system_object(users_context& database);
+
+    bool exists() const { return exists_; }
+    bool is(const ldap_entry& entry) const; // a deleted one may have lost its name
+    void follow(const ldap_entry& entry);
+
+    // The settings in force. For radios they say whether handsets may subscribe at all.
+    const system_settings& settings() const { return settings_; }
+    system_settings settings_for_radios() const;
+    const text& stored_sys_id() const { return stored_sys_id_; }
+
+    // Of a form: they count at once, and go to the directory.
+    void set(const system_settings& wanted);
+    void set_sys_id(text id);
+    void set_inband_dtmf(bool on) { settings_.inband_dtmf = on; }
+    void set_short_busy_tone(bool on);
+
+    void write();        // nothing at a standby master
+    void tell_changes(); // what has been read since the last call
+
+private:
+    void remove();
+    void read_value(const std::string& value);
+    void read_settings(const std::string& value);
+    void take_sys_id(const text& id);
+    bool apply_protocol();
+
+    users_context& database_;
+    const uint8_t keying_; // that coders have by default
+    system_settings settings_;
+    bool settings_read_ = false;
+    text configured_sys_id_; // goes before the stored one
+    text stored_sys_id_;
+
+    bool exists_ = false;
+    std::optional<guid> guid_;
+    std::string dect_; // the value that the settings were read from
+    std::string user_; // the value with the element "user"
+    std::vector<std::string> others_;
+    std::vector<ldap_attribute> attributes_;   // beside "pbx"
+    std::optional<std::string> stray_handset_; // the first one in the entry
+    int cleanups_left_ = 10;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,113 @@
+#include "common/dect/users/user_entry.h"
+
+#include "common/dect/handset_checks.h"
+#include "common/dect/users/credentials.h"
+#include "common/dect/users/gw_value.h"
+#include "common/lib/document/xml_body.h"
+
+namespace tarv_os {
+
+static octets bytes_of(const text& hexadecimal, size_t most) {
+    std::vector<uint8_t> bytes(most);
+    return {bytes.data(), str::hex_to_bytes(hexadecimal, bytes)};
+}
+
+// What isn't sound in a stored handset is dropped, with all that depends on it.
+static std::unique_ptr<dectendpoint> read_handset(const gw_value& gw, std::string_view value) {
+    constexpr size_t max_subscription = 32;
+    constexpr size_t max_cipher_key = 16;
+    dectendpoint::source from{.display_name = gw.dsp,
+                              .authentication_code = gw.ac,
+                              .fc = gw.fc,
+                              .directory_value = value,
+                              .master_id = gw.master_id};
+    std::string ipei(gw.ipei);
+    if (dect_ipei_check(ipei)) {
+        from.ipei = ipei;
+        from.subscription = bytes_of(gw.subs, max_subscription);
+        if (gw.cki.empty() || dect_cki_check(gw.cki)) {
+            from.cki = gw.cki;
+            from.cipher_key = bytes_of(gw.ciph, max_cipher_key);
+        }
+    }
+    auto handset = std::make_unique<dectendpoint>(from);
+    handset->user_assigned =
+        gw.user_assigned && !handset->ipei.empty() && !handset->subscription.empty();
+    return handset;
+}
+
+static void read_user_value(std::string_view value, const credentials& secrets, user_entry& into) {
+    constexpr size_t longest = 2047;
+    const xml_body_reader document(value, longest);
+    const xml_body_element user = document.root("user");
+    if (!user)
+        return;
+    if (const text password = user.attribute("pwd"))
+        into.password = secrets.decipher(password);
+    into.admin = dect_rights_from_name(user.text_attribute("admin"));
+    into.critical = !!user.attribute("critical");
+}
+
+static void read_pbx_value(const std::string& value, std::string_view system,
+                           const credentials& secrets, user_entry& into) {
+    const std::optional<gw_value> gw = gw_value::read(value);
+    if (gw && gw->name == system) {
+        into.handsets.push_back(read_handset(*gw, value));
+        into.hot_desk |= gw->hot_desk;
+        return;
+    }
+    if (!gw)
+        read_user_value(value, secrets, into);
+    into.pbx_values.push_back(value);
+}
+
+// The entry itself may name the handset and its code, as those do that come from other directories.
+static void apply_own_attributes(const ldap_entry& entry, user_entry& to) {
+    std::string ipei(entry.value("ipei"));
+    if (!dect_ipei_check(ipei))
+        ipei.clear();
+    const std::string_view code = entry.value("authCode");
+    const std::string_view shown = entry.value("asab_pbx_dsp");
+    const bool shows_name = !to.dn.empty() && shown.empty();
+    if (to.dn.empty())
+        to.dn = shown;
+    for (const auto& handset : to.handsets) {
+        if (shows_name && handset->display_name.empty())
+            handset->display_name = str::copy_utf8(to.dn, gw_value::max_display_text);
+        if (!ipei.empty() && handset->ipei != ipei) {
+            handset->ipei = ipei;
+            handset->subscription = {};
+            handset->cki.clear();
+            handset->cipher_key = {};
+            handset->user_assigned = false;
+        }
+        if (!code.empty())
+            handset->authentication_code = str::copy(code, gw_value::max_code);
+    }
+}
+
+user_entry user_entry::read(const ldap_entry& entry, std::string_view system,
+                            const credentials& secrets) {
+    user_entry read;
+    const std::string_view id = entry.value("guid");
+    if (id.size() == std::tuple_size<tarv_os::guid>())
+        std::ranges::copy(id, read.guid.emplace().begin());
+    read.usn = str::to_unsigned(entry.value("usn"), 10);
+    read.deleted = entry.is_deleted();
+    read.cn = entry.value("cn");
+    read.dn = entry.value("dn");
+    read.e164 = entry.value("e164");
+    read.h323 = entry.value("h323");
+    if (const std::string_view auth = entry.value("auth"); !auth.empty())
+        read.auth = auth;
+    read.repsrc = entry.value("repsrc");
+    for (const ldap_attribute& attribute : entry.attributes)
+        if (str::equal_nocase(attribute.name, "pbx"))
+            read_pbx_value(attribute.value, system, secrets, read);
+    if (const std::string_view password = entry.value("password"); !password.empty())
+        read.password = str::copy(password, credentials::max_user_password);
+    apply_own_attributes(entry, read);
+    return read;
+}
+
+} // namespace tarv_os

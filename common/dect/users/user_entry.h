@@ -1,0 +1,33 @@
+// A user's entry in the directory as a plain value.
+#pragma once
+
+#include "common/dect/users/dectuser.h"
+#include "common/protocol/ldap/ldap_event.h"
+
+namespace tarv_os {
+
+class credentials;
+
+struct user_entry {
+    std::optional<tarv_os::guid> guid;
+    uint32_t usn = 0;
+    bool deleted = false;
+    std::string cn;
+    std::string dn;
+    std::string e164;
+    std::string h323;
+    text auth;
+    std::string password; // in clear
+    dect_rights admin = dect_rights::none;
+    bool critical = false;
+    bool hot_desk = false;
+    std::string repsrc;
+    std::vector<std::unique_ptr<dectendpoint>> handsets; // at the system of that name
+    // The others, that of the element "user" included.
+    std::vector<std::string> pbx_values;
+
+    static user_entry read(const ldap_entry& entry, std::string_view system,
+                           const credentials& secrets);
+};
+
+} // namespace tarv_os

@@ -1,0 +1,52 @@
+// Changes of users, on their way to the directory.
+#pragma once
+
+#include "common/dect/protocol/users_message.h"
+#include "common/dect/users/dectuser.h"
+#include "common/dect/users/directory_link.h"
+#include "common/dect/users/gw_value.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+// What isn't set stays as it is; an empty text clears.
+struct submitted_user {
+    std::optional<std::string> cn;
+    std::optional<std::string> dn;
+    std::optional<std::string> guid; // 32 hexadecimal digits; "*": the user of that cn
+    std::optional<std::string> h323;
+    std::optional<std::string> e164;
+    std::optional<std::string> auth;
+    std::optional<std::string> admin; // the name of the rights
+    std::optional<std::string> critical;
+    std::optional<std::string> password;
+    std::optional<std::vector<std::string>> handsets; // the elements "gw"
+};
+
+class user_writer {
+public:
+    enum class number_check : uint8_t { off, on };
+
+    explicit user_writer(users_context& database) : database_(database) {}
+
+    // An error text, or null when the request was sent. A user who isn't given is found by the guid
+    // or is a new one.
+    const char* save(const submitted_user& wanted, const dectuser* user, number_check numbers,
+                     directory_link::ended then = {});
+    const char* remove(const guid& id, directory_link::ended then);
+
+    // The handset's part of its user's entry, or nothing for a handset without user.
+    void save_handset(const dectendpoint& handset, gw_value::order order = gw_value::in_update);
+    // The same with what a handset of that IPEI has agreed on. It counts when it is read again.
+    void save_subscription(const dectendpoint& handset, const users_subscription& agreed);
+    // The entry keeps the settings of the handset, but no longer names it.
+    void release_handset(const dectendpoint& handset);
+
+private:
+    void save_value(const dectuser& user, std::string gw, directory_link::ended then = {});
+
+    users_context& database_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,60 @@
+// All that the parts of the database see of it, and by which they find each other.
+#pragma once
+
+#include "common/dect/dectusers_if.h"
+#include "common/os/config.h"
+#include "common/os/serial_ptr.h"
+
+namespace tarv_os {
+
+class credentials;
+class directory_link;
+class directory_status;
+class handset_subscriptions;
+class handset_table;
+class dectuser_table;
+class ldapapi;
+class radio_distribution;
+class system_object;
+class user_writer;
+
+// What the module's start line says behind the kind, the name and a number. Each may be missing.
+struct users_start_line {
+    explicit users_start_line(arguments words);
+
+    text directory;         // the module that offers it
+    text pbx;               // the part of the directory, "PBX0"
+    text log;               // the module that takes alarms
+    uint32_t operation = 0; // how the box is operated: 0, 1 or 2
+    text login_page;        // for the pages of the administration
+};
+
+// Who hears of variables that change, as the context of the notice.
+enum class users_variable : context_t { key = 1, password, directory_status, local_attributes };
+
+struct users_context {
+    serial& self; // owns connections and timers
+    dectusers_if& database;
+    const char* instance_name;
+    const users_start_line& start;
+    const config_text& system_name;
+    observer_list<dectusers_monitor>& monitors;
+
+    credentials& secrets;
+    directory_status& replication;
+    directory_link& directory;
+    system_object& system;
+    dectuser_table& users;
+    user_writer& writer;
+    handset_table& handsets;
+    handset_subscriptions& subscriptions;
+    radio_distribution& radios;
+
+    location_provider* master = nullptr;
+    text protocol; // of the master towards the PBX
+    text master_id;
+
+    bool traces() const { return self.trace; }
+};
+
+} // namespace tarv_os

@@ -1,0 +1,152 @@
+// The user database of a DECT system, in a box with the real PBX and directory, and a master of
+// which the test plays all that the database sees.
+#pragma once
+
+#include "common/dect/dectusers_if.h"
+#include "common/dect/location_provider.h"
+#include "common/dect/protocol/dect_message.h"
+#include "common/dect/users/dectusers.h"
+#include "test/unit/rig/pbx_rig.h"
+
+#include <map>
+
+namespace tarv_os {
+
+// A radio's copy of the handsets.
+class radio_copy {
+public:
+    std::map<std::string, handset_entry> handsets;
+    int parts = 0;           // of full lists
+    text sys_config;         // the last one
+    std::string first_names; // of the messages: "add update"
+
+    void take(const users_handsets& told) {
+        if (told.first || (told.command == users_command::overwrite && complete_))
+            cursor_.clear();
+        if (told.command == users_command::overwrite)
+            ++parts;
+        for (const handset_entry& handset : told.handsets) {
+            if (told.command == users_command::remove) {
+                handsets.erase(handset.ipei);
+                continue;
+            }
+            handsets[handset.ipei] = handset;
+            if (told.command == users_command::overwrite)
+                forget_between(handset.ipei, std::exchange(cursor_, handset.ipei));
+        }
+        if (told.command == users_command::overwrite && (complete_ = told.last))
+            forget_between("", cursor_);
+    }
+
+private:
+    void forget_between(const std::string& low, const std::string& high) {
+        std::erase_if(handsets, [&](const auto& each) {
+            return each.first > low && (high.empty() || each.first < high);
+        });
+    }
+
+    std::string cursor_;
+    bool complete_ = true;
+};
+
+class dect_master_double final : public dectusers_monitor, public location_provider {
+public:
+    std::string heard; // "loaded add(000010000001)"
+    std::map<context_t, radio_copy> radios;
+
+    std::string news() { return std::exchange(heard, {}); }
+
+private:
+    void note(std::string_view what) { heard.append(heard.empty() ? "" : " ").append(what); }
+
+    void admin_password_changed() override { note("password"); }
+    void system_arguments_changed() override { note("settings"); }
+    void users_loaded() override { note("loaded"); }
+    void handset_added(dectendpoint_if& handset) override {
+        note(lib_string("add(%s)", handset.ipei));
+    }
+    void handset_changed(dectendpoint_if& handset, uint16_t changes) override {
+        note(lib_string("change(%s,0x%x)", handset.ipei, changes));
+    }
+    void handset_removed(dectendpoint_if& handset) override {
+        note(lib_string("remove(%s)", handset.ipei));
+    }
+    void subscription_progress(std::string_view ipei, bool complete) override {
+        note(lib_string("subscribe(%s,%u)", ipei, complete));
+    }
+    void send_to_radio(context_t radio, const packet& message) override {
+        const auto read = read_dect_message(message);
+        if (!radios.contains(radio) || !read)
+            return note("?");
+        const auto* users = dect_message_as<users_message>(read);
+        if (const auto* told = users ? std::get_if<users_handsets>(users) : nullptr)
+            radios[radio].take(*told);
+        else if (const auto* config = users ? std::get_if<users_sys_config>(users) : nullptr)
+            radios[radio].sys_config = config->dect.str();
+    }
+    std::vector<context_t> radios_of(std::string_view) override { return {}; }
+    pbx_type pbx() override { return {}; }
+};
+
+class dect_users_rig : public pbx_rig {
+public:
+    // With `start`, the master runs at once.
+    explicit dect_users_rig(const std::string& options = {}, bool start = true)
+        : module_(start_module<dectusers>("dectusers", "DECT",
+                                          "0 PBX0-DIR PBX0 PBX0-LOG 0 " + options)) {
+        if (start)
+            start_master();
+    }
+
+    void start_master() {
+        users().roles.master = true;
+        users().add_users_monitor(master);
+        users().connect();
+        run_for(1);
+    }
+    void restart() {
+        module_.reset();
+        module_ = start_module<dectusers>("dectusers", "DECT", "0 PBX0-DIR PBX0 PBX0-LOG 0");
+        start_master();
+    }
+
+    dectusers& users() const { return *module_; }
+    dectuser& user(std::string_view number) const {
+        const auto found = users().find_user_by_number(party_number::from_text(number));
+        if (!found)
+            fail(lib_string("there is no user %s", number).c_str());
+        return static_cast<dectuser&>(*found);
+    }
+    ldap_entry entry(const std::string& cn) { return reader_.entry(cn); }
+
+    // With a place for a handset, or with the handset.
+    void put_dect_user(const std::string& name, const std::string& number, const std::string& gw) {
+        put_user(name, number, {"<user/>", "<gw name=\"DECT\" " + gw + "/>"});
+    }
+    void subscribe(const std::string& ipei, context_t radio = 0) {
+        const octets key(ipei.data(), ipei.size());
+        users().radio_message(users_subscription{.ipei = ipei, .subscription = key}, radio);
+        run_for(1);
+    }
+
+    dect_master_double master;
+
+private:
+    class entry_reader : public event_recorder<> {
+    public:
+        explicit entry_reader(ldapapi& directory) {
+            partner = directory.create_conn({.user = this});
+            tell(ldap_event_bind{.dn = "cn=PBX0"});
+        }
+        ldap_entry entry(const std::string& cn) {
+            tell(ldap_event_search{.base = ldap_dn_of(cn), .filter = "(cn=*)"});
+            const auto& found = last<ldap_event_search_result>().entries;
+            return found.empty() ? ldap_entry() : found[0];
+        }
+    };
+
+    entry_reader reader_{*modman::find_interface<ldapapi>("PBX0-DIR")};
+    std::unique_ptr<dectusers> module_;
+};
+
+} // namespace tarv_os
