@@ -15,7 +15,7 @@
 //   mobility/   mobile phones that ring beside a user's phones, and steer calls by their keys
 //   soap/       the interface by which applications watch and steer phones
 //   phone/      the settings of a user's phone, as a plain value
-//   admin/      the administrator's commands, listings, passwords and access lists
+//   admin/      the administrators' commands and pages, listings, passwords, import and export
 //
 // A user's record changes only by being replaced: a change is written to the directory
 // (user_store), and what the directory then holds is applied (pbx_user::update).

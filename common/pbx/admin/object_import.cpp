@@ -81,6 +81,10 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
             return pbx_password_not_set;
     }
 
+    if (before) { // which no export shows
+        record.rep = before->rep;
+        record.phys = before->phys;
+    }
     ldap_mods mods = record.write(before);
     if (record.guid != guid())
         mods.insert(mods.begin(), record.guid_mod());

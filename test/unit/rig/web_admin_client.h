@@ -43,6 +43,14 @@ public:
         ask(packet(line));
         return answers();
     }
+    // All at once, before the PBX comes to any.
+    std::string commands_and_logout(std::initializer_list<const char*> lines) {
+        forget();
+        for (const char* line : lines)
+            send(partner, module_event_cmd{.data = packet(line), .context = session_});
+        tell(module_event_logout{session_});
+        return answers();
+    }
     std::string exported(std::string_view line) { // all pieces, with '|' between them
         std::string all = command(line);
         while (last<module_event_cmd_result>().more) {

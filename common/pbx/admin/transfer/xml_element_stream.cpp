@@ -5,7 +5,7 @@
 namespace tarv_os {
 
 void xml_element_stream::append(std::string_view piece) {
-    const size_t start = depth_ > 1 ? element_ : in_markup_ ? markup_ : at_;
+    const size_t start = open_.size() > 1 ? element_ : in_markup_ ? markup_ : at_;
     text_.erase(0, start);
     at_ -= start;
     element_ -= std::min(element_, start);
@@ -27,7 +27,7 @@ xml_element_stream::outcome xml_element_stream::take(char c) {
         in_markup_ = true;
         markup_ = at_ - 1;
     } else if (!in_markup_) {
-        broken_ = !depth_ && !str::is_one_of(c, around_document);
+        broken_ = open_.empty() && !str::is_one_of(c, around_document);
     } else if (quote_) {
         quote_ = c == quote_ ? char(0) : quote_;
     } else if (c == '>' && ends_markup()) {
@@ -54,17 +54,20 @@ xml_element_stream::outcome xml_element_stream::end_markup() {
     const std::string_view all = markup();
     if (all.starts_with("<!") || all.starts_with("<?"))
         return outcome::none;
-    const bool closes = all.starts_with("</"), opens = !closes && !all.ends_with("/>");
-    if (complete_ || (closes && !depth_)) {
-        broken_ = true;
+    const bool closes = all.starts_with("</"), is_empty = all.ends_with("/>");
+    const size_t start = closes ? 2 : 1;
+    const std::string_view name = all.substr(start, all.find_first_of(" \t\r\n/>", start) - start);
+    broken_ = complete_ || (closes && (open_.empty() || open_.back() != name));
+    if (broken_)
         return outcome::none;
-    }
-    if (!closes && depth_ == 1)
+    if (!closes && open_.size() == 1)
         element_ = markup_;
-    depth_ += opens;
-    depth_ -= closes;
-    complete_ = !depth_;
-    return depth_ == 1 && (closes || !opens) ? outcome::element : outcome::none;
+    if (closes)
+        open_.pop_back();
+    else if (!is_empty)
+        open_.emplace_back(name);
+    complete_ = open_.empty();
+    return open_.size() == 1 && (closes || is_empty) ? outcome::element : outcome::none;
 }
 
 } // namespace tarv_os

@@ -74,7 +74,8 @@ TEST_F(object_transfer, a_bad_document_says_where_and_keeps_what_came_before) {
         const char *rest, *result, *log;
     } documents[] = {
         {"<user cn='bob'/></info>", "Import complete", ""},
-        {"<user cn='bob'><![CDATA[</user>]]><text a='>'/></user></info>\n", "Import complete", ""},
+        {"<user cn='bob'><phone a='>'><![CDATA[</user>]]></phone></user></info>\n",
+         "Import complete", ""},
         {"<user/></info>", "Import complete", "PBX import, line 4: cn Missing\n"},
         {"<user cn='_MOH_'/></info>", "Import complete",
          "PBX import, line 4: cn is reserved Name\n"},
@@ -96,6 +97,7 @@ TEST_F(object_transfer, a_bad_document_says_where_and_keeps_what_came_before) {
         EXPECT_EQ(log_lines(), logged) << rest;
         EXPECT_TRUE(pbx().users().find_user_by_cn("anna")) << rest;
     }
+    EXPECT_EQ(user("bob").record().phone, R"(<phone a="&gt;">&lt;/user&gt;</phone>)");
     EXPECT_EQ(admin.upload("<info/>"), "<info error=\"Decode error\"/>"); // nothing was asked for
 }
 
@@ -111,16 +113,26 @@ TEST(csv, fields_keep_their_text) {
     EXPECT_EQ(csv_fields(std::string(200, ';')).size(), 100u);
 }
 
-TEST_F(object_transfer, a_table_imported_again_changes_nothing) {
+TEST_F(object_transfer, an_export_imported_again_changes_nothing) {
     fill(3);
-    put_entry("basic", {{"pbx", "<user cfnr='10'/>"}, {"pbx", "<pseudo type='config'/>"}});
-    put_entry("north", {{"h323", "north"}, {"e164", "7"}, {"pbx", "<pseudo type='loc' esc='9'/>"}});
+    put_entry("basic", {{"pbx", "<user cfnr='10'/>"}, {"pbx", R"(<pseudo type="config"/>)"}});
+    put_entry("north",
+              {{"h323", "north"}, {"e164", "7"}, {"pbx", R"(<pseudo type="loc" esc="9"/>)"}});
     put_entry("\"a;b\" \xc3\xa4", {{"h323", "a;b"},
                                    {"e164", "20"},
                                    {"node", "north"},
                                    {"loc", "north"},
-                                   {"pbx", "<user config='basic'/>"}});
-    const std::string before = admin.exported("download");
+                                   {"rep", "north"},
+                                   {"phys", "south"},
+                                   {"pbx", "<user config='basic'/>"},
+                                   {"pbx", "<phone><a b=\"&lt;\"/></phone>"}});
+    const auto records = [&] {
+        std::vector<user_record> all;
+        for (const pbx_user& each : pbx().users().all())
+            all.push_back(each.record());
+        return all;
+    };
+    const std::vector<user_record> before = records();
     const std::string table = without_bars(admin.exported("download /format csv"));
     EXPECT_EQ(table, "\xef\xbb\xbf\"\"\"a;b\"\" \xc3\xa4\";\"a;b\";20;basic;north;north;;\r\n"
                      "basic;;;;;;config;\r\n"
@@ -132,8 +144,12 @@ TEST_F(object_transfer, a_table_imported_again_changes_nothing) {
         admin.command("upload /format csv");
         ASSERT_EQ(admin.upload(table, {cut}), "<info error=\"Import complete\"/>");
     }
+    EXPECT_TRUE(records() == before);
+    const std::string document = without_bars(admin.exported("download"));
+    admin.command("upload");
+    EXPECT_EQ(admin.upload(document), "<info error=\"Import complete\"/>");
+    EXPECT_TRUE(records() == before);
     EXPECT_EQ(log_lines(), "");
-    EXPECT_TRUE(admin.exported("download") == before);
 }
 
 TEST_F(object_transfer, rows_of_a_table) {

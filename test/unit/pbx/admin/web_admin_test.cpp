@@ -1,3 +1,5 @@
+#include "common/pbx/admin/admin_session.h"
+#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
 #include "common/pbx/users/pbx_user.h"
@@ -90,6 +92,32 @@ TEST_F(web_administration, only_full_administrators_see_stored_passwords) {
         EXPECT_TRUE(str::contains(seen, " pwd=\"********\"")) << command;
         EXPECT_FALSE(str::contains(seen, "pwdx") || str::contains(seen, " key=")) << command;
     }
+}
+
+// ---- Changes
+
+static const pbx_admin_command
+    name_command("test-name", allowed_to::everybody, [](const admin_line& line) {
+        const auto start = [&](object_update_pending& pending) {
+            return object_modify(line.pbx(), &pending,
+                                 {.guid = "*", .cn = line.value("/cn"), .dn = line.value("/dn")});
+        };
+        const char* error = line.session.change(
+            line, start, [](bool ok) { return packet(ok ? "(done)" : "(failed)"); });
+        return error ? packet(error) : packet();
+    });
+
+TEST_F(web_administration, a_session_has_one_change_at_a_time_and_outlives_it) {
+    put_user("anna", "10");
+    const auto heard = [&](std::initializer_list<const char*> lines) {
+        web_admin_client hasty(*this);
+        return hasty.commands_and_logout(lines);
+    };
+    EXPECT_EQ(heard({"test-name /cn anna /dn A", "test-name /cn anna /dn B", "info"}),
+              "LDAP operation pending<info/>(done)");
+    EXPECT_EQ(user("anna").record().dn, "A");
+    EXPECT_EQ(heard({"test-name /cn none /dn A", "test-name /cn anna /dn C"}), "Invalid CN(done)");
+    EXPECT_TRUE(mem_client_count_is("pbx_admin_session", 2)); // with the one for direct commands
 }
 
 // ---- Pages
@@ -213,6 +241,22 @@ TEST_F(web_administration, a_wakeup_is_run_at_once) {
 }
 
 // ---- Further PBXs
+
+TEST(dynamic_pbxs, start_with_their_parent_and_are_traced_like_it) {
+    pbx_surroundings world;
+    started_pbx parent("PBX0", "/mode master");
+    world.vars.create_text("PBX0", "PBX0-a", -1, "/gk-id a");
+    world.vars.create_text("PBX0", "PBX0-b", -1, "/gk-id b /mode master");
+    start_web_admin(parent);
+    const std::unique_ptr<module_entity> a(modman::find("PBX0-a")), b(modman::find("PBX0-b"));
+    ASSERT_TRUE(a && b);
+    const pbx_api& pbx = *modular_to_api(dynamic_cast<modular*>(b.get()));
+    EXPECT_TRUE(pbx.is_started() && pbx.settings().is_dyn_instance);
+    EXPECT_FALSE(b->get_serial()->trace);
+    parent.pbx().own_serial().trace = true;
+    start_web_admin(parent); // its line comes again with each change of the configuration
+    EXPECT_TRUE(a->get_serial()->trace && b->get_serial()->trace);
+}
 
 TEST_F(web_administration, further_pbxs_are_added_configured_and_deleted) {
     for (const auto& [id, error] : {std::pair("", "Id and Name required"),
