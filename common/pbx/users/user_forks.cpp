@@ -49,30 +49,29 @@ pbx_fork* pbx_mobility::find_fork(const party_number& number, const ucs2_text& n
 
 // ---- All of a user
 
+static auto is_mobile_of(std::string_view hw) {
+    return [hw](const fork_record& fork) { return fork.hw == hw && !fork.mobility.empty(); };
+}
+
 pbx_fork* user_forks::find(uint64_t id) {
     const auto found = std::ranges::find(forks_, id, &pbx_fork::id);
     return found == forks_.end() ? nullptr : &*found;
 }
 
 pbx_fork* user_forks::find_mobility(std::string_view hw) {
-    for (pbx_fork& fork : forks_)
-        if (fork.record().hw == hw && !fork.record().mobility.empty())
-            return &fork;
-    return nullptr;
+    const auto found = std::ranges::find_if(forks_, is_mobile_of(hw), &pbx_fork::record);
+    return found == forks_.end() ? nullptr : &*found;
 }
 
-bool user_forks::set_mobility(std::string_view hw, const party_record& target,
+void user_forks::set_mobility(std::string_view hw, const std::optional<party_record>& target,
                               std::optional<bool> off) {
-    if (!std::ranges::count(user_.record().forks, hw, &fork_record::hw))
-        return false;
-    user_.rewrite([off, hw = std::string(hw), target](user_record& record) {
-        const auto fork = std::ranges::find(record.forks, hw, &fork_record::hw);
+    user_.rewrite([&](user_record& record) {
+        const auto fork = std::ranges::find_if(record.forks, is_mobile_of(hw));
         if (fork == record.forks.end())
             return;
-        fork->target = target;
+        fork->target = target.value_or(fork->target);
         fork->off = off.value_or(fork->off);
     });
-    return true;
 }
 
 void user_forks::set_all_off(bool off) {

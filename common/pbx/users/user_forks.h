@@ -70,8 +70,9 @@ public:
     pbx_fork* find(uint64_t id);
     pbx_fork* find_mobility(std::string_view hw); // one that names a mobility object
 
-    // Each writes the user. The first is false when he has no fork of that hardware id.
-    bool set_mobility(std::string_view hw, const party_record& target, std::optional<bool> off);
+    // Each writes the user. The first changes what is given of the fork that find_mobility finds.
+    void set_mobility(std::string_view hw, const std::optional<party_record>& target,
+                      std::optional<bool> off);
     void set_all_off(bool off);
     void set_all_call_waiting(bool on);
 
