@@ -1,0 +1,154 @@
+// Who may see how much of the user: the requests by which a client shows and changes his grants.
+#include "common/lib/document/xml_body.h"
+#include "common/pbx/admin/object_change.h"
+#include "common/pbx/client/client_options.h"
+#include "common/pbx/client/client_session.h"
+#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/users/group_peers.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_templates.h"
+#include "common/pbx/watch/user_watchers.h"
+
+namespace tarv_os {
+namespace {
+
+using grant_list = std::vector<allow_record>;
+
+// What a client calls "dialog" shows that the user is on the phone, not his calls.
+constexpr std::pair<const char*, uint32_t> grant_rights[] = {
+    {"online", pbx_right::online}, {"presence", pbx_right::activity},
+    {"note", pbx_right::note},     {"dialog", pbx_right::on_the_phone | pbx_right::dialog},
+    {"ids", pbx_right::ids},
+};
+
+// ---- As a client shows them
+
+enum class grant_source : uint8_t { own, of_template, by_group }; // he can change only the first
+
+void add_grant(xml_body_writer& result, const allow_record& grant, grant_source source) {
+    const xml_body_node allow = result.root().add("allow");
+    allow.flag("grp", grant.group).attribute("name", grant.name);
+    for (const auto& [name, right] : grant_rights)
+        allow.flag(name, grant.rights & right);
+    allow.flag("disabled", source != grant_source::own)
+        .flag("implicit", source == grant_source::by_group);
+}
+
+void show_grants(pbx_client_session& session, const pbx_client_request&) {
+    const pbx_user& user = session.user();
+    xml_body_writer result(xml_declaration::none, "allow-result");
+    for (const std::string& group : user.peers().group_names())
+        add_grant(result, {group, true, session.pbx().settings().default_rights},
+                  grant_source::by_group);
+    for (const user_record* record : user.templates().records())
+        for (const allow_record& grant : record->allows)
+            add_grant(result, grant, grant_source::of_template);
+    for (const allow_record& grant : user.record().allows)
+        add_grant(result, grant, grant_source::own);
+    for (const watcher_identity& watcher : user.watchers().unallowed()) {
+        const xml_body_node unallowed =
+            result.root().add("unallowed").attribute("name", watcher.address.h323.utf8());
+        for (const std::string& group : watcher.groups)
+            unallowed.add("group").attribute("name", group);
+    }
+    session.queue_notification(result.to_packet());
+}
+
+// ---- As it sets them
+
+bool take_grant_option(allow_record& grant, const client_option& option) {
+    if (option.name == "name")
+        grant.name = option.value;
+    else if (option.name == "grp")
+        grant.group = option.is_on();
+    else if (const auto right = std::ranges::find(grant_rights, option.name,
+                                                  &std::pair<const char*, uint32_t>::first);
+             right != std::end(grant_rights))
+        grant.rights |= option.is_on() ? right->second & ~pbx_right::dialog : 0;
+    else
+        return false;
+    return true;
+}
+
+// "/allow /name anna /online true /allow.end"; none unless the whole list is sound.
+std::optional<grant_list> read_grants(const std::string& list) {
+    grant_list grants;
+    std::optional<allow_record> open;
+    for (const client_option& option : read_client_options(list)) {
+        if (option.name == "allow" && !open) {
+            open.emplace();
+        } else if (option.name == "allow.end" && open) {
+            if (!open->name.empty())
+                grants.push_back(*open);
+            open.reset();
+        } else if (!open || !take_grant_option(*open, option)) {
+            return std::nullopt;
+        }
+    }
+    return grants;
+}
+
+// The switches for group, online, activity, note, being on the phone, and parties. Older clients
+// have one for activity and note.
+std::optional<allow_record> read_short_grant(const std::string& name, std::string switches) {
+    constexpr uint32_t rights[] = {pbx_right::online, pbx_right::activity, pbx_right::note,
+                                   pbx_right::on_the_phone, pbx_right::ids};
+    constexpr size_t activity = 2;
+    if (switches.size() == std::size(rights))
+        switches.insert(activity, 1, switches[activity]);
+    if (switches.size() != 1 + std::size(rights) || name.empty())
+        return std::nullopt;
+    allow_record grant{name, switches[0] == '1'};
+    for (size_t i = 0; i < std::size(rights); ++i)
+        if (switches[i + 1] == '1')
+            grant.rights |= rights[i];
+    return grant;
+}
+
+// "/a anna /f 011111"
+std::optional<grant_list> read_short_grants(const std::string& list) {
+    grant_list grants;
+    std::optional<std::string> name;
+    for (const client_option& option : read_client_options(list)) {
+        if (option.name == "a")
+            name = option.value;
+        else if (option.name != "f" || !name)
+            return std::nullopt;
+        else if (auto grant = read_short_grant(*name, option.value))
+            grants.push_back(*std::move(grant));
+    }
+    return grants;
+}
+
+void replace_grants(pbx_client_session& session, std::optional<grant_list> grants) {
+    if (grants)
+        object_modify(session.pbx(), nullptr,
+                      {.guid = "*", .cn = session.user().cn(), .allows = std::move(grants)});
+}
+
+void update_grants(pbx_client_session& session, const pbx_client_request& request) {
+    replace_grants(session, read_grants(request["allows"]));
+}
+
+void update_grants_in_short(pbx_client_session& session, const pbx_client_request& request) {
+    replace_grants(session, read_short_grants(request["allows"]));
+}
+
+void add_one_grant(pbx_client_session& session, const pbx_client_request& request) {
+    allow_record grant;
+    for (const client_option& option : read_client_options(request["allows"]))
+        take_grant_option(grant, option);
+    if (!grant.name.empty())
+        session.user().watchers().set_allow(grant.name, grant.group, grant.rights);
+}
+
+const pbx_client_method grant_methods[] = {
+    {"allow-request", "", show_grants},
+    {"allow-update", "[allows]", update_grants},
+    {"allow-update2", "[allows]", update_grants_in_short},
+    {"allow-add", "allows", add_one_grant},
+};
+
+} // namespace
+} // namespace tarv_os
