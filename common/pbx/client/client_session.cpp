@@ -102,20 +102,17 @@ pbx_client_chats& pbx_client_session::chats() const {
     return parts_->chats;
 }
 
+phone_user_config pbx_client_session::inherited_phone_config() const {
+    phone_user_config inherited;
+    inherited.apply_defaults(phone_second_directory::enabled,
+                             client_.options().ldap_guest_password.value());
+    inherited.merge_elements(user_->templates().inherited_phone_config());
+    return inherited;
+}
+
 void pbx_client_session::reload_phone_config() {
-    const auto merge = [this](const std::string& elements) {
-        xml_io xml(xml_io::any_size(), "<c>" + elements + "</c>");
-        if (!xml.decode())
-            return;
-        for (auto phone = xml.get_tag(0, "phone"); phone != xml_io::none;
-             phone = xml.get_next_tag(0, "phone", phone))
-            phone_.merge_xml(xml, phone);
-    };
-    phone_.clear();
-    phone_.apply_defaults(phone_second_directory::enabled,
-                          client_.options().ldap_guest_password.value());
-    merge(user_->templates().inherited_phone_config());
-    merge(user_->record().phone);
+    phone_ = inherited_phone_config();
+    phone_.merge_elements(user_->record().phone);
 }
 
 // ---- What the client module shows

@@ -4,6 +4,7 @@
 //   client_request.h    the table of requests, to which each part adds its own
 //   client_signature.h  how client and PBX prove that they know the password
 //   client_poll.h       the notifications on their way to the client
+//   client_options.h    lists that a client sends
 //   calls/      the user's calls, the displays of special objects, and who can be reached
 //   contacts/   his profiles and contacts, his own presence, and who may see it
 //   settings/   his diversions, mobiles, devices and registrations
@@ -66,6 +67,7 @@ public:
     pbx_client_searches& searches() const;
     pbx_client_chats& chats() const;
 
+    phone_user_config inherited_phone_config() const; // the defaults, and what his templates say
     void reload_phone_config();
 
     // ---- For the client module

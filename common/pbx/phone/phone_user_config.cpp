@@ -48,6 +48,16 @@ int phone_user_config::merge_xml(const xml_io& xml, xml_io::index element) {
     return edit_phone_config(*this, phone_edit::merge, xml, element);
 }
 
+int phone_user_config::merge_elements(std::string_view phones) {
+    xml_io xml(xml_io::any_size(), "<c>" + std::string(phones) + "</c>");
+    int count = 0;
+    if (xml.decode())
+        for (auto phone = xml.get_tag(0, "phone"); phone != xml_io::none;
+             phone = xml.get_next_tag(0, "phone", phone))
+            count += merge_xml(xml, phone);
+    return count;
+}
+
 int phone_user_config::remove_xml(const xml_io& xml, xml_io::index element, phone_removal what) {
     const auto how =
         what == phone_removal::named ? phone_edit::remove_named : phone_edit::remove_matching;

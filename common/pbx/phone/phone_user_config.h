@@ -49,6 +49,7 @@ struct phone_user_config {
     int load_xml(const xml_io& xml, xml_io::index element);
     int load_text(std::string_view text, std::string_view root = "user");
     int merge_xml(const xml_io& xml, xml_io::index element);
+    int merge_elements(std::string_view phones); // "<phone>...</phone>", and further ones behind it
     int remove_xml(const xml_io& xml, xml_io::index element, phone_removal what);
     int remove_text(std::string_view text, phone_removal what); // whatever its root is
 

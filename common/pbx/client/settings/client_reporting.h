@@ -1,0 +1,10 @@
+// The user's access to the reporting application, which lists the calls of the company.
+#pragma once
+
+namespace tarv_os {
+
+class pbx_client_session;
+
+void report_reporting(pbx_client_session& session); // at a login, where there is one
+
+} // namespace tarv_os
