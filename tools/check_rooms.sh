@@ -11,6 +11,7 @@ pbx                voip/ protocol/ldap/ldap_api.h protocol/ldap/ldap_event.h pro
 media/rtp          protocol/tls/dtls.h protocol/tls/srtp_session.h protocol/tls/rsa_event.h
 protocol           voip/ media/ protocol/inet/* protocol/tls/certificate_manager.h
 pbx                protocol/soap/ protocol/http/httpfile.h protocol/httpclient/httpclient.h
+pbx                media/sdp/ media/media_module.h
 relay              voip/ protocol/inet/* protocol/http/httpfile.h media/rtpch.h
 dect               voip/ protocol/inet/* protocol/ldap/ldap_api.h protocol/ldap/ldap_event.h
 dect               relay/feature_codes/ protocol/http/httpfile.h

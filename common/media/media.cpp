@@ -1,6 +1,7 @@
 // The module "media", the home of all RTP channels. It finds the services that they use:
 //     media MEDIA 0 IPV4 IPV6 [FILES [CERTIFICATES [RSA [DNS]]]] [/options]
 #include "common/media/media_channel.h"
+#include "common/media/media_module.h"
 #include "common/os/config.h"
 #include "common/os/module.h"
 #include "common/os/vars.h"
@@ -104,6 +105,10 @@ constinit media* media::newest = nullptr;
 module_of<media> media_kind("media");
 
 } // namespace
+
+serial* media_module() {
+    return media::newest;
+}
 
 media_channel* create_rtp_channel(medialib& user, const rtp_channel_config& config) {
     return media::newest ? rtp_channels(user, config, media::newest->services()) : nullptr;

@@ -179,9 +179,12 @@ static std::string source_of(const char* name, const channels& record) {
 void read_channels(script_fields& f, const char* name, packet& field, as how) {
     if (field && !(how & as::not_compared))
         f.write_child(source_of(name, channels::decode(field)));
-    const packet sent = field;
-    if (const script_element record = f.element().child(name))
+    packet sent = field;
+    if (const script_element record = f.element().child(name)) {
         field = read_record(record).encode();
+        if (sent && sent.length() < field.length()) // of nothing but its type
+            sent = channels::decode(sent).encode();
+    }
     if (!(how & as::not_compared))
         f.compare(name, test_packet_equal(sent, field));
 }

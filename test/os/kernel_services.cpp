@@ -3,6 +3,7 @@
 
 #include "common/lib/str.h"
 #include "common/os/debug.h"
+#include "test/os/identity.h"
 #include "test/os/kernel.h"
 #include "test/values.h"
 
@@ -147,7 +148,7 @@ std::string kernel::get_device_name() {
 }
 
 int kernel::get_device_type() {
-    return 0;
+    return the_device.type;
 }
 
 bool kernel::linux_available() {
@@ -176,7 +177,7 @@ const char* kernel::get_product_short() {
     return "P-SHORT";
 }
 const char* kernel::get_manufacturer() {
-    return "MANUFACTURER";
+    return the_device.manufacturer;
 }
 const char* kernel::get_oem_language() {
     return "OEM_LANGUAGE";
@@ -185,7 +186,7 @@ const char* kernel::get_xml_info() {
     return "XML-INFO";
 }
 const char* kernel::get_serial_number() {
-    return "SERIAL";
+    return the_device.serial_number;
 }
 const char* kernel::get_serial_short() {
     return "S-SHORT";
@@ -204,23 +205,28 @@ static bool names_mode(const script_element& step, const char* module, const cha
            str::view(step.attribute("name")) == str::view(name);
 }
 
+// A step may name several modes, of which any may be the one.
+static script_element mode_step(const char* module, const char* name) {
+    script_element step = the_kernel().optional_call("mode");
+    if (!step)
+        return {};
+    while (step && !names_mode(step, module, name))
+        step = step.next_sibling("mode");
+    if (!step)
+        the_test->put_back();
+    return step;
+}
+
 void kernel::mode(const char* module, const char* name) {
-    const script_element step = the_kernel().optional_call("mode");
-    if (!step || !names_mode(step, module, name))
+    if (!mode_step(module, name))
         the_kernel().unexpected_call(
             "mode", lib_string("mod=\"%s\" name=\"%s\"", str::view(module), str::view(name)),
             wrong_chk);
 }
 
 std::optional<std::string> kernel::get_mode(const char* module, const char* name) {
-    const script_element step = the_kernel().optional_call("mode");
-    if (!step)
-        return std::nullopt;
-    if (!names_mode(step, module, name)) {
-        the_test->put_back();
-        return std::nullopt;
-    }
-    return std::string(str::view(step.attribute("ret")));
+    const script_element step = mode_step(module, name);
+    return step ? std::optional(std::string(str::view(step.attribute("ret")))) : std::nullopt;
 }
 
 int kernel::srtp_mips() {

@@ -182,6 +182,8 @@ void registrar::close_signalings(const pbx_user& user,
         else
             ++at;
     for (std::unique_ptr<user_signaling>& each : closing) {
+        if (each->is_line()) // nobody is at the other end of its calls any more
+            each->send(ras_event_unregister{});
         each->drop();
         each->remove_registration();
         retire(std::move(each));

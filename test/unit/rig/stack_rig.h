@@ -32,11 +32,14 @@ public:
                 "<_media_initialize/><change_irql/><_rtp_channel/><STUN_RTP_SUCCESS/>"
                 "<STUN_RTCP_SUCCESS/><STUN_T38UDP_SUCCESS/><ICE_LITE/><ICE_CHECK/><ICE_NOMINATED/>"
                 "<ICE_PRFLX_FOUND/><ICE_SWITCHING_ROLE/><_DTLS_SRTP/><_DTLS_SRTP_FAILED/>"
-                "<mode mod='PBX0' name='started'/><_pbx_connector_intern/><_pbx_pickup_req/>"
+                "<mode mod='PBX0' name='started'/><mode mod='GW-DECT' name='started'/>"
+                "<mode mod='DECT/MASTER' name='started'/><_pbx_connector_intern/><_pbx_pickup_req/>"
                 "<_pbx_im_session/><_pbx_client_session/><_pbx_client_call/><_pbx_client_makecall/>"
                 "<_pbx_client_gui_session/><_pbx_client_ep_request/><PICKUP_OK/><PICKUP_FAILED/>"
                 "<_pbx_client_contact/><_pbx_client_contact_call/><_pbx_client_ldap/>"
                 "<_pbx_client_im_session/><_pbx_client_im_call/><_pbx_client_im_meeting/>"
+                "<_dummyvoip_call_state/><_dummyvoip_signaling/><_dummyvoip_channel/>"
+                "<_dummyvoip_call_user/><_dummyvoip_media_channel/>"
                 "<_PBX_WEBSOCKET_SESSION/><_PBX_WEBSOCKET_SIG/><_PBX_WEBSOCKET_SUBSCRIPTION/></"
                 "chk>",
                 values[0], values[1], values[2], values[3]));

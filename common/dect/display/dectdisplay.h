@@ -1,0 +1,29 @@
+// The sub-object "dectdisplay" of a module, whose argument names the user database.
+#pragma once
+
+#include "common/dect/display/dectdisplay_if.h"
+#include "common/os/modular.h"
+
+namespace tarv_os {
+
+class system_settings_source;
+struct handset_display;
+
+class dectdisplay final : public modular_entity, public dectdisplay_if {
+public:
+    dectdisplay(modular& owner, arguments args);
+
+    bool cmd(bool is_new, arguments args) override;
+    std::unique_ptr<dectdisplay_call_if> create_display_record(const dectendpoint_if*) override;
+    octets idle_text(std::string_view text, const dectendpoint_if& handset) override;
+
+    bool hold_notices() const; // unless the system's settings switch them off
+
+private:
+    handset_display display_of(const dectendpoint_if& handset) const;
+
+    const bool kelto_; // the device is of the make whose handsets have formats of their own
+    const system_settings_source* users_ = nullptr; // a sub-object that is there as long as this
+};
+
+} // namespace tarv_os

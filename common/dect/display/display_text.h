@@ -1,0 +1,40 @@
+// Texts as the displays of handsets take them: broken into lines and converted to their characters.
+//
+// A display text begins with the code that clears the display, and its lines end with LF CR.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace tarv_os {
+
+constexpr char clear_display[] = "\x0c"; // alone: the empty display
+constexpr size_t max_display_text = 255;
+
+struct handset_display {
+    uint8_t lines = 0;
+    uint8_t columns = 0;
+    uint8_t coding = 0; // 0 single bytes, 1 UTF-8; other displays get no texts
+    bool kelto = false; // the make whose single bytes are those of a code page of its own
+
+    bool shows_texts() const { return coding < 2 && !(kelto && !columns); }
+};
+
+enum class display_characters : uint8_t { bytes, utf8 };
+
+// Breaks lines at a blank or hyphen, as long as the display has lines to spare for that.
+std::string dect_display_wrap(std::string_view text, unsigned lines, unsigned columns,
+                              display_characters characters);
+
+// A text for an idle display, in UTF-8, at most max_display_text long.
+std::string dect_display_format(std::string_view text, const handset_display& display);
+// A text that belongs to a call. With that make it comes in single bytes, and may stand for the
+// dialled digits or clear them.
+std::string dect_display_format_call(std::string_view text, const handset_display& display,
+                                     std::string& digits);
+
+// A text for an idle handset; empty when it can't show any.
+std::string dect_display_text_adapt(std::string_view text, const handset_display& display);
+
+} // namespace tarv_os

@@ -1,0 +1,93 @@
+#include "common/dect/master/call/dectmaster_call_if.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+dectmaster_radio_call_if::~dectmaster_radio_call_if() {
+    if (call_)
+        call_->legs.remove(*this);
+}
+
+leg_offer::~leg_offer() {
+    if (selected_)
+        selected_->call_ = nullptr;
+    for (dectmaster_radio_call_if* leg : legs_)
+        leg->call_ = nullptr;
+}
+
+bool leg_offer::has_radio(context_t handle) const {
+    return (selected_ && selected_->radio() == handle) ||
+           std::ranges::any_of(legs_, [&](auto* leg) { return leg->radio() == handle; });
+}
+
+void leg_offer::add(dectmaster_radio_call_if& leg) {
+    if (leg.call_)
+        leg.call_->legs.remove(leg);
+    leg.call_ = &call_;
+    legs_.push_back(&leg);
+}
+
+void leg_offer::remove(dectmaster_radio_call_if& leg) {
+    if (leg.call_ != &call_)
+        return;
+    leg.call_ = nullptr;
+    std::erase(legs_, &leg);
+    if (selected_ == &leg)
+        selected_ = nullptr;
+}
+
+dectmaster_radio_call_if* leg_offer::release_selected() {
+    dectmaster_radio_call_if* leg = selected_;
+    if (leg)
+        remove(*leg);
+    return leg;
+}
+
+void leg_offer::select(dectmaster_radio_call_if& leg) {
+    release_selected();
+    add(leg);
+    legs_.pop_back();
+    selected_ = &leg;
+    clear_others(&leg, by::disc);
+}
+
+void leg_offer::clear_others(const dectmaster_radio_call_if* but, by how) {
+    const auto others = legs_;
+    for (dectmaster_radio_call_if* leg : others) {
+        if (leg == but)
+            continue;
+        remove(*leg);
+        const cause_ie cause = cause_ie::of(cause_answered_elsewhere);
+        if (how == by::disc)
+            leg->send(sig_event_disc{.cause = cause});
+        else
+            leg->send(sig_event_rel{.cause = cause});
+    }
+}
+
+void leg_offer::release_all(const event& rel) {
+    while (!empty()) {
+        dectmaster_radio_call_if* leg = legs_.empty() ? selected_ : legs_.front();
+        remove(*leg);
+        leg->send(rel.clone());
+    }
+}
+
+static bool speaks_for_handset(uint8_t cause) {
+    return cause == cause_normal || cause == cause_user_busy || cause == cause_no_user_responding ||
+           cause == cause_call_rejected || cause == cause_normal_unspecified ||
+           cause == cause_service_not_implemented;
+}
+
+void leg_offer::leg_released(dectmaster_radio_call_if& leg, leg_kind kind, const cause_ie& cause,
+                             by how) {
+    remove(leg);
+    const uint8_t value = cause.value() ? cause.value() : cause_normal;
+    if (kind == leg_kind::broadcast || !speaks_for_handset(value))
+        return;
+    final_cause_ = value;
+    clear_others(nullptr, how);
+}
+
+} // namespace tarv_os

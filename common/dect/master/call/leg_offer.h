@@ -1,0 +1,53 @@
+// The legs of a call towards handsets: while it is offered there may be many, of which the first to
+// alert or answer is selected.
+#pragma once
+
+#include "common/os/event.h"
+#include "common/voip/sig_event.h"
+
+namespace tarv_os {
+
+class dectmaster_call_if;
+class dectmaster_radio_call_if;
+
+// Owns none of the legs.
+class leg_offer {
+public:
+    explicit leg_offer(dectmaster_call_if& call) : call_(call) {}
+    leg_offer(const leg_offer&) = delete;
+    ~leg_offer();
+
+    const std::vector<dectmaster_radio_call_if*>& offered() const { return legs_; } // oldest first
+    dectmaster_radio_call_if* selected() const { return selected_; }                // null for none
+    bool empty() const { return !selected_ && legs_.empty(); }
+    bool has_radio(context_t handle) const; // also the selected leg's
+
+    void add(dectmaster_radio_call_if& leg);    // leaves the call that it had
+    void select(dectmaster_radio_call_if& leg); // the others are cleared: answered elsewhere
+    void remove(dectmaster_radio_call_if& leg);
+    dectmaster_radio_call_if* release_selected(); // the call then has none
+
+    // The others hear SIG_DISC or SIG_REL with cause 26, and are out.
+    enum class by : uint8_t { disc, rel };
+    void clear_others(const dectmaster_radio_call_if* but, by how);
+    // All legs, the selected one last, are out and get a copy.
+    void release_all(const event& rel);
+
+    // A leg that was not selected has been released. Some causes, unless it is one of a broadcast,
+    // speak for the handset, and end the offer for the others too.
+    enum class leg_kind : uint8_t { paged, broadcast };
+    void leg_released(dectmaster_radio_call_if& leg, leg_kind kind, const cause_ie& cause, by how);
+    uint8_t final_cause() const { return final_cause_; } // of the leg that ended the offer, or 0
+
+    // What each leg starts with, for as long as the call may be offered again.
+    std::optional<sig_event_setup> setup;
+    std::vector<event> facilities;
+
+private:
+    dectmaster_call_if& call_;
+    std::vector<dectmaster_radio_call_if*> legs_;
+    dectmaster_radio_call_if* selected_ = nullptr;
+    uint8_t final_cause_ = 0;
+};
+
+} // namespace tarv_os

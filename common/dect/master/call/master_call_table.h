@@ -1,0 +1,55 @@
+// Owns the master calls and their legs at the radios.
+#pragma once
+
+#include "common/dect/master/call/dectmaster_call_if.h"
+#include "common/lib/document/xml.h"
+#include "common/voip/call_end.h"
+
+#include <map>
+#include <memory>
+#include <string>
+
+namespace tarv_os {
+
+class dectmaster_call;
+class dectmaster_radio_call;
+struct master_context;
+
+class master_call_table {
+public:
+    explicit master_call_table(master_context& master);
+    ~master_call_table();
+
+    enum class from : uint8_t { pbx, handset };
+    dectmaster_call& add(dectmaster_ep& endpoint, const shared_signaling& pbx, from side,
+                         sig_event_setup& setup);
+    // A call from a handset, of which the leg stands for the radio; null when none can be made.
+    dectmaster_call_if* add_for_leg(dectmaster_radio_call_if& leg, dectmaster_ep& endpoint,
+                                    sig_event_setup& setup, const std::vector<event>& facilities);
+    // A leg of a call that is offered; broadcast: at a registration of the broadcast gatekeeper.
+    // Nothing when the radio has left, or the call has no setup for it.
+    void offer(dectmaster_call_if& call, context_t radio, leg_offer::leg_kind kind);
+
+    dectmaster_call* find_selected_at_radio(const dectmaster_ep& endpoint) const; // for a handover
+    dectmaster_radio_call_if* running_leg(const dectmaster_ep& endpoint) const;   // null for none
+    bool on_trunk(const signaling& trunk, event inquiry); // to its first call; false without one
+
+    void release_pbx(const dectmaster_ep& endpoint); // SIG_REL to each call's PBX side
+    void radio_gone(context_t handle);
+    void closed(serial* object); // has sent SERIAL_CLOSE
+
+    // ---- For the administration
+    bool empty() const { return calls_.empty(); }
+    void write_xml(xml_io& xml, xml_io::index parent) const; // those with a PBX side
+    void write_xml(xml_io& xml, xml_io::index parent, uint16_t id) const;
+    // Only a call of that conference can be cleared; others keep running.
+    void clear(uint16_t id, const call_identifier& conference);
+
+private:
+    master_context& master_;
+    std::map<serial*, std::unique_ptr<dectmaster_call>> calls_;
+    std::map<serial*, std::unique_ptr<dectmaster_radio_call>> legs_;
+    uint16_t last_id_ = 0;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,24 @@
+// The state of the directory's replication, which this master's users come with.
+#pragma once
+
+#include "common/os/vars.h"
+
+namespace tarv_os {
+
+class directory_state {
+public:
+    void watch(serial& self); // and reads it once
+    void changed(const vars_notify& notice) { take(notice.record); }
+
+    const text& status() const { return status_; } // "Up"; none: it was never told
+    bool usable() const { return usable_; }        // it is up, or there is nothing to replicate
+    bool up() const { return status_ == "Up"; }
+
+private:
+    void take(const std::optional<vars_record>& record);
+
+    text status_;
+    bool usable_ = false;
+};
+
+} // namespace tarv_os

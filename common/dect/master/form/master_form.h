@@ -1,0 +1,36 @@
+// The master's configuration page: its document and its rows, which are the trunks and the password
+// of the mobility master.
+#pragma once
+
+#include "common/dect/master/trunks/trunk_configuration.h"
+#include "common/lib/document/xml.h"
+#include "common/os/config.h"
+
+#include <functional>
+
+namespace tarv_os {
+
+struct master_context;
+
+class master_form {
+public:
+    explicit master_form(master_context& master) : master_(master) {}
+
+    // The document "info"; `options` writes those of the command line.
+    using write_options = std::function<void(xml_io& xml, xml_io::index info)>;
+    packet xml_info(arguments words, const write_options& options);
+
+    // A submitted form. When it is no more than a button, the answer is the document, and nothing
+    // is to be stored.
+    bool is_button(arguments words);
+    void begin(arguments words);                          // of a form that is stored
+    void row_field(arguments group, config_lines& lines); // that no option takes
+
+private:
+    master_context& master_;
+    trunk_line row_;
+    unsigned rows_written_ = 0;
+    bool last_had_trunks_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,28 @@
+// The cipher key indexes that handsets have been promised, half a minute each.
+#pragma once
+
+#include "common/os/timer.h"
+
+#include <map>
+#include <string>
+
+namespace tarv_os {
+
+class dectmaster_cki_reservation;
+struct master_context;
+
+class cki_reservations {
+public:
+    explicit cki_reservations(master_context& master);
+    ~cki_reservations();
+
+    std::string reserve(const std::string& ipei); // empty when none is free
+    void cancel(const std::string& cki);
+    void closed(serial* object); // has sent SERIAL_CLOSE
+
+private:
+    master_context& master_;
+    std::map<std::string, std::unique_ptr<dectmaster_cki_reservation>> by_cki_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,138 @@
+// A registration that the master keeps at the PBX: of a handset, of the emergency number, or a
+// trunk, over which in trunk mode all handsets are reached.
+#pragma once
+
+#include "common/dect/dectendpoint_if.h"
+#include "common/lib/document/xml.h"
+#include "common/lib/observer_list.h"
+#include "common/os/retire.h"
+#include "common/voip/call_end.h"
+#include "common/voip/ras_event.h"
+
+#include <set>
+
+namespace tarv_os {
+
+class dectmaster_call;
+class dectmaster_ep;
+class dectmaster_gk_dummy_call;
+struct master_context;
+
+class dectmaster_ep_monitor : public observer {
+public:
+    // The handset has another endpoint from now on; null: none, and the observer is out of the
+    // list.
+    virtual void endpoint_changed(dectmaster_ep* replacement) = 0;
+    virtual void location_changed() {}
+
+    // True holds the event back from all observers until release_deferred_up().
+    virtual bool offer_registration_up(const ras_event_registration_up&) { return false; }
+    virtual void registration_up(const ras_event_registration_up&) {}
+    virtual void registration_update(const ras_event_registration_update&) {}
+    virtual void registration_down(const ras_event_registration_down&) {}
+
+    virtual void mwi_set(uint8_t /*count*/) {}
+    virtual void mwi_acknowledge(uint8_t /*changes*/) {}
+    virtual void write_xml(xml_io&, xml_io::index) {}
+    virtual packet form_command(arguments) { return {}; } // an answer refuses the change
+
+protected:
+    ~dectmaster_ep_monitor() = default;
+};
+
+// What a handset last told of itself.
+struct handset_features {
+    uint8_t language = dect_unknown;
+    uint8_t char_coding = dect_unknown;
+    text product_id;
+    text sw_version;
+    text oem;
+};
+
+enum class ep_state : uint8_t { idle, registering, failed, registered, closing };
+enum class trunk_line_state : uint8_t { unknown, active, up, down, standby };
+
+// Where a registration leads, and with what.
+struct ep_registration_config {
+    ip_addr gk;        // none: as configured for handsets
+    uint16_t port = 0; // the own one
+    uint16_t gk_port = 0;
+    text name; // of the emergency number
+    text number;
+    text password;
+};
+
+class dectmaster_ep final : public retirable {
+public:
+    MEM_CLASS(dectmaster_ep, "dectmaster_ep")
+
+    enum class serves : uint8_t { handset, emergency, trunk };
+    dectmaster_ep(master_context& master, serves what, dectendpoint_if* handset,
+                  const ep_registration_config& config);
+    ~dectmaster_ep() override;
+
+    serves what() const { return what_; }
+    dectendpoint_if* handset() const { return handset_; } // null when closing, and without one
+    const std::string& ipei() const { return ipei_; }     // its key; empty without a handset
+    context_t context() const { return context_; }        // what the master's serial is bound with
+
+    // ---- The registration
+
+    ep_state state() const { return state_; }
+    bool is_registered() const { return state_ == ep_state::registered; }
+    bool is_reg_failed() const { return state_ == ep_state::failed; }
+    signaling* stack() const { return signaling_.get(); } // null: no registration at the PBX
+    const shared_signaling& pbx() const { return signaling_; }
+    serial* listener() const { return listener_; }
+    const ip_addr& registered_address() const { return registered_address_; }
+
+    void start_registration();
+    void unregister(); // releases its calls
+    void refresh_registration(bool start, bool force);
+    void send_location_registration();
+    void update_key(const char* password);
+    void release_deferred_up();
+
+    // While its user has forwarding active, a handset without location stays registered.
+    void cf_counter_up();
+    void cf_counter_down();
+    uint16_t cf_counter() const { return cf_counter_; }
+
+    // An event of its signaling or listener, but for calls that are offered.
+    void pbx_event(serial* sender, event& e);
+
+    // ---- What the parts of the master keep with it
+
+    handset_features features;
+    std::vector<context_t> locations; // handles of radios
+    std::set<dectmaster_call*> calls;
+    std::map<uint8_t, text> idle_texts; // by key
+    observer_list<dectmaster_ep_monitor> monitors;
+
+    // ---- Of a trunk
+
+    bool primary_trunk = false;
+    trunk_line_state trunk_state = trunk_line_state::unknown;
+    void send_status();
+
+    void write_status_xml(xml_io& xml, xml_io::index parent) const;
+    std::string xml_line() const; // for the list of endpoints
+
+private:
+    friend class master_endpoints;
+
+    master_context& master_;
+    const serves what_;
+    const context_t context_;
+    dectendpoint_if* handset_;
+    std::string ipei_;
+    ep_state state_ = ep_state::idle;
+    shared_signaling signaling_;
+    serial_ptr<serial> listener_;
+    ip_addr registered_address_;
+    uint16_t cf_counter_ = 0;
+    event deferred_up_;
+    std::vector<std::unique_ptr<dectmaster_gk_dummy_call>> dummy_calls_;
+};
+
+} // namespace tarv_os

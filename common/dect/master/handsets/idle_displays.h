@@ -1,0 +1,37 @@
+// What the handsets show while they are idle.
+#pragma once
+
+#include "common/os/memory.h"
+#include "common/os/timer.h"
+
+#include <map>
+#include <memory>
+#include <string>
+
+namespace tarv_os {
+
+class dectmaster_ep;
+class dectmaster_idle_display_pending;
+struct master_context;
+
+enum idle_display_key : uint8_t { key_not_registered = 2, key_name = 8 };
+
+class idle_displays {
+public:
+    explicit idle_displays(master_context& master);
+    ~idle_displays();
+
+    // Of an endpoint's texts the one with the smallest key is shown.
+    void set(dectmaster_ep& endpoint, uint8_t key, text shown);
+    void clear(dectmaster_ep& endpoint, uint8_t key);
+    void set_not_registered(dectmaster_ep& endpoint); // says so in the handset's language
+
+    // Two seconds from now, at that radio or, for 0, wherever the handset is.
+    void transmit(const std::string& ipei, context_t radio = 0);
+
+private:
+    master_context& master_;
+    std::map<std::string, std::unique_ptr<dectmaster_idle_display_pending>> pending_; // by IPEI
+};
+
+} // namespace tarv_os

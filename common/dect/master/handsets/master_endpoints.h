@@ -1,0 +1,61 @@
+// The endpoints of all handsets, by IPEI and by context, and that of the emergency number. They
+// follow the user database.
+#pragma once
+
+#include "common/dect/master/dectmaster_if.h"
+#include "common/dect/master/handsets/dectmaster_ep.h"
+
+#include <map>
+
+namespace tarv_os {
+
+class master_endpoints {
+public:
+    using by_ipei = std::map<std::string, std::unique_ptr<dectmaster_ep>, std::less<>>;
+
+    explicit master_endpoints(master_context& master) : master_(master) {}
+    ~master_endpoints();
+
+    const by_ipei& all() const { return endpoints_; }
+    dectmaster_ep* find(std::string_view ipei) const; // null for none
+    dectmaster_ep* find_number(std::string_view number) const;
+    dectmaster_ep* find_context(context_t context) const; // trunks included, and closing ones
+    dectmaster_ep* emergency() const { return emergency_.get(); }
+    size_t failed_count() const { return failed_count_; } // but for the emergency number
+
+    // ---- What the database tells, in any mode
+
+    void handset_added(dectendpoint_if& handset);
+    void handset_changed(dectendpoint_if& handset, uint16_t mask);
+    void handset_removed(dectendpoint_if& handset);
+
+    // ---- What the master changes
+
+    void update_keys();       // another system password, or none is used any more
+    void rebuild_emergency(); // while acting, and when it has a name or number
+    void add_all();           // the master acts from now on: as if the database added them now
+    void remove_all();        // it acts no more
+
+    // Trunk endpoints belong to the trunk table, but get their events from here too.
+    std::unique_ptr<dectmaster_ep> make_trunk(const ep_registration_config& config);
+    void close(std::unique_ptr<dectmaster_ep> endpoint); // kept until its registration has ended
+
+    void pbx_event(context_t context, serial* sender, event& e);
+    void closed(serial* object); // a dummy call has sent SERIAL_CLOSE
+
+    void add(dectmaster_eps_monitor& monitor); // and tells it of all endpoints
+
+private:
+    friend class dectmaster_ep;
+
+    master_context& master_;
+    context_t last_context_;
+    by_ipei endpoints_;
+    std::map<context_t, dectmaster_ep*> by_context_;
+    std::unique_ptr<dectmaster_ep> emergency_;
+    std::vector<std::unique_ptr<dectmaster_ep>> closing_;
+    size_t failed_count_ = 0;
+    observer_list<dectmaster_eps_monitor> monitors_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,62 @@
+// What the master reports: alarms and call records to the log module, traces to the debug output.
+#pragma once
+
+#include "common/os/debug.h"
+#include "common/os/log_events.h"
+
+namespace tarv_os {
+
+// The bits of the trace mask that the letters of the option "trace-mask" switch on.
+enum class master_trace : uint32_t {
+    handovers = 0x10,
+    subscriptions = 0x20,
+    requests = 0x40,
+    radio_info = 0x80,
+    calls = 0x100,
+    events = 0x200,
+    locations = 0x400,
+    logging = 0x800,
+    trunks = 0x1000,
+    status_inquiries = 0x2000,
+    radio_signaling = 0x4000,
+    broadcasts = 0x8000,
+};
+
+class master_log {
+public:
+    explicit master_log(serial& self) : self_(self) {}
+
+    void connect(); // to the module "LOG0"
+    bool connected() const { return log_.get(); }
+    void send(event e);                                   // nothing without the module
+    uint32_t set_mask(bool on, std::string_view letters); // the mask, as it is from now on
+
+    bool traces(master_trace what) const { return mask_ & static_cast<uint32_t>(what); }
+    template <class... Values>
+    void note(master_trace what, format_for<Values...> format, const Values&... values) const {
+        if (traces(what))
+            debug::printf(format, values...);
+    }
+
+private:
+    serial& self_;
+    serial_ref log_;
+    uint32_t mask_ = 1;
+};
+
+// A fault that is reported once when it comes and once when it goes. Without a log module it does
+// neither.
+class master_alarm {
+public:
+    explicit master_alarm(uint32_t code) : code_(code) {}
+
+    void raise(master_log& log, text message, text source);
+    void clear(master_log& log);
+    bool raised() const { return source_.has_value(); }
+
+private:
+    uint32_t code_;
+    std::optional<text> source_; // while it is raised
+};
+
+} // namespace tarv_os

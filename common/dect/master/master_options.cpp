@@ -1,0 +1,44 @@
+#include "common/dect/master/master_options.h"
+
+#include "common/lib/str.h"
+
+namespace tarv_os {
+
+constexpr std::string_view shown_for_secret = "********";
+
+std::optional<text> config_secret::read(const char* word) const {
+    const std::string given = str::url_decode(word);
+    return str::is_utf8(given) ? given : str::latin1_to_utf8(given, 2000);
+}
+
+void config_secret::write(xml_io& form, xml_io::index element, const char* attribute,
+                          const text& value) const {
+    form.add_attrib(element, attribute, value.empty() ? "" : shown_for_secret);
+}
+
+void config_secret::print(arguments group, config_lines& lines) {
+    if (group.size() < 2)
+        return;
+    const std::string given = str::url_decode(group[1]);
+    const std::string_view kept = given == shown_for_secret ? value().view() : given;
+    if (!kept.empty())
+        lines.add += lib_string(" /%s %s", name(), str::url_encode(kept));
+}
+
+bool master_options::speaks_sip() const {
+    return prot == pbx_protocol::sip || prot == pbx_protocol::tsip || prot == pbx_protocol::sips;
+}
+
+cause_ie master_options::rejected_cause() const {
+    switch (rejected_mode.value()) {
+    case rejected_call::busy:
+        return cause_ie::of(cause_user_busy);
+    case rejected_call::rejected:
+        return cause_ie::of(cause_call_rejected);
+    case rejected_call::no_response:
+        return cause_ie::of(cause_no_user_responding);
+    }
+    return {};
+}
+
+} // namespace tarv_os

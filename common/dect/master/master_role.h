@@ -1,0 +1,41 @@
+// What the master is to its system, and what it may therefore do.
+#pragma once
+
+#include "common/dect/master/master_options.h"
+
+namespace tarv_os {
+
+// Only role_change switches the two flags of a standby and a mirror.
+class master_role {
+public:
+    explicit master_role(const master_options& options) : options_(options) {}
+
+    master_mode mode() const { return options_.mode; }
+    // It serves handsets and radios: the master itself, a standby that has taken over, or the
+    // active one of two mirrors.
+    bool acting() const;
+    bool deploying() const { return mode() == master_mode::deployment; }
+    bool keeps_endpoints() const { return acting() || deploying(); }
+    bool taken_over() const { return taken_over_; }
+    bool mirror_active() const { return mirror_active_; }
+    master_state state(const ip_addr& standby) const;
+
+    // Handsets roam between several masters: this one only registers those at its own radios, and
+    // pages them there. `member` may still be set by a later command line.
+    bool member() const { return member_; }
+    bool started_as_member() const { return started_as_member_; }
+    bool may_join_mobility_master() const { return may_join_; }
+
+private:
+    friend class dectmaster;
+    friend class role_change;
+
+    const master_options& options_;
+    bool taken_over_ = false;
+    bool mirror_active_ = false;
+    bool member_ = false;
+    bool started_as_member_ = false;
+    bool may_join_ = false;
+};
+
+} // namespace tarv_os

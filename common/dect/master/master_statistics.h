@@ -1,0 +1,40 @@
+// What the master counts of its calls, and the busiest hour among them.
+#pragma once
+
+#include "common/lib/document/xml.h"
+#include "common/os/part_timer.h"
+
+#include <array>
+
+namespace tarv_os {
+
+struct call_counters {
+    uint32_t calls_in = 0;
+    uint32_t calls_in_response = 0; // those that a radio has delivered
+    uint32_t calls_out = 0;
+    uint32_t handovers = 0;
+    uint32_t handovers_cancel = 0;
+    uint32_t abnormal_disc = 0;
+};
+
+// The counters are the calls' to raise.
+class master_statistics : public call_counters {
+public:
+    master_statistics(serial& self, uint32_t uptime);
+
+    void count_attempt() { ++attempts_[slot_]; } // each call in or out
+    void reset();
+    void write_xml(xml_io& xml, xml_io::index parent) const;
+
+private:
+    void five_minutes_over();
+
+    uint32_t busy_hour_attempts_ = 0;
+    uint32_t busy_hour_date_ = 0;
+    std::array<uint32_t, 12> attempts_{}; // in the last hour, five minutes each
+    size_t slot_ = 0;
+    uint32_t reset_at_ = 0;
+    part_timer timer_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,79 @@
+// The radios that the master knows, by name, by handle and by what follows the first "-" in their
+// names, and the messages that go to them.
+#pragma once
+
+#include "common/dect/master/dectmaster_if.h"
+#include "common/dect/master/radios/dectmaster_reg.h"
+#include "common/dect/protocol/dect_message.h"
+#include "common/lib/document/xml.h"
+
+#include <map>
+#include <memory>
+
+namespace tarv_os {
+
+struct master_context;
+
+class radio_table {
+public:
+    using by_name = std::map<std::string, std::unique_ptr<dectmaster_reg>, std::less<>>;
+
+    explicit radio_table(master_context& master) : master_(master) {}
+
+    void load(); // the stored radios, at the first update
+
+    // Each is null for none. A handle is that of a live registration, here or at the broadcast
+    // gatekeeper.
+    dectmaster_reg* find(std::string_view name) const;
+    dectmaster_reg* find_renamed(std::string_view name) const; // which has the same suffix
+    dectmaster_reg* find_handle(context_t handle) const;
+    dectmaster_reg_if* destination(context_t handle) const;
+
+    const by_name& all() const { return radios_; }
+    const std::vector<dectmaster_reg*>& registered() const { return registered_; } // oldest first
+    size_t fixed_count() const { return fixed_count_; } // with and without one
+    size_t registered_fixed_count() const { return registered_fixed_count_; }
+
+    // ---- Changes. The observers, the store, the standbys and the mirror hear of those of fixed
+    // radios.
+
+    dectmaster_reg& add(std::string name, radio_kind kind, std::string_view id);
+    void rename(dectmaster_reg& radio, std::string name);
+    void set_id(dectmaster_reg& radio, std::string_view id); // a registered one is checked again
+    void remove(dectmaster_reg& radio);
+
+    // It gets a handle. The handsets' locations and the calls of one that leaves go with it.
+    void admit(dectmaster_reg& radio, const ip_addr& addr, uint16_t port);
+    void leave(dectmaster_reg& radio);
+
+    void take_region_code(); // all but the unconfigured ones get the master's
+    void clear_statistics(); // of those that are registered
+
+    void write_xml(xml_io& xml, xml_io::index parent) const; // all, in the order of their names
+    static void write_xml(const dectmaster_reg& radio, xml_io& xml, xml_io::index parent);
+
+    // ---- Messages
+
+    void send(const dectmaster_reg& to, dect_message message);
+    void send(context_t handle, const packet& message); // of the user database
+    void send_to_all(const dect_message& message, const dectmaster_reg* but = nullptr);
+    void send_info(const dectmaster_reg& to); // what a registered radio has to know
+    void send_info();                         // to all
+    // The caller fills in what the form has; address, name and password are the master's.
+    void configure(dectmaster_reg& radio, radio_setup setup);
+
+    // ---- Observers, who may also take calls
+
+    void add(dectmaster_radios_monitor& monitor); // and tells it of all radios
+    const observer_list<dectmaster_radios_monitor>& monitors() const { return monitors_; }
+
+private:
+    master_context& master_;
+    by_name radios_;
+    std::vector<dectmaster_reg*> registered_;
+    size_t fixed_count_ = 0;
+    size_t registered_fixed_count_ = 0;
+    observer_list<dectmaster_radios_monitor> monitors_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,27 @@
+// Watches whether the handsets' registrations at the PBX stand.
+#pragma once
+
+#include "common/dect/master/master_log.h"
+#include "common/os/part_timer.h"
+
+namespace tarv_os {
+
+struct master_context;
+
+class registration_supervision {
+public:
+    explicit registration_supervision(master_context& master);
+
+    void check();       // at once
+    void check_later(); // in three minutes, unless a check is due already
+    void emergency_down();
+    void emergency_up();
+
+private:
+    master_context& master_;
+    master_alarm any_down_{0x30202};
+    master_alarm emergency_down_{0x30203};
+    part_timer timer_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,30 @@
+// A standby or a mirror takes over from the active master, and steps back.
+#pragma once
+
+#include "common/dect/master/master_role.h"
+
+namespace tarv_os {
+
+struct master_context;
+
+class role_change {
+public:
+    role_change(master_context& master, master_role& role) : master_(master), role_(role) {}
+
+    // Nothing when the master is that already, or is neither a standby nor a mirror.
+    void become_active();
+    void become_inactive();
+
+    void add(master_state_monitor& monitor); // and tells it the state
+    void tell_state();
+    const observer_list<master_state_monitor>& monitors() const { return monitors_; }
+
+private:
+    void changed();
+
+    master_context& master_;
+    master_role& role_;
+    observer_list<master_state_monitor> monitors_;
+};
+
+} // namespace tarv_os

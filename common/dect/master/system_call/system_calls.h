@@ -1,0 +1,34 @@
+// The calls of handsets without a user, which the master serves itself: codes, emergency calls and
+// test calls.
+#pragma once
+
+#include "common/os/memory.h"
+#include "common/voip/sig_event.h"
+
+#include <map>
+#include <memory>
+
+namespace tarv_os {
+
+class dectmaster_ep;
+class dectmaster_reg;
+class dectmaster_sys_call;
+struct master_context;
+
+class system_calls {
+public:
+    explicit system_calls(master_context& master);
+    ~system_calls();
+
+    void start(const dectmaster_reg& radio, dectmaster_ep& caller, serial* offered_by,
+               sig_event_setup& setup);
+    bool serves(const dectmaster_ep& caller) const;
+    context_t radio_of(const dectmaster_ep& caller) const; // the handle; 0 without a call
+    void closed(serial* object);                           // has sent SERIAL_CLOSE
+
+private:
+    master_context& master_;
+    std::map<serial*, std::unique_ptr<dectmaster_sys_call>> calls_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,34 @@
+// In trunk mode all handsets register again after a change, one by one.
+#pragma once
+
+#include "common/os/part_timer.h"
+
+#include <string>
+
+namespace tarv_os {
+
+class signaling;
+struct master_context;
+
+class registration_pace {
+public:
+    explicit registration_pace(master_context& master);
+
+    void start(const signaling* only_on = nullptr); // all, or those on that trunk
+    bool running() { return timer_.running(); }
+
+    void sent() { ++in_progress_; }
+    void answered() { in_progress_ -= in_progress_ > 0; }
+
+private:
+    void next();
+
+    master_context& master_;
+    std::string last_; // IPEI of the handset that was registered last
+    serial_ref only_on_;
+    bool filtered_ = false;
+    unsigned in_progress_ = 0;
+    part_timer timer_;
+};
+
+} // namespace tarv_os

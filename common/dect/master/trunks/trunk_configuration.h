@@ -1,0 +1,24 @@
+// The trunks to the PBX on the master's command line:
+//     /trunks ADDR,LOCAL-PORT,GK-PORT,PRIMARY,DESCRIPTION,NUMBER:ADDR...
+#pragma once
+
+#include "common/lib/ip_addr.h"
+
+#include <string>
+#include <vector>
+
+namespace tarv_os {
+
+struct trunk_line {
+    ip_addr addr;
+    uint16_t local_port = 0;
+    uint16_t gk_port = 0;
+    bool primary = false;
+    std::string description;
+    uint16_t number = 0; // under which its password is stored
+    std::string password;
+};
+
+std::vector<trunk_line> read_trunk_lines(std::string_view option); // with numbers and passwords
+
+} // namespace tarv_os

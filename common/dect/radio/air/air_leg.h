@@ -1,0 +1,79 @@
+// The leg of a radio call towards the handset, and what it asks of its call.
+#pragma once
+
+#include "common/lib/document/xml_body.h"
+#include "common/os/log_events.h"
+#include "common/voip/sig_event.h"
+
+#include <memory>
+
+namespace tarv_os {
+
+class dectradio_reg_if;
+class facility_entity;
+class radio_master_leg;
+
+enum class air_state : uint8_t {
+    init,
+    setup_sent,
+    setup_received,
+    setup_ack_sent,
+    setup_ack_received,
+    call_proc_sent,
+    alerting, // the handset hears the tone
+    ringing,  // the handset rings
+    connected,
+    disc_sent,
+    disc_received,
+    released
+};
+
+enum class call_direction : uint8_t { to_handset, from_handset };
+
+class air_leg {
+public:
+    virtual ~air_leg() = default;
+
+    virtual air_state state() const = 0;
+    virtual call_direction direction() const = 0;
+    virtual bool was_connected() const = 0;
+    virtual bool has_air_call() const = 0; // the handset is at this radio
+    virtual bool has_media() const = 0;    // there is a way for master legs to be heard
+
+    // Towards the handset. An event that doesn't fit the state is dropped.
+    virtual void take_setup(sig_event_setup setup) = 0; // the one with which the handset called
+    virtual void to_air(event e, std::vector<event> facilities = {}) = 0;
+    virtual void show(std::string_view display) = 0; // nothing for an empty text
+    virtual void play(uint8_t signal) = 0;
+    virtual void inband_digits(sig_event_info digits) = 0;
+    virtual void send_facility(event facility) = 0;
+
+    virtual void to_media(event e) = 0; // from a master leg's channel
+    virtual void pause_media() = 0;
+    virtual void unpause_media() = 0;
+    virtual packet channels() const = 0; // what the handset can receive; none before media are up
+
+    // Another radio takes the handset over. False: the call can't be handed over now.
+    virtual bool handover_request(dectradio_reg_if& registration, sig_event_setup& setup,
+                                  std::unique_ptr<facility_entity>& entity,
+                                  const event& handover) = 0;
+
+    virtual void write_xml(xml_body_node call) const = 0; // the element "dect"
+};
+
+// The radio call. Any of these may end the leg, which is then retired.
+class air_leg_owner {
+public:
+    // SIG_REL is the last one: the leg has ended.
+    virtual void from_air(event e, std::vector<event> facilities) = 0;
+    virtual void media_from_air(event e) = 0;
+    virtual void fault(log_event_error fault) = 0;
+
+    virtual radio_master_leg* media_leg() const = 0; // whom the handset hears, or null
+    virtual uint8_t signal() const = 0;              // that the handset has now; 0x3f for none
+
+protected:
+    ~air_leg_owner() = default;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,33 @@
+// Where a radio call gets its legs from.
+#pragma once
+
+#include "common/dect/radio/master_leg/master_leg.h"
+
+namespace tarv_os {
+
+class radio_call;
+
+class radio_leg_factory {
+public:
+    // Without entity the leg makes one. A handset's call that gets no media is refused at once, and
+    // its leg is released.
+    virtual std::unique_ptr<air_leg> make_air_leg(radio_call& owner, call_direction direction,
+                                                  std::unique_ptr<facility_entity> entity) = 0;
+    virtual std::unique_ptr<radio_master_leg>
+    make_master_leg(radio_call& owner, dectradio_reg_if& registration, call_direction direction,
+                    unsigned number, std::unique_ptr<facility_entity> entity) = 0;
+
+protected:
+    ~radio_leg_factory() = default;
+};
+
+// The serial of a radio call, with both faces that its legs see.
+class radio_call : public serial, public air_leg_owner, public master_leg_owner {
+public:
+    void fault(log_event_error fault) override = 0; // of either side
+
+protected:
+    using serial::serial;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,113 @@
+// A leg of a radio call towards the master, and what it asks of its call.
+#pragma once
+
+#include "common/dect/radio/air/air_leg.h"
+#include "common/voip/endpoint_addr.h"
+
+namespace tarv_os {
+
+enum class master_leg_state : uint8_t {
+    init,
+    postponed, // the master has called
+    dialing,
+    proceeding,
+    alerting,
+    paging,
+    proceeding_here, // shown as paging too
+    ringing,
+    waiting,
+    connected,
+    hold,
+    disc_out,
+    disc_in,
+    released
+};
+
+// What a leg does in a transfer. The numbers appear in traces.
+enum class transfer_step : uint8_t {
+    none = 0,
+    target_waits = 1, // to be identified, until its call proceeds
+    target_asked = 2,
+    waits_for_target = 3,
+    initiated = 5,
+    deflected = 6,
+    asked_to_transfer = 7, // by the master; the radio call does it
+    asked_to_reroute = 8,
+    completing = 9, // the new call of such a transfer
+    completing_proceeds = 10,
+    completing_alerts = 11
+};
+
+// The radio call owns its legs. One that has ended says so by SIG_REL in from_master(), and stays
+// until the call removes it.
+class radio_master_leg {
+public:
+    virtual ~radio_master_leg() = default;
+
+    virtual unsigned number() const = 0; // unique in its call, the lowest that was free
+    virtual master_leg_state state() const = 0;
+    virtual transfer_step step() const = 0;
+    virtual call_direction direction() const = 0;
+    virtual bool was_connected() const = 0; // by the master
+    virtual bool is_held() const = 0;       // by the remote party
+    virtual bool takes_dtmf() const = 0;    // as events of its media, else as a keypad
+    virtual const endpoint_addr& remote() const = 0;
+    virtual const char* transfer_id() const = 0; // given to the master; empty for none
+    virtual packet channels() const = 0;         // the last description from the master, or none
+    bool established() const {
+        return state() == master_leg_state::connected || state() == master_leg_state::hold;
+    }
+
+    virtual void send_to_master(event e, std::vector<event> facilities = {}) = 0;
+    virtual void send_master_facility(event facility) = 0;
+
+    // The master's setup, which has come for this leg. A kept one is worked on when replay_kept()
+    // says so; until then the master only learns that the call has been taken.
+    enum class keep : uint8_t { no, yes };
+    virtual void deliver(sig_event_setup setup, keep for_later) = 0;
+    virtual void replay_kept() = 0;
+
+    virtual void send_channel_event(event e) = 0;
+    virtual void local_hold() = 0; // only the media: the handset hears a tone
+    virtual void local_retrieve() = 0;
+    virtual void remote_hold() = 0; // by the master
+    enum class when : uint8_t { now, media_are_back };
+    virtual void remote_retrieve(when retrieved) = 0;
+    virtual void call_waiting() = 0; // tells the caller that he waits
+
+    // A transfer to a number, or to the call of another leg. False when the leg is busy with one.
+    virtual bool deflect(event initiate) = 0;
+    virtual bool transfer_to(radio_master_leg& target) = 0;
+    // The master wants this leg's call transferred, and the radio call has placed `target` for it.
+    virtual void expect_initiate(radio_master_leg& target) = 0;
+    virtual void expect_reroute(radio_master_leg& target) = 0;
+    virtual void complete_for(radio_master_leg& transferred) = 0;
+
+    virtual void open_conference_leg(const party_number& unit) = 0;
+    virtual void close_conference_leg() = 0;
+    virtual bool has_conference_leg() const = 0;
+
+    virtual void write_xml(xml_body_node call) const = 0; // the element "master-call"
+};
+
+class master_leg_owner {
+public:
+    virtual const std::string& ipei() const = 0; // "*" for a broadcast without handset
+    virtual void from_master(radio_master_leg& leg, event e, std::vector<event> facilities) = 0;
+    virtual void media_from_master(radio_master_leg& leg, event e) = 0;
+    virtual void fault(log_event_error fault) = 0;
+    virtual text recording_address() const = 0;
+
+    // The call that completes a transfer proceeds, or has failed. A partner that has ended is null.
+    enum class outcome : uint8_t { failed, done };
+    virtual void leg_joined(radio_master_leg& leg, radio_master_leg* partner, outcome result) = 0;
+    // Of a transfer or deflection; error 0 is success.
+    virtual void transfer_result(radio_master_leg& leg, radio_master_leg* partner,
+                                 uint32_t error) = 0;
+    virtual void conference_leg_ended(radio_master_leg& leg) = 0;
+
+protected:
+    ~master_leg_owner() = default;
+};
+
+} // namespace tarv_os

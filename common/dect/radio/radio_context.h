@@ -1,0 +1,90 @@
+// All that the parts of a DECT radio see of it.
+#pragma once
+
+#include "common/dect/radio/handsets/radio_handsets.h"
+#include "common/dect/radio/radio_options.h"
+#include "common/os/serial_ptr.h"
+#include "common/voip/ph_event.h"
+#include "common/voip/signaling.h"
+
+namespace tarv_os {
+
+class dectdisplay_if;
+class radio_handsets;
+class radio_leg_factory;
+class radio_masters;
+
+struct radio_statistics {
+    uint32_t calls_in = 0;
+    uint32_t calls_out = 0;
+    uint32_t handovers = 0;
+    uint32_t handovers_cancelled = 0;
+    uint32_t since = 0; // the uptime at which counting began
+};
+
+// Counts the media streams in use, and tells the air side when there are no more.
+class stream_budget {
+public:
+    stream_budget() = default;
+    stream_budget(const stream_budget&) = delete;
+
+    virtual uint32_t limit() const = 0; // 0 for none
+    uint32_t in_use() const { return in_use_; }
+
+protected:
+    virtual ~stream_budget() = default; // its friend could delete it
+
+private:
+    friend class stream_in_use;
+    virtual void changed() = 0;
+    uint32_t in_use_ = 0;
+};
+
+// One stream, for as long as a leg has it.
+class stream_in_use {
+public:
+    explicit stream_in_use(stream_budget& of) : budget_(of) {
+        ++budget_.in_use_;
+        budget_.changed();
+    }
+    stream_in_use(const stream_in_use&) = delete;
+    ~stream_in_use() {
+        --budget_.in_use_;
+        budget_.changed();
+    }
+
+private:
+    stream_budget& budget_;
+};
+
+struct radio_context {
+    serial& self;     // the parent of calls and legs; hears the SERIAL_CLOSE of those that end
+    const char* name; // of the module's instance
+    const radio_options& options;
+    radio_handsets& users;
+    radio_masters& masters;
+    radio_leg_factory& legs;
+    stream_budget& streams;
+
+    serial_ptr<voip_provider> provider; // H.323, towards the masters
+    serial_ptr<signaling> air;          // the handsets' side; null when there is none
+    serial_ptr<serial> faults;          // "LOG0", which takes fault records
+    dectdisplay_if* display = nullptr;  // null: handsets get no texts
+    call* air_listener = nullptr;       // at which handsets call; null until the air side is set up
+
+    // The system argument of the command line. 0: the radio of a single-cell device.
+    bool zero_argument = false;
+    bool has_a = false;
+
+    uint32_t trace_mask = 1;
+    radio_statistics statistics;
+    uint16_t transfer_identity = 0; // the last one given to a master
+
+    bool traces(uint32_t category) const { return trace_mask & category; }
+    uint32_t air_call_options() const; // of each call towards the air side
+
+    // What a handset hears for a signal of the network: PH-TONE-ON or PH-TONE-OFF.
+    event tone_for_signal(uint8_t signal) const;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,32 @@
+#include "common/pbx/websocket/pbx_websocket.h"
+
+#include "common/pbx/front_end.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/websocket/pbx_websocket_session.h"
+
+namespace tarv_os {
+
+static front_end_handler<pbx_websocket> pbx_websocket_handler("pbx_websocket");
+
+pbx_api& pbx_websocket::pbx() const {
+    return *modular_to_api(&owner());
+}
+
+// Anybody may connect: the session itself asks who it is.
+modular_account pbx_websocket::lookup(const char*, bool, uint8_t) {
+    return {.name = "ANONYMOUS", .open = true};
+}
+
+modular_session* pbx_websocket::login(modular_login& login) {
+    return &owner().add_session(std::make_unique<pbx_websocket_session>(*this, login));
+}
+
+std::string websocket_uri(const pbx_address& at, const char* name, bool secure) {
+    const char* scheme = secure ? "wss" : "ws";
+    const uint16_t port = secure ? at.https_port : at.http_port;
+    const uint16_t usual_port = secure ? 443 : 80;
+    const std::string shown_port = port && port != usual_port ? lib_string(":%u", port) : "";
+    return lib_string("%s://%#a%s/%s/%s/websocket", scheme, at.addr, shown_port, at.path, name);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,272 @@
+// Browsers that are phones of a PBX's users, and programs that manage their phones.
+#include "common/lib/crypto/digest_auth.h"
+#include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/record/record_xml.h"
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_calls.h"
+#include "common/pbx/users/user_registrations.h"
+#include "common/pbx/watch/user_presence.h"
+#include "common/pbx/websocket/ice_servers.h"
+#include "test/unit/protocol/soap_client.h"
+#include "test/unit/rig/browser.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+namespace {
+
+#define EXPECT_HAS(text, part) EXPECT_PRED_FORMAT2(testing::IsSubstring, part, text)
+
+// Each user's browser is his device "web"; Anna's password is "anna's".
+class pbx_websockets : public testing::Test, public pbx_rig {
+protected:
+    pbx_websockets() {
+        pbx().secrets().create("pbx-secret");
+        pbx().interfaces().add(*get_interface<voip_provider>(*lines->get_serial()));
+        add_user("anna", "10");
+        add_user("bob", "20", "<allow name='anna' act='true'/>");
+        kernel.random_step = 1;
+    }
+    void add_user(const std::string& name, const std::string& number, const char* element = "") {
+        put_user(name, number,
+                 {with_password(name + "'s"),
+                  lib_string("<device hw='%s-web'><reg voip='LINES'/></device>", name), element});
+    }
+    std::string with_password(const std::string& password) {
+        return lib_string("<user pwd='%s'/>", hex_of_bytes(*pbx().secrets().encipher(password)));
+    }
+
+    const std::unique_ptr<module_entity> lines =
+        start_module<module_entity>("dummyvoip", "LINES", "0");
+};
+
+// Of a message with a description only the command and the first port.
+std::string gist(const std::string& message) {
+    const size_t command = message.find("\"command\":\""), port = message.find("m=audio ");
+    if (command == message.npos)
+        return message;
+    const std::string word =
+        message.substr(command + 11, message.find('"', command + 11) - command - 11);
+    return port == message.npos
+               ? word
+               : word + lib_string(" %u", str::to_unsigned(message.substr(port + 8)));
+}
+
+std::string media_message(const char* command, int channel, int port) {
+    return lib_string(R"({"messageType":"SigChannels","id":1,"channelId":%u,"command":"%s","sdp":)"
+                      R"("v=0\r\no=- 1 1 IN IP4 192.0.2.1\r\ns=-\r\nt=0 0\r\na=ice-pwd:hidden\r\n)"
+                      R"(c=IN IP4 192.0.2.1\r\nm=audio %u RTP/AVPF 8\r\n"})",
+                      channel, command, port);
+}
+
+TEST_F(pbx_websockets, both_sides_prove_that_they_know_the_password) {
+    put_user("open", "30");
+    browser client(*this);
+    EXPECT_EQ(client.say(R"({"messageType":"CreateSig"})"), "");
+    std::string last;
+    const std::pair<std::string, std::string> refused[] = {
+        {"anna", "bob's"}, {"open", ""}, {"nobody", ""}, {"anna" + std::string(300, '\xff'), ""},
+        {"\"<&", ""},      {"", ""}};
+    for (const auto& [name, password] : refused) {
+        const std::string answer = client.log_in(name, password);
+        EXPECT_TRUE(answer.starts_with(R"({"messageType":"Authenticate","realm":"pbx.example",)"
+                                       R"("sessionId":")"))
+            << answer;
+        EXPECT_NE(std::exchange(last, answer), answer);
+    }
+    const std::string info = lib_string(
+        R"("userInfo":{"guid":"%H","name":"anna","number":"10","cn":"anna","location":"."})",
+        user("anna").record().guid);
+    const std::string answer = client.log_in("Anna", "anna's");
+    EXPECT_EQ(answer, R"({"messageType":"LoginResult",)" + info + R"(,"digest":")" +
+                          client.server_digest + "\"}");
+    for (const char* ignored : {R"({"messageType":"Login"})", R"(["messageType"])", "{", ""})
+        EXPECT_EQ(client.say(ignored), "");
+}
+
+TEST_F(pbx_websockets, users_of_another_pbx_are_sent_there) {
+    put_user("north", "7", {"<pseudo type='loc'/>"});
+    put_entry("nina", {{"h323", "nina"}, {"loc", "north"}, {"pbx", with_password("nina's")}});
+    const struct {
+        ip_addr addr;
+        const char* ports;
+        bool secure;
+        const char* uri;
+    } cases[] = {
+        {ip_addr::v4(192, 0, 2, 7), "", false, "ws://192.0.2.7/PBX1/"},
+        {ip_addr::v4(192, 0, 2, 7), "http='80' https='443'", true, "wss://192.0.2.7/PBX1/"},
+        {ip_addr::v4(192, 0, 2, 7), "http='80' https='8443'", true, "wss://192.0.2.7:8443/PBX1/"},
+        {str::to_ip("2001:db8::7").address, "http='8080'", false, "ws://[2001:db8::7]:8080/PBX1/"},
+    };
+    for (const auto& c : cases) {
+        const std::string document = lib_string("<slave module='PBX1' %s/>", c.ports);
+        const context_t registration = stack().admit(
+            "north", {.addr = c.addr, .parameter = octets(document.data(), document.size())});
+        browser client(*this, {.secure_channel = c.secure});
+        const std::string uri = json_escape(c.uri);
+        const std::string answer = client.log_in("nina", "nina's");
+        EXPECT_EQ(answer, R"({"messageType":"Redirect","uri":")" + uri +
+                              R"(pbx_websocket\/websocket","digest":")" + client.server_digest +
+                              "\"}(closed)");
+        websocket_client manager(
+            *this, "pbx_devices",
+            {.user = "nina", .password = "nina's", .secure_channel = c.secure});
+        EXPECT_EQ(manager.result.redirect.view(), std::string(c.uri) + "pbx_devices/websocket");
+        EXPECT_EQ(manager.result.context, 0u);
+        stack().unregister(registration);
+    }
+}
+
+TEST_F(pbx_websockets, two_browsers_call_each_other) {
+    browser anna(*this), bob(*this);
+    EXPECT_EQ(anna.log_in("anna", "anna's").substr(0, 29), R"({"messageType":"LoginResult",)");
+    bob.log_in("bob", "bob's");
+    EXPECT_EQ(anna.say(R"({"messageType":"CreateSig","hw":"anna"})"),
+              R"({"messageType":"CreateSigResult","error":"INVALID_DEVICE"})");
+    EXPECT_EQ(anna.say(R"({"messageType":"CreateSig","hw":"anna-web"})"),
+              R"({"messageType":"CreateSigResult","id":1})");
+    bob.say(R"({"messageType":"CreateSig"})");
+
+    // An application has her call Bob.
+    soap_client app(pbx().own_serial(), {.admin = true});
+    app.call("Initialize", "<user>anna</user><vx1100/>");
+    app.call("UserInitialize", "<session>1</session><user>anna</user>");
+    app.call("UserCall", "<user>2</user><e164>20</e164>");
+    EXPECT_EQ(gist(anna.heard()), "Offer 9");
+    EXPECT_EQ(gist(anna.say(media_message("Answer", 1, 4000))), "OfferRequest");
+    anna.say(media_message("Offer", 2, 4002));
+    EXPECT_EQ(bob.heard(), R"({"messageType":"SigRingOn","id":1,"channelId":1})");
+
+    user("bob").calls().legs().back()->xmit_fty(fty_event_tarvelonics_remote_control{});
+    EXPECT_EQ(gist(bob.heard()), "Offer 4002");
+    bob.say(media_message("Answer", 1, 5000));
+    EXPECT_EQ(gist(anna.heard()), "Answer 5000");
+    EXPECT_FALSE(str::contains(kernel.debug, "hidden"));
+
+    EXPECT_EQ(bob.say(R"({"messageType":"DeleteSig","id":1})"),
+              R"({"messageType":"SigDeleted","id":1})");
+    EXPECT_EQ(gist(anna.heard()), "CloseRequest");
+    EXPECT_EQ(pbx().legs().count(), 0u);
+}
+
+TEST_F(pbx_websockets, browsers_learn_where_to_ask_for_their_address) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"", "{}"},
+        {",192.0.2.2", "{}"},
+        {"192.0.2.1:3478,192.0.2.2",
+         R"({"iceServers":[{"urls":["stun:192.0.2.1:3478","stun:192.0.2.2"],"url":"stun:192.0.2.1:3478"}]})"},
+        {"[2001:db8::1]",
+         R"({"iceServers":[{"urls":["stun:[2001:db8::1]"],"url":"stun:[2001:db8::1]"}]})"},
+        {"stun.example:3479,192.0.2.2",
+         R"({"iceServers":[{"urls":["stun:stun.example:3479"],"url":"stun:stun.example:3479"}]})"},
+        {"192.0.2.1,stun.example",
+         R"({"iceServers":[{"urls":["stun:192.0.2.1"],"url":"stun:192.0.2.1"}]})"},
+    };
+    for (const auto& [setting, written] : cases) {
+        json_io document;
+        add_ice_servers(document, document.add_object(json_io::none, nullptr), setting);
+        EXPECT_EQ(document.encode().str(), written) << setting;
+    }
+}
+
+TEST_F(pbx_websockets, presence_shows_what_its_rights_allow) {
+    add_user("carl", "201");
+    user("bob").presence().set_presence(
+        {.contact = "tel:", .activity = presence::meeting, .note = "secret"});
+    browser anna(*this), bob(*this);
+    anna.log_in("anna", "anna's");
+    bob.log_in("bob", "bob's");
+    bob.say(R"({"messageType":"CreateSig"})");
+    const char* of_bob =
+        R"({"messageType":"EndpointPresence","number":"20","phoneStatus":"open","imStatus":"closed","activity":"meeting"})";
+    const auto ask = [&](const char* type, const char* number) {
+        return anna.say(lib_string(R"({"messageType":"%s","number":"%s"})", type, number));
+    };
+    EXPECT_EQ(ask("SubscribeEndpoint", ""), "");
+    EXPECT_EQ(ask("SubscribeEndpoint", "20"), of_bob);
+    EXPECT_EQ(ask("SubscribeEndpoint", "20"), of_bob);
+    EXPECT_EQ(ask("SubscribeEndpoint", "201"),
+              R"({"messageType":"EndpointPresence","number":"201"})");
+    ask("UnsubscribeEndpoint", "20");
+    user("bob").presence().set_presence({.contact = "tel:", .activity = presence::busy});
+    EXPECT_HAS(anna.heard(), "busy");
+    ask("UnsubscribeEndpoint", "20");
+    user("bob").presence().set_presence({});
+    EXPECT_EQ(anna.heard(), "");
+
+    ask("SubscribeEndpoint", "20");
+    delete_entry("bob");
+    EXPECT_EQ(bob.heard(), "(closed)");
+    EXPECT_EQ(bob.say(R"({"messageType":"CreateSig"})"), "");
+    EXPECT_EQ(anna.heard(), R"({"messageType":"EndpointPresence","number":"20"})");
+    delete_entry("anna");
+    EXPECT_EQ(anna.heard(), "(closed)");
+}
+
+class pbx_phone_managers : public pbx_websockets {
+protected:
+    static std::string call(websocket_client& by, const std::string& method,
+                            const std::string& parameters = "") {
+        return body_of(
+            by.say("<s:Envelope><s:Header><a:MessageID>1</a:MessageID></s:Header><s:Body><" +
+                   method + ">" + parameters + "</" + method + "></s:Body></s:Envelope>"));
+    }
+};
+
+TEST_F(pbx_phone_managers, answer_challenges_without_knowing_the_password) {
+    put_user("mufasa", "40", {"<device hw='old'/>"}); // registers before there is a password
+    stack().admit("old", {.addr = ip_addr::v4(192, 0, 2, 8), .port = 5060});
+    put_user("mufasa", "40",
+             {with_password("Circle Of Life"), "<device hw='desk' text='Desk &amp; more'/>",
+              "<device hw='box' admin='true'/>", "<device hw='old'/>"});
+    stack().admit("mufasa",
+                  {.addr = ip_addr::v4(192, 0, 2, 9), .port = 5060, .authenticated = true});
+    websocket_client stranger(*this, "pbx_devices", {.user = "mufasa", .password = "?"});
+    EXPECT_EQ(stranger.result.context, 0u);
+    websocket_client manager(*this, "pbx_devices",
+                             {.user = "mufasa", .password = "Circle Of Life"});
+    EXPECT_EQ(
+        call(manager, "DeviceInfo"),
+        "<DeviceInfoResult><Devices SOAP-ENC:arrayType=\"i:Device[4]\"><Device><hw>mufasa</hw>"
+        "<ep>&lt;ep addr=&quot;192.0.2.9&quot; port=&quot;5060&quot; hw=&quot;mufasa&quot;/"
+        "&gt;</ep></Device><Device><hw>desk</hw><text>Desk &amp; more</text></Device>"
+        "<Device><hw>box</hw></Device><Device><hw>old</hw><ep>&lt;ep addr=&quot;192.0.2.8&quot;"
+        " port=&quot;5060&quot; "
+        "hw=&quot;old&quot;/&gt;</ep></Device></Devices></DeviceInfoResult>");
+
+    // The example of RFC 2617, section 3.5.
+    kernel.random_step = 0;
+    kernel.random = 0x0a4f113b;
+    const std::string challenge = "<reg>Mufasa</reg><realm>testrealm@host.com</realm>"
+                                  "<nonce>dcd98b7102dd2f0e8b11d0f600bfb0c093</nonce>"
+                                  "<path>/dir/index.html</path>";
+    const auto digest_for = [&](const char* hw) {
+        const std::string answer =
+            call(manager, "DeviceAuth", lib_string("<hw>%s</hw>", hw) + challenge);
+        const size_t at = answer.find("<digest>");
+        return at == answer.npos ? answer : answer.substr(at + 8, 32);
+    };
+    const auto expected = [](const char* password) {
+        return digest_response({.user = "Mufasa",
+                                .realm = "testrealm@host.com",
+                                .password = password,
+                                .method = "GET",
+                                .uri = "/dir/index.html",
+                                .nonce = "dcd98b7102dd2f0e8b11d0f600bfb0c093",
+                                .nc = "00000001",
+                                .cnonce = "0a4f113b",
+                                .qop = "auth"});
+    };
+    EXPECT_EQ(digest_for("desk"), "6629fae49393a05397450978507c4ef1");
+    EXPECT_EQ(digest_for("box"), expected("pbx-secret"));
+    EXPECT_EQ(digest_for("none"), "<DeviceAuthResult/>");
+    EXPECT_EQ(digest_for("old"), expected(""));
+    delete_entry("mufasa");
+    EXPECT_EQ(manager.heard(), "(closed)");
+}
+
+} // namespace
+} // namespace tarv_os

@@ -1,0 +1,81 @@
+// Clients that are connected to a PBX by a websocket.
+#pragma once
+
+#include "common/lib/crypto/sha.h"
+#include "common/lib/document/json.h"
+#include "test/unit/rig/pbx_rig.h"
+
+namespace tarv_os {
+
+// At the sub-object of that type, which has the type's name.
+class websocket_client : public serial {
+public:
+    websocket_client(started_pbx& at, const std::string& type, module_event_login login = {})
+        : serial("CLIENT"), pbx_(at.pbx().own_serial()) {
+        modman::cmd_cmdline(
+            lib_string("%s %s %s", at.pbx().module().instance_name(), type, type).c_str());
+        login.module = type;
+        login.create_session = true;
+        send(pbx_, std::move(login));
+        serial_queue_run();
+    }
+    ~websocket_client() override { log_out(); }
+
+    // What has come since the last call; "(closed)" for the end.
+    std::string say(std::string_view message) {
+        send(pbx_, module_event_message{.data = packet(message), .context = result.context});
+        return heard();
+    }
+    std::string heard() {
+        serial_queue_run();
+        return std::exchange(heard_, {});
+    }
+    void log_out() {
+        send(pbx_, module_event_logout{.context = result.context});
+        serial_queue_run();
+    }
+
+    module_event_login_result result;
+
+private:
+    void serial_event(serial*, event& e) override {
+        if (auto* answer = e.as<module_event_login_result>())
+            result = std::move(*answer);
+        else if (const auto* message = e.as<module_event_message>())
+            heard_ += message->data.str() + (message->close ? "(closed)" : "");
+    }
+
+    serial& pbx_;
+    std::string heard_;
+};
+
+class browser final : public websocket_client {
+public:
+    explicit browser(started_pbx& at, module_event_login login = {})
+        : websocket_client(at, "pbx_websocket", std::move(login)) {}
+
+    // Asks for a challenge and answers it.
+    std::string log_in(const std::string& user, const std::string& password) {
+        json_io challenge(say(R"({"messageType":"Login"})"));
+        challenge.decode();
+        const auto digest = [&](const char* whose) {
+            sha256 made;
+            made.update(lib_string("tarvelonics:%s:%s:%s:%s:%s:7:%u", whose,
+                                   challenge.get_string(0, "realm"),
+                                   challenge.get_string(0, "sessionId"), user, password,
+                                   challenge.get_unsigned(0, "nonce")));
+            return lib_string("%H", made.finish());
+        };
+        server_digest = digest("ServerAuth");
+        json_io login;
+        const json_io::index top = login.add_object(json_io::none, nullptr);
+        login.add_string(top, "messageType", "Login");
+        login.add_string(top, "username", user);
+        login.add_unsigned(top, "nonce", 7);
+        login.add_string(top, "digest", digest("ClientAuth"));
+        return say(login.encode().str());
+    }
+    std::string server_digest; // that proves the PBX
+};
+
+} // namespace tarv_os
