@@ -1,0 +1,105 @@
+#include "common/pbx/client/calls/client_call.h"
+
+#include "common/os/debug.h"
+#include "common/pbx/client/calls/client_calls.h"
+#include "common/pbx/client/client_session.h"
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/users/pbx_user.h"
+
+#include "common/voip/fty_event.h"
+#include "common/voip/signaling.h"
+
+namespace tarv_os {
+
+pbx_client_call::pbx_client_call(pbx_client_session& session, uint32_t id,
+                                 const pbx_connector_api& leg, direction way)
+    : session_(session), id_(id) {
+    report_start(leg, way);
+}
+
+pbx_client_call::~pbx_client_call() {
+    pickup_ = nullptr;
+    session_.queue_notification(packet(lib_string("<remove-call id=\"%u\"/>", id_)));
+    watch("_pbx_client_call");
+}
+
+static void add_client_party(const xml_body_node& call, const char* name, const fty_party& party,
+                             std::string_view display = {}) {
+    const std::string number = party.number ? lib_string("%n", party.number) : "";
+    const std::string alias = party.name.utf8();
+    if (!display.empty() || !number.empty() || !alias.empty())
+        call.add(name)
+            .text_if_any("display", display)
+            .text_if_any("name", alias)
+            .text_if_any("number", number);
+}
+
+void pbx_client_call::report_start(const pbx_connector_api& leg, direction way) const {
+    xml_body_writer added(xml_declaration::none, "add-call");
+    const xml_body_node call = added.root();
+    call.number_attribute("id", id_)
+        .text_if_any("hw", leg.parties().device)
+        .attribute("direction", way == direction::outgoing ? "outgoing" : "incoming");
+    if (leg.conference_id() != call_identifier{})
+        call.attribute("conf", lib_string("%.16H", leg.conference_id()));
+    call.flag("dtmf", leg.marks().accepts_key_presses);
+    if (const auto* transfer = find_facility<fty_event_ct_setup>(leg.facilities()))
+        add_client_party(call, "ct", {transfer->transferring, transfer->name});
+    if (const auto* diversion = find_facility<fty_event_diverting_leg2>(leg.facilities())) {
+        add_client_party(call, "cf-original", diversion->original_called,
+                         diversion->original_called_info);
+        add_client_party(call, "cf-diverting", diversion->diverting, diversion->redirecting_info);
+    }
+    session_.queue_notification(added.to_packet());
+}
+
+void pbx_client_call::new_state(uint16_t flags) {
+    state_ = call_state_in(flags);
+    if (state_ == call_state::idle)
+        return;
+    const endpoint_addr& remote = leg()->parties().remote;
+    const uint8_t cause = leg()->marks().cause.value();
+    xml_body_writer update(xml_declaration::none, "update-call");
+    const xml_body_node call = update.root();
+    call.number_attribute("id", id_).attribute("state", call_state_name(state_));
+    if (shows_remote_party(*leg()))
+        call.text_if_any("number", remote.number ? lib_string("%n", remote.number) : "")
+            .text_if_any("name", party_name_of(remote));
+    call.flag("hold", flags & call_flag::holding)
+        .flag("waiting", flags & call_flag::waiting)
+        .attribute("activity", activity_)
+        .attribute("note", note_)
+        .number_if_any("cause", cause == cause_normal ? 0 : cause);
+    session_.queue_notification(update.to_packet());
+}
+
+void pbx_client_call::sent_to_endpoint(const event& e) {
+    const auto* alert = e.as<sig_event_alert>();
+    if (!alert)
+        return;
+    activity_ = note_ = {};
+    const std::vector<event> facilities = fty_packets_to_events(alert->facilities);
+    if (const auto* presence = find_facility<fty_event_presence_notify>(facilities)) {
+        activity_ = presence_activity_name(presence->activity);
+        note_ = presence->note;
+    }
+}
+
+void pbx_client_call::leg_ended() {
+    session_.calls().remove(*this);
+}
+
+void pbx_client_call::unpark() {
+    if (state_ != call_state::parked)
+        return;
+    pickup_ = nullptr;
+    pickup_ = std::make_unique<pbx_pickup_req>(session_.user(), *this,
+                                               pickup_wish{.position = leg()->marks().line_index});
+}
+
+void pbx_client_call::pickup_result(bool ok) {
+    pickup_ = nullptr;
+    watch(ok ? "PICKUP_OK" : "PICKUP_FAILED");
+}
+
+} // namespace tarv_os

@@ -1,0 +1,53 @@
+// A client's question who a number or a name is, and how he can be reached.
+#pragma once
+
+#include "common/lib/document/xml_body.h"
+#include "common/os/retire.h"
+#include "common/os/timer.h"
+#include "common/pbx/watch/monitors.h"
+
+namespace tarv_os {
+
+class pbx_client_session;
+
+// Leaves the session's calls with its answer, which may come before start() returns.
+class pbx_client_ep_request final : public retirable, private serial, private pbx_presence_info {
+public:
+    MEM_CLASS(pbx_client_ep_request, "pbx_client_ep_request")
+    pbx_client_ep_request(pbx_client_session& session, std::string number, std::string name);
+    ~pbx_client_ep_request() override;
+
+    void start();
+    void abort(); // another question takes its place
+
+private:
+    struct dialogs final : pbx_dialog_info {
+        void monitor_state(const endpoint_addr&, bool, uint32_t given) override { rights = given; }
+        void set_flags(uint32_t given) override { rights = given; }
+        void dialog_added(pbx_connector_api&, bool) override { ++count; }
+        void dialog_deleted(pbx_connector_api&) override { --count; }
+
+        uint32_t rights = 0;
+        unsigned count = 0;
+    };
+
+    void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override;
+    void presence_flags(uint32_t rights) override { rights_ = rights; }
+    void presence_update(const std::vector<fty_event_presence_notify>& entries) override;
+    void serial_timeout(context_t) override { complete(found_); }
+
+    xml_body_node name_target(xml_body_writer& element) const; // as it was asked for
+    void complete(bool found);
+
+    pbx_client_session& session_;
+    const std::string number_;
+    const std::string name_;
+    p_timer timer_;
+    dialogs dialogs_;
+    uint32_t rights_ = 0;
+    bool found_ = false;
+    monitor_handle dialog_monitor_;
+    monitor_handle presence_monitor_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,62 @@
+// A PBX whose users have passwords, and clients that log in as one of them.
+//
+//     client_rig rig;
+//     rig.add_account("anna", "10");
+//     pbx_client_app client(rig, "anna");
+//     EXPECT_EQ(client.ask("contact-remove", {{"id", "7"}}), "ok");
+//     EXPECT_EQ(client.updates(), "<remove-contact id='7'/>");
+#pragma once
+
+#include "common/pbx/client/client_signature.h"
+#include "test/unit/rig/pbx_rig.h"
+
+namespace tarv_os {
+
+// The sub-object "CLIENT", and the password "secret-NAME" for each user.
+struct client_rig : pbx_rig {
+    explicit client_rig(const std::string& options = {}, const std::string& client_options = {});
+
+    // With a phone. The attributes are those of <user>, further elements stand beside it.
+    pbx_phone add_account(const std::string& name, const std::string& number,
+                          const std::string& attributes = {},
+                          std::vector<std::string> elements = {});
+};
+
+// It always has a request for updates waiting, as real ones do, and checks each signature.
+class pbx_client_app : public event_recorder<> {
+public:
+    using argument_list = std::vector<std::pair<const char*, std::string>>;
+
+    // Without a name it doesn't log in.
+    explicit pbx_client_app(const started_pbx& at, const std::string& name = {},
+                            const std::string& profile = {});
+
+    bool connected() const { return !welcome_.empty(); }
+    const std::string& welcome() const { return welcome_; } // the answer to the login
+
+    // A signed request, with all arguments that are signed, the absent ones empty. Gives "ok", or
+    // the whole answer if it is another.
+    std::string ask(const std::string& message, const argument_list& arguments = {});
+    // The same in which something is wrong.
+    std::string ask_badly(const std::string& message, const argument_list& arguments,
+                          const std::string& signed_words, int number_ahead = 0);
+    std::string post(const std::string& message, const argument_list& arguments); // not signed
+
+    std::string updates(); // the notifications since the last call, with ' for "
+    client_signature keys;
+
+private:
+    std::string checked(std::string answer, const char* element);
+    void take_update(const std::string& update);
+    std::string exchange(const std::string& message, const argument_list& arguments);
+    std::string take_answers(); // all but the updates
+    void hold_poll();
+
+    uint32_t number_ = 41; // of the next request
+    uint32_t poll_number_ = 7;
+    bool polling_ = false;
+    std::string welcome_;
+    std::string updates_;
+};
+
+} // namespace tarv_os
