@@ -1,5 +1,7 @@
 #include "common/dect/protocol/dect_message.h"
 
+#include "common/voip/ras_event.h"
+
 #include <gtest/gtest.h>
 
 using namespace tarv_os;
@@ -268,4 +270,8 @@ TEST(dect_message, batch_fits_its_receiver) {
     handset.fc = std::string(3000, 'x');
     EXPECT_TRUE(large.add(handset));
     EXPECT_FALSE(large.add(plain_entry));
+}
+
+TEST(dect_message, stays_out_of_traces) {
+    EXPECT_FALSE(event(ras_event_tarvelonics_data{.data = packet("<users/>")}).data());
 }
