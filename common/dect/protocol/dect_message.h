@@ -26,7 +26,7 @@ using dect_message =
                  mobmaster_response, mobmaster_registration, mobmaster_delete,
                  mobmaster_subscriptions, mobmaster_delete_standby, mirror_message>;
 
-constexpr int max_dect_message = 2047; // so many bytes of a message are read
+constexpr size_t max_dect_message = 2047; // so many bytes of a message are read
 
 // None for a text that is broken or longer, for an unknown message, and for one that lacks what its
 // receiver needs.
@@ -37,5 +37,40 @@ template <class Message>
 const Message* dect_message_as(const std::optional<dect_message>& message) {
     return message ? std::get_if<Message>(&*message) : nullptr;
 }
+
+// Collects the handsets of one message, which its receiver reads only up to that limit.
+template <class Message>
+class handset_batch {
+public:
+    using handset = typename decltype(Message::handsets)::value_type;
+
+    handset_batch(decltype(Message::command) command, size_t most) : most_(most) {
+        message_.command = command;
+    }
+
+    // False, and the handset stays out, when the message is full. The first one always fits.
+    bool add(handset next) {
+        constexpr size_t flags = std::string_view(" first=\"true\" last=\"true\"").size();
+        if (full())
+            return false;
+        std::vector<handset>& all = message_.handsets;
+        all.push_back(std::move(next));
+        if (all.size() == 1 || write_dect_message(message_).length() + flags <= max_dect_message)
+            return true;
+        all.pop_back();
+        return false;
+    }
+
+    bool full() const { return message_.handsets.size() == most_; }
+    const std::vector<handset>& handsets() const { return message_.handsets; }
+    Message take() { return std::move(message_); }
+
+private:
+    size_t most_;
+    Message message_;
+};
+
+using users_batch = handset_batch<users_handsets>;
+using mobility_batch = handset_batch<mobility_handsets>;
 
 } // namespace tarv_os

@@ -63,22 +63,4 @@ struct users_text {
 using users_message =
     std::variant<users_subscription, users_request, users_handsets, users_sys_config, users_text>;
 
-// Collects the handsets of one message, which its receiver reads only up to a limit.
-class users_batch {
-public:
-    users_batch(users_command command, size_t most) : most_(most), message_{.command = command} {}
-
-    // False, and the handset stays out, when the message is full. The first one always fits.
-    bool add(handset_entry handset);
-
-    bool full() const { return message_.handsets.size() == most_; }
-    const std::vector<handset_entry>& handsets() const { return message_.handsets; }
-    users_handsets take() { return std::move(message_); }
-
-private:
-    size_t most_;
-    size_t bytes_ = 0; // of the handsets, as written
-    users_handsets message_;
-};
-
 } // namespace tarv_os

@@ -266,6 +266,12 @@ TEST(dect_message, batch_fits_its_receiver) {
         ;
     EXPECT_EQ(small.handsets().size(), 10U);
 
+    mobility_batch keys(mobility_command::add, 50);
+    while (keys.add({.ipei = "000040123456", .cki = "0002", .cipher_key = bytes({1, 2, 3, 4})}))
+        ;
+    EXPECT_EQ(keys.handsets().size(), 38U);
+    EXPECT_TRUE(read_dect_message(write_dect_message(keys.take())));
+
     users_batch large(users_command::add, 10);
     handset.fc = std::string(3000, 'x');
     EXPECT_TRUE(large.add(handset));
