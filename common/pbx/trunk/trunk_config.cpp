@@ -88,19 +88,21 @@ void trunk_config::write_xml(xml_io& xml, xml_io::index pseudo) const {
 }
 
 void trunk_config::write_options(arguments options, xml_io& xml, xml_io::index pseudo) {
-    const auto option = [&](const char* name, const char* part = "") {
-        return str::args_value(options, lib_string("/%s%s", name, part).c_str());
+    const auto option = [&](const char* name, const char* part = "") -> std::optional<std::string> {
+        const char* given = str::args_value(options, lib_string("/%s%s", name, part).c_str());
+        return given ? std::optional(str::url_decode(given)) : std::nullopt;
     };
     for (const auto& [name, form, flag, value] : trunk_attributes) {
-        const char* given = option(name);
-        if (given && *given && (value || form == trunk_attribute::if_present_as_given))
-            xml.add_attrib(pseudo, name, given);
+        const auto given = option(name);
+        const bool has_value = !given.value_or("").empty();
+        if (has_value && (value || form == trunk_attribute::if_present_as_given))
+            xml.add_attrib(pseudo, name, *given);
         else if (given && flag)
             xml.add_attrib(pseudo, name, "true");
     }
     for (const char* name : {"loopback", "incomplete", "invalid", "busy", "rej", "no-resp"}) {
-        const std::string_view h323 = str::view(option(name, ".h323"));
-        const std::string_view e164 = str::view(option(name, ".e164"));
+        const std::string h323 = option(name, ".h323").value_or("");
+        const std::string e164 = option(name, ".e164").value_or("");
         if (h323.empty() && e164.empty())
             continue;
         const xml_io::index child = xml.add_tag(pseudo, name);

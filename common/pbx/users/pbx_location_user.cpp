@@ -62,7 +62,7 @@ public:
         for (const location_option& option : location_option_table) {
             const char* value = str::args_value(words, ("/" + option.key()).c_str());
             if (value && (*value || option.is_flag || option.child))
-                options[option.key()] = option.is_flag ? "true" : value;
+                options[option.key()] = option.is_flag ? "true" : str::url_decode(value);
         }
         if (options.contains("esc"))
             options["esc"] = str::copy(options["esc"], max_escape);

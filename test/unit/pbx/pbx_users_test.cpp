@@ -150,8 +150,8 @@ TEST(pbx_number_plan, and_filters_give_calls_their_causes) {
 }
 
 TEST(pbx_location_type, turns_options_into_its_element) {
-    const char* const options[] = {"/no-resp.h323",    "desk", "/esc",      "1234567890",
-                                   "/incomplete.e164", "4",    "/dialtone", "/prefix-ntl",
+    const char* const options[] = {"/no-resp.h323",    "%64esk", "/esc",      "1234567890",
+                                   "/incomplete.e164", "4",      "/dialtone", "/prefix-ntl",
                                    "/prefix-intl",     "00"};
     const std::string element =
         "<pseudo type=\"loc\" esc=\"123456\" dialtone=\"true\" prefix-intl=\"00\">"

@@ -61,7 +61,7 @@ TEST(pbx_trunk, finds_the_extension_in_every_form_of_its_number) {
 
 TEST(pbx_trunk, options_survive_every_rewrite) {
     std::string words = "/rej.e164 30 /no-resp.h323 bob /busy.e164 /no-resp-time 9 /reroute on "
-                        "/fake-conn on /no-name on /num-name a&b /area 30 /country /out-cgpn 5";
+                        "/fake-conn on /no-name on /num-name a%26b /area 30 /country /out-cgpn 5";
     text error;
     const std::string element = pbx_pseudo_handler::find("trunk")
                                     ->type_xml(lib_tokenize(words.data(), 99).words, error)
