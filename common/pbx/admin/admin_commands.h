@@ -13,6 +13,7 @@
 //   admin_session.h  one administrator's session, where commands are added
 //   dynamic_pbxs.h   further PBXs, which administrators add
 //   transfer/        import and export of objects
+//   editors/         the forms by which he changes objects, their lists, and the PBX's settings
 //
 // Each change is one write to the directory. The PBX's objects follow when it is read again.
 #pragma once

@@ -1,0 +1,367 @@
+// The forms of one list of an object each: what they send takes the place of the whole list.
+#include "common/pbx/admin/admin_session.h"
+#include "common/pbx/admin/editors/form_options.h"
+#include "common/pbx/admin/listings.h"
+#include "common/pbx/record/record_xml.h"
+
+namespace tarv_os {
+
+namespace {
+
+// A form while it is read.
+struct list_form {
+    pbx_object_update update;
+    std::string echo; // the entries, as the answer repeats them
+    const char* error = nullptr;
+    form_entry given; // for the entry that is being described
+    std::optional<xml_io> diversion;
+    std::vector<contact_record> contacts;
+};
+
+template <class Record, class Fill>
+Record read_entry(const char* name, Fill fill, std::string* echo = nullptr) {
+    const std::string element = xml_text_of([&](xml_body_node top) { fill(top.add(name)); });
+    if (echo)
+        *echo += element;
+    return Record::read_xml(stored_xml(element).root());
+}
+
+void write_condition(const form_entry& given, xml_body_node element) {
+    given.write(element, {"bool"});
+    if (!given["bool"].empty())
+        given.write_flags(element, {"bool-not"});
+}
+
+// The one that was given, unless another has it; else the first that is free.
+template <class Record>
+uint16_t id_for_new(const std::vector<Record>& others, std::string_view given) {
+    const auto is_free = [&](uint32_t id) {
+        return id && id <= UINT16_MAX && !std::ranges::count(others, id, &Record::id);
+    };
+    uint32_t id = str::to_unsigned(given, 10);
+    if (!is_free(id))
+        for (id = 1; !is_free(id) && id < UINT16_MAX;)
+            ++id;
+    return static_cast<uint16_t>(id);
+}
+
+// ---- Groups
+
+void close_group(list_form& form, std::string* echo) {
+    form_entry& given = form.given;
+    const auto write = [&](xml_body_node grp) {
+        grp.attribute("name", given["grp-name"])
+            .attribute("mode", given["grp-active"] == "on" ? "active" : nullptr)
+            .text_if_any("dyn", given["grp-dyn"]);
+    };
+    if (!given["grp-name"].empty())
+        form.update.groups->push_back(read_entry<membership_record>("grp", write, echo));
+    given.forget({"grp-name", "grp-active"});
+}
+
+void close_old_group(list_form& form) {
+    close_group(form, &form.echo);
+}
+
+void close_new_group(list_form& form) { // the row for a further one stays empty
+    close_group(form, nullptr);
+}
+
+// ---- Diversions
+
+void open_diversion(list_form& form) {
+    const form_entry& given = form.given;
+    form.diversion.reset();
+    if (given["type"].empty() || !given.has_one_of({"e164", "h323"}))
+        return;
+    const xml_body_node top(form.diversion.emplace(), xml_io::none);
+    const xml_body_node cd = top.add("cd").attribute("type", given["type"]);
+    write_condition(given, cd);
+    given.write(cd.add("ep"), {"e164", "h323"});
+}
+
+void add_diversion_source(list_form& form) {
+    form_entry& given = form.given;
+    if (form.diversion && !given["src-type"].empty() &&
+        given.has_one_of({"src-e164", "src-h323", "src-ext"})) {
+        const xml_io::index first = form.diversion->get_tag(0, "src");
+        const xml_body_node src =
+            first != xml_io::none
+                ? xml_body_node(*form.diversion, first)
+                : xml_body_node(*form.diversion, 0).add("src").attribute("type", given["src-type"]);
+        given.write(src.add("ep"), {"e164", "h323", "ext"}, "src-");
+    }
+    given.forget({"src-e164", "src-h323", "src-ext"});
+}
+
+void close_diversion(list_form& form) {
+    if (form.diversion) {
+        const std::string element = form.diversion->encode().str();
+        form.echo += element;
+        form.update.diversions->push_back(diversion_record::read_xml(stored_xml(element).root()));
+    }
+    form.diversion.reset();
+    form.given.forget();
+}
+
+// ---- Forks
+
+void close_fork(list_form& form) {
+    form_entry& given = form.given;
+    const auto write = [&](xml_body_node fork) {
+        given.write(fork, {"e164", "h323"});
+        write_condition(given, fork);
+        given.write(fork, {"mobility", "delay", "hw"});
+        given.write_flags(fork, {"off", "cw", "gsm"});
+        given.write(fork, {"min", "max"});
+    };
+    if (given.has_one_of({"e164", "h323", "mobility"}))
+        form.update.forks->push_back(read_entry<fork_record>("fork", write, &form.echo));
+    given.forget_all_but({"bool", "bool-not"});
+}
+
+// ---- Profiles
+
+void close_contact(list_form& form) {
+    form_entry& given = form.given;
+    const auto write = [&](xml_body_node contact) {
+        contact.number_attribute("id", id_for_new(form.contacts, given["contact.id"]));
+        given.write(contact, {"name", "num", "dsp", "ext"}, "contact.");
+        given.write_flags(contact, {"pr", "di"}, "contact.");
+    };
+    if (given.has_one_of({"contact.name", "contact.num"}))
+        form.contacts.push_back(read_entry<contact_record>("c", write));
+    given.forget_all_but({"id", "name"});
+}
+
+void close_profile(list_form& form) {
+    std::vector<profile_record>& profiles = *form.update.profiles;
+    if (!form.given["name"].empty()) {
+        profiles.push_back({.id = id_for_new(profiles, form.given["id"]),
+                            .name = std::string(form.given["name"]),
+                            .contacts = std::move(form.contacts)});
+        form.echo += xml_text_of(profiles.back());
+    }
+    form.contacts.clear();
+    form.given.forget();
+}
+
+// ---- Who may see him
+
+void name_new_allow(list_form& form) { // the form always has the field, so a tick in front counts
+    if (form.given.has("allow.add"))
+        form.given.take({"allow.name", std::string(form.given["allow.new"])});
+}
+
+void close_allow(list_form& form) {
+    const form_entry& given = form.given;
+    const auto write = [&](xml_body_node allow) {
+        given.write_flags(allow, {"grp"}, "allow.");
+        given.write(allow, {"name"}, "allow.");
+        allow.flag("_online", given["allow.online"].empty());
+        given.write_flags(allow, {"presence", "act", "dialog", "ids", "otf", "note"}, "allow.");
+    };
+    if (!given["allow.name"].empty())
+        form.update.allows->push_back(read_entry<allow_record>("allow", write, &form.echo));
+    form.given.forget();
+}
+
+// ---- Rights as an administrator
+
+void take_rights(list_form& form) { // with each of the three options
+    const form_entry& given = form.given;
+    pbx_object_update& update = form.update;
+    if (given.has("admin-node"))
+        update.admin_node = given["admin-node"];
+    if (given.has("admin-pbx"))
+        update.admin_pbx = given["admin-pbx"];
+    if (!given.has("admin"))
+        return;
+    update.admin = admin_level_from_name(given["admin"]);
+    if (*update.admin <= admin_level::full) // he isn't confined to a place
+        update.admin_node = update.admin_pbx = "";
+}
+
+// ---- Presence
+
+void close_presence(list_form& form) {
+    constexpr size_t max_entries = 32;
+    const form_entry& given = form.given;
+    std::vector<presence_record>& entries = *form.update.presence;
+    const std::string_view contact = given["contact"];
+    const auto write = [&](xml_body_node presence) {
+        presence.attribute("c", contact);
+        if (contact != "tel:" && contact != "im:") // these follow his phones and chats
+            presence.text_if_any("s", given["status"]);
+        if (given["activity"] != "none")
+            presence.text_if_any("a", given["activity"]);
+        presence.text_if_any("n", given["note"]);
+    };
+    if (std::ranges::count(entries, contact, &presence_record::contact))
+        form.error = "Duplicate contact";
+    else if (!contact.empty() && entries.size() < max_entries)
+        entries.push_back(read_entry<presence_record>("presence", write, &form.echo));
+    form.given.forget();
+}
+
+// ---- Wake-up calls
+
+void close_wakeup(list_form& form) {
+    const auto write = [&](xml_body_node wakeup) {
+        form.given.write(wakeup,
+                         {"h", "m", "s", "name", "num", "retry", "mult", "bool", "bool-not"});
+    };
+    if (form.given.has_one_of({"h", "m", "s"}))
+        form.update.wakeups->push_back(read_entry<wakeup_record>("wakeup", write, &form.echo));
+    form.given.forget();
+}
+
+// ---- What the page offers to choose from next
+
+using choices_listing = void (*)(packet& out, pbx_api& pbx, std::string_view location);
+
+void list_nothing(packet&, pbx_api&, std::string_view) {}
+
+void list_groups(packet& out, pbx_api& pbx, std::string_view location) {
+    xml_loc_groups(out, pbx, location);
+}
+
+void list_activities(packet& out, pbx_api&, std::string_view) {
+    xml_activities(out);
+}
+
+void list_conditions(packet& out, pbx_api& pbx, std::string_view) {
+    xml_bools(out, pbx);
+    xml_presence(out);
+    xml_activities(out);
+}
+
+// ---- The editors
+
+using form_action = void (*)(list_form&);
+
+constexpr std::string_view common_options[] = {"save", "cn", "guid", "loc"};
+
+struct list_editor {
+    form_action begin; // an empty list
+    // What an option does with those that came before it.
+    std::vector<std::pair<std::string_view, form_action>> actions;
+    choices_listing when_applied = list_conditions;
+    choices_listing when_refused = list_nothing;
+};
+
+template <auto List>
+void begin_list(list_form& form) {
+    (form.update.*List).emplace();
+}
+
+using changed = pbx_object_update;
+
+const list_editor groups_editor{
+    .begin = begin_list<&changed::groups>,
+    .actions = {{"grp", close_old_group}, {"grp-add", close_new_group}},
+    .when_applied = list_groups,
+    .when_refused = list_groups,
+};
+const list_editor diversions_editor{
+    .begin = begin_list<&changed::diversions>,
+    .actions = {{"cd-src", open_diversion},
+                {"src", add_diversion_source},
+                {"cd-end", close_diversion}},
+};
+const list_editor forks_editor{
+    .begin = begin_list<&changed::forks>,
+    .actions = {{"fork", close_fork}},
+};
+const list_editor profiles_editor{
+    .begin = begin_list<&changed::profiles>,
+    .actions = {{"contact", close_contact}, {"profile", close_profile}},
+};
+const list_editor allows_editor{
+    .begin = begin_list<&changed::allows>,
+    .actions = {{"allow.new", name_new_allow}, {"allow", close_allow}},
+};
+const list_editor presence_editor{
+    .begin = begin_list<&changed::presence>,
+    .actions = {{"presence", close_presence}},
+    .when_refused = list_activities,
+};
+const list_editor wakeups_editor{
+    .begin = begin_list<&changed::wakeups>,
+    .actions = {{"wakeup", close_wakeup}},
+};
+const list_editor rights_editor{
+    .begin = [](list_form&) {},
+    .actions = {{"admin", take_rights}, {"admin-node", take_rights}, {"admin-pbx", take_rights}},
+};
+
+// ---- Their frame
+
+// What the answer repeats of a form.
+struct list_echo {
+    const list_editor& editor;
+    std::string guid;
+    std::string entries;
+    std::string location;
+
+    packet answer(pbx_api& pbx, const char* error) const;
+};
+
+packet list_echo::answer(pbx_api& pbx, const char* error) const {
+    packet out("<show state=\"up\">");
+    append_xml(out, "user", [&](xml_body_node user) {
+        user.text_if_any("guid", guid).attribute("error", error).add_xml(entries);
+    });
+    (error ? editor.when_refused : editor.when_applied)(out, pbx, location);
+    out.put_tail("</show>");
+    return out;
+}
+
+template <const list_editor& editor>
+packet submit_list(const admin_line& line) {
+    list_form form;
+    form_entry common;
+    editor.begin(form);
+    for (const form_option& option : form_options_of(line.words)) {
+        const bool is_common = std::ranges::count(common_options, option.name);
+        (is_common ? common : form.given).take(option);
+        for (const auto& [name, act] : editor.actions)
+            if (name == option.name)
+                act(form);
+    }
+    if (common["save"] == "Cancel")
+        return packet(form_is_closed);
+
+    if (common.has("cn"))
+        form.update.cn = common["cn"];
+    // Without a guid the name says whose list it is; no list makes a new object.
+    form.update.guid = common["guid"].empty() ? "*" : common["guid"];
+
+    pbx_api& pbx = line.pbx();
+    const list_echo echo{editor, std::string(common["guid"]), form.echo,
+                         std::string(common["loc"])};
+    const auto start = [&](object_update_pending& pending) {
+        return form.error ? form.error : object_modify(pbx, &pending, form.update);
+    };
+    const bool stays_open = common["save"] == "Apply";
+    const char* error = line.session.change(line, start, [&pbx, echo, stays_open](bool ok) {
+        return ok && !stays_open ? packet(form_is_closed)
+                                 : echo.answer(pbx, ok ? nullptr : change_has_failed);
+    });
+    return error ? echo.answer(pbx, error) : packet();
+}
+
+const pbx_admin_command list_commands[] = {
+    {"submit-groups", allowed_to::list_editors, submit_list<groups_editor>},
+    {"submit-cfs", allowed_to::list_editors, submit_list<diversions_editor>},
+    {"submit-forks", allowed_to::list_editors, submit_list<forks_editor>},
+    {"submit-profiles", allowed_to::list_editors, submit_list<profiles_editor>},
+    {"submit-allows", allowed_to::list_editors, submit_list<allows_editor>},
+    {"submit-rights", allowed_to::list_editors, submit_list<rights_editor>},
+    {"submit-presence", allowed_to::list_editors, submit_list<presence_editor>},
+    {"submit-wakeup", allowed_to::list_editors, submit_list<wakeups_editor>},
+};
+
+} // namespace
+
+} // namespace tarv_os

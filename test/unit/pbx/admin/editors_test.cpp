@@ -1,0 +1,384 @@
+#include "common/pbx/admin/listings.h"
+#include "common/pbx/module/user_store.h"
+#include "common/pbx/record/record_xml.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_table.h"
+#include "common/protocol/kerberos/kerberos_event.h"
+#include "test/unit/rig/pbx_admin_client.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+constexpr char form_done[] = "<show state=\"ok\"/>";
+
+// An administrator at the pages of a PBX. Without a user he uses the session that has all rights.
+class admin_pages : public event_recorder<> {
+public:
+    explicit admin_pages(const started_pbx& at, const char* user = nullptr,
+                         const char* password = nullptr) {
+        partner = &at.pbx().own_serial();
+        if (!user)
+            return;
+        tell(module_event_login{
+            .user = user, .password = password, .module = "ADMIN", .create_session = true});
+        session_ = last<module_event_login_result>().context;
+        EXPECT_TRUE(session_) << user;
+    }
+
+    void post(const std::string& line) {
+        send(partner, module_event_cmd{.data = packet(session_ ? line : "ADMIN " + line),
+                                       .context = session_});
+    }
+    std::string submit(const std::string& line) {
+        forget();
+        post(line);
+        serial_queue_run();
+        return events.empty() ? "(no answer)" : last<module_event_cmd_result>().data.str();
+    }
+    std::string error_of(const std::string& line) { // "" for none
+        const std::string answer = submit(line);
+        const xml_body_reader page(answer);
+        EXPECT_TRUE(page.root("show")) << answer;
+        const xml_body_element show = page.root();
+        return show.text_attribute("error") + show.child("user").text_attribute("error");
+    }
+
+private:
+    context_t session_ = 0;
+};
+
+class admin_editors : public testing::Test, public pbx_rig {
+protected:
+    admin_editors() {
+        static constexpr const char* entity[] = {"pbx_admin", "ADMIN"};
+        EXPECT_TRUE(pbx().module().cmd(entity));
+        EXPECT_EQ(pages.error_of("submit-password /pwd master /pwd1 master"), "");
+    }
+
+    std::string guid_of(std::string_view cn) { return hex_of_bytes(user(cn).record().guid); }
+    std::string exported(std::string_view cn) {
+        packet out;
+        write_export_xml(out, user(cn), with_secrets::yes);
+        return out.str();
+    }
+    std::string all_exported() {
+        std::string all;
+        for (const pbx_user& each : pbx().users().all())
+            all += exported(each.cn());
+        return all;
+    }
+
+    admin_pages pages{*this};
+};
+
+TEST_F(admin_editors, lists_posted_back_change_nothing) {
+    const struct {
+        const char *command, *form;
+        std::vector<std::string> stored;
+    } lists[] = {
+        {"submit-groups",
+         "/grp-name a%26b /grp-active on /grp /grp-name c /grp-dyn in /grp-add",
+         {"<grp name='a&amp;b' mode='active'/>", "<grp name='c' dyn='in'/>"}},
+        {"submit-cfs",
+         "/type cfu /e164 20 /bool night /bool-not on /cd-src /src-type do /src-e164 0 /src "
+         "/src-ext true /src /cd-end /type cfb /h323 bob /cd-src /cd-end",
+         {"<cd type='cfu' bool='night' bool-not='true'><ep e164='20'/><src type='do'>"
+          "<ep e164='0'/><ep ext='true'/></src></cd>",
+          "<cd type='cfb'><ep h323='bob'/></cd>"}},
+        {"submit-forks",
+         "/e164 01 /bool night /delay 5 /hw h1 /off on /cw on /min 2 /max 9 /gsm on /fork "
+         "/mobility m /fork /h323 bob /bool /fork",
+         {"<fork e164='01' bool='night' delay='5' hw='h1' off='true' cw='true' min='2' max='9' "
+          "gsm='true'/>",
+          "<fork mobility='m' bool='night'/>", "<fork h323='bob'/>"}},
+        {"submit-profiles",
+         "/contact.id 4 /contact.name bob /contact.pr on /contact /contact.num 7 /contact.ext tel "
+         "/contact /id 2 /name work /profile /name home /profile",
+         {"<profile id='2' name='work'><c id='4' name='bob' pr='true'/><c id='1' num='7' "
+          "ext='tel'/></profile>",
+          "<profile id='1' name='home'/>"}},
+        {"submit-allows",
+         "/allow.name bob /allow.online on /allow.dialog on /allow /allow.grp on /allow.add on "
+         "/allow.new c /allow.note on /allow /allow.new lost /allow",
+         {"<allow name='bob' dialog='true'/>",
+          "<allow name='c' grp='true' _online='true' note='true'/>"}},
+        {"submit-presence",
+         "/contact tel: /status open /activity lunch /presence /contact sip:a /status closed /note "
+         "x%20y /presence",
+         {"<presence c='tel:' a='lunch'/>", "<presence c='sip:a' s='closed' n='x y'/>"}},
+        {"submit-wakeup",
+         "/h 7 /m 30 /num 5 /retry 2 /mult on /bool night /bool-not on /wakeup /name lost /wakeup",
+         {"<wakeup h='7' m='30' num='5' retry='2' mult='true' bool='night' bool-not='true'/>"}},
+    };
+    for (const auto& [command, form, stored] : lists) {
+        SCOPED_TRACE(command);
+        std::vector<std::string> values{"<user/>"};
+        values.insert(values.end(), stored.begin(), stored.end());
+        put_user("anna", "10", values);
+        const std::string before = exported("anna");
+        const std::string who = std::string(command) + " /cn anna /guid " + guid_of("anna") + " ";
+
+        EXPECT_EQ(pages.submit(who + form), form_done);
+        EXPECT_EQ(exported("anna"), before);
+        EXPECT_EQ(pages.submit(who + "/save Cancel"), form_done);
+        EXPECT_EQ(exported("anna"), before);
+        EXPECT_EQ(pages.submit(who), form_done);
+        EXPECT_NE(exported("anna"), before);
+        EXPECT_EQ(pages.error_of(who + form + " /save Apply"), "");
+        EXPECT_EQ(exported("anna"), before);
+        delete_entry("anna");
+    }
+}
+
+TEST_F(admin_editors, an_object_posted_back_stays_as_it_is) {
+    put_entry("night", {{"h323", "night"},
+                        {"pbx", "<user dnd='true' filter='normal'/>"},
+                        {"pbx", "<pseudo type='config'/>"}});
+    put_entry("Anna \"A\"",
+              {{"h323", "anna"},
+               {"e164", "10"},
+               {"dn", "Anna <A> & B"},
+               {"email", ".;a@b.example"},
+               {"hw-id", "h1"},
+               {"hide", "true"},
+               {"pbx", "<user config='night' url='http://a/?b=%41' cfnr='9' critical='true' "
+                       "voicemail-num='7' uc='x'/>"},
+               {"pbx", R"(<gw name="g" dsp="d" ac="1" ipei="2" subs="3"/>)"},
+               {"pbx", "<unknown a='1'/>"},
+               {"pbx", "<grp name='sales'/>"},
+               {"pbx", "<device hw='d1' text='Desk' tls='true'><reg voip='SIP' prim='192.0.2.1' "
+                       "mr='true' coder='G729' gk-id='a.example'/></device>"},
+               {"pbx", "<device hw='d2' admin='true'/>"}});
+    const std::string before = exported("Anna \"A\"");
+    const std::string id = " /guid " + guid_of("Anna \"A\"");
+    const std::string form =
+        "submit-object" + id +
+        " /cn Anna%20%22A%22 /dn Anna%20%3CA%3E%20%26%20B /h323 anna /e164 10 "
+        "/email .%3Ba%40b.example /hw-id h1 /hide on /config night /obj-url "
+        "http:%2F%2Fa%2F?b=%2541 "
+        "/dnd on /filter normal /cfnr 9 /critical on /voicemail-num 7 /uc x /pwd ******** /pwd1 "
+        "/gw.name g /gw.dsp d /gw.ac 1 /gw.ipei 2 /gw.subs 3 /gw.end /search-grp other "
+        "/dev1.hw d1 /dev1.text Desk /dev1.tls on /dev1.reg on /dev1.mr on /dev1.coder G729 "
+        "/dev1.voip SIP /dev1.reg-domain a.example /dev1.reg-proxy 192.0.2.1 "
+        "/dev2.hw d2 /dev2.admin on";
+    EXPECT_EQ(pages.submit(form), form_done);
+    EXPECT_EQ(exported("Anna \"A\""), before);
+
+    // After "Apply" the page shows the object as it is now.
+    const std::string page = pages.submit(form + " /text new /tab-active a%26b /save Apply");
+    EXPECT_TRUE(page.starts_with("<show state=\"up\"><tab active=\"a&amp;b\"/><user cn=")) << page;
+    EXPECT_TRUE(str::contains(page, " text=\"new\"")) << page;
+
+    // Switches that the form leaves out go off, texts stay, and so do all lists.
+    EXPECT_EQ(pages.submit("submit-object" + id), form_done);
+    const user_record& anna = user("Anna \"A\"").record();
+    EXPECT_FALSE(anna.hide || anna.critical || anna.h323_email || *user(anna.cn).settings().dnd);
+    EXPECT_EQ(anna.dn + anna.text + anna.e164, "Anna <A> & Bnew10");
+    EXPECT_EQ(anna.devices.size() + anna.others.size() + anna.groups.size(), 5u);
+
+    EXPECT_EQ(pages.submit("submit-object /save Delete" + id), form_done);
+    EXPECT_FALSE(pbx().users().find_user_by_h323("anna"));
+}
+
+TEST_F(admin_editors, make_objects) {
+    put_user("bob", "200");
+    EXPECT_EQ(pages.submit("submit-object /cn north /pseudo loc /h323 north /e164 7 /esc %30"),
+              form_done);
+    EXPECT_EQ(pages.submit("submit-object /cn Anna /pwd a%2Fb /pwd1 a%2Fb /node north /e164 10 "
+                           "/busy-out 0 /search-grp sales /dev1.hw d1 /gw on"),
+              form_done);
+    const user_record& anna = user("Anna").record();
+    EXPECT_EQ(anna.node + anna.type + anna.groups.at(0).name + anna.devices.at(0).hw,
+              "northgwsalesd1");
+    EXPECT_EQ(anna.settings.busy_out, std::nullopt);
+    EXPECT_TRUE(str::contains(user("north").record().pseudo, "esc=\"0\""));
+    EXPECT_EQ(pages.submit("submit-object /cn twin /busy-out 0 /twin on"), form_done);
+    EXPECT_EQ(user("twin").record().settings.busy_out, 0u);
+
+    // "?200" asks for a number, and makes nothing.
+    const std::string page = pages.submit("submit-object /cn new /e164 ?200");
+    EXPECT_TRUE(str::contains(page, "<user cn=\"new\" e164=\"?200\" new-e164=\"201\"/>")) << page;
+    EXPECT_FALSE(pbx().users().find_user_by_cn("new"));
+}
+
+TEST_F(admin_editors, bad_forms_get_their_error_and_change_nothing) {
+    put_user("anna", "10");
+    put_user("bob", "20");
+    const std::string anna = " /guid " + guid_of("anna") + " ";
+    const std::pair<std::string, const char*> cases[] = {
+        {"submit-object /cn x /pwd a /pwd1 b", "Password mismatch"},
+        {"submit-object /cn x /pwd a", "Password mismatch"},
+        {"submit-object /save Delete", "GUID missing"},
+        {"submit-object /save Delete /guid 12", "Invalid GUID"},
+        {"submit-object /cn x /pseudo loc", "Name needed for Node"},
+        {"submit-object /cn x /pseudo loc /h323 root /e164 1", "No Number allowed for Root Node"},
+        {"submit-object /cn x /pseudo loc /h323 x", "Number needed for Node"},
+        {"submit-object /cn bob", "cn already exists"},
+        {"submit-object /e164 20" + anna, "Duplicate Number"},
+        {"submit-presence /contact a /presence /contact a /presence" + anna, "Duplicate contact"},
+        {"submit-groups /cn nobody /grp-name g /grp", "Invalid CN"},
+        {"submit-password /pwd a /pwd1 b", "password mismatch"},
+        {"submit-password /kadmin.pwd a", "password mismatch"},
+        {"submit-password /trust.realm a_b /trust.end", "Invalid realm name"},
+        {"submit-password /trust.realm a /trust.pwd x /trust.end", "Password mismatch"},
+        {"submit-password /trust.realm a /trust.pwd %C3%A4 /trust.pwd2 %C3%A4 /trust.end",
+         "Password contains unsupported characters"},
+        {"submit-global /addr 192.0.2.0 /mask any /net", "Invalid IP Filter"},
+        {"delete-host", "No host name specified"},
+    };
+    const std::string before = all_exported();
+    for (const auto& [line, error] : cases) {
+        EXPECT_EQ(pages.error_of(line), error) << line;
+        EXPECT_EQ(all_exported(), before) << line;
+    }
+
+    // One change at a time; the first goes on.
+    pages.forget();
+    pages.post("submit-object /text first" + anna);
+    pages.post("submit-object /text second" + anna);
+    pages.post("submit-groups" + anna);
+    serial_queue_run();
+    std::string answers;
+    for (const event& e : pages.events)
+        answers += e.as<module_event_cmd_result>()->data.str();
+    EXPECT_EQ(user("anna").record().text, "first");
+    const size_t refused = answers.find("LDAP operation pending");
+    EXPECT_NE(answers.find("LDAP operation pending", refused + 1), answers.npos) << answers;
+    EXPECT_TRUE(answers.ends_with(form_done)) << answers;
+}
+
+TEST_F(admin_editors, do_what_the_rights_of_their_user_allow) {
+    constexpr const char* levels[] = {"full", "all-objects", "non-critical", "cf-grp", "view"};
+    for (const char* level : levels)
+        ASSERT_EQ(pages.submit(
+                      lib_string("submit-object /cn %s /h323 %s /pwd pw /pwd1 pw", level, level)),
+                  form_done);
+    for (const char* level : levels)
+        ASSERT_EQ(pages.submit(lib_string("submit-rights /cn %s /admin %s", level, level)),
+                  form_done);
+    put_user("anna", "10");
+    put_user("boss", "11", {"<user critical='true'/>"});
+    const std::string anna = " /guid " + guid_of("anna"), boss = " /guid " + guid_of("boss");
+
+    // A '+' for each level that gets its way.
+    const std::pair<std::string, const char*> cases[] = {
+        {"submit-object /text a" + anna, "+++--"},
+        {"submit-object /text a /critical on" + boss, "++---"},
+        {"submit-groups /grp-name g /grp" + anna, "++++-"},
+        {"submit-cfs" + boss, "++---"},
+        {"submit-rights /admin full" + anna, "+----"},
+        {"submit-rights /admin none" + anna, "+----"},
+        {"submit-global", "++---"},
+        {"submit-password /pwd master /pwd1 master", "+----"},
+        {"delete-host /name h", "+----"},
+    };
+    for (const auto& [line, allowed] : cases) {
+        std::string did;
+        for (const char* level : levels) {
+            const std::string answer = admin_pages(*this, level, "pw").submit(line);
+            did += answer.empty() || str::contains(answer, "ights\"") ? '-' : '+';
+        }
+        EXPECT_EQ(did, allowed) << line;
+    }
+    EXPECT_EQ(admin_pages(*this, "view", "pw").submit("submit-forks" + anna),
+              "<show state=\"ok\" error=\"Insufficient Rights\"/>");
+
+    // Who is confined to a node makes objects there, and changes no others.
+    ASSERT_EQ(pages.submit("submit-rights /cn all-objects /admin all-objects /admin-node north"),
+              form_done);
+    admin_pages confined(*this, "all-objects", "pw");
+    EXPECT_EQ(confined.submit("submit-object /cn new /e164 5 /node"), form_done);
+    EXPECT_EQ(user("new").record().node, "north");
+    EXPECT_EQ(confined.error_of("submit-object /text b" + anna), "Unsufficient rights");
+    EXPECT_EQ(confined.submit("submit-global"), "");
+    ASSERT_EQ(pages.submit("submit-rights /cn all-objects /admin full /admin-node north"),
+              form_done);
+    EXPECT_EQ(user("all-objects").record().admin_node, "");
+}
+
+// ---- Texts that would like to be something else
+
+TEST_F(admin_editors, no_text_becomes_an_option_or_markup) {
+    const std::string hostile = "/hw \"<&'>)(*\\ /save Delete";
+    const std::string word = str::url_encode(hostile);
+    put_user("anna", "10");
+    const std::string id = " /guid " + guid_of("anna") + " ";
+    const auto submit = [&](std::string line) {
+        for (size_t at; (at = line.find('$')) != line.npos;)
+            line.replace(at, 1, word);
+        const std::string page = pages.submit(line + id + "/save Apply");
+        EXPECT_TRUE(xml_body_reader(page).root("show")) << line << page;
+        EXPECT_EQ(xml_body_reader(page).root().child("user").text_attribute("error"), "") << page;
+    };
+    submit(
+        "submit-object /cn $ /dn $ /text $ /fake $ /gi $ /tab-active $ /repsrc $ /h-loc $ /gw.name "
+        "$ /gw.ipei $ /gw.end /dev1.hw $ /device $ /search-grp $ /pseudo trunk /num-name $");
+    submit("submit-groups /loc $ /grp-name $ /grp-dyn $ /grp");
+    submit("submit-cfs /type cfu /h323 $ /bool $ /cd-src /src-type do /src-h323 $ /src /cd-end");
+    submit("submit-forks /h323 $ /hw $ /fork");
+    submit("submit-profiles /contact.name $ /contact /name $ /profile");
+    submit("submit-allows /allow.name $ /allow");
+    submit("submit-presence /contact $ /note $ /presence");
+    submit("submit-wakeup /h 1 /name $ /wakeup");
+
+    const user_record& anna = user(hostile).record();
+    for (const std::string& stored :
+         {anna.dn, anna.text, anna.devices.at(0).hw, anna.groups.at(0).name,
+          anna.diversions.at(0).target.h323, anna.diversions.at(0).sources.at(0).party.h323,
+          anna.forks.at(0).target.h323, anna.profiles.at(0).name,
+          anna.profiles.at(0).contacts.at(0).name, anna.allows.at(0).name,
+          anna.presence.at(0).contact, anna.presence.at(0).note, anna.wakeups.at(0).target.h323,
+          stored_xml(anna.others.at(0)).root().text_attribute("name"),
+          stored_xml(anna.pseudo).root().text_attribute("num-name")})
+        EXPECT_EQ(stored, hostile);
+    EXPECT_EQ(anna.e164, "10");
+}
+
+// ---- Settings of the PBX
+
+TEST_F(admin_editors, filters_and_networks_posted_back_change_nothing) {
+    const std::string form =
+        "submit-global /filt normal /bool-not on /bool night /e164 0 /next nok /dest /next ok "
+        "/dest-last /filt a%26b /e164 9 /next normal /dest-last /next lost /dest "
+        "/addr 192.0.2.0 /mask 255.255.255.0 /net /access-pwd /addr 2001:db8:: /mask ffff:ffff:: "
+        "/net";
+    const auto shown = [&] {
+        packet out;
+        xml_filters(out, pbx());
+        xml_access(out, pbx());
+        xml_access_pwd(out, pbx());
+        return out.str();
+    };
+    const std::string page = pages.submit(form);
+    const std::string before = shown();
+    EXPECT_TRUE(page.starts_with("<show state=\"up\">" + before.substr(0, 40))) << page;
+    for (const char* part :
+         {"<filter name=\"a&amp;b\"><dest e164=\"9\" next=\"normal\"/></filter>",
+          "addr=\"192.0.2.0\"", "bool=\"night\" bool-not=\"true\"", "addr=\"2001:db8::\""})
+        EXPECT_TRUE(str::contains(before, part)) << part << before;
+    EXPECT_FALSE(str::contains(before, "lost"));
+    pages.submit(form);
+    EXPECT_EQ(shown(), before);
+
+    const struct {
+        const char *entry, *error;
+        int most;
+    } limits[] = {
+        {" /addr 192.0.2.1 /mask 255.255.255.255 /net", "Too many IP Filters", 32},
+        {" /filt f%d /dest-last", "Too many Filters", 100},
+        {" /filt f /next ok /dest", "Too many Filters Destinations", 200},
+    };
+    for (const auto& [entry, error, most] : limits) {
+        std::string line = "submit-global";
+        for (int i = 0; i < most; ++i)
+            line += str::contains(entry, "%d") ? lib_string(" /filt f%u /dest-last", i) : entry;
+        EXPECT_EQ(pages.error_of(line), "") << error;
+        EXPECT_EQ(
+            pages.error_of(
+                line + " /addr 192.0.2.1 /mask 255.255.255.255 /net /filt g /next ok /dest-last"),
+            error);
+    }
+}
+
+} // namespace tarv_os
