@@ -1,13 +1,55 @@
-// The searches of a client in the directories of its user.
+// The searches of a client in the directories of its user, and what they find.
 #pragma once
+
+#include "common/pbx/client/directory/pbx_client_ldap.h"
+
+#include <map>
 
 namespace tarv_os {
 
+class pbx_client_request;
 class pbx_client_session;
 
-class pbx_client_searches {
+// One search runs at a time, in both directories at once. Of those that wait the last one counts.
+class pbx_client_searches final : pbx_client_ldap_user {
 public:
-    explicit pbx_client_searches(pbx_client_session&) {}
+    explicit pbx_client_searches(pbx_client_session& session);
+    ~pbx_client_searches();
+
+    void search(const pbx_client_request& request); // "dirsearch-result" follows
+
+    // For whoever looks up a name by its number, such as a call: a search in the external
+    // directory, to be released by its user. Null without that directory.
+    pbx_client_ldap* create_external(pbx_client_ldap_user& user) const;
+
+private:
+    struct side {
+        std::unique_ptr<const pbx_client_ldap_config> config; // none: he has no such directory
+        serial_ptr<pbx_client_ldap> search;
+        bool busy = false;
+    };
+    struct wanted {
+        directory_query query;
+        bool internal, external;
+    };
+    struct by_name {
+        bool operator()(const std::string& a, const std::string& b) const;
+    };
+
+    void start();
+    bool prepare(side& in);
+    void search_result(pbx_client_ldap& from,
+                       std::vector<pbx_client_directory_entry> found) override;
+    void search_closed(pbx_client_ldap& closed) override;
+    void add(pbx_client_directory_entry entry);
+    void finish_if_idle();
+
+    pbx_client_session& session_;
+    side internal_;
+    side external_;
+    std::optional<wanted> wanted_;
+    bool running_ = false;
+    std::map<std::string, pbx_client_directory_entry, by_name> found_;
 };
 
 } // namespace tarv_os

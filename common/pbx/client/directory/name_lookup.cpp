@@ -1,0 +1,46 @@
+#include "common/pbx/client/directory/name_lookup.h"
+
+#include "common/pbx/client/client_session.h"
+#include "common/pbx/client/directory/client_searches.h"
+#include "common/protocol/ldap/ldap_event.h"
+
+namespace tarv_os {
+
+name_lookup::name_lookup(const pbx_client_session& session, const std::string& number,
+                         std::function<void(const std::string& name)> tell)
+    : tell_(std::move(tell)), forms_{number_normalize(number)},
+      search_(session.searches().create_external(*this)) {
+    if (!search_ || number.empty())
+        return;
+    const number_settings& dialling = session.dialling();
+    directory_query query{.by = directory_query::field::number, .text = ldap_filter_escape(number)};
+    if (const auto pattern = dialling.convert(number, number_form::pattern))
+        query.other_forms.push_back(*pattern);
+    if (const auto alternative = dialling.convert(number, number_form::alternative)) {
+        query.other_forms.push_back(ldap_filter_escape(*alternative));
+        forms_.push_back(*alternative);
+    }
+    if (const auto international = dialling.convert(number, number_form::international))
+        forms_.push_back(*international);
+    search_->start(std::move(query));
+}
+
+name_lookup::~name_lookup() {
+    release();
+}
+
+void name_lookup::release() {
+    if (pbx_client_ldap* search = search_.take())
+        search->release();
+}
+
+void name_lookup::search_result(pbx_client_ldap&, std::vector<pbx_client_directory_entry> found) {
+    release();
+    const auto tell = std::exchange(tell_, nullptr); // which may delete this
+    for (const pbx_client_directory_entry& entry : found)
+        for (const auto& number : entry.numbers)
+            if (std::ranges::count(forms_, number.number))
+                return tell(entry.key);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,61 @@
+// A search of a client in one directory, over a connection of its own.
+#pragma once
+
+#include "common/os/serial_ptr.h"
+#include "common/pbx/client/directory/pbx_client_ldap_config.h"
+
+namespace tarv_os {
+
+class ldap_conn;
+class ldapapi;
+class pbx_client;
+class pbx_client_ldap;
+struct ldap_event_bind_complete;
+struct ldap_event_disconnected;
+struct ldap_event_search_result;
+
+class pbx_client_ldap_user {
+public:
+    virtual void search_result(pbx_client_ldap& from,
+                               std::vector<pbx_client_directory_entry> found) = 0;
+    virtual void search_closed(pbx_client_ldap&) {} // it can't be used again
+
+protected:
+    ~pbx_client_ldap_user() = default;
+};
+
+// Belongs to the pbx_client, and ends some time after its release.
+class pbx_client_ldap final : public serial {
+public:
+    MEM_CLASS(pbx_client_ldap, "pbx_client_ldap")
+
+    // Null when no module reaches the directory. User and configuration live until the release.
+    static pbx_client_ldap* create(pbx_client& client, const pbx_client_ldap_config& config,
+                                   pbx_client_ldap_user& user);
+    pbx_client_ldap(pbx_client& client, ldapapi& directory, const pbx_client_ldap_config& config,
+                    pbx_client_ldap_user& user);
+    ~pbx_client_ldap() override;
+
+    // One at a time. The result may come before this returns.
+    void start(directory_query query);
+    void release();
+
+private:
+    void serial_event(serial* sender, event& e) override;
+    void on_bind_complete(ldap_event_bind_complete&);
+    void on_search_result(ldap_event_search_result& e);
+    void on_disconnected(ldap_event_disconnected&);
+    void search();
+    void disconnect();
+
+    pbx_client& client_;
+    serial_ptr<ldapapi> directory_;
+    serial_ptr<ldap_conn> connection_;
+    const pbx_client_ldap_config* config_;
+    pbx_client_ldap_user* user_; // null once it is released
+    std::optional<directory_query> query_;
+    bool bound_ = false;
+    bool searching_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,86 @@
+// A directory that a user's client searches: how to reach it, what to ask, and what answers mean.
+#pragma once
+
+#include "common/lib/ip_addr.h"
+#include "common/os/memory.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace tarv_os {
+
+struct ldap_entry;
+struct phone_ldap_config;
+
+enum class directory_kind : uint8_t { internal, external };
+
+// What to look for. '*' stands for any characters; all others that mean something in a filter must
+// be escaped.
+struct directory_query {
+    enum class field : uint8_t {
+        names, // the first word begins the first attribute of the name, and so on
+        any,   // each of up to three words begins a part of the name, or is a number or address
+        number,
+    };
+    field by = field::names;
+    std::string text;
+    std::vector<std::string> other_forms; // of a number
+};
+
+struct pbx_client_directory_entry {
+    struct number {
+        directory_kind from = directory_kind::internal;
+        std::string description;
+        std::string number;
+        bool from_root = false; // it counts in the root node, not where the user is
+        std::string name;
+    };
+    static constexpr size_t max_text = 127;
+
+    std::string key; // the name to show
+    std::vector<number> numbers;
+    std::vector<std::string> details; // lines
+};
+
+struct pbx_client_ldap_config {
+    MEM_CLASS(pbx_client_ldap_config, "pbx_client_ldap_config")
+    // Without a server's address the internal one is that of the box, in which `box_name` names the
+    // entries of this PBX.
+    pbx_client_ldap_config(directory_kind kind, const phone_ldap_config& settings,
+                           std::string_view box_name);
+
+    std::string filter(const directory_query& query) const; // empty when there is nothing to find
+    std::vector<std::string> attributes() const;            // to ask for
+    pbx_client_directory_entry read(const ldap_entry& entry) const; // without a key it has no name
+
+    const directory_kind kind;
+    bool on_server = false;
+    ip_addr addr;
+    uint16_t port;
+    bool tls;
+    std::string dn; // to bind as
+    std::string password;
+    std::string base;
+    uint16_t scope;
+    std::string object_class;
+
+    std::vector<std::string> names;
+    struct number_attribute {
+        std::string name;
+        std::string type; // of the number, as it is shown: "M"
+    };
+    std::vector<number_attribute> numbers;
+    std::string mail;
+    std::vector<std::vector<std::string>> details; // by the lines on which they are shown
+
+private:
+    void read_names(std::string_view list);
+    void read_numbers(std::string_view list);
+    void read_details(std::string_view list);
+    std::string terms_for_names(std::string_view text) const;
+    std::string terms_for_any(std::string_view text) const;
+    std::string terms_for_number(const directory_query& query) const;
+};
+
+} // namespace tarv_os
