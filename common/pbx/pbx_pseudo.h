@@ -73,8 +73,8 @@ public:
     // Null refuses.
     virtual std::unique_ptr<pbx_pseudo_user> create(pbx_api& pbx, pbx_user& user, const xml_io& xml,
                                                     xml_io::index pseudo) const = 0;
-    // The `pseudo` element for the editor's options, whose values are URL-encoded; what is wrong with
-    // them goes into `error`.
+    // The `pseudo` element for the editor's options, whose values are URL-encoded; what is wrong
+    // with them goes into `error`.
     virtual packet type_xml(arguments options, text& error) const;
     virtual void limits_xml(xml_io&, xml_io::index /*element*/) const {}
 

@@ -44,9 +44,10 @@ public:
         return answers();
     }
     // All at once, before the PBX comes to any.
-    std::string commands_and_logout(std::initializer_list<const char*> lines) {
+    template <class Line>
+    std::string commands_and_logout(std::initializer_list<Line> lines) {
         forget();
-        for (const char* line : lines)
+        for (const Line& line : lines)
             send(partner, module_event_cmd{.data = packet(line), .context = session_});
         tell(module_event_logout{session_});
         return answers();

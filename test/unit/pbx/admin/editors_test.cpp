@@ -4,7 +4,7 @@
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"
 #include "common/protocol/kerberos/kerberos_event.h"
-#include "test/unit/rig/pbx_admin_client.h"
+#include "test/unit/rig/web_admin_client.h"
 
 #include <gtest/gtest.h>
 
@@ -12,48 +12,15 @@ namespace tarv_os {
 
 constexpr char form_done[] = "<show state=\"ok\"/>";
 
-// An administrator at the pages of a PBX. Without a user he uses the session that has all rights.
-class admin_pages : public event_recorder<> {
-public:
-    explicit admin_pages(const started_pbx& at, const char* user = nullptr,
-                         const char* password = nullptr) {
-        partner = &at.pbx().own_serial();
-        if (!user)
-            return;
-        tell(module_event_login{
-            .user = user, .password = password, .module = "ADMIN", .create_session = true});
-        session_ = last<module_event_login_result>().context;
-        EXPECT_TRUE(session_) << user;
-    }
-
-    void post(const std::string& line) {
-        send(partner, module_event_cmd{.data = packet(session_ ? line : "ADMIN " + line),
-                                       .context = session_});
-    }
-    std::string submit(const std::string& line) {
-        forget();
-        post(line);
-        serial_queue_run();
-        return events.empty() ? "(no answer)" : last<module_event_cmd_result>().data.str();
-    }
+class admin_editors : public testing::Test, public web_admin_rig {
+protected:
+    std::string submit(const std::string& line) { return pages.command(line); }
     std::string error_of(const std::string& line) { // "" for none
         const std::string answer = submit(line);
         const xml_body_reader page(answer);
-        EXPECT_TRUE(page.root("show")) << answer;
-        const xml_body_element show = page.root();
+        const xml_body_element show = page.root("show");
+        EXPECT_TRUE(show) << answer;
         return show.text_attribute("error") + show.child("user").text_attribute("error");
-    }
-
-private:
-    context_t session_ = 0;
-};
-
-class admin_editors : public testing::Test, public pbx_rig {
-protected:
-    admin_editors() {
-        static constexpr const char* entity[] = {"pbx_admin", "ADMIN"};
-        EXPECT_TRUE(pbx().module().cmd(entity));
-        EXPECT_EQ(pages.error_of("submit-password /pwd master /pwd1 master"), "");
     }
 
     std::string guid_of(std::string_view cn) { return hex_of_bytes(user(cn).record().guid); }
@@ -69,7 +36,7 @@ protected:
         return all;
     }
 
-    admin_pages pages{*this};
+    web_admin_client pages{*this};
 };
 
 TEST_F(admin_editors, lists_posted_back_change_nothing) {
@@ -119,13 +86,13 @@ TEST_F(admin_editors, lists_posted_back_change_nothing) {
         const std::string before = exported("anna");
         const std::string who = std::string(command) + " /cn anna /guid " + guid_of("anna") + " ";
 
-        EXPECT_EQ(pages.submit(who + form), form_done);
+        EXPECT_EQ(submit(who + form), form_done);
         EXPECT_EQ(exported("anna"), before);
-        EXPECT_EQ(pages.submit(who + "/save Cancel"), form_done);
+        EXPECT_EQ(submit(who + "/save Cancel"), form_done);
         EXPECT_EQ(exported("anna"), before);
-        EXPECT_EQ(pages.submit(who), form_done);
+        EXPECT_EQ(submit(who), form_done);
         EXPECT_NE(exported("anna"), before);
-        EXPECT_EQ(pages.error_of(who + form + " /save Apply"), "");
+        EXPECT_EQ(error_of(who + form + " /save Apply"), "");
         EXPECT_EQ(exported("anna"), before);
         delete_entry("anna");
     }
@@ -162,42 +129,42 @@ TEST_F(admin_editors, an_object_posted_back_stays_as_it_is) {
         "/dev1.hw d1 /dev1.text Desk /dev1.tls on /dev1.reg on /dev1.mr on /dev1.coder G729 "
         "/dev1.voip SIP /dev1.reg-domain a.example /dev1.reg-proxy 192.0.2.1 "
         "/dev2.hw d2 /dev2.admin on";
-    EXPECT_EQ(pages.submit(form), form_done);
+    EXPECT_EQ(submit(form), form_done);
     EXPECT_EQ(exported("Anna \"A\""), before);
 
     // After "Apply" the page shows the object as it is now.
-    const std::string page = pages.submit(form + " /text new /tab-active a%26b /save Apply");
+    const std::string page = submit(form + " /text new /tab-active a%26b /save Apply");
     EXPECT_TRUE(page.starts_with("<show state=\"up\"><tab active=\"a&amp;b\"/><user cn=")) << page;
     EXPECT_TRUE(str::contains(page, " text=\"new\"")) << page;
 
     // Switches that the form leaves out go off, texts stay, and so do all lists.
-    EXPECT_EQ(pages.submit("submit-object" + id), form_done);
+    EXPECT_EQ(submit("submit-object" + id), form_done);
     const user_record& anna = user("Anna \"A\"").record();
     EXPECT_FALSE(anna.hide || anna.critical || anna.h323_email || *user(anna.cn).settings().dnd);
     EXPECT_EQ(anna.dn + anna.text + anna.e164, "Anna <A> & Bnew10");
     EXPECT_EQ(anna.devices.size() + anna.others.size() + anna.groups.size(), 5u);
 
-    EXPECT_EQ(pages.submit("submit-object /save Delete" + id), form_done);
+    EXPECT_EQ(submit("submit-object /save Delete" + id), form_done);
     EXPECT_FALSE(pbx().users().find_user_by_h323("anna"));
 }
 
 TEST_F(admin_editors, make_objects) {
     put_user("bob", "200");
-    EXPECT_EQ(pages.submit("submit-object /cn north /pseudo loc /h323 north /e164 7 /esc %30"),
+    EXPECT_EQ(submit("submit-object /cn north /pseudo loc /h323 north /e164 7 /esc %30"),
               form_done);
-    EXPECT_EQ(pages.submit("submit-object /cn Anna /pwd a%2Fb /pwd1 a%2Fb /node north /e164 10 "
-                           "/busy-out 0 /search-grp sales /dev1.hw d1 /gw on"),
+    EXPECT_EQ(submit("submit-object /cn Anna /pwd a%2Fb /pwd1 a%2Fb /node north /e164 10 "
+                     "/busy-out 0 /search-grp sales /dev1.hw d1 /gw on"),
               form_done);
     const user_record& anna = user("Anna").record();
     EXPECT_EQ(anna.node + anna.type + anna.groups.at(0).name + anna.devices.at(0).hw,
               "northgwsalesd1");
     EXPECT_EQ(anna.settings.busy_out, std::nullopt);
     EXPECT_TRUE(str::contains(user("north").record().pseudo, "esc=\"0\""));
-    EXPECT_EQ(pages.submit("submit-object /cn twin /busy-out 0 /twin on"), form_done);
+    EXPECT_EQ(submit("submit-object /cn twin /busy-out 0 /twin on"), form_done);
     EXPECT_EQ(user("twin").record().settings.busy_out, 0u);
 
     // "?200" asks for a number, and makes nothing.
-    const std::string page = pages.submit("submit-object /cn new /e164 ?200");
+    const std::string page = submit("submit-object /cn new /e164 ?200");
     EXPECT_TRUE(str::contains(page, "<user cn=\"new\" e164=\"?200\" new-e164=\"201\"/>")) << page;
     EXPECT_FALSE(pbx().users().find_user_by_cn("new"));
 }
@@ -229,19 +196,14 @@ TEST_F(admin_editors, bad_forms_get_their_error_and_change_nothing) {
     };
     const std::string before = all_exported();
     for (const auto& [line, error] : cases) {
-        EXPECT_EQ(pages.error_of(line), error) << line;
+        EXPECT_EQ(error_of(line), error) << line;
         EXPECT_EQ(all_exported(), before) << line;
     }
 
     // One change at a time; the first goes on.
-    pages.forget();
-    pages.post("submit-object /text first" + anna);
-    pages.post("submit-object /text second" + anna);
-    pages.post("submit-groups" + anna);
-    serial_queue_run();
-    std::string answers;
-    for (const event& e : pages.events)
-        answers += e.as<module_event_cmd_result>()->data.str();
+    const std::string answers =
+        pages.commands_and_logout({"submit-object /text first" + anna,
+                                   "submit-object /text second" + anna, "submit-groups" + anna});
     EXPECT_EQ(user("anna").record().text, "first");
     const size_t refused = answers.find("LDAP operation pending");
     EXPECT_NE(answers.find("LDAP operation pending", refused + 1), answers.npos) << answers;
@@ -251,12 +213,11 @@ TEST_F(admin_editors, bad_forms_get_their_error_and_change_nothing) {
 TEST_F(admin_editors, do_what_the_rights_of_their_user_allow) {
     constexpr const char* levels[] = {"full", "all-objects", "non-critical", "cf-grp", "view"};
     for (const char* level : levels)
-        ASSERT_EQ(pages.submit(
-                      lib_string("submit-object /cn %s /h323 %s /pwd pw /pwd1 pw", level, level)),
-                  form_done);
+        ASSERT_EQ(
+            submit(lib_string("submit-object /cn %s /h323 %s /pwd pw /pwd1 pw", level, level)),
+            form_done);
     for (const char* level : levels)
-        ASSERT_EQ(pages.submit(lib_string("submit-rights /cn %s /admin %s", level, level)),
-                  form_done);
+        ASSERT_EQ(submit(lib_string("submit-rights /cn %s /admin %s", level, level)), form_done);
     put_user("anna", "10");
     put_user("boss", "11", {"<user critical='true'/>"});
     const std::string anna = " /guid " + guid_of("anna"), boss = " /guid " + guid_of("boss");
@@ -276,24 +237,24 @@ TEST_F(admin_editors, do_what_the_rights_of_their_user_allow) {
     for (const auto& [line, allowed] : cases) {
         std::string did;
         for (const char* level : levels) {
-            const std::string answer = admin_pages(*this, level, "pw").submit(line);
+            const std::string answer = web_admin_client(*this, level, "pw").command(line);
             did += answer.empty() || str::contains(answer, "ights\"") ? '-' : '+';
         }
         EXPECT_EQ(did, allowed) << line;
     }
-    EXPECT_EQ(admin_pages(*this, "view", "pw").submit("submit-forks" + anna),
+    EXPECT_EQ(web_admin_client(*this, "view", "pw").command("submit-forks" + anna),
               "<show state=\"ok\" error=\"Insufficient Rights\"/>");
 
     // Who is confined to a node makes objects there, and changes no others.
-    ASSERT_EQ(pages.submit("submit-rights /cn all-objects /admin all-objects /admin-node north"),
+    ASSERT_EQ(submit("submit-rights /cn all-objects /admin all-objects /admin-node north"),
               form_done);
-    admin_pages confined(*this, "all-objects", "pw");
-    EXPECT_EQ(confined.submit("submit-object /cn new /e164 5 /node"), form_done);
+    web_admin_client confined(*this, "all-objects", "pw");
+    EXPECT_EQ(confined.command("submit-object /cn new /e164 5 /node"), form_done);
     EXPECT_EQ(user("new").record().node, "north");
-    EXPECT_EQ(confined.error_of("submit-object /text b" + anna), "Unsufficient rights");
-    EXPECT_EQ(confined.submit("submit-global"), "");
-    ASSERT_EQ(pages.submit("submit-rights /cn all-objects /admin full /admin-node north"),
-              form_done);
+    EXPECT_TRUE(str::contains(confined.command("submit-object /text b" + anna),
+                              "error=\"Unsufficient rights\""));
+    EXPECT_EQ(confined.command("submit-global"), "");
+    ASSERT_EQ(submit("submit-rights /cn all-objects /admin full /admin-node north"), form_done);
     EXPECT_EQ(user("all-objects").record().admin_node, "");
 }
 
@@ -304,23 +265,23 @@ TEST_F(admin_editors, no_text_becomes_an_option_or_markup) {
     const std::string word = str::url_encode(hostile);
     put_user("anna", "10");
     const std::string id = " /guid " + guid_of("anna") + " ";
-    const auto submit = [&](std::string line) {
+    const auto apply = [&](std::string line) {
         for (size_t at; (at = line.find('$')) != line.npos;)
             line.replace(at, 1, word);
-        const std::string page = pages.submit(line + id + "/save Apply");
+        const std::string page = submit(line + id + "/save Apply");
         EXPECT_TRUE(xml_body_reader(page).root("show")) << line << page;
         EXPECT_EQ(xml_body_reader(page).root().child("user").text_attribute("error"), "") << page;
     };
-    submit(
+    apply(
         "submit-object /cn $ /dn $ /text $ /fake $ /gi $ /tab-active $ /repsrc $ /h-loc $ /gw.name "
         "$ /gw.ipei $ /gw.end /dev1.hw $ /device $ /search-grp $ /pseudo trunk /num-name $");
-    submit("submit-groups /loc $ /grp-name $ /grp-dyn $ /grp");
-    submit("submit-cfs /type cfu /h323 $ /bool $ /cd-src /src-type do /src-h323 $ /src /cd-end");
-    submit("submit-forks /h323 $ /hw $ /fork");
-    submit("submit-profiles /contact.name $ /contact /name $ /profile");
-    submit("submit-allows /allow.name $ /allow");
-    submit("submit-presence /contact $ /note $ /presence");
-    submit("submit-wakeup /h 1 /name $ /wakeup");
+    apply("submit-groups /loc $ /grp-name $ /grp-dyn $ /grp");
+    apply("submit-cfs /type cfu /h323 $ /bool $ /cd-src /src-type do /src-h323 $ /src /cd-end");
+    apply("submit-forks /h323 $ /hw $ /fork");
+    apply("submit-profiles /contact.name $ /contact /name $ /profile");
+    apply("submit-allows /allow.name $ /allow");
+    apply("submit-presence /contact $ /note $ /presence");
+    apply("submit-wakeup /h 1 /name $ /wakeup");
 
     const user_record& anna = user(hostile).record();
     for (const std::string& stored :
@@ -350,7 +311,7 @@ TEST_F(admin_editors, filters_and_networks_posted_back_change_nothing) {
         xml_access_pwd(out, pbx());
         return out.str();
     };
-    const std::string page = pages.submit(form);
+    const std::string page = submit(form);
     const std::string before = shown();
     EXPECT_TRUE(page.starts_with("<show state=\"up\">" + before.substr(0, 40))) << page;
     for (const char* part :
@@ -358,7 +319,7 @@ TEST_F(admin_editors, filters_and_networks_posted_back_change_nothing) {
           "addr=\"192.0.2.0\"", "bool=\"night\" bool-not=\"true\"", "addr=\"2001:db8::\""})
         EXPECT_TRUE(str::contains(before, part)) << part << before;
     EXPECT_FALSE(str::contains(before, "lost"));
-    pages.submit(form);
+    submit(form);
     EXPECT_EQ(shown(), before);
 
     const struct {
@@ -373,10 +334,10 @@ TEST_F(admin_editors, filters_and_networks_posted_back_change_nothing) {
         std::string line = "submit-global";
         for (int i = 0; i < most; ++i)
             line += str::contains(entry, "%d") ? lib_string(" /filt f%u /dest-last", i) : entry;
-        EXPECT_EQ(pages.error_of(line), "") << error;
+        EXPECT_EQ(error_of(line), "") << error;
         EXPECT_EQ(
-            pages.error_of(
-                line + " /addr 192.0.2.1 /mask 255.255.255.255 /net /filt g /next ok /dest-last"),
+            error_of(line +
+                     " /addr 192.0.2.1 /mask 255.255.255.255 /net /filt g /next ok /dest-last"),
             error);
     }
 }
