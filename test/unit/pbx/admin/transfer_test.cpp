@@ -152,6 +152,29 @@ TEST_F(object_transfer, an_export_imported_again_changes_nothing) {
     EXPECT_EQ(log_lines(), "");
 }
 
+TEST_F(object_transfer, hostile_texts_come_through_as_they_are) {
+    const std::string hostile = "a\"'<&>)(cn=*;\\ b";
+    std::string row;
+    for (int column = 0; column < 12; ++column)
+        row += csv_field(column == 2 ? "5" : hostile) + ";";
+    admin.command("upload /format csv");
+    EXPECT_EQ(admin.upload("\xef\xbb\xbf" + row), "<info error=\"Import complete\"/>");
+    const user_record& record = user(hostile).record();
+    EXPECT_EQ(pbx().secrets().decipher(*record.password), hostile);
+    for (const std::string& text :
+         {record.h323, record.config, record.node, record.loc, record.pseudo_type(),
+          record.groups.at(0).name, record.devices.at(0).hw, record.devices.at(0).text})
+        EXPECT_EQ(text, hostile);
+
+    for (const char* listings : {"show /user-cn * /user-cn-config * /reg /loc /loc-tree /group",
+                                 "show /search a /user /config /filter /bool", "search /cn a"})
+        EXPECT_TRUE(xml_body_reader(admin.command(listings))) << listings;
+    const std::string table = without_bars(admin.exported("download /format csv"));
+    EXPECT_EQ(
+        csv_fields(table.substr(3, table.find('\r') - 3)),
+        (std::vector<std::string>{hostile, hostile, "5", hostile, hostile, hostile, hostile, ""}));
+}
+
 TEST_F(object_transfer, rows_of_a_table) {
     put_user("anna", "10", {"<user admin='full'/>"});
     const auto import = [&](web_admin_client& by, std::string_view table) {

@@ -212,6 +212,7 @@ TEST_F(web_administration, calls_are_placed_by_mobiles_and_cleared) {
     mobile->answer();
     const fake_call_ptr at_bob = bob.call();
     ASSERT_TRUE(at_bob);
+    EXPECT_EQ(at_bob->setup().cgpn.digits(), "10");
     at_bob->answer();
     EXPECT_EQ(page("control /cn anna /hw cell /dtmf 1 /oc"),
               "<ocprotocol version='1'><response>ok</response></ocprotocol>");
