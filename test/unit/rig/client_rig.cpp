@@ -23,9 +23,8 @@ pbx_phone client_rig::add_account(const std::string& name, const std::string& nu
     const auto password = pbx().secrets().encipher(password_of_account(name));
     elements.push_back(lib_string("<user pwd='%s' %s/>", hex_of_bytes(*password), attributes));
     put_user(name, number, elements);
-    static uint16_t last_port = 5000;
     return {&phones(), stack().admit(name, {.addr = ip_addr::v4(192, 0, 2, 9),
-                                            .port = ++last_port,
+                                            .port = ++last_port_,
                                             .authenticated = true})};
 }
 

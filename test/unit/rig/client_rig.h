@@ -20,6 +20,9 @@ struct client_rig : pbx_rig {
     pbx_phone add_account(const std::string& name, const std::string& number,
                           const std::string& attributes = {},
                           std::vector<std::string> elements = {});
+
+private:
+    uint16_t last_port_ = 5000; // of the phones
 };
 
 // It always has a request for updates waiting, as real ones do, and checks each signature.
@@ -43,6 +46,7 @@ public:
     std::string post(const std::string& message, const argument_list& arguments); // not signed
 
     std::string updates(); // the notifications since the last call, with ' for "
+    uint32_t poll_number() const { return poll_number_; } // of the next of them
     client_signature keys;
 
 private:

@@ -1,0 +1,157 @@
+// Profiles, contacts, presence and grants, as clients see and change them.
+#include "common/os/memory.h"
+#include "common/pbx/users/pbx_user.h"
+#include "test/unit/pbx/client/client_exchange.h"
+
+using namespace tarv_os;
+
+namespace {
+
+// The arguments of a contact behind its id, in the order in which they are signed.
+pbx_client_app::argument_list contact(const char* id, const char* type, const char* display,
+                                      const char* number, const char* name) {
+    pbx_client_app::argument_list all{{"type", type}, {"display", display}, {"number", number},
+                                      {"name", name}, {"presence", ""},     {"dialog", "true"}};
+    if (*id)
+        all.insert(all.begin(), {"id", id});
+    return all;
+}
+
+pbx_client_app::argument_list grants(const char* list) {
+    return {{"allows", list}};
+}
+
+} // namespace
+
+TEST(client_contacts, profiles_and_contacts_are_edited_and_survive_a_new_login) {
+    client_rig rig;
+    rig.add_account("anna", "10");
+    pbx_client_app anna(rig, "anna");
+    anna.updates();
+    play(anna,
+         {
+             {"contact-add", contact("", "sip", "", "1", ""), ""},
+             {"contact-add", contact("", "tel", "", "", "x"), ""},
+             {"contact-add", contact("", "sip", "", "", "a\"<&"),
+              "<update-profiles><profile id='1' name='.' active='true'/></update-profiles>"
+              "<add-contact id='1' type='sip' name='a&quot;&lt;&amp;' dialog='true'/>"},
+             {"contact-add", contact("", "tel", "Town hall", "0711", ""),
+              "<add-contact id='2' type='tel' display='Town hall' number='0711' dialog='true'/>"},
+             {"contact-update", contact("2", "tel", "", "0712", ""),
+              "<update-contact id='2' type='tel' number='0712' dialog='true'/>"},
+             {"contact-update", contact("9", "tel", "", "0712", ""), ""},
+             {"contact-remove", {{"id", "1"}}, "<remove-contact id='1'/>"},
+             {"contact-remove", {{"id", "65538"}}, ""},
+             {"profile-add",
+              {{"name", "work"}},
+              "<remove-contact id='2'/><update-profiles><profile id='1' name='.'/>"
+              "<profile id='2' name='work' active='true'/></update-profiles>"},
+             {"profile-update",
+              {{"id", "1"}, {"name", "home"}},
+              "<update-profiles><profile id='1' name='home'/>"
+              "<profile id='2' name='work' active='true'/></update-profiles>"},
+             {"profile-select", {{"id", "7"}}, ""},
+             {"profile-remove",
+              {{"id", "2"}},
+              "<update-profiles><profile id='1' name='home' active='true'/></update-profiles>"
+              "<add-contact id='2' type='tel' number='0712' dialog='true'/>"},
+         });
+    EXPECT_EQ(pbx_client_app(rig, "anna").updates(),
+              "<update-profiles><profile id='1' name='home' active='true'/></update-profiles>"
+              "<add-contact id='2' type='tel' number='0712' dialog='true'/>"
+              "<update-devices><device hw='anna' text='anna'/></update-devices>"
+              "<add-reg addr='192.0.2.9' port='5001' hw='anna'/><update-presence/>");
+}
+
+TEST(client_contacts, a_contact_shows_just_what_he_grants) {
+    client_rig rig;
+    rig.add_account("anna", "10", "", {"<profile id='1' name='.'><c id='1' num='20'/></profile>"});
+    const pbx_phone bobs_phone = rig.add_account("bob", "20");
+    const pbx_phone carols_phone = rig.add_phone("carol", "30");
+    pbx_client_app anna(rig, "anna"), bob(rig, "bob");
+    EXPECT_PRED_FORMAT2(testing::IsSubstring,
+                        "<add-contact id='1' type='int' number='20'/>"
+                        "<update-contact-state id='1' state='up' displaynumber='20'"
+                        " displayname='bob' name='bob' email='bob'/><update-devices>",
+                        anna.updates());
+    EXPECT_PRED_FORMAT2(testing::IsSubstring,
+                        "<update-unallowed active='true'>"
+                        "<unallowed display='anna' name='anna'/></update-unallowed>",
+                        bob.updates());
+
+    play(bob,
+         {
+             {"allow-request", {}, "<allow-result><unallowed name='anna'/></allow-result>"},
+             {"allow-add", grants("/name anna /online true /presence true"), "<update-unallowed/>"},
+             {"presence-update",
+              {{"activity", "busy"}, {"note", "dentist"}},
+              "<update-presence activity='busy' note='dentist'"
+              " display-activity='busy' display-note='dentist'/>"},
+         });
+    const std::string seen = anna.updates();
+    EXPECT_TRUE(seen.ends_with("<update-contact-presence id='1' phone-status='open'"
+                               " im-status='closed' activity='busy'/>"))
+        << seen;
+    play(anna, {{"ep-request",
+                 {{"number", "20"}, {"name", ""}},
+                 "<ep-display number='20' displaynumber='20' displayname='bob' h323='bob'"
+                 " email='bob'/><ep-presence number='20' phone-status='open' im-status='closed'"
+                 " activity='busy'/><ep-complete number='20' found='true'/>"}});
+
+    play(bob, {{"allow-update2", grants("/a anna /f 000011"), ""}});
+    EXPECT_EQ(anna.updates(), "<update-contact-presence id='1'/>");
+
+    const fake_call_ptr out = carols_phone.dial("20"), in = bobs_phone.call();
+    in->alert();
+    const std::string call = anna.updates();
+    EXPECT_TRUE(
+        call.starts_with("<add-contact-call contact='1' id='0' direction='incoming' conf="));
+    EXPECT_TRUE(call.ends_with("<update-contact-call contact='1' id='0' state='alerting'"
+                               " number='30' name='carol'/>"));
+    EXPECT_EQ(anna.ask("contact-call-pickup", {{"contact", "1"}, {"id", "0"}}), "ok");
+    EXPECT_TRUE(in->is_over());
+    EXPECT_EQ(rig.phones().open_calls().size(), 2u); // Carol's, and one to Anna
+    EXPECT_TRUE(anna.updates().ends_with("<remove-contact-call contact='1' id='0'/>"));
+    out->hang_up();
+    anna.updates();
+
+    rig.delete_entry("bob");
+    EXPECT_EQ(anna.updates(), "<update-contact-presence id='1'/>"
+                              "<update-contact-state id='1' state='down'/>");
+    EXPECT_EQ(bob.ask("allow-request"), "<error/>");
+    rig.delete_entry("anna");
+    EXPECT_TRUE(mem_client_count_is("pbx_client_session", 0));
+    EXPECT_TRUE(mem_client_count_is("pbx_client_contact", 0));
+}
+
+TEST(client_contacts, lists_of_grants_are_taken_whole_or_not_at_all) {
+    client_rig rig;
+    rig.add_account("anna", "10");
+    pbx_client_app anna(rig, "anna");
+    const struct {
+        const char* message;
+        const char* list;
+        const char* then; // the names, '*' for a group, and the rights
+    } lists[] = {
+        {"allow-update",
+         "/allow /name Sales%20Team /grp true /online true /ids true /allow.end"
+         " /allow /presence true /allow.end"
+         " /allow /name bob /presence true /note true /dialog true /allow.end",
+         "Sales Team*:c bob:31 "},
+        {"allow-update", "/allow /allow /allow.end", "Sales Team*:c bob:31 "},
+        {"allow-update", "/allow /name x /allow.end /name bob", "Sales Team*:c bob:31 "},
+        {"allow-update", "/allow /name x /colour red /allow.end", "Sales Team*:c bob:31 "},
+        {"allow-update2", "/f 11111", "Sales Team*:c bob:31 "},
+        {"allow-update2", "/a carol /f 11111 /a bob /f 001010 /a dora /f 1", "carol*:3d bob:11 "},
+        {"allow-add", "/name bob /online true", "carol*:3d bob:8 "},
+        {"allow-add", "/online true", "carol*:3d bob:8 "},
+        {"allow-update", "", ""},
+    };
+    for (const auto& each : lists) {
+        EXPECT_EQ(anna.ask(each.message, grants(each.list)), "ok");
+        std::string stored;
+        for (const allow_record& grant : rig.user("anna").record().allows)
+            stored += lib_string("%s%s:%x ", grant.name, grant.group ? "*" : "", grant.rights);
+        EXPECT_EQ(stored, each.then) << each.list;
+    }
+}

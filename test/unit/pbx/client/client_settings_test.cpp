@@ -1,0 +1,142 @@
+// Diversions, mobiles, devices and registrations, as clients see and change them.
+#include "common/lib/crypto/cipher.h"
+#include "common/lib/crypto/digest.h"
+#include "common/lib/crypto/md5.h"
+#include "common/pbx/users/pbx_user.h"
+#include "test/unit/pbx/client/client_exchange.h"
+
+using namespace tarv_os;
+
+namespace {
+
+// Anna has a bit of everything, and access to a reporting application.
+struct client_settings : testing::Test, client_rig {
+    client_settings()
+        : client_rig("/reporting-type 3 /reporting-host reports.example"
+                     " /reporting-user viewer /reporting-pwd secret") {
+        put_user("night", "", {"<pseudo type='bool'/>"});
+        put_user("office", "",
+                 {"<pseudo type='config'/>", "<phone><loc cc='49' ac='711' ntp='0' itp='00'/>"
+                                             "<div id='1' e164='99'/></phone>"});
+        add_account("anna", "10", "config='office' voicemail-num='80'",
+                    {"<device hw='desk' text='My desk'/>",
+                     "<fork e164='0170' mobility='gsm' hw='mobile'/>",
+                     "<phone><ldap id='1' pw='key'/></phone>"});
+    }
+    const std::string& stored_phone() const { return user("anna").record().phone; }
+};
+
+// An update of the diversions in force and the targets that are kept.
+std::string diversions(const std::string& active, const std::string& kept) {
+    const auto list = [](const std::string& name, const std::string& targets) {
+        return targets.empty() ? "<" + name + "/>" : "<" + name + ">" + targets + "</" + name + ">";
+    };
+    return "<update-cfx>" + list("active", active) + list("preset", kept) + "</update-cfx>";
+}
+
+pbx_client_app::argument_list target(const char* first, const char* value, const char* number,
+                                     const char* name = "") {
+    return {{first, value}, {"number", number}, {"name", name}};
+}
+
+} // namespace
+
+TEST_F(client_settings, a_login_shows_them) {
+    EXPECT_EQ(
+        pbx_client_app(*this, "anna").updates(),
+        "<update-phone><loc cc='49' ac='711' ntp='0' itp='00'/></update-phone>"
+        "<update-vm number='80'/>"
+        "<update-reporting"
+        " url='http://reports.example/apps/tarvelonics-reporting/zelko/zelko.fcgi'"
+        " secure-url='https://reports.example/apps/tarvelonics-reporting/zelko/zelko.fcgi'"
+        " remote-ajax='http://reports.example/apps/tarvelonics-reporting/zelko/remote_ajax.htm'"
+        " secure-remote-ajax="
+        "'https://reports.example/apps/tarvelonics-reporting/zelko/remote_ajax.htm'/>"
+        "<update-profiles/>"
+        "<update-devices><device hw='anna' text='anna'/><device hw='desk' text='My desk'/>"
+        "<device hw='mobile' text='0170' mobile='true'/></update-devices>"
+        "<update-cfx><active/><preset><cfb number='99'/></preset></update-cfx>"
+        "<update-mobility><mobility hw='mobile' number='0170' active='true'/></update-mobility>"
+        "<add-reg addr='192.0.2.9' port='5001' hw='anna'/><update-presence/>");
+}
+
+TEST_F(client_settings, targets_of_diversions_are_kept_with_the_user) {
+    pbx_client_app anna(*this, "anna");
+    anna.updates();
+    const std::string to_30 = "<cfnr number='30'/>", office = "<cfb number='99'/>",
+                      to_bob = "<cfu number='20' name='b&lt;ob'/>";
+    play(
+        anna,
+        {
+            {"cfx-activate", {{"type", "cfu"}}, ""},
+            {"cfx-update", target("type", "xyz", "20"), ""},
+            {"cfx-update", target("type", "cfu", "20", "b<ob"), diversions("", to_bob + office)},
+            {"cfx-update-activate", target("type", "cfnr", "30"),
+             diversions(to_30, to_bob + office) + diversions(to_30, to_bob + office + to_30)},
+            {"cfx-activate",
+             {{"type", "cfu"}},
+             diversions(to_bob + to_30, to_bob + office + to_30)},
+            {"cfx-deactivate", {{"type", "cfu"}}, diversions(to_30, to_bob + office + to_30)},
+            {"cfx-update-activate", target("type", "cfnr", ""), diversions(to_30, to_bob + office)},
+        });
+    EXPECT_EQ(stored_phone(),
+              "<phone><div id='0' e164='20' h323='b&lt;ob'/><ldap id='1' pw='key'/></phone>");
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, diversions(to_30, to_bob + office),
+                        pbx_client_app(*this, "anna").updates());
+
+    play(anna, {{"cfx-update", target("type", "cfu", ""), diversions(to_30, office)}});
+    EXPECT_EQ(stored_phone(), "<phone><ldap id='1' pw='key'/></phone>");
+}
+
+TEST_F(client_settings, mobiles_are_switched_and_get_another_number) {
+    pbx_client_app anna(*this, "anna");
+    anna.updates();
+    const auto mobile = [](const std::string& attributes) {
+        return "<update-mobility><mobility hw='mobile'" + attributes + "/></update-mobility>";
+    };
+    play(anna,
+         {
+             {"mobility-deactivate", {{"hw", "mobile"}}, mobile(" number='0170'")},
+             {"mobility-update", target("hw", "mobile", "+4930123"), mobile(" number='030123'")},
+             {"mobility-activate", {{"hw", "mobile"}}, mobile(" number='030123' active='true'")},
+             {"mobility-update", target("hw", "mobile", ""), mobile("")},
+             {"mobility-update-activate", target("hw", "mobile", "", "bob"),
+              mobile(" name='bob' active='true'")},
+             {"mobility-deactivate", {{"hw", "desk"}}, ""},
+         });
+}
+
+TEST_F(client_settings, rules_of_diversion_are_taken_whole_or_not_at_all) {
+    pbx_client_app anna(*this, "anna");
+    const std::string booleans = "<bool name='night' value='false' reason='automatic'/>",
+                      rules = "<cd type='cfu' bool='night' bool-not='true'><ep e164='+4930'/>"
+                              "<src type='dont'><ep e164='0' ext='true'/></src></cd>"
+                              "<cd type='cfb'><ep h323='Bob B.'/></cd>";
+    const std::pair<const char*, std::string> lists[] = {
+        {"/cd /type cfu /number +4930 /bool night /bool-not true /src-type dont"
+         " /src /number 0 /ext true /src.end /src /number 1 /ext maybe /src.end /cd.end"
+         " /cd /type cfb /name Bob%20B. /cd.end /cd /type xyz /number 1 /cd.end",
+         rules},
+        {"/cd /type cfu /number 1 /cd.end /type cfu", rules},
+        {"/cd /type cfu /number 1 /src /type cfu /src.end /cd.end", rules},
+        {"/cd /ext true /type cfu /number 1 /cd.end", rules},
+        {"", ""},
+    };
+    for (const auto& [list, then] : lists) {
+        EXPECT_EQ(anna.ask("cd-update", {{"diversions", list}}), "ok");
+        anna.updates();
+        play(anna, {{"cd-request", {}, "<cd-result>" + booleans + then + "</cd-result>"}});
+    }
+}
+
+TEST_F(client_settings, a_challenge_of_the_reporting_application_is_answered) {
+    pbx_client_app anna(*this, "anna");
+    anna.updates();
+    const auto secret = digest_of<md5>("viewer:reporting:secret");
+    const auto proof = digest_of<sha1>(lib_string("%H:anna:42", secret));
+    const std::string key = anna.keys.secret(anna.keys.client_nonce, anna.poll_number());
+    play(anna,
+         {{"reporting-auth-request",
+           {{"challenge", "42"}},
+           lib_string("<reporting-auth-result challenge='42' encrypted='%H'/>", rc4(proof, key))}});
+}
