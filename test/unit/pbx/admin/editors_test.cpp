@@ -208,6 +208,7 @@ TEST_F(admin_editors, bad_forms_get_their_error_and_change_nothing) {
     const size_t refused = answers.find("LDAP operation pending");
     EXPECT_NE(answers.find("LDAP operation pending", refused + 1), answers.npos) << answers;
     EXPECT_TRUE(answers.ends_with(form_done)) << answers;
+    EXPECT_TRUE(mem_client_count_is("pbx_admin_session", 1)); // for commands without a login
 }
 
 TEST_F(admin_editors, do_what_the_rights_of_their_user_allow) {

@@ -1,4 +1,3 @@
-#include "common/pbx/admin/admin_session.h"
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
@@ -92,32 +91,6 @@ TEST_F(web_administration, only_full_administrators_see_stored_passwords) {
         EXPECT_TRUE(str::contains(seen, " pwd=\"********\"")) << command;
         EXPECT_FALSE(str::contains(seen, "pwdx") || str::contains(seen, " key=")) << command;
     }
-}
-
-// ---- Changes
-
-static const pbx_admin_command
-    name_command("test-name", allowed_to::everybody, [](const admin_line& line) {
-        const auto start = [&](object_update_pending& pending) {
-            return object_modify(line.pbx(), &pending,
-                                 {.guid = "*", .cn = line.value("/cn"), .dn = line.value("/dn")});
-        };
-        const char* error = line.session.change(
-            line, start, [](bool ok) { return packet(ok ? "(done)" : "(failed)"); });
-        return error ? packet(error) : packet();
-    });
-
-TEST_F(web_administration, a_session_has_one_change_at_a_time_and_outlives_it) {
-    put_user("anna", "10");
-    const auto heard = [&](std::initializer_list<const char*> lines) {
-        web_admin_client hasty(*this);
-        return hasty.commands_and_logout(lines);
-    };
-    EXPECT_EQ(heard({"test-name /cn anna /dn A", "test-name /cn anna /dn B", "info"}),
-              "LDAP operation pending<info/>(done)");
-    EXPECT_EQ(user("anna").record().dn, "A");
-    EXPECT_EQ(heard({"test-name /cn none /dn A", "test-name /cn anna /dn C"}), "Invalid CN(done)");
-    EXPECT_TRUE(mem_client_count_is("pbx_admin_session", 2)); // with the one for direct commands
 }
 
 // ---- Pages
