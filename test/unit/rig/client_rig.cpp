@@ -30,8 +30,12 @@ pbx_phone client_rig::add_account(const std::string& name, const std::string& nu
 
 // ---- The client
 
-pbx_client_app::pbx_client_app(const started_pbx& at, const std::string& name,
-                               const std::string& profile) {
+pbx_client_app::pbx_client_app(const started_pbx& at, const std::string& name)
+    : pbx_client_app(at) {
+    log_in(name, password_of_account(name));
+}
+
+pbx_client_app::pbx_client_app(const started_pbx& at) {
     partner = &at.pbx().own_serial();
     const std::string text = exchange("connect-request", {{"realm", "pbx.example"}});
     const xml_body_reader document(text);
@@ -41,17 +45,22 @@ pbx_client_app::pbx_client_app(const started_pbx& at, const std::string& name,
     };
     keys = {.realm = "pbx.example",
             .session = number("session"),
-            .user = name,
-            .password = password_of_account(name),
             .server_nonce = number("nonce"),
             .client_nonce = 99};
-    if (name.empty())
-        return;
+}
+
+std::string pbx_client_app::log_in(const std::string& name, const std::string& password,
+                                   const std::string& profile) {
+    keys.user = name;
+    keys.password = password;
     argument_list arguments{{"username", name}, {"nonce", "99"}};
     if (!profile.empty())
         arguments.emplace_back("profile", profile);
-    welcome_ = checked(
+    const std::string answer = checked(
         ask_badly("login", arguments, "login" + (profile.empty() ? "" : ":" + profile)), "connect");
+    if (answer.starts_with("<connect "))
+        welcome_ = answer;
+    return answer;
 }
 
 std::string pbx_client_app::ask(const std::string& message, const argument_list& arguments) {

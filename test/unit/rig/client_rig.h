@@ -30,9 +30,11 @@ class pbx_client_app : public event_recorder<> {
 public:
     using argument_list = std::vector<std::pair<const char*, std::string>>;
 
-    // Without a name it doesn't log in.
-    explicit pbx_client_app(const started_pbx& at, const std::string& name = {},
-                            const std::string& profile = {});
+    explicit pbx_client_app(const started_pbx& at);                 // has connected
+    pbx_client_app(const started_pbx& at, const std::string& name); // and logged in
+
+    std::string log_in(const std::string& name, const std::string& password,
+                       const std::string& profile = {}); // gives the answer
 
     bool connected() const { return !welcome_.empty(); }
     const std::string& welcome() const { return welcome_; } // the answer to the login
@@ -47,6 +49,7 @@ public:
 
     std::string updates(); // the notifications since the last call, with ' for "
     uint32_t poll_number() const { return poll_number_; } // of the next of them
+    uint32_t next_number() const { return number_; }      // that the next request has
     client_signature keys;
 
 private:
