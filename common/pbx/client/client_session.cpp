@@ -21,13 +21,13 @@ namespace tarv_os {
 // In the order in which they end, from the last.
 struct pbx_client_session::parts {
     explicit parts(pbx_client_session& session)
-        : settings(session), contacts(session), searches(session), calls(session), chats(session) {}
+        : settings(session), searches(session), chats(session), contacts(session), calls(session) {}
 
     pbx_client_settings settings;
-    pbx_client_contacts contacts;
     pbx_client_searches searches;
-    pbx_client_calls calls;
     pbx_client_chats chats;
+    pbx_client_contacts contacts;
+    pbx_client_calls calls;
 };
 
 pbx_client_session::pbx_client_session(pbx_client& client, uint32_t id,

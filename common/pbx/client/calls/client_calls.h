@@ -43,9 +43,9 @@ private:
     pbx_client_session& session_;
     uint32_t next_call_ = 0;
     uint32_t next_gui_ = 0;
-    std::map<uint32_t, std::unique_ptr<pbx_client_call>> calls_;
-    std::map<uint32_t, std::unique_ptr<pbx_client_gui_session>> guis_;
     std::unique_ptr<pbx_client_ep_request> ep_request_;
+    std::map<uint32_t, std::unique_ptr<pbx_client_gui_session>> guis_;
+    std::map<uint32_t, std::unique_ptr<pbx_client_call>> calls_;
 };
 
 } // namespace tarv_os
