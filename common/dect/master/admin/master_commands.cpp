@@ -61,7 +61,7 @@ packet master_commands::xml_calls(arguments words) {
 
 packet master_commands::submit_call(arguments words) {
     enum { clear, cancel, id, conf, userlevel };
-    static constexpr const char* options[] = {"/clear", "/cancel", "/id", "/conf", "/userlevel"};
+    static constexpr const char* options[] = {"clear", "cancel", "id", "conf", "userlevel"};
     std::array<std::optional<std::string>, std::size(options)> given;
     for (size_t at = 0;
          const auto group = str::args_next(words, at, options, str::args_form::url_decoded);)

@@ -10,7 +10,11 @@ mobility_link::mobility_link(master_context& master) : master_(master) {}
 
 mobility_link::~mobility_link() {}
 
-void mobility_link::load_password() {}
+void mobility_link::load_password() {
+    const auto stored = the_vars ? the_vars->read("MASTER", "MM-PWD") : std::nullopt;
+    if (stored)
+        password_ = stored->str();
+}
 
 void mobility_link::set_password(std::string_view) {}
 

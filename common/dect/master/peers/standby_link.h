@@ -1,6 +1,7 @@
 // A standby master's registration at its primary. When it is lost, the standby takes over.
 #pragma once
 
+#include "common/os/serial_ptr.h"
 #include "common/voip/ras_event.h"
 #include "common/voip/signaling.h"
 

@@ -1,6 +1,7 @@
 #include "common/dect/master/peers/standby_masters.h"
 
 #include "common/dect/master/master_context.h"
+#include "common/lib/str.h"
 
 namespace tarv_os {
 
@@ -8,7 +9,11 @@ standby_masters::standby_masters(master_context& master) : master_(master) {}
 
 standby_masters::~standby_masters() {}
 
-void standby_masters::load() {}
+void standby_masters::load() {
+    const auto stored = the_vars ? the_vars->read("MASTER", "STANDBY") : std::nullopt;
+    if (stored)
+        address_ = str::to_ip(stored->str()).address;
+}
 
 dectmaster_reg* standby_masters::find(std::string_view) const {
     return {};

@@ -1,0 +1,83 @@
+#include "test/unit/rig/dect_master_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+TEST(master_update, says_when_only_a_restart_applies_a_line) {
+    static constexpr struct {
+        const char *first, *second;
+        bool applied;
+    } rows[] = {
+        {"/mode ACTIVE", "/mode ACTIVE", true},
+        {"/mode ACTIVE", "/mode ACTIVE /users-per-sec 900 /id 7 /em-reg-name help", true},
+        {"/mode ACTIVE", "/mode ACTIVE /pri-ip 192.0.2.9", true}, // nobody has used it
+        {"/mode ACTIVE", "/mode DEPLOY", false},
+        {"/mode ACTIVE", "/mode ACTIVE /gk 192.0.2.9", false},
+        {"/mode ACTIVE", "/mode ACTIVE /pari-active", false},
+        {"/mode ACTIVE /pari-active", "/mode ACTIVE /pari-active", true},
+        {"/mode ACTIVE /pari-active", "/mode ACTIVE", false},
+        {"/mode DEPLOY", "/mode DEPLOY", true}, // where PARI is forced on
+    };
+    for (const auto& [first, second, applied] : rows) {
+        dect_master_rig rig(first);
+        EXPECT_EQ(rig.update(second), applied) << first << ", " << second;
+    }
+}
+
+TEST(master_update, tells_the_database_what_the_box_is) {
+    static constexpr struct {
+        const char* line;
+        bool master, standby, deployment, pari;
+    } rows[] = {{"/mode OFF", false, false, false, false},
+                {"/mode ACTIVE", true, false, false, false},
+                {"/mode ACTIVE /pari-active", true, false, false, true},
+                {"/mode STANDBY", false, true, false, false},
+                {"/mode DEPLOY", true, false, true, true},
+                {"/mode MIRROR", true, false, false, false}};
+    for (const auto& row : rows) {
+        dect_master_rig rig(row.line);
+        const dect_roles& roles = rig.users().roles;
+        EXPECT_EQ(roles.master, row.master) << row.line;
+        EXPECT_EQ(roles.standby, row.standby) << row.line;
+        EXPECT_EQ(roles.deployment, row.deployment) << row.line;
+        EXPECT_EQ(roles.pari_active, row.pari) << row.line;
+        run_for(100);
+        EXPECT_TRUE(rig.users().loaded()) << row.line;
+    }
+}
+
+namespace {
+
+struct told_state final : master_state_monitor {
+    std::string heard;
+
+    void configuration_changed(changes what) override {
+        heard += lib_string("changed%s%s%s ", what.id ? " id" : "", what.protocol ? " prot" : "",
+                            what.pbx ? " pbx" : "");
+    }
+    void state_changed(const master_state& state) override {
+        heard += lib_string("state %i%s %a ", static_cast<int>(state.plays),
+                            state.taken_over ? " taken" : "", state.other);
+    }
+    void pbx_type_changed(pbx_type type) override {
+        heard += lib_string("type %i ", static_cast<int>(type));
+    }
+};
+
+} // namespace
+
+TEST(master_update, observers_hear_the_state_at_once_and_later_changes) {
+    dect_master_rig rig("/mode STANDBY /pri-ip 192.0.2.9");
+    told_state radio;
+    rig.master().add_state_monitor(radio);
+    EXPECT_EQ(std::exchange(radio.heard, {}), "state 2 192.0.2.9 ");
+    rig.update("/mode STANDBY /pri-ip 192.0.2.9 /id 5");
+    EXPECT_EQ(std::exchange(radio.heard, {}), "changed id ");
+    rig.update("/mode STANDBY /pri-ip 192.0.2.9 /id 5 /pbx WEX");
+    EXPECT_EQ(std::exchange(radio.heard, {}), "changed pbx type 1 ");
+    rig.update("/mode STANDBY /pri-ip 192.0.2.9 /id 5 /pbx WEX");
+    EXPECT_EQ(radio.heard, "");
+}
+
+} // namespace tarv_os

@@ -1,0 +1,104 @@
+// A DECT master in its user database, with the directory of a PBX, in running time. The test plays
+// the radios and the PBX, each on a stack of its own.
+//
+//     dect_master_rig rig("/mode ACTIVE");
+//     rig.add_handset("anna", "10", "000010000011");
+//     dect_test_radio kitchen = rig.add_radio("ZB11-01");
+//     kitchen.say(handset_location{.step = location_step::registration, .ipei = "000010000011"});
+//     EXPECT_EQ(rig.command("xml-calls"), "...");
+//
+// What the test makes happen has been handled when the call returns.
+#pragma once
+
+#include "common/dect/dect_registration.h"
+#include "common/dect/dectusers_if.h"
+#include "common/dect/master/dectmaster_if.h"
+#include "common/os/modular.h"
+#include "common/protocol/ldap/ldap_event.h"
+#include "test/unit/rig/fake_stack.h"
+#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/memory_vars.h"
+#include "test/unit/rig/stack_rig.h"
+
+namespace tarv_os {
+
+// A stack with several gatekeepers: the module "test_dect_stack".
+class dect_stack : public fake_stack {
+public:
+    using fake_stack::fake_stack;
+
+    event_recorder<>& gatekeeper_of(const std::string& id); // also one that is still to come
+    fake_signaling& signaling_of(std::string_view name);    // the newest; ends the run without one
+    size_t count(std::string_view name) const;              // of the signalings of that name
+
+    serial* create_gatekeeper(const char* id, serial& user, context_t context,
+                              const char* second_id) override;
+
+private:
+    std::map<std::string, event_recorder<>> gatekeepers_;
+};
+
+// Who has registered at a gatekeeper of the master: a radio, a standby, or a stranger.
+struct dect_test_radio {
+    dect_stack* stack = nullptr;
+    std::string gatekeeper;
+    context_t reference = 0; // 0: it was refused
+    uint16_t reason = 0;     // why
+
+    void say(dect_message message) const;
+    void say_text(std::string_view xml) const;
+    std::string heard() const; // the messages to it since the last call, a line each
+    void leave() const;
+};
+
+class dect_master_rig {
+public:
+    // The options of the master. `words` stand before them: provider, member, test calls, IP,
+    // air-synchronisation.
+    explicit dect_master_rig(const std::string& options = "/mode ACTIVE",
+                             const std::string& words = "RADIOS 0 TEST IP4 AIRSYNC");
+    ~dect_master_rig();
+
+    bool update(const std::string& options); // another command line; false: a restart is needed
+    dectmaster_if& master() const;
+    dectusers_if& users() const;
+    // An answer of the master; what it writes to the store comes in `stored`.
+    std::string command(const std::string& words);
+    std::vector<std::string> stored;
+
+    // ---- Its peers
+
+    dect_test_radio add_radio(const std::string& name, const std::string& fields = {},
+                              const ip_addr& from = ip_addr::v4(192, 0, 2, 20));
+    dect_test_radio register_at(const std::string& gatekeeper, const std::string& alias,
+                                ras_event_registration request = {});
+    dect_stack& radios() const { return *radios_; }
+    dect_stack& pbx() const { return *pbx_; }
+    event_recorder<>& airsync() const { return *airsync_; }
+    std::string alarms(); // "+30204 source" and "-30204 source" since the last call
+
+    // ---- The directory
+
+    void put_entry(const std::string& cn, const std::vector<ldap_attribute>& attributes);
+    // A user with a handset that is subscribed.
+    void add_handset(const std::string& user, const std::string& number, const std::string& ipei);
+
+    stack_kernel kernel;
+    running_time time;
+    memory_vars vars;
+    memory_network net;
+
+private:
+    struct command_client;
+
+    std::unique_ptr<module_entity> directory_;
+    std::unique_ptr<event_recorder<>> log_, airsync_;
+    std::unique_ptr<dect_stack> radios_, pbx_;
+    std::unique_ptr<fake_signaling> test_calls_;
+    std::string words_;
+    std::unique_ptr<modular> module_;
+    event_recorder<> writer_;
+    std::unique_ptr<command_client> client_;
+};
+
+} // namespace tarv_os
