@@ -85,7 +85,8 @@ void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_co
     if (caller.state().was_connected()) {
         make_peers(caller, leg);
         send_ct_complete(caller, transfer_end::primary);
-        return caller.media().join_unpause(leg);
+        caller.media().join_unpause(leg);
+        return caller.report_state("r-ct");
     }
 
     if (call_attempt* attempt = call_attempt::of(caller))
