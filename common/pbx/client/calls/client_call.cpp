@@ -4,6 +4,8 @@
 #include "common/pbx/client/calls/client_calls.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/legs/facility_list.h"
+#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/pbx_api.h"
 #include "common/pbx/users/pbx_user.h"
 
 #include "common/voip/fty_event.h"
@@ -24,7 +26,9 @@ pbx_client_call::~pbx_client_call() {
 }
 
 static void add_client_party(const xml_body_node& call, const char* name, const fty_party& party,
-                             std::string_view display = {}) {
+                             bool shows_restricted, std::string_view display = {}) {
+    if (party.number.is_restricted() && !shows_restricted)
+        return;
     const std::string number = party.number ? lib_string("%n", party.number) : "";
     const std::string alias = party.name.utf8();
     if (!display.empty() || !number.empty() || !alias.empty())
@@ -43,34 +47,50 @@ void pbx_client_call::report_start(const pbx_connector_api& leg, direction way) 
     if (leg.conference_id() != call_identifier{})
         call.attribute("conf", lib_string("%.16H", leg.conference_id()));
     call.flag("dtmf", leg.marks().accepts_key_presses);
+    const bool shows_restricted = leg.pbx().settings().int_no_clir;
     if (const auto* transfer = find_facility<fty_event_ct_setup>(leg.facilities()))
-        add_client_party(call, "ct", {transfer->transferring, transfer->name});
+        add_client_party(call, "ct", {transfer->transferring, transfer->name}, shows_restricted);
     if (const auto* diversion = find_facility<fty_event_diverting_leg2>(leg.facilities())) {
-        add_client_party(call, "cf-original", diversion->original_called,
+        add_client_party(call, "cf-original", diversion->original_called, shows_restricted,
                          diversion->original_called_info);
-        add_client_party(call, "cf-diverting", diversion->diverting, diversion->redirecting_info);
+        add_client_party(call, "cf-diverting", diversion->diverting, shows_restricted,
+                         diversion->redirecting_info);
     }
     session_.queue_notification(added.to_packet());
 }
 
 void pbx_client_call::new_state(uint16_t flags) {
-    state_ = call_state_in(flags);
-    if (state_ == call_state::idle)
-        return;
-    const endpoint_addr& remote = leg()->parties().remote;
+    flags_ = flags;
+    if (state() != call_state::idle)
+        report_state();
+}
+
+void pbx_client_call::report_state() {
+    std::string number, name;
+    if (shows_remote_party(*leg())) {
+        const endpoint_addr& remote = leg()->parties().remote;
+        number = remote.number ? lib_string("%n", remote.number) : "";
+        name = directory_name_.empty() ? party_name_of(remote) : directory_name_;
+    }
     const uint8_t cause = leg()->marks().cause.value();
     xml_body_writer update(xml_declaration::none, "update-call");
-    const xml_body_node call = update.root();
-    call.number_attribute("id", id_).attribute("state", call_state_name(state_));
-    if (shows_remote_party(*leg()))
-        call.text_if_any("number", remote.number ? lib_string("%n", remote.number) : "")
-            .text_if_any("name", party_name_of(remote));
-    call.flag("hold", flags & call_flag::holding)
-        .flag("waiting", flags & call_flag::waiting)
+    update.root()
+        .number_attribute("id", id_)
+        .attribute("state", call_state_name(state()))
+        .text_if_any("number", number)
+        .text_if_any("name", name)
+        .flag("hold", flags_ & call_flag::holding)
+        .flag("waiting", flags_ & call_flag::waiting)
         .attribute("activity", activity_)
         .attribute("note", note_)
         .number_if_any("cause", cause == cause_normal ? 0 : cause);
     session_.queue_notification(update.to_packet());
+
+    if (state() >= call_state::complete && !number.empty() && name.empty() && !lookup_)
+        lookup_ = std::make_unique<name_lookup>(session_, number, [this](const std::string& found) {
+            directory_name_ = found;
+            report_state();
+        });
 }
 
 void pbx_client_call::sent_to_endpoint(const event& e) {
@@ -90,7 +110,7 @@ void pbx_client_call::leg_ended() {
 }
 
 void pbx_client_call::unpark() {
-    if (state_ != call_state::parked)
+    if (state() != call_state::parked)
         return;
     pickup_ = nullptr;
     pickup_ = std::make_unique<pbx_pickup_req>(session_.user(), *this,

@@ -1,6 +1,7 @@
 // A call of a user, as his client knows it.
 #pragma once
 
+#include "common/pbx/client/directory/name_lookup.h"
 #include "common/pbx/client/leg_watch.h"
 #include "common/pbx/routing/pickup.h"
 
@@ -19,7 +20,7 @@ public:
     ~pbx_client_call();
 
     uint32_t id() const { return id_; }
-    call_state state() const { return state_; }
+    call_state state() const { return call_state_in(flags_); }
 
     void unpark(); // has it ring at the user's phones
 
@@ -29,10 +30,13 @@ private:
     void leg_ended() override;
     void pickup_result(bool ok) override;
     void report_start(const pbx_connector_api& leg, direction way) const;
+    void report_state();
 
     pbx_client_session& session_;
     const uint32_t id_;
-    call_state state_ = call_state::idle;
+    uint16_t flags_ = 0;         // of the last state
+    std::string directory_name_; // of a party that has only a number
+    std::unique_ptr<name_lookup> lookup_;
     text activity_; // of the far party, as its phone has said when it rang
     text note_;
     std::unique_ptr<pbx_pickup_req> pickup_;

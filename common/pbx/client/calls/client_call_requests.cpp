@@ -91,9 +91,9 @@ void call_transfer_to(pbx_client_session& session, const pbx_client_request& req
     if (!other)
         return;
     const endpoint_addr &own = call->leg()->parties().own, &far = other->parties().own;
-    fty_event_diverting_leg2 diversion{.original_called = {own.number, own.h323}};
+    fty_event_diverting_leg2 diversion{.diverting = {own.number, own.h323}};
     if (!far.number.is_restricted())
-        diversion.diverting = {far.number, far.h323};
+        diversion.original_called = {far.number, far.h323};
     redirect(*other, session.user(), target_of(session, request),
              facility_list(fty_event_ct_setup{0, own.number, own.h323}, std::move(diversion)));
 }

@@ -1,22 +1,32 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
+#include "common/pbx/pbx_pseudo.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_calls.h"
+#include "common/pbx/watch/user_presence.h"
 #include "common/voip/fty_event.h"
-#include "test/unit/rig/client_rig.h"
-
-#include <gtest/gtest.h>
+#include "common/voip/ras_event.h"
+#include "test/unit/pbx/client/client_exchange.h"
 
 namespace tarv_os {
 
-class pbx_client_calls_test : public testing::Test, public client_rig {
+class client_calls : public testing::Test, public client_rig {
 protected:
     const pbx_phone anna = add_account("anna", "10"), bob = add_account("bob", "20"),
                     carol = add_account("carol", "30");
-    pbx_client_app of_anna{*this, "anna"}, of_bob{*this, "bob"};
+    pbx_client_app of_anna{*this, "anna"}, of_bob{*this, "bob"}, of_carol{*this, "carol"};
+
+    void SetUp() override { forget_updates(); }
+    void forget_updates() { of_anna.updates(), of_bob.updates(), of_carol.updates(); }
+    void connect(const pbx_phone& from, const char* number, const pbx_phone& at) {
+        from.dial(number);
+        at.call()->answer();
+        forget_updates();
+    }
 };
 
 // The phone answers the PBX, which then has it place the call.
-TEST_F(pbx_client_calls_test, one_client_has_a_call_placed_and_another_takes_it) {
-    of_anna.updates(), of_bob.updates();
+TEST_F(client_calls, one_client_has_a_call_placed_and_another_takes_it) {
     EXPECT_EQ(of_anna.ask("call-initiate", {{"hw", "anna"}, {"number", "20"}, {"name", ""}}), "ok");
     const fake_call_ptr order = anna.call();
     ASSERT_TRUE(order);
@@ -58,6 +68,138 @@ TEST_F(pbx_client_calls_test, one_client_has_a_call_placed_and_another_takes_it)
               "<update-call id='0' state='disconnected' number='10' name='anna' cause='26'/>"
               "<remove-call id='0'/>");
     EXPECT_EQ(pbx().legs().count(), 0u);
+}
+
+TEST_F(client_calls, are_transferred) {
+    connect(anna, "20", bob);
+    EXPECT_EQ(of_bob.ask("call-transfer", {{"id", "0"}, {"number", "30"}, {"name", ""}}), "ok");
+    const fake_call_ptr in = carol.call();
+    const std::string conference =
+        lib_string("%.16H", user("carol").calls().legs().front()->conference_id());
+    EXPECT_EQ(of_carol.updates(),
+              "<add-call id='0' hw='carol' direction='incoming' conf='" + conference +
+                  "'><ct name='bob' number='20'/><cf-original name='anna' number='10'/>"
+                  "<cf-diverting name='bob' number='20'/></add-call>"
+                  "<update-call id='0' state='calling' number='10' name='anna'/>");
+    in->answer();
+    EXPECT_EQ(of_anna.updates(),
+              "<update-call id='0' state='connected' number='30' name='carol'/>");
+    EXPECT_EQ(of_bob.updates(),
+              "<update-call id='0' state='disconnecting' number='10' name='anna'/>"
+              "<update-call id='0' state='disconnected' number='10' name='anna'/>"
+              "<remove-call id='0'/>");
+
+    connect(bob, "10", anna);
+    EXPECT_EQ(of_anna.ask("call-transfer", {{"id1", "1"}, {"id2", "1"}}), "ok");
+    EXPECT_EQ(of_anna.updates(), "");
+    EXPECT_EQ(of_anna.ask("call-transfer", {{"id1", "0"}, {"id2", "1"}}), "ok");
+    EXPECT_TRUE(of_anna.updates().ends_with("<remove-call id='1'/>"));
+    EXPECT_EQ(of_carol.updates(), "<update-call id='0' state='connected' number='20' name='bob'/>");
+}
+
+TEST_F(client_calls, keep_their_number_while_they_are_parked) {
+    connect(anna, "20", bob);
+    const std::string parked = "<update-call id='0' state='parked' number='10' name='anna'/>";
+    play(of_bob,
+         {{"call-unpark", {{"id", "0"}, {"hw", "bob"}}, ""}, // it isn't
+          {"call-park",
+           {{"id", "0"}},
+           "<update-call id='0' state='disconnecting' number='10' name='anna' cause='26'/>" +
+               parked + parked},
+          {"call-unpark",
+           {{"id", "0"}, {"hw", "bob"}},
+           "<update-call id='0' state='calling' number='10' name='anna'/>"}});
+    bob.call()->answer();
+    forget_updates();
+    EXPECT_EQ(of_bob.ask("call-parkto", {{"id", "0"}, {"number", ""}, {"name", "carol"}}), "ok");
+    EXPECT_TRUE(of_bob.updates().ends_with("<remove-call id='0'/>"));
+    EXPECT_TRUE(of_carol.updates().ends_with(parked));
+}
+
+TEST_F(client_calls, are_steered_at_the_phone) {
+    sig_event_setup setup = pbx_phone::setup_to("20");
+    setup.cgpn = party_number::from_text("R");
+    anna.dial(std::move(setup));
+    const fake_call_ptr in = bob.call();
+    in->alert();
+    EXPECT_TRUE(of_bob.updates().ends_with("<update-call id='0' state='alerting'/>"));
+    EXPECT_EQ(of_bob.ask("call-dtmf", {{"id", "0"}, {"digits", "1"}}), "ok"); // not this phone
+    user("bob").calls().legs().front()->marks().accepts_key_presses = true;
+    in->heard();
+    const pbx_client_app::argument_list call{{"id", "0"}}, phone{{"hw", "bob"}};
+    EXPECT_EQ(of_bob.ask("call-3pty", phone), "ok"); // not connected
+    EXPECT_EQ(in->heard(), "");
+    EXPECT_EQ(of_bob.ask("call-3pty", call), "ok");
+    EXPECT_EQ(in->last<fty_event_tarvelonics_remote_control>().control, 10);
+    EXPECT_EQ(of_bob.ask("call-dtmf", {{"id", "0"}, {"digits", "1#"}}), "ok");
+    EXPECT_EQ(in->last<fty_event_tarvelonics_remote_control>().control, 12);
+    EXPECT_EQ(in->last<fty_event_tarvelonics_remote_control>().digit, '#');
+
+    EXPECT_EQ(of_bob.ask("video-activate", phone), "ok");
+    EXPECT_EQ(stack().gatekeeper.last<ras_event_tarvelonics_data>().data.str(),
+              std::string("<video active=\"true\"/>") + '\0');
+    EXPECT_EQ(stack().gatekeeper.last<ras_event_tarvelonics_data>().reference, bob.reference);
+    EXPECT_EQ(of_bob.ask("call-clear", call), "ok"); // it rings
+    EXPECT_EQ(in->cause(), 17);
+}
+
+// ---- Who can be reached
+
+TEST_F(client_calls, tell_who_can_be_reached) {
+    put_entry("carol", {{"h323", "carol"},
+                        {"e164", "30"},
+                        {"pbx", "<user/>"},
+                        {"pbx", "<allow name='anna' act='true' dialog='true'/>"},
+                        {"pbx", "<presence c='tel:' a='lunch' n='back soon'/>"}});
+    of_anna.updates();
+    play(of_anna,
+         {{"ep-request",
+           {{"number", "30"}, {"name", ""}},
+           "<ep-display number='30' displaynumber='30' displayname='carol' h323='carol' "
+           "email='carol'/>"
+           "<ep-presence number='30' phone-status='open' im-status='closed' activity='lunch'/>"
+           "<ep-complete number='30' found='true'/>"},
+          {"ep-request",
+           {{"number", ""}, {"name", "bob"}},
+           "<ep-display name='bob' displaynumber='20' displayname='bob' h323='bob' email='bob'/>"
+           "<ep-complete name='bob' found='true'/>"},
+          {"ep-request", {{"number", "99"}, {"name", ""}}, "<ep-complete number='99'/>"}});
+}
+
+// ---- Displays of special objects
+
+static struct display_type final : pbx_pseudo_handler {
+    display_type() : pbx_pseudo_handler("test-display", "", {}) {}
+    struct display final : pbx_pseudo_user {
+        void gui_command(pbx_gui_info& from, std::string_view command) override {
+            if (command == "hello")
+                from.content(packet("<a b='&lt;'><![CDATA[</update>]]></a>"));
+            else if (command == "bad")
+                from.content(packet("</update-gui><forged/>"));
+            else
+                from.command(command);
+        }
+    };
+    std::unique_ptr<pbx_pseudo_user> create(pbx_api&, pbx_user&, const xml_io&,
+                                            xml_io::index) const override {
+        return std::make_unique<display>();
+    }
+} test_display_type;
+
+TEST_F(client_calls, show_displays_that_can_forge_nothing) {
+    put_user("display", "40", {"<user/>", "<pseudo type='test-display'/>"});
+    play(of_anna, {{"gui-add",
+                    {{"number", "40"}, {"name", ""}},
+                    "<add-gui id='0' number='40'/><update-gui-state id='0' state='up' "
+                    "displaynumber='40' displayname='display'/>"},
+                   {"gui-command",
+                    {{"id", "0"}, {"command", "hello"}},
+                    "<update-gui id='0'><a b='&lt;'>&lt;/update&gt;</a></update-gui>"},
+                   {"gui-command", {{"id", "0"}, {"command", "bad"}}, "<update-gui id='0'/>"},
+                   {"gui-command",
+                    {{"id", "0"}, {"command", "call-initiate /number 20"}},
+                    "<request-call number='20'/>"},
+                   {"gui-remove", {{"id", "0"}}, "<remove-gui id='0'/>"}});
 }
 
 } // namespace tarv_os
