@@ -78,14 +78,21 @@ struct dect_master_rig::command_client : serial {
     std::string answer;
 };
 
-dect_master_rig::dect_master_rig(const std::string& options, const std::string& words)
+dect_master_rig::dect_master_rig(const std::string& options, stacks how, const std::string& words)
     : directory_(start_module<module_entity>("ldapdir", "LDAPDIR0", "0")),
       log_(start_module<event_recorder<>>("test_recording_log", "LOG0")),
       airsync_(start_module<event_recorder<>>("test_recording_log", "AIRSYNC")),
-      radios_(start_module<dect_stack>("test_dect_stack", "RADIOS")),
-      pbx_(start_module<dect_stack>("test_dect_stack", "H323")),
-      test_calls_(start_module<fake_signaling>("test_fake_signaling", "TEST")), words_(words) {
-    net.add_host("IP4", ip_addr::v4(192, 0, 2, 1));
+      test_calls_(start_module<fake_signaling>("test_fake_signaling", "TEST")) {
+    const ip_addr own = ip_addr::v4(192, 0, 2, 1);
+    net.add_host("IP4", own);
+    if (how == stacks::h323) {
+        box_ = std::make_unique<h323_box>(net, "H323", own);
+        words_ = "H323 " + words;
+    } else {
+        radios_ = start_module<dect_stack>("test_dect_stack", "RADIOS");
+        pbx_ = start_module<dect_stack>("test_dect_stack", "H323");
+        words_ = "RADIOS " + words;
+    }
     client_ = std::make_unique<command_client>(*this);
     writer_.partner =
         get_interface<ldapapi>(*directory_->get_serial())->create_conn({.user = &writer_});

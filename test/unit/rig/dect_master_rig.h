@@ -16,7 +16,7 @@
 #include "common/os/modular.h"
 #include "common/protocol/ldap/ldap_event.h"
 #include "test/unit/rig/fake_stack.h"
-#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/memory_vars.h"
 #include "test/unit/rig/stack_rig.h"
 
@@ -53,10 +53,15 @@ struct dect_test_radio {
 
 class dect_master_rig {
 public:
-    // The options of the master. `words` stand before them: provider, member, test calls, IP,
-    // air-synchronisation.
+    // Real H.323 on both sides is for stories: the radios and the PBX are further h323_boxes in
+    // the network, and register with dect_registration() and as gatekeepers.
+    enum class stacks : uint8_t { played, h323 };
+
+    // The options of the master. `words` stand before them, behind the radios' stack: member, test
+    // calls, IP, air-synchronisation.
     explicit dect_master_rig(const std::string& options = "/mode ACTIVE",
-                             const std::string& words = "RADIOS 0 TEST IP4 AIRSYNC");
+                             stacks how = stacks::played,
+                             const std::string& words = "0 TEST IP4 AIRSYNC");
     ~dect_master_rig();
 
     bool update(const std::string& options); // another command line; false: a restart is needed
@@ -74,6 +79,7 @@ public:
                                 ras_event_registration request = {});
     dect_stack& radios() const { return *radios_; }
     dect_stack& pbx() const { return *pbx_; }
+    h323_box& box() const { return *box_; } // the master's, with real stacks
     event_recorder<>& airsync() const { return *airsync_; }
     std::string alarms(); // "+30204 source" and "-30204 source" since the last call
 
@@ -94,6 +100,7 @@ private:
     std::unique_ptr<module_entity> directory_;
     std::unique_ptr<event_recorder<>> log_, airsync_;
     std::unique_ptr<dect_stack> radios_, pbx_;
+    std::unique_ptr<h323_box> box_;
     std::unique_ptr<fake_signaling> test_calls_;
     std::string words_;
     std::unique_ptr<modular> module_;
