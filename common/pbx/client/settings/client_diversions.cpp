@@ -81,8 +81,8 @@ void update_preset(pbx_client_session& session, const pbx_client_request& reques
 }
 
 void activate(pbx_client_session& session, size_t index, const party_record& target) {
-    if (!target.empty())
-        set_forward(session.user(), diversion_kinds[index].second, target.party());
+    if (const sig_party party = target.party(); !party.empty()) // it may have been no number
+        set_forward(session.user(), diversion_kinds[index].second, party);
 }
 
 void update_and_activate_preset(pbx_client_session& session, const pbx_client_request& request) {

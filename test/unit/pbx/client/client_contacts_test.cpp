@@ -155,3 +155,35 @@ TEST(client_contacts, lists_of_grants_are_taken_whole_or_not_at_all) {
         EXPECT_EQ(stored, each.then) << each.list;
     }
 }
+
+TEST(client_contacts, all_grants_that_count_are_shown) {
+    client_rig rig("/_access-online /_access-ids");
+    rig.put_user("office", "", {"<pseudo type='config'/>", "<allow name='boss' note='true'/>"});
+    rig.add_account("anna", "10", "config='office'",
+                    {"<grp name='sales'/>", "<allow name='bob' dialog='true' _online='true'/>"});
+    pbx_client_app anna(rig, "anna");
+    anna.updates();
+    play(anna, {{"allow-request",
+                 {},
+                 "<allow-result>"
+                 "<allow grp='true' name='sales' online='true' ids='true' disabled='true'"
+                 " implicit='true'/>"
+                 "<allow name='boss' online='true' note='true' disabled='true'/>"
+                 "<allow name='bob' dialog='true'/></allow-result>"}});
+}
+
+TEST(client_contacts, the_client_hears_when_the_lists_are_full) {
+    client_rig rig("", "/disable-presence");
+    std::string profile = "<profile id='1' name='.'><c id='1' num='10'/>";
+    for (int id = 2; id <= 1000; ++id)
+        profile += lib_string("<c id='%u' num='1' ext='tel'/>", id);
+    rig.add_account("anna", "10", "", {profile + "</profile>"});
+    pbx_client_app anna(rig, "anna");
+    const std::string all = anna.updates();
+    EXPECT_PRED_FORMAT2(testing::IsSubstring,
+                        "<add-contact id='1000' type='tel' number='1'/>"
+                        "<maximum-contact reached='true'/><update-devices>",
+                        all);
+    EXPECT_PRED_FORMAT2(testing::IsNotSubstring, "presence", all);
+    play(anna, {{"contact-remove", {{"id", "7"}}, "<remove-contact id='7'/><maximum-contact/>"}});
+}

@@ -86,6 +86,8 @@ TEST_F(client_settings, targets_of_diversions_are_kept_with_the_user) {
 
     play(anna, {{"cfx-update", target("type", "cfu", ""), diversions(to_30, office)}});
     EXPECT_EQ(stored_phone(), "<phone><ldap id='1' pw='key'/></phone>");
+    play(anna, {{"cfx-update-activate", // nobody can be called at that
+                 target("type", "cfb", "x"), diversions(to_30, "<cfb number='x'/>")}});
 }
 
 TEST_F(client_settings, mobiles_are_switched_and_get_another_number) {
