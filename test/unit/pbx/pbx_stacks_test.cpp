@@ -1,4 +1,5 @@
 // Registrations and calls with the real protocol stacks between the PBX and its peers.
+#include "common/pbx/client/calls/client_makecall.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/module/pbx_links.h"
 #include "common/pbx/module/peer_systems.h"
@@ -132,6 +133,7 @@ protected:
         sip_sent invite;       // that it was called with
         unsigned sends_to = 0; // by the last description that it got
         bool ended = false;
+        std::string refers_to;
 
         sip_extra sdp(std::string headers = {}) const {
             return {std::move(headers),
@@ -183,6 +185,7 @@ protected:
                 take({datagram.data.str()});
     }
     void take(const sip_sent& got) {
+        puts(got.data.c_str());
         const auto reply = [&](const std::string& text) { stranger.send_to({b.addr, 5060}, text); };
         const auto known = std::ranges::find(parties, got.header("Call-ID"),
                                              [](const party& each) { return each.dialog.call_id; });
@@ -194,6 +197,7 @@ protected:
         sscanf(got.body().substr(got.body().rfind("m=") + 1).c_str(), "=audio %u",
                &known->sends_to);
         known->ended |= got.kind() == "BYE";
+        known->refers_to += got.header("Refer-To");
         if (got.kind() == "200" && got.header("CSeq").ends_with("INVITE")) {
             known->dialog.join(got);
             reply(known->dialog.request("ACK"));
@@ -238,6 +242,23 @@ TEST_F(pbx_stacks_mobile, media_follow_it_as_it_answers_dials_toggles_and_is_cal
     send(outside.dialog.request("BYE"));
     EXPECT_TRUE(again.ended);
     EXPECT_EQ(box.user("bob").calls().busy(), 0u);
+}
+
+TEST_F(pbx_stacks_mobile, a_phone_places_the_call_that_a_client_orders) {
+    pbx_client_makecall::place(*box.user("carl").registrations().first(),
+                               sig_party::from_text("20"));
+    follow(10);
+    ASSERT_EQ(parties.size(), 1u);
+    party& order = parties.back();
+    answer(order);
+    EXPECT_TRUE(order.refers_to.starts_with("<sip:20@"));
+    party& call = add_party("carl");
+    send(call.dialog.request("INVITE", call.sdp()));
+    EXPECT_EQ(parties.size(), 3u); // Bob's mobile rings
+    send(order.dialog.request("NOTIFY",
+                              typed("message/sipfrag;version=2.0", "SIP/2.0 200 OK\r\n",
+                                    "Event: refer\r\nSubscription-State: terminated\r\n")));
+    EXPECT_TRUE(order.ended);
 }
 
 // The call of an H.323 phone whose media end at that port.

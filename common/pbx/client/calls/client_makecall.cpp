@@ -18,7 +18,9 @@ pbx_connector_api* pbx_client_makecall::place(const pbx_registration& phone,
     pbx_connector_api* leg =
         user.pbx().router().api_call(phone,
                                      {.cgpn = user.address().number,
+                                      .cdpn = user.address().number,
                                       .source_email = user.address().h323,
+                                      .dest_email = user.address().h323,
                                       .media = {.channel = -1}},
                                      facility_list(fty_event_tarvelonics_remote_control{}));
     if (leg)
