@@ -7,7 +7,6 @@
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/users/pbx_user.h"
-
 #include "common/voip/fty_event.h"
 #include "common/voip/signaling.h"
 
@@ -81,8 +80,8 @@ void pbx_client_call::report_state() {
         .text_if_any("name", name)
         .flag("hold", flags_ & call_flag::holding)
         .flag("waiting", flags_ & call_flag::waiting)
-        .attribute("activity", activity_)
-        .attribute("note", note_)
+        .text_if_any("activity", activity_)
+        .text_if_any("note", note_)
         .number_if_any("cause", cause == cause_normal ? 0 : cause);
     session_.queue_notification(update.to_packet());
 

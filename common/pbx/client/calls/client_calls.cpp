@@ -87,7 +87,7 @@ void pbx_client_calls::ask_for_endpoint(std::string number, std::string name) {
     ep_request_->start();
 }
 
-void pbx_client_calls::remove(pbx_client_ep_request&) {
+void pbx_client_calls::end_ep_request() {
     retire(std::move(ep_request_));
 }
 

@@ -35,7 +35,7 @@ public:
     void close_gui(uint32_t id) { guis_.erase(id); }
 
     void ask_for_endpoint(std::string number, std::string name); // in place of an earlier question
-    void remove(pbx_client_ep_request& answered);
+    void end_ep_request();                                       // also from within it
 
 private:
     void connector_added(pbx_connector_api& leg, const leg_start& start) override;

@@ -32,14 +32,14 @@ void pbx_client_ep_request::abort() {
     xml_body_writer answer(xml_declaration::none, "ep-complete");
     name_target(answer).flag("aborted", true);
     session_.queue_notification(answer.to_packet());
-    session_.calls().remove(*this);
+    session_.calls().end_ep_request();
 }
 
 void pbx_client_ep_request::complete(bool found) {
     xml_body_writer answer(xml_declaration::none, "ep-complete");
     name_target(answer).flag("found", found);
     session_.queue_notification(answer.to_packet());
-    session_.calls().remove(*this);
+    session_.calls().end_ep_request();
 }
 
 xml_body_node pbx_client_ep_request::name_target(xml_body_writer& element) const {
@@ -83,7 +83,7 @@ void pbx_client_ep_request::presence_update(const std::vector<fty_event_presence
         ep.attribute("phone-status", status_of(user_presence::phones))
             .attribute("im-status", status_of(user_presence::chats));
     if (!entries.empty() && rights_ & pbx_right::activity)
-        ep.attribute("activity", presence_activity_name(entries.front().activity));
+        ep.text_if_any("activity", text(presence_activity_name(entries.front().activity)));
     if (!entries.empty() && rights_ & pbx_right::note)
         ep.text_if_any("note", entries.front().note);
     ep.flag("has-calls",

@@ -47,17 +47,13 @@ void pbx_client_gui_session::content(const packet& xml) {
 }
 
 // The object asks the client to call somebody: "call-initiate /number 20".
-void pbx_client_gui_session::command(std::string_view text) {
+void pbx_client_gui_session::command(std::string_view request_line) {
     constexpr size_t max_words = 5;
-    std::string line(text);
+    std::string line(request_line);
     const std::vector<const char*> words = lib_tokenize(line.data(), max_words).words;
     if (words.empty() || std::string_view(words[0]) != "call-initiate")
         return;
-    const auto value = [&](const char* name) {
-        const char* given = str::args_value(words, name);
-        return given ? str::url_decode(given) : "";
-    };
-    const std::string number = value("/number"), name = value("/name");
+    const text number = str::args_value(words, "/number"), name = str::args_value(words, "/name");
     if (number.empty() && name.empty())
         return;
     xml_body_writer request(xml_declaration::none, "request-call");

@@ -1,0 +1,149 @@
+// Clients, phones and the administrator do anything at any time. When all have gone, nothing is
+// left.
+#include "common/pbx/legs/leg_table.h"
+#include "test/unit/rig/client_rig.h"
+#include "test/unit/rig/disorder.h"
+
+using namespace tarv_os;
+
+namespace {
+
+class client_disorder_players : chance {
+public:
+    explicit client_disorder_players(unsigned seed) : chance(seed) {
+        for (size_t user = 0; user < std::size(names); ++user) {
+            phones_.push_back(add(user));
+            clients_.push_back(std::make_unique<pbx_client_app>(rig_, names[user]));
+        }
+    }
+
+    void step() {
+        switch (below(12)) {
+        case 0:
+        case 1:
+            one_of(phones_).dial(any_number());
+            break;
+        case 2:
+        case 3:
+        case 4:
+            phone_acts();
+            break;
+        case 5:
+            run_for(pick({1, 50, 500}));
+            break;
+        case 6:
+            if (one_in(4))
+                change_user();
+            break;
+        default:
+            client_acts();
+        }
+        serial_queue_run();
+    }
+
+    void wind_up() {
+        for (const char* name : names)
+            rig_.delete_entry(name);
+        run_for(200 * ticks_per_second);
+        for (int round = 0; round < 5; ++round)
+            for (fake_signaling* on : {&rig_.phones(), &rig_.tones()})
+                for (const fake_call_ptr& each : on->open_calls())
+                    each->hang_up();
+        run_for(20 * ticks_per_second);
+        EXPECT_EQ(rig_.pbx().legs().count(), 0u);
+    }
+
+private:
+    static constexpr const char* names[] = {"anna", "bob", "carol"};
+    static constexpr const char* numbers[] = {"10", "20", "30"};
+
+    pbx_phone add(size_t user) {
+        return rig_.add_account(names[user], numbers[user], "",
+                                {"<grp name='all' mode='active'/>",
+                                 "<allow name='all' grp='true' act='true' dialog='true'/>"});
+    }
+    std::string any_number() { return pick({"10", "20", "30", "99", ""}); }
+    std::string any_id() { return std::to_string(below(4)); }
+
+    void phone_acts() {
+        std::vector<fake_call_ptr> calls = rig_.phones().open_calls();
+        if (calls.empty())
+            return;
+        fake_call& call = *one_of(calls);
+        const bool called = !call.events.empty() && call.events[0].is<sig_event_setup>();
+        switch (below(called ? 4 : 2)) {
+        case 0:
+            return call.hang_up();
+        case 1:
+            return call.press('1');
+        case 2:
+            return call.alert();
+        default:
+            return call.answer();
+        }
+    }
+
+    void change_user() {
+        const size_t user = below(std::size(names));
+        if (one_in(2))
+            rig_.delete_entry(names[user]);
+        phones_[user] = add(user);
+    }
+
+    // With any values in the arguments that are signed.
+    void client_acts() {
+        static constexpr const char* requests[] = {
+            "call-initiate hw number name",
+            "call-connect id",
+            "call-clear id",
+            "call-hold id",
+            "call-retrieve id",
+            "call-transfer id1 id2",
+            "call-transfer id number name",
+            "call-park id",
+            "call-park id number",
+            "call-parkto id number name",
+            "call-unpark id hw",
+            "ep-request number name",
+            "gui-add number name",
+            "gui-remove id",
+            "profile-add name",
+            "profile-remove id",
+            "profile-select id",
+            "contact-add type display number name presence dialog",
+            "contact-remove id",
+            "contact-call-pickup contact id",
+            "presence-update activity note",
+            "dirsearch-request filter type",
+            "close-request"};
+        const size_t user = below(std::size(names));
+        std::unique_ptr<pbx_client_app>& client = clients_[user];
+        std::string line = one_of(requests);
+        const command_words words = lib_tokenize(line.data(), 9);
+        pbx_client_app::argument_list arguments;
+        for (const std::string_view name : std::span(words.words).subspan(1)) {
+            const bool is_text = name == "name" || name == "hw" || name == "filter";
+            arguments.emplace_back(words.words[arguments.size() + 1],
+                                   name == "number" ? any_number()
+                                   : is_text        ? std::string(one_of(names))
+                                                    : any_id());
+        }
+        if (client->ask(words.words[0], arguments) != "ok") // it has ended
+            client = std::make_unique<pbx_client_app>(rig_, names[user]);
+        client->updates();
+    }
+
+    client_rig rig_;
+    std::vector<pbx_phone> phones_;
+    std::vector<std::unique_ptr<pbx_client_app>> clients_;
+};
+
+} // namespace
+
+TEST(client_disorder, leaves_nothing_behind) {
+    play_disorder<client_disorder_players>(200, 80,
+                                           {"pbx_client_session", "pbx_client_call",
+                                            "pbx_client_makecall", "pbx_client_ep_request",
+                                            "pbx_client_gui_session", "pbx_client_contact",
+                                            "pbx_client_contact_call", "pbx_connector"});
+}
