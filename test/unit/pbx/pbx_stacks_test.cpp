@@ -185,7 +185,6 @@ protected:
                 take({datagram.data.str()});
     }
     void take(const sip_sent& got) {
-        puts(got.data.c_str());
         const auto reply = [&](const std::string& text) { stranger.send_to({b.addr, 5060}, text); };
         const auto known = std::ranges::find(parties, got.header("Call-ID"),
                                              [](const party& each) { return each.dialog.call_id; });
