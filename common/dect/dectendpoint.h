@@ -54,7 +54,6 @@ public:
     uint64_t time_stamp = 0; // of the anonymous subscription, in seconds since 1970
     bool user_assigned = false;
     subscription_state subscribing = subscription_state::idle;
-    unsigned observers = 0; // that still use it after its removal
 
 private:
     context_t last_radio_ = 0;

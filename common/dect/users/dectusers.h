@@ -68,6 +68,11 @@ public:
     std::optional<dect_message> handset_response(const radio_request& request) override;
     void location_update(std::string_view ipei, context_t radio) override;
 
+    // ---- Its parts, for the pages of the administration
+    credentials& secrets() { return secrets_; }
+    user_writer& writer() { return writer_; }
+    users_context& context() { return context_; }
+
 private:
     void module_event(serial* sender, event& e) override;
     void on_variable(vars_notify& e, serial*);

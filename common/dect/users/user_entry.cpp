@@ -9,7 +9,8 @@ namespace tarv_os {
 
 static octets bytes_of(const text& hexadecimal, size_t most) {
     std::vector<uint8_t> bytes(most);
-    return {bytes.data(), str::hex_to_bytes(hexadecimal, bytes)};
+    const size_t size = str::hex_to_bytes(hexadecimal, bytes);
+    return size ? octets(bytes.data(), size) : octets();
 }
 
 // What isn't sound in a stored handset is dropped, with all that depends on it.

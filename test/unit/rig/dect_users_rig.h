@@ -16,15 +16,13 @@ namespace tarv_os {
 class radio_copy {
 public:
     std::map<std::string, handset_entry> handsets;
-    int parts = 0;           // of full lists
-    text sys_config;         // the last one
-    std::string first_names; // of the messages: "add update"
+    int messages = 0;
+    text sys_config; // the last one
 
     void take(const users_handsets& told) {
         if (told.first || (told.command == users_command::overwrite && complete_))
             cursor_.clear();
-        if (told.command == users_command::overwrite)
-            ++parts;
+        ++messages;
         for (const handset_entry& handset : told.handsets) {
             if (told.command == users_command::remove) {
                 handsets.erase(handset.ipei);
@@ -91,9 +89,10 @@ private:
 class dect_users_rig : public pbx_rig {
 public:
     // With `start`, the master runs at once.
-    explicit dect_users_rig(const std::string& options = {}, bool start = true)
-        : module_(start_module<dectusers>("dectusers", "DECT",
-                                          "0 PBX0-DIR PBX0 PBX0-LOG 0 " + options)) {
+    explicit dect_users_rig(const std::string& options = {}, bool start = true) {
+        vars.create_text("LDAPREP0", "STATUS", -1, "Disabled");
+        module_ =
+            start_module<dectusers>("dectusers", "DECT", "0 PBX0-DIR PBX0 PBX0-LOG 0 " + options);
         if (start)
             start_master();
     }

@@ -10,7 +10,8 @@ constexpr char times[] = "GW-DECT/TS";
 
 static octets take_bytes(std::string_view& rest) {
     std::vector<uint8_t> bytes(rest.size() / 2);
-    return {bytes.data(), str::hex_to_bytes(str::take_until(rest, ","), bytes)};
+    const size_t size = str::hex_to_bytes(str::take_until(rest, ","), bytes);
+    return size ? octets(bytes.data(), size) : octets();
 }
 
 std::vector<stored_handset> read_anonymous_handsets() {

@@ -1,18 +1,391 @@
 #include "test/unit/rig/dect_users_rig.h"
 
+#include "common/pbx/admin/admin_entry.h"
+#include "common/pbx/admin/pbx_secrets.h"
+
 namespace tarv_os {
+
+constexpr char ipei[] = "000010000001";
 
 TEST(dectusers, follows_the_directory) {
     dect_users_rig rig({}, false);
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\" ac=\"1234\"");
-    rig.put_user("Ben", "20");
+    rig.put_user("Ben", "20"); // has no handset
+    rig.put_user("Carl", "30", {"<gw name=\"OTHER\" ipei=\"000010000002\"/>"});
     rig.start_master();
     EXPECT_EQ(rig.master.news(), "add(000010000001) loaded settings");
+    EXPECT_EQ(rig.user("10").address.cn, "Anna");
+    for (const char* other : {"20", "30"})
+        EXPECT_FALSE(rig.users().find_user_by_number(party_number::from_text(other))) << other;
 
-    const dectuser& anna = rig.user("10");
-    EXPECT_EQ(anna.address.cn, "Anna");
-    EXPECT_EQ(anna.handset->authentication_code, "1234");
-    EXPECT_FALSE(rig.users().find_user_by_number(party_number::from_text("20")));
+    // The handset moves to another user, who comes later in the directory than its loss.
+    rig.put_dect_user("Anna", "11", "ac=\"1234\"");
+    EXPECT_EQ(rig.master.news(), "");
+    EXPECT_TRUE(rig.users().find_handset(ipei)->is_anonymous());
+    rig.put_dect_user("Dora", "40", "ipei=\"000010000001\" subs=\"0102\"");
+    EXPECT_EQ(rig.master.news(), "change(000010000001,0x790)");
+    EXPECT_EQ(rig.user("40").handset->ipei, ipei);
+    EXPECT_EQ(rig.user("11").handset->ipei, "");
+
+    rig.delete_entry("Dora");
+    EXPECT_EQ(rig.master.news(), "remove(000010000001)");
+    EXPECT_FALSE(rig.users().find_handset(ipei));
+
+    // One that nobody takes is forgotten.
+    rig.put_dect_user("Anna", "11", "ipei=\"000010000001\"");
+    rig.put_dect_user("Anna", "11", "");
+    rig.master.news();
+    run_for(2249);
+    EXPECT_EQ(rig.master.news(), "");
+    run_for(1);
+    EXPECT_EQ(rig.master.news(), "remove(000010000001)");
+}
+
+TEST(dectusers, reads_a_large_directory_page_by_page) {
+    dect_users_rig rig({}, false);
+    rig.users().set_page_size(2);
+    for (int i = 0; i < 5; ++i)
+        rig.put_dect_user(lib_string("User %u", i), lib_string("1%u", i),
+                          lib_string("ipei=\"00001000000%u\"", i));
+    rig.start_master();
+    EXPECT_EQ(rig.master.news(), "add(000010000000) add(000010000001)");
+    rig.put_dect_user("User 0", "20", "ipei=\"000010000000\""); // goes to the last page
+    EXPECT_EQ(rig.master.news(), "change(000010000000,0x200)");
+    run_for(50);
+    EXPECT_EQ(rig.master.news(), "add(000010000002) add(000010000003)");
+    run_for(50);
+    EXPECT_EQ(rig.master.news(), "add(000010000004) loaded settings");
+}
+
+TEST(dectusers, keeps_one_handset_of_a_user) {
+    dect_users_rig rig;
+    rig.put_user(
+        "Anna", "10",
+        {"<gw name=\"DECT\" ipei=\"000010000002\"/>", "<gw name=\"DECT\" ipei=\"000010000001\"/>"});
+    EXPECT_EQ(rig.user("10").handset->ipei, ipei);
+    EXPECT_EQ(rig.entry("Anna").values("pbx"),
+              std::vector<std::string>{"<gw name=\"DECT\" ipei=\"000010000001\"/>"});
+}
+
+// ---- What is written
+
+TEST(dectusers, writes_leave_what_the_pbx_keeps) {
+    dect_users_rig rig;
+    const std::vector<std::string> of_pbx{
+        "<user cfnr=\"20\" admin=\"full\"/>", "<grp name=\"sales\"/>",
+        "<fork e164=\"0123\" mobility=\"m\"/>", "<gw name=\"OTHER\" ipei=\"000010000009\"/>"};
+    std::vector<std::string> values = of_pbx;
+    values.push_back("<gw name=\"DECT\" ipei=\"000010000001\" subs=\"01\"/>");
+    rig.put_user("Anna", "10", values);
+
+    rig.users().store_handset_fc(*rig.users().find_handset(ipei), "cw");
+    run_for(1);
+    values.back() = "<gw name=\"DECT\" subs=\"01\" ipei=\"000010000001\" fc=\"cw\"/>";
+    EXPECT_EQ(rig.entry("Anna").values("pbx"), values);
+
+    // By way of the PBX, which writes its users anew.
+    EXPECT_TRUE(rig.users().unassign_handset(ipei));
+    run_for(1);
+    values.back() = "<gw name=\"DECT\" fc=\"cw\"/>";
+    EXPECT_EQ(rig.entry("Anna").values("pbx"), values);
+    EXPECT_EQ(rig.entry("Anna").value("h323"), "Anna");
+}
+
+TEST(dectusers, saves_what_is_submitted) {
+    dect_users_rig rig;
+    rig.put_dect_user("Anna", "10", "ac=\"1234\"");
+    rig.put_dect_user("Ben", "20", "ac=\"1234\"");
+    rig.put_user("Carl", "30");
+    const std::string anna = lib_string("%H", rig.user("10").guid);
+
+    const struct {
+        submitted_user user;
+        const char* error;
+    } cases[] = {
+        {{.guid = "00"}, "Invalid GUID"},
+        {{.cn = "Ben", .guid = anna}, "Long Name already exists"},
+        {{.cn = "Dora", .guid = "*"}, "Invalid GUID"},
+        {{.dn = "Dora"}, "Long Name missing"},
+        {{.cn = "ben"}, "Long Name already exists"},
+        {{.cn = "Carl"}, "Long Name already exists"}, // the PBX's, which would lose him
+        {{.cn = "_ADMIN_"}, "Long Name already exists"},
+        {{.cn = "DECT"}, "Long Name already exists"},
+        {{.guid = anna, .e164 = "20"}, "Duplicate Number"},
+        {{.cn = "Anna Smith", .dn = "A. Smith", .guid = anna, .e164 = "", .admin = "cf-grp"},
+         nullptr},
+        {{.cn = "Dora", .e164 = "40", .critical = "on", .handsets = {{"<gw name=\"DECT\"/>"}}},
+         nullptr},
+    };
+    int answers = 0;
+    for (const auto& [user, error] : cases)
+        EXPECT_STREQ(rig.users().writer().save(user, nullptr, user_writer::number_check::on,
+                                               [&](bool ok) { answers += ok; }),
+                     error);
+    run_for(1);
+    EXPECT_EQ(answers, 2);
+
+    EXPECT_TRUE(rig.entry("Anna").attributes.empty());
+    const ldap_entry renamed = rig.entry("Anna Smith");
+    EXPECT_EQ(renamed.value("dn"), "A. Smith");
+    EXPECT_EQ(renamed.value("e164"), "");
+    EXPECT_EQ(renamed.value("h323"), "Anna");
+    EXPECT_EQ(renamed.values("pbx"), (std::vector<std::string>{"<user admin=\"cf-grp\"/>",
+                                                               "<gw name=\"DECT\" ac=\"1234\"/>"}));
+    EXPECT_EQ(rig.entry("Dora").value("pbx"), "<user critical=\"on\"/>");
+}
+
+TEST(dectusers, shares_the_password_with_the_pbx) {
+    dect_users_rig rig;
+    rig.master.news();
+    EXPECT_EQ(set_passwords(rig.pbx(), nullptr, {.password = "secret"}), nullptr);
+    run_for(1);
+    EXPECT_EQ(rig.users().admin_password(), "secret");
+    EXPECT_EQ(rig.master.news(), "password");
+
+    rig.users().secrets().set_password("other");
+    EXPECT_EQ(rig.users().admin_password(), "secret"); // it has to reach the directory
+    run_for(1);
+    EXPECT_EQ(rig.pbx().secrets().password(), "other");
+    EXPECT_EQ(rig.users().admin_password(), "other");
+    EXPECT_EQ(rig.vars.value("PBX0", "PWD").substr(0, 6), std::string("other") + '\0');
+
+    // It is the PBX's entry, with its filters and what else it may hold.
+    std::vector<ldap_attribute> values;
+    for (std::string& value : rig.entry("_ADMIN_").values("pbx"))
+        values.push_back({"pbx", std::move(value)});
+    values.insert(values.begin(), {"pbx", "<filter name=\"local\"/>"});
+    rig.put_entry("_ADMIN_", values);
+    rig.users().secrets().set_password("third");
+    run_for(1);
+    EXPECT_EQ(rig.pbx().secrets().password(), "third");
+    const std::vector<std::string> kept = rig.entry("_ADMIN_").values("pbx");
+    EXPECT_TRUE(std::ranges::count(kept, "<filter name=\"local\"/>"));
+}
+
+// ---- Handsets without user
+
+// Anna has a place with a code, Ben one without, Carl a handset; Dora's number is the beginning of
+// Emil's.
+TEST(dectusers, logs_handsets_in_by_keypad) {
+    using result = dectusers_if::login_result;
+    const struct {
+        const char* dialled;
+        result expected;
+        const char* user; // who has the handset then
+    } cases[] = {
+        {"", result::wait, nullptr},
+        {"10", result::not_a_login, nullptr},
+        {"*", result::wait, nullptr},
+        {"**", result::not_a_login, nullptr},
+        {"*1", result::wait, nullptr},
+        {"*9", result::not_a_login, nullptr},
+        {"*10", result::wait, nullptr},
+        {"*10*123", result::wait, nullptr},
+        {"*10*1234", result::wait, nullptr},
+        {"*10*123456", result::not_a_login, nullptr},
+        {"*10*4321#", result::not_a_login, nullptr},
+        {"*10*1234#", result::logged_in, "10"},
+        {"*20", result::logged_in, "20"},
+        {"*30*1234#", result::logged_in, "30"},
+        {"*40", result::wait, nullptr},
+        {"*40*1234#", result::logged_in, "40"},
+        {"\x15", result::wait, nullptr},
+        {"\x15*50", result::wait, nullptr},
+        {"\x15*50*12", result::wait, nullptr},
+        {"\x15*50*12*", result::not_a_login, nullptr},
+        {"\x15*50*12#", result::logged_in, "50"},
+        {"\x15*50#", result::logged_in, "50"},
+    };
+    const party_number identity(party_number::unknown, lib_string("%s9", ipei));
+    for (const auto& [dialled, expected, user] : cases) {
+        SCOPED_TRACE(dialled);
+        dect_users_rig rig;
+        rig.put_dect_user("Anna", "10", "ac=\"1234\"");
+        rig.put_dect_user("Ben", "20", "");
+        rig.put_dect_user("Carl", "30", "ipei=\"000010000007\" subs=\"07\" dsp=\"C\" ac=\"1234\"");
+        rig.put_dect_user("Dora", "40", "ac=\"1234\"");
+        rig.put_dect_user("Emil", "401", "ac=\"1234\"");
+        rig.subscribe(ipei);
+        dectendpoint_if& handset = *rig.users().find_handset(ipei);
+        const octets subscription = handset.subscription;
+
+        EXPECT_EQ(rig.users().keypad_login(identity, party_number(0x80, dialled)), expected);
+        run_for(1);
+        EXPECT_EQ(handset.is_anonymous(), !user);
+        EXPECT_EQ(rig.vars.value("GW-DECT/PP", ipei) == "(none)", !!user);
+        if (!user)
+            continue;
+        const auto user_now = [&] {
+            const dectuser_if* found = rig.users().find_handset(ipei)->get_user();
+            return found ? found->address.number.digits() : "nobody";
+        };
+        EXPECT_EQ(user_now(), user);
+        rig.restart();
+        EXPECT_EQ(user_now(), user);
+        EXPECT_EQ(rig.users().find_handset(ipei)->subscription, subscription);
+        if (user != std::string_view("30"))
+            continue;
+        EXPECT_EQ(rig.users().find_handset(ipei)->display_name, "C");
+        EXPECT_TRUE(rig.users().find_handset("000010000007")->is_anonymous());
+    }
+}
+
+TEST(dectusers, keeps_handsets_without_user_over_a_restart) {
+    dect_users_rig rig;
+    rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
+    rig.subscribe("000010000002");
+    EXPECT_TRUE(rig.users().unassign_handset(ipei));
+    run_for(1);
+    rig.restart();
+    for (const char* each : {ipei, "000010000002"}) {
+        const dectendpoint_if* handset = rig.users().find_handset(each);
+        ASSERT_TRUE(handset) << each;
+        EXPECT_TRUE(handset->is_anonymous());
+        EXPECT_FALSE(handset->subscription.empty());
+        EXPECT_EQ(handset->display_name, "Please login.");
+    }
+    rig.users().update_subscription({.ipei = ipei}, 0);
+    EXPECT_FALSE(rig.users().find_handset(ipei));
+    EXPECT_EQ(rig.vars.value("GW-DECT/PP", ipei), "(none)");
+    EXPECT_EQ(rig.vars.value("GW-DECT/TS", ipei), "(none)");
+}
+
+// ---- Radios
+
+class dectusers_radios : public testing::Test {
+protected:
+    static constexpr int handsets = 25;
+
+    static std::string number(int i) { return lib_string("0000100000%02u", i); }
+    void put(int i, const std::string& shown) {
+        rig.put_dect_user(lib_string("User %u", i), lib_string("1%02u", i),
+                          lib_string("ipei=\"%s\" dsp=\"%s\" subs=\"%s\" ciph=\"%s\" cki=\"1%03u\"",
+                                     number(i), shown, std::string(64, '5'), std::string(32, 'c'),
+                                     i));
+    }
+    void add_radio(context_t radio) {
+        rig.master.radios[radio];
+        rig.users().radio_registered(radio, dectusers_if::radio_kind::configured);
+        rig.users().radio_message(users_request{.all = true, .sys_config = true}, radio);
+    }
+    void remove_radio(context_t radio) {
+        rig.users().radio_unregistered(radio);
+        rig.master.radios.erase(radio);
+    }
+    std::map<std::string, handset_entry> known() const {
+        std::map<std::string, handset_entry> all;
+        for (auto* each = rig.users().next_handset(""); each;
+             each = rig.users().next_handset(each->ipei))
+            all[each->ipei] = each->entry();
+        return all;
+    }
+
+    dect_users_rig rig;
+};
+
+TEST_F(dectusers_radios, have_the_same_handsets_in_the_end) {
+    for (int i = 0; i < handsets; ++i)
+        put(i, "old");
+    for (const context_t radio : {1, 2, 3})
+        add_radio(radio);
+    for (int i = 0; i < handsets; ++i) { // while the lists are on their way
+        if (i % 3 == 0)
+            put(i, "new");
+        if (i % 5 == 0)
+            rig.delete_entry(lib_string("User %u", i));
+        if (i % 7 == 0)
+            rig.subscribe(lib_string("0000200000%02u", i));
+        run_for(1);
+        if (i == 8)
+            remove_radio(2);
+        if (i == 12)
+            add_radio(4);
+        if (i == 16)
+            rig.users().radio_message(users_request{.all = true}, 1);
+    }
+    run_for(500);
+    const auto wanted = known();
+    EXPECT_EQ(wanted.size(), 24u);
+    EXPECT_EQ(rig.master.radios.size(), 3u);
+    for (const auto& [radio, copy] : rig.master.radios) {
+        EXPECT_EQ(copy.handsets, wanted) << radio;
+        EXPECT_TRUE(str::contains(copy.sys_config, "ac-mode=\"SYSTEM\"")) << radio;
+    }
+}
+
+// Twenty messages at a time, each to all radios before the next.
+TEST_F(dectusers_radios, hear_of_changes_at_a_bounded_rate) {
+    put(0, "old");
+    for (context_t radio = 1; radio <= 9; ++radio)
+        add_radio(radio);
+    run_for(500);
+    const auto heard = [&] {
+        std::string all;
+        for (auto& [radio, copy] : rig.master.radios)
+            all += std::to_string(std::exchange(copy.messages, 0));
+        return all;
+    };
+    heard();
+    for (int i = 1; i <= 3; ++i)
+        put(i, "new");
+    EXPECT_EQ(heard(), "000000000");
+    run_for(5);
+    EXPECT_EQ(heard(), "332222222"); // the last two of the 27 follow
+    run_for(5);
+    EXPECT_EQ(heard(), "001111111");
+}
+
+// ---- Subscriptions with codes of the handsets' own
+
+TEST(dectusers, opens_the_system_for_a_handset) {
+    dect_users_rig rig;
+    rig.put_entry("DECT", {{"pbx", "<dect sys-id=\"1\" ac=\"0000\" ac-mode=\"USER\"/>"}});
+    rig.put_dect_user("Anna", "10", "ipei=\"000010000001\"");
+    rig.master.radios[1];
+    rig.users().radio_registered(1, dectusers_if::radio_kind::configured);
+    const auto mode = [&] {
+        run_for(5);
+        const std::string_view config = rig.master.radios[1].sys_config;
+        return std::string(config.substr(config.find("ac-mode")).substr(9, 4));
+    };
+    rig.users().context().system.tell_changes();
+    rig.subscribe("000010000002"); // nobody has asked for it
+    EXPECT_FALSE(rig.users().find_handset("000010000002"));
+    rig.subscribe(ipei);
+    EXPECT_TRUE(rig.user("10").handset->subscription.empty());
+
+    rig.users().subscription_request(ipei, false);
+    rig.users().find_handset(ipei)->set_subscribing(true);
+    EXPECT_EQ(mode(), "USER");
+    rig.master.news();
+    rig.subscribe(ipei);
+    EXPECT_EQ(rig.master.news(), "subscribe(000010000001,1) change(000010000001,0x1)");
+    EXPECT_TRUE(rig.users().find_handset(ipei)->is_subscription_confirmed());
+    EXPECT_EQ(mode(), "NO\" "); // it is closed again
+    rig.subscribe(ipei);        // now with its cipher key
+    EXPECT_FALSE(rig.users().find_handset(ipei)->is_subscription_confirmed());
+
+    rig.users().subscription_request(ipei, false);
+    EXPECT_EQ(mode(), "USER");
+    run_for(6000);
+    EXPECT_EQ(mode(), "NO\" ");
+    EXPECT_TRUE(mem_client_count_is("dectusers_subscription_request", 0));
+}
+
+TEST(dectusers, a_radio_may_tell_of_a_handset_before_its_user_lets_it_go) {
+    dect_users_rig rig;
+    rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
+    const handset_entry told{.ipei = ipei, .subscription = octets("\2", 1), .time_stamp = 1000};
+    rig.users().radio_message(users_handsets{.handsets = {told}}, 1);
+    run_for(300);
+    EXPECT_FALSE(rig.users().find_handset(ipei)->is_anonymous());
+    rig.users().delete_handset(ipei);
+    run_for(199);
+    EXPECT_FALSE(rig.users().find_handset(ipei));
+    run_for(1);
+    ASSERT_TRUE(rig.users().find_handset(ipei));
+    EXPECT_TRUE(rig.users().find_handset(ipei)->is_anonymous());
+    EXPECT_TRUE(mem_client_count_is("dectusers_delayed_anon_creator", 0));
 }
 
 } // namespace tarv_os

@@ -1,0 +1,44 @@
+// Users as pages show them and as files carry them.
+#pragma once
+
+#include "common/dect/users/dectuser.h"
+
+namespace tarv_os {
+
+struct users_context;
+class packet;
+
+// Appends the element "user" and a line end. The sort key names one of its attributes or, behind
+// "gw/", one of the handset's, whose value it then repeats; null: it needn't.
+void write_user_xml(const users_context& database, const dectuser& user, const char* sort_key,
+                    packet& into);
+
+// A line of an export: "Long Name;h323;number;Display Name;auth;shown by the handset;IPEI;".
+void write_export_line(const dectuser& user, packet& into);
+// All that the page lists for the search text, but for who has more rights than the reader.
+void write_export(const users_context& database, std::string_view search, dect_rights reader,
+                  packet& into);
+
+// Why a line of an import isn't taken. The first ones are those of ipei_field.
+enum class import_result : uint8_t {
+    ok,
+    ipei_too_long,
+    ipei_too_short,
+    ipei_illegal,
+    ipei_wrong_check,
+    no_long_name,
+    long_name_too_long,
+    long_name_illegal,
+    h323_too_long,
+    number_too_long,
+    no_number,
+    display_name_too_long,
+    auth_too_long,
+    shown_too_long,
+    password_too_long,
+};
+
+// Fills a new user, and gives him a handset with a fresh authentication code.
+import_result read_import_line(std::string_view line, dectuser& into);
+
+} // namespace tarv_os
