@@ -64,8 +64,8 @@ bool shows_remote_party(const pbx_connector_api& leg);
 
 // ---- Texts from outside
 
-// The element with all that is in it, written anew, so that it can't break out of the document that
-// takes it in; empty unless the text is one sound element.
+// The first element with all that is in it, written anew, so that it can't break the document that
+// takes it in; empty when it isn't sound.
 std::string sound_xml(std::string_view text);
 
 } // namespace tarv_os

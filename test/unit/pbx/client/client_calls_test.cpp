@@ -39,12 +39,18 @@ TEST_F(client_calls, one_client_has_a_call_placed_and_another_takes_it) {
     order->say_facility(fty_event_ct_initiate_result{});
     EXPECT_TRUE(order->is_over());
 
-    in->alert();
+    in->say(sig_event_alert{.facilities = event_to_packet(facility_list(fty_event_presence_notify{
+                                .activity = presence::lunch, .note = "<soon>"}))});
     const std::string conference = lib_string("%.16H", *in->setup().conf_id);
-    EXPECT_EQ(of_anna.updates(),
-              "<add-call id='0' hw='anna' direction='outgoing' conf='" + conference +
-                  "'/><update-call id='0' state='calling' number='20'/>"
-                  "<update-call id='0' state='alerting' number='20' name='bob'/>");
+    const auto talks_to_bob = [](const char* state, const char* more = "") {
+        return lib_string("<update-call id='0' state='%s' number='20' name='bob' activity='lunch' "
+                          "note='&lt;soon&gt;'%s/>",
+                          state, more);
+    };
+    EXPECT_EQ(of_anna.updates(), "<add-call id='0' hw='anna' direction='outgoing' conf='" +
+                                     conference +
+                                     "'/><update-call id='0' state='calling' number='20'/>" +
+                                     talks_to_bob("alerting"));
     EXPECT_EQ(of_bob.updates(),
               "<add-call id='0' hw='bob' direction='incoming' conf='" + conference +
                   "'/><update-call id='0' state='calling' number='10' name='anna'/>"
@@ -56,10 +62,8 @@ TEST_F(client_calls, one_client_has_a_call_placed_and_another_takes_it) {
     EXPECT_EQ(of_bob.ask("call-retrieve", {{"id", "0"}}), "ok");
     EXPECT_EQ(of_bob.ask("call-clear", {{"id", "0"}}), "ok");
     EXPECT_EQ(of_anna.updates(),
-              "<update-call id='0' state='connected' number='20' name='bob'/>"
-              "<update-call id='0' state='disconnecting' number='20' name='bob' cause='26'/>"
-              "<update-call id='0' state='disconnected' number='20' name='bob' cause='26'/>"
-              "<remove-call id='0'/>");
+              talks_to_bob("connected") + talks_to_bob("disconnecting", " cause='26'") +
+                  talks_to_bob("disconnected", " cause='26'") + "<remove-call id='0'/>");
     EXPECT_EQ(of_bob.updates(),
               "<update-call id='0' state='connected' number='10' name='anna'/>"
               "<update-call id='0' state='connected' number='10' name='anna' hold='true'/>"
@@ -173,7 +177,7 @@ static struct display_type final : pbx_pseudo_handler {
     struct display final : pbx_pseudo_user {
         void gui_command(pbx_gui_info& from, std::string_view command) override {
             if (command == "hello")
-                from.content(packet("<a b='&lt;'><![CDATA[</update>]]></a>"));
+                from.content(packet("<a b='&lt;'>&lt;/update></a>"));
             else if (command == "bad")
                 from.content(packet("</update-gui><forged/>"));
             else

@@ -1,0 +1,30 @@
+#include "common/pbx/front_end.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+TEST(pbx_front_end, writes_xml_from_outside_anew) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"<a b='&lt;\"' c=\"'\"><d>1 &amp;amp; 2</d>&lt;/a></a>",
+         "<a b=\"&lt;&quot;\" c=\"&apos;\"><d>1 &amp;amp; 2</d>&lt;/a&gt;</a>"},
+        {"<?xml version='1.0'?><!-- x --><a/>", "<a/>"},
+        {"<a b='&amp;lt;'/>", "<a b=\"&amp;lt;\"/>"},
+        {"<a/><b/>", "<a/>"},
+        {"<a></b>", ""},
+        {"</a><b/>", ""},
+        {"<a<b/>", ""},
+        {"<a\"b/>", ""},
+        {"<a b<c='1'/>", ""},
+        {"<a b=1/>", ""},
+        {"<a b='<'/>", "<a b=\"&lt;\"/>"},
+        {"<a b='&x;&#10;'>&x;&#60;</a>", "<a b=\"&amp;&#xA;\">&amp;&lt;</a>"},
+        {"<a>\1&#1;\n</a>", "<a>&#xA;</a>"},
+        {"text", ""},
+        {"", ""},
+    };
+    for (const auto& [text, written] : cases)
+        EXPECT_EQ(sound_xml(text), written) << text;
+}
+
+} // namespace tarv_os
