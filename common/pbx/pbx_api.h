@@ -13,7 +13,7 @@
 //   objects/    booleans, group indications, and the binding of further protocol stacks
 //   conference/ rooms that callers dial into, and their calls to the MCUs
 //   mobility/   mobile phones that ring beside a user's phones, and steer calls by their keys
-//   soap/       the interface by which applications watch and steer phones
+//   client/, soap/, websocket/   for clients, applications and browsers; front_end.h is for all
 //   phone/      the settings of a user's phone, as a plain value
 //   admin/      the administrators' commands and pages, listings, passwords, import and export
 //
