@@ -74,6 +74,20 @@ TEST_F(client_calls, one_client_has_a_call_placed_and_another_takes_it) {
     EXPECT_EQ(pbx().legs().count(), 0u);
 }
 
+TEST_F(client_calls, are_placed_by_a_mobile) {
+    put_user("mob", "8", {"<pseudo type='mobility'/>"});
+    const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"});
+    add_account("anna", "10", "", {"<fork e164='0171' mobility='mob' hw='cell'/>"});
+    forget_updates();
+    EXPECT_EQ(of_anna.ask("call-initiate", {{"hw", "cell"}, {"number", "20"}, {"name", ""}}), "ok");
+    const fake_call_ptr mobile = line.call();
+    ASSERT_TRUE(mobile);
+    EXPECT_FALSE(bob.call());
+    mobile->answer();
+    EXPECT_TRUE(bob.call());
+    EXPECT_TRUE(of_anna.updates().starts_with("<add-call id='0' hw='cell' direction='outgoing'"));
+}
+
 TEST_F(client_calls, are_transferred) {
     connect(anna, "20", bob);
     EXPECT_EQ(of_bob.ask("call-transfer", {{"id", "0"}, {"number", "30"}, {"name", ""}}), "ok");
