@@ -129,9 +129,11 @@ void user_writer::save_value(const dectuser& user, std::string gw, directory_lin
     save({.handsets = std::vector{std::move(gw)}}, &user, number_check::off, std::move(then));
 }
 
-void user_writer::save_handset(const dectendpoint& handset, gw_value::order order) {
+void user_writer::save_handset(const dectendpoint& handset, gw_value::order order,
+                               directory_link::ended then) {
     if (const dectuser* user = owner_of(handset))
-        save_value(*user, gw_value::of(handset, database_.system_name.value(), *user).write(order));
+        save_value(*user, gw_value::of(handset, database_.system_name.value(), *user).write(order),
+                   std::move(then));
 }
 
 void user_writer::save_subscription(const dectendpoint& handset, const users_subscription& agreed) {
@@ -143,12 +145,12 @@ void user_writer::save_subscription(const dectendpoint& handset, const users_sub
     save_value(*owner_of(handset), gw.write(gw_value::in_update));
 }
 
-void user_writer::release_handset(const dectendpoint& handset) {
+void user_writer::release_handset(const dectendpoint& handset, directory_link::ended then) {
     const gw_value gw{.name = database_.system_name.value(),
                       .ac = none_if_empty(handset.authentication_code),
                       .dsp = none_if_empty(handset.display_name),
                       .fc = handset.fc};
-    save_value(*owner_of(handset), gw.write(gw_value::in_release), [](bool) {});
+    save_value(*owner_of(handset), gw.write(gw_value::in_release), std::move(then));
 }
 
 } // namespace tarv_os

@@ -37,11 +37,12 @@ public:
     const char* remove(const guid& id, directory_link::ended then);
 
     // The handset's part of its user's entry, or nothing for a handset without user.
-    void save_handset(const dectendpoint& handset, gw_value::order order = gw_value::in_update);
+    void save_handset(const dectendpoint& handset, gw_value::order order = gw_value::in_update,
+                      directory_link::ended then = {});
     // The same with what a handset of that IPEI has agreed on. It counts when it is read again.
     void save_subscription(const dectendpoint& handset, const users_subscription& agreed);
     // The entry keeps the settings of the handset, but no longer names it.
-    void release_handset(const dectendpoint& handset);
+    void release_handset(const dectendpoint& handset, directory_link::ended then);
 
 private:
     void save_value(const dectuser& user, std::string gw, directory_link::ended then = {});

@@ -114,19 +114,29 @@ std::string handset_table::anonymous_text() const {
     return shown ? shown : "";
 }
 
-handset_table::known_handset& handset_table::leave_user(std::unique_ptr<dectendpoint> handset,
+handset_table::known_handset& handset_table::leave_user(dectendpoint& handset,
                                                         std::string_view code) {
-    handset->user = nullptr;
-    handset->anonymous = true;
-    handset->user_assigned = false;
-    handset->fc = {};
-    handset->directory_value = {};
-    handset->authentication_code = str::copy(code, gw_value::max_code);
-    handset->display_name = anonymous_text();
-    known_handset& known = handsets_.find(handset->ipei)->second;
-    anonymous_[known.number = ++last_number_] = handset.get();
-    known.anonymous = std::move(handset);
+    std::unique_ptr<dectendpoint> taken = take(handset);
+    handset.user = nullptr;
+    handset.anonymous = true;
+    handset.user_assigned = false;
+    handset.fc = {};
+    handset.directory_value = {};
+    handset.authentication_code = str::copy(code, gw_value::max_code);
+    handset.display_name = anonymous_text();
+    known_handset& known = handsets_.find(handset.ipei)->second;
+    anonymous_[known.number = ++last_number_] = &handset;
+    known.anonymous = std::move(taken);
     return known;
+}
+
+// Until the directory has taken note, what it says of that user is out of date.
+directory_link::ended handset_table::note_release(const dectendpoint& handset) {
+    handsets_.find(handset.ipei)->second.released_by = handset.user->guid;
+    return [this, ipei = handset.ipei](bool) {
+        if (const auto known = handsets_.find(ipei); known != handsets_.end())
+            known->second.released_by.reset();
+    };
 }
 
 // The monitors may still look at it, and at its user.
@@ -143,37 +153,41 @@ void handset_table::drop(dectendpoint& handset) {
 
 // ---- What the directory tells
 
-void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes) {
-    std::unique_ptr<dectendpoint> former = std::move(user.handset);
-    dectendpoint* const known = read->ipei.empty() ? nullptr : find(read->ipei);
-    read->user = &user;
-    if (!known) {
-        user.handset = std::move(read);
-        if (!user.handset->ipei.empty()) {
-            enter(*user.handset);
-            report_added(*user.handset);
-        }
-    } else {
-        if (known == former.get()) {
-            user.handset = std::move(former);
-        } else {
-            give(*known, user);
-            changes |= got_user;
-        }
-        forget_cki(*known);
-        changes |= known->update_from(*read);
-        enter_cki(*known);
-        if (changes)
-            report_changed(*known, changes);
-    }
-    if (!former || former->ipei.empty())
-        return;
-
-    // It may turn up at another user, whose entry comes later.
+// The handset may turn up at another user, whose entry comes later.
+void handset_table::let_go(dectuser& user) {
     constexpr uint32_t patience = 2250;
-    dectendpoint& leaving = *former;
-    leave_user(std::move(former), "").departure = std::make_unique<part_timer>(
-        database_.self, [this, &leaving] { drop(leaving); }, patience);
+    dectendpoint* const leaving = user.handset.get();
+    if (!leaving || leaving->ipei.empty())
+        return user.handset.reset();
+    leave_user(*leaving, "").departure = std::make_unique<part_timer>(
+        database_.self, [this, leaving] { drop(*leaving); }, patience);
+}
+
+void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes) {
+    read->user = &user;
+    const auto known = handsets_.find(read->ipei);
+    if (known == handsets_.end()) {
+        let_go(user);
+        user.handset = std::move(read);
+        if (user.handset->ipei.empty())
+            return;
+        enter(*user.handset);
+        return report_added(*user.handset);
+    }
+    if (known->second.released_by == user.guid)
+        return; // the entry is older than that
+
+    dectendpoint& handset = *known->second.handset;
+    if (user.handset.get() != &handset) {
+        let_go(user);
+        give(handset, user);
+        changes |= got_user;
+    }
+    forget_cki(handset);
+    changes |= handset.update_from(*read);
+    enter_cki(handset);
+    if (changes)
+        report_changed(handset, changes);
 }
 
 void handset_table::remove_user(dectuser& user) {
@@ -224,32 +238,35 @@ bool handset_table::unassign(std::string_view ipei) {
     if (!user || (user->repsrc == "ad" && database_.replication.is_ipei_local()))
         return false;
 
-    if (!user->hot_desk)
-        database_.writer.release_handset(*handset);
+    // A hot-desking user ends with it.
     const uint16_t changes = lost_user | (handset->fc ? handset_change::fc : 0);
-    leave_user(take(*handset), database_.system.settings().ac);
+    const auto ended = note_release(*handset);
+    const guid id = user->guid;
+    const bool is_hot_desk = user->hot_desk;
+    if (!is_hot_desk)
+        database_.writer.release_handset(*handset, ended);
+    leave_user(*handset, database_.system.settings().ac);
     handset->time_stamp = static_cast<uint64_t>(kernel::get_date());
     if (!handset->subscription.empty())
         store_anonymous(*handset);
-    const guid id = user->guid;
-    const bool ends_with_it = user->hot_desk;
     report_changed(*handset, changes);
-    if (ends_with_it)
-        database_.writer.remove(id, [](bool) {});
+    if (is_hot_desk)
+        database_.writer.remove(id, ended);
     return true;
 }
 
 void handset_table::exchange(dectendpoint& of_user, dectendpoint& anonymous) {
     dectuser& user = *owner_of(of_user);
     const std::string shown = of_user.display_name, code = of_user.authentication_code;
-    leave_user(take(of_user), database_.system.settings().ac);
+    const auto ended = note_release(of_user);
+    leave_user(of_user, database_.system.settings().ac);
     of_user.time_stamp = static_cast<uint64_t>(kernel::get_date());
     store_anonymous(of_user);
 
     give(anonymous, user);
     anonymous.display_name = shown;
     anonymous.authentication_code = code;
-    database_.writer.save_handset(anonymous, gw_value::in_exchange);
+    database_.writer.save_handset(anonymous, gw_value::in_exchange, ended);
     report_changed(of_user, lost_user);
     report_changed(anonymous, got_user);
 }
@@ -259,7 +276,7 @@ void handset_table::remove(std::string_view ipei) {
     if (!handset)
         return;
     if (handset->user)
-        database_.writer.release_handset(*handset);
+        database_.writer.release_handset(*handset, [](bool) {});
     drop(*handset);
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/dect/protocol/users_message.h"
+#include "common/dect/users/directory_link.h"
 #include "common/dect/users/user_table.h"
 #include "common/os/part_timer.h"
 
@@ -55,6 +56,7 @@ private:
         std::unique_ptr<dectendpoint> anonymous; // the same while no user owns it
         uint64_t number = 0;                     // among the anonymous ones
         std::unique_ptr<part_timer> departure;   // it has left its user, and isn't stored
+        std::optional<guid> released_by;         // that user's entry may still name it
     };
 
     known_handset& enter(dectendpoint& handset);
@@ -62,7 +64,9 @@ private:
     void forget_cki(const dectendpoint& handset);
     std::unique_ptr<dectendpoint> take(dectendpoint& handset); // from its owner
     void give(dectendpoint& handset, dectuser& user);
-    known_handset& leave_user(std::unique_ptr<dectendpoint> handset, std::string_view code);
+    known_handset& leave_user(dectendpoint& handset, std::string_view code);
+    directory_link::ended note_release(const dectendpoint& handset);
+    void let_go(dectuser& user);
     void drop(dectendpoint& handset);
     std::unique_ptr<dectendpoint> make_anonymous(std::string_view ipei) const;
     dectendpoint& add(std::unique_ptr<dectendpoint> anonymous);

@@ -230,6 +230,20 @@ TEST(dectusers, logs_handsets_in_by_keypad) {
     }
 }
 
+// Two changes at once: the directory first reports the older one.
+TEST(dectusers, a_handset_that_logs_out_stays_out) {
+    dect_users_rig rig;
+    rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
+    rig.master.news();
+    rig.users().store_handset_fc(*rig.users().find_handset(ipei), "cw");
+    EXPECT_TRUE(rig.users().unassign_handset(ipei));
+    run_for(5000);
+    EXPECT_EQ(rig.master.news(), "change(000010000001,0x1000) change(000010000001,0x12d0)");
+    EXPECT_TRUE(rig.users().find_handset(ipei)->is_anonymous());
+    rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
+    EXPECT_FALSE(rig.users().find_handset(ipei)->is_anonymous());
+}
+
 TEST(dectusers, keeps_handsets_without_user_over_a_restart) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");

@@ -1,0 +1,52 @@
+// What one handset costs the database of a DECT system that has many others.
+#include "test/bench/ratio.h"
+#include "test/unit/rig/dect_users_rig.h"
+
+using namespace tarv_os;
+
+static void compare_among_many_handsets(benchmark::State& state, void (*deed)(dect_users_rig&)) {
+    stopwatch among_few, among_many;
+    for (int round = 0; round < 3; ++round) {
+        dect_users_rig rig;
+        int users = 0;
+        const auto populate = [&](int count) {
+            for (; users < count; ++users)
+                rig.put_dect_user(lib_string("User %u", users), std::to_string(20000 + users),
+                                  lib_string("ipei=\"00001%07u\" subs=\"0102\"", users));
+            run_for(5);
+        };
+        auto once = [&] {
+            rig.master.news();
+            deed(rig);
+        };
+        populate(10);
+        among_few.turns(300, once);
+        populate(10000);
+        among_many.turns(300, once);
+    }
+    show_ratio(state, among_many, among_few, 2);
+}
+
+// The directory gives a user another number, and his handset another code.
+static void dect_change_user_among_many(benchmark::State& state) {
+    compare_among_many_handsets(state, [](dect_users_rig& rig) {
+        const char* next =
+            rig.users().find_user_by_number(party_number::from_text("11")) ? "12" : "11";
+        rig.put_dect_user("User 0", next,
+                          lib_string("ipei=\"000010000000\" subs=\"0102\" ac=\"%s\"", next));
+        if (rig.user(next).handset->authentication_code != next)
+            fail("the user was not changed");
+        run_for(5);
+    });
+}
+RATIO_BENCHMARK(dect_change_user_among_many);
+
+// The master stores the state of a handset's features, which goes by way of the directory.
+static void dect_store_state_among_many(benchmark::State& state) {
+    compare_among_many_handsets(state, [](dect_users_rig& rig) {
+        dectendpoint_if& handset = *rig.users().find_handset("000010000000");
+        rig.users().store_handset_fc(handset, handset.fc == "cw" ? "dnd" : "cw");
+        run_for(5);
+    });
+}
+RATIO_BENCHMARK(dect_store_state_among_many);
