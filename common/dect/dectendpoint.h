@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/dect/dectendpoint_if.h"
+#include "common/os/part_timer.h"
 
 namespace tarv_os {
 
@@ -54,6 +55,7 @@ public:
     uint64_t time_stamp = 0; // of the anonymous subscription, in seconds since 1970
     bool user_assigned = false;
     subscription_state subscribing = subscription_state::idle;
+    std::unique_ptr<part_timer> departure; // runs when it has lost its user, and ends it
 
 private:
     context_t last_radio_ = 0;

@@ -87,15 +87,15 @@ private:
     observer_list<dectusers_monitor> monitors_;
     users_context context_;
 
+    directory_link directory_{context_};
+    radio_distribution radios_{context_};
+    handset_subscriptions subscriptions_{context_};
     credentials secrets_{context_};
     directory_status replication_{context_};
     system_object system_{context_};
-    dectuser_table users_;
     user_writer writer_{context_};
     handset_table handsets_{context_};
-    handset_subscriptions subscriptions_{context_};
-    radio_distribution radios_{context_};
-    directory_link directory_{context_};
+    dectuser_table users_;
 };
 
 } // namespace tarv_os

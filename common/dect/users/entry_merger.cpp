@@ -76,8 +76,7 @@ void merge_entry(users_context& database, const ldap_entry& entry) {
     else if (database.system.is(entry))
         database.system.follow(entry);
     else
-        merge_user(database,
-                   user_entry::read(entry, database.system_name.value(), database.secrets));
+        merge_user(database, user_entry::read(database, entry));
 }
 
 } // namespace tarv_os

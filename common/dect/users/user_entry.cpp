@@ -3,6 +3,8 @@
 #include "common/dect/handset_checks.h"
 #include "common/dect/users/credentials.h"
 #include "common/dect/users/gw_value.h"
+#include "common/dect/users/handsets/handset_table.h"
+#include "common/dect/users/users_context.h"
 #include "common/lib/document/xml_body.h"
 
 namespace tarv_os {
@@ -14,7 +16,8 @@ static octets bytes_of(const text& hexadecimal, size_t most) {
 }
 
 // What isn't sound in a stored handset is dropped, with all that depends on it.
-static std::unique_ptr<dectendpoint> read_handset(const gw_value& gw, std::string_view value) {
+static std::unique_ptr<dectendpoint> read_handset(handset_table& handsets, const gw_value& gw,
+                                                  std::string_view value) {
     constexpr size_t max_subscription = 32;
     constexpr size_t max_cipher_key = 16;
     dectendpoint::source from{.display_name = gw.dsp,
@@ -31,7 +34,7 @@ static std::unique_ptr<dectendpoint> read_handset(const gw_value& gw, std::strin
             from.cipher_key = bytes_of(gw.ciph, max_cipher_key);
         }
     }
-    auto handset = std::make_unique<dectendpoint>(from);
+    std::unique_ptr<dectendpoint> handset = handsets.make(from);
     handset->user_assigned =
         gw.user_assigned && !handset->ipei.empty() && !handset->subscription.empty();
     return handset;
@@ -49,16 +52,16 @@ static void read_user_value(std::string_view value, const credentials& secrets, 
     into.critical = !!user.attribute("critical");
 }
 
-static void read_pbx_value(const std::string& value, std::string_view system,
-                           const credentials& secrets, user_entry& into) {
+static void read_pbx_value(const users_context& database, const std::string& value,
+                           user_entry& into) {
     const std::optional<gw_value> gw = gw_value::read(value);
-    if (gw && gw->name == system) {
-        into.handsets.push_back(read_handset(*gw, value));
+    if (gw && gw->name == database.system_name.value()) {
+        into.handsets.push_back(read_handset(database.handsets, *gw, value));
         into.hot_desk |= gw->hot_desk;
         return;
     }
     if (!gw)
-        read_user_value(value, secrets, into);
+        read_user_value(value, database.secrets, into);
     into.pbx_values.push_back(value);
 }
 
@@ -87,8 +90,7 @@ static void apply_own_attributes(const ldap_entry& entry, user_entry& to) {
     }
 }
 
-user_entry user_entry::read(const ldap_entry& entry, std::string_view system,
-                            const credentials& secrets) {
+user_entry user_entry::read(const users_context& database, const ldap_entry& entry) {
     user_entry read;
     const std::string_view id = entry.value("guid");
     if (id.size() == std::tuple_size<tarv_os::guid>())
@@ -104,7 +106,7 @@ user_entry user_entry::read(const ldap_entry& entry, std::string_view system,
     read.repsrc = entry.value("repsrc");
     for (const ldap_attribute& attribute : entry.attributes)
         if (str::equal_nocase(attribute.name, "pbx"))
-            read_pbx_value(attribute.value, system, secrets, read);
+            read_pbx_value(database, attribute.value, read);
     if (const std::string_view password = entry.value("password"); !password.empty())
         read.password = str::copy(password, credentials::max_user_password);
     apply_own_attributes(entry, read);

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-class credentials;
+struct users_context;
 
 struct user_entry {
     std::optional<tarv_os::guid> guid;
@@ -22,12 +22,11 @@ struct user_entry {
     bool critical = false;
     bool hot_desk = false;
     std::string repsrc;
-    std::vector<std::unique_ptr<dectendpoint>> handsets; // at the system of that name
+    std::vector<std::unique_ptr<dectendpoint>> handsets; // at this system
     // The others, that of the element "user" included.
     std::vector<std::string> pbx_values;
 
-    static user_entry read(const ldap_entry& entry, std::string_view system,
-                           const credentials& secrets);
+    static user_entry read(const users_context& database, const ldap_entry& entry);
 };
 
 } // namespace tarv_os

@@ -2,6 +2,7 @@
 
 #include "common/dect/handset_checks.h"
 #include "common/dect/users/gw_value.h"
+#include "common/dect/users/handsets/handset_table.h"
 #include "common/dect/users/user_table.h"
 #include "common/dect/users/users_context.h"
 #include "common/lib/document/xml_body.h"
@@ -119,7 +120,8 @@ static std::vector<import_field> split_import_line(std::string_view line) {
     return fields;
 }
 
-import_result read_import_line(std::string_view line, dectuser& into) {
+import_result read_import_line(const users_context& database, std::string_view line,
+                               dectuser& into) {
     constexpr size_t longest_name = 30;
     constexpr size_t longest_password = 23;
     enum place : size_t { long_name, h323, number, display_name, auth, shown, ipei, password, all };
@@ -160,8 +162,8 @@ import_result read_import_line(std::string_view line, dectuser& into) {
     into.auth = fields[auth].value;
     into.password = fields[password].value;
     const std::string code = new_authentication_code();
-    into.handset = std::make_unique<dectendpoint>(dectendpoint::source{
-        .ipei = checked_ipei, .display_name = fields[shown].value, .authentication_code = code});
+    into.handset = database.handsets.make(
+        {.ipei = checked_ipei, .display_name = fields[shown].value, .authentication_code = code});
     into.handset->user = &into;
     return import_result::ok;
 }

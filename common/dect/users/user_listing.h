@@ -39,6 +39,7 @@ enum class import_result : uint8_t {
 };
 
 // Fills a new user, and gives him a handset with a fresh authentication code.
-import_result read_import_line(std::string_view line, dectuser& into);
+import_result read_import_line(const users_context& database, std::string_view line,
+                               dectuser& into);
 
 } // namespace tarv_os

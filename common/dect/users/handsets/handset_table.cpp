@@ -70,6 +70,13 @@ void handset_table::report_changed(dectendpoint& handset, uint16_t changes) {
 
 // ---- The indexes and the owners
 
+std::unique_ptr<dectendpoint> handset_table::make(const dectendpoint::source& from) {
+    auto made = std::make_unique<dectendpoint>(from);
+    made->departure = std::make_unique<part_timer>(
+        database_.self, [this, handset = made.get()] { drop(*handset); });
+    return made;
+}
+
 handset_table::known_handset& handset_table::enter(dectendpoint& handset) {
     known_handset& known = handsets_[handset.ipei];
     known.handset = &handset;
@@ -94,13 +101,13 @@ std::unique_ptr<dectendpoint> handset_table::take(dectendpoint& handset) {
         return std::move(user->handset);
     known_handset& known = handsets_.find(handset.ipei)->second;
     anonymous_.erase(known.number);
-    known.departure.reset();
     return std::move(known.anonymous);
 }
 
 void handset_table::give(dectendpoint& handset, dectuser& user) {
     std::unique_ptr<dectendpoint> taken = take(handset);
     if (std::exchange(handset.anonymous, false)) {
+        handset.departure->stop();
         handset.time_stamp = 0;
         forget_anonymous(handset.ipei);
     }
@@ -114,8 +121,7 @@ std::string handset_table::anonymous_text() const {
     return shown ? shown : "";
 }
 
-handset_table::known_handset& handset_table::leave_user(dectendpoint& handset,
-                                                        std::string_view code) {
+void handset_table::leave_user(dectendpoint& handset, std::string_view code) {
     std::unique_ptr<dectendpoint> taken = take(handset);
     handset.user = nullptr;
     handset.anonymous = true;
@@ -127,7 +133,6 @@ handset_table::known_handset& handset_table::leave_user(dectendpoint& handset,
     known_handset& known = handsets_.find(handset.ipei)->second;
     anonymous_[known.number = ++last_number_] = &handset;
     known.anonymous = std::move(taken);
-    return known;
 }
 
 // Until the directory has taken note, what it says of that user is out of date.
@@ -159,8 +164,8 @@ void handset_table::let_go(dectuser& user) {
     dectendpoint* const leaving = user.handset.get();
     if (!leaving || leaving->ipei.empty())
         return user.handset.reset();
-    leave_user(*leaving, "").departure = std::make_unique<part_timer>(
-        database_.self, [this, leaving] { drop(*leaving); }, patience);
+    leave_user(*leaving, "");
+    leaving->departure->start(patience);
 }
 
 void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes) {
@@ -198,11 +203,12 @@ void handset_table::remove_user(dectuser& user) {
 
 // ---- What people do
 
-std::unique_ptr<dectendpoint> handset_table::make_anonymous(std::string_view ipei) const {
-    auto made = std::make_unique<dectendpoint>(
-        dectendpoint::source{.ipei = ipei,
-                             .display_name = anonymous_text(),
-                             .authentication_code = database_.system.settings().ac});
+std::unique_ptr<dectendpoint> handset_table::make_anonymous(std::string_view ipei) {
+    const std::string shown = anonymous_text();
+    std::unique_ptr<dectendpoint> made =
+        make({.ipei = ipei,
+              .display_name = shown,
+              .authentication_code = database_.system.settings().ac});
     made->anonymous = true;
     return made;
 }
@@ -339,7 +345,7 @@ void handset_table::add_subscribed(const users_subscription& agreed, context_t r
 
 void handset_table::update_anonymous(dectendpoint& handset, const users_subscription& agreed,
                                      uint64_t time) {
-    handsets_.find(handset.ipei)->second.departure.reset();
+    handset.departure->stop();
     forget_cki(handset);
     const uint16_t changes = take_subscription(handset, agreed, time_of(agreed, time));
     enter_cki(handset);

@@ -4,7 +4,6 @@
 #include "common/dect/protocol/users_message.h"
 #include "common/dect/users/directory_link.h"
 #include "common/dect/users/user_table.h"
-#include "common/os/part_timer.h"
 
 namespace tarv_os {
 
@@ -23,6 +22,8 @@ public:
     dectendpoint* next(std::string_view ipei) const;   // the first behind it
     dectendpoint* before(std::string_view ipei) const; // the last before it; of all, for none
     std::vector<dectendpoint*> anonymous() const;      // those without user, the newest first
+
+    std::unique_ptr<dectendpoint> make(const dectendpoint::source& from); // in no table yet
 
     // ---- What the directory tells
     void replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes);
@@ -55,7 +56,6 @@ private:
         dectendpoint* handset = nullptr;
         std::unique_ptr<dectendpoint> anonymous; // the same while no user owns it
         uint64_t number = 0;                     // among the anonymous ones
-        std::unique_ptr<part_timer> departure;   // it has left its user, and isn't stored
         std::optional<guid> released_by;         // that user's entry may still name it
     };
 
@@ -64,11 +64,11 @@ private:
     void forget_cki(const dectendpoint& handset);
     std::unique_ptr<dectendpoint> take(dectendpoint& handset); // from its owner
     void give(dectendpoint& handset, dectuser& user);
-    known_handset& leave_user(dectendpoint& handset, std::string_view code);
+    void leave_user(dectendpoint& handset, std::string_view code);
     directory_link::ended note_release(const dectendpoint& handset);
     void let_go(dectuser& user);
     void drop(dectendpoint& handset);
-    std::unique_ptr<dectendpoint> make_anonymous(std::string_view ipei) const;
+    std::unique_ptr<dectendpoint> make_anonymous(std::string_view ipei);
     dectendpoint& add(std::unique_ptr<dectendpoint> anonymous);
 
     void report_added(dectendpoint& handset);

@@ -73,12 +73,13 @@ TEST(dectuser_listing, reads_the_lines_of_an_import) {
         {"Anna;;1", result::ok},
         {"J\xf6rg\tj\t+49\tJ\tauth\tidle\t000010000001\tsecret\tmore", result::ok},
     };
+    dect_users_rig rig;
     kernel_answers kernel;
     kernel.random = 1234;
     kernel.step = 0;
     for (const auto& [line, expected] : cases) {
         dectuser user;
-        EXPECT_EQ(read_import_line(line, user), expected) << line;
+        EXPECT_EQ(read_import_line(rig.users().context(), line, user), expected) << line;
         EXPECT_EQ(!!user.handset, expected == result::ok) << line;
         if (user.auth != "auth")
             continue;
