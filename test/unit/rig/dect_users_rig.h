@@ -12,10 +12,21 @@
 
 namespace tarv_os {
 
+using handset_entries = std::map<std::string, handset_entry>; // by IPEI
+
+// A line for each, so that a test can say what is different.
+inline std::string described(const handset_entries& handsets) {
+    std::string all;
+    for (const auto& [ipei, handset] : handsets)
+        all +=
+            write_dect_message(users_message(users_handsets{.handsets = {handset}})).str() + "\n";
+    return all;
+}
+
 // A radio's copy of the handsets.
 class radio_copy {
 public:
-    std::map<std::string, handset_entry> handsets;
+    handset_entries handsets;
     int messages = 0;
     text sys_config; // the last one
 
@@ -115,6 +126,12 @@ public:
         if (!found)
             fail(lib_string("there is no user %s", number).c_str());
         return static_cast<dectuser&>(*found);
+    }
+    handset_entries known_handsets() const {
+        handset_entries all;
+        for (auto* each = users().next_handset(""); each; each = users().next_handset(each->ipei))
+            all[each->ipei] = each->entry();
+        return all;
     }
     ldap_entry entry(const std::string& cn) { return reader_.entry(cn); }
 

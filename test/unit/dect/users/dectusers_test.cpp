@@ -162,6 +162,54 @@ TEST(dectusers, shares_the_password_with_the_pbx) {
     EXPECT_TRUE(std::ranges::count(kept, "<filter name=\"local\"/>"));
 }
 
+// ---- The system
+
+TEST(dectusers, keeps_its_settings_in_the_directory) {
+    dect_users_rig rig({}, false);
+    rig.users().set_protocol("H323");
+    const std::string settings = " ac=\"1234\" ac-mode=\"NO\" tones=\"10\"";
+    const std::string coders =
+        " oem3=\"2\"><coder model=\"G711A\" frame=\"20\" exclusive=\"true\" "
+        "srtp=\"34\" keying=\"3\"/><lcoder model=\"G722\" frame=\"30\"/></dect>";
+    rig.put_entry("DECT", {{"e164", "99"},
+                           {"pbx", "<user cfnr=\"1\"/>"},
+                           {"pbx", "<gw name=\"DECT\" ipei=\"000010000001\"/>"},
+                           {"pbx", "<dect sys-id=\"77\"" + settings + coders},
+                           {"pbx", "<grp name=\"all\"/>"}});
+    rig.start_master();
+    EXPECT_EQ(rig.users().settings().language(), 2);
+    EXPECT_EQ(rig.users().settings().coder.srtp, srtp_suite::aes128_80);
+    EXPECT_EQ(rig.vars.value("DECT", "SARI-PARK"), "77");
+    const ldap_entry entry = rig.entry("DECT");
+    EXPECT_EQ(entry.values("pbx"),
+              (std::vector<std::string>{"<dect sys-id=\"77\"" + settings + " kp=\"true\"" + coders,
+                                        "<pseudo type=\"dect\"/>", "<user cfnr=\"1\"/>",
+                                        "<grp name=\"all\"/>"}));
+    EXPECT_EQ(entry.value("e164"), "99");
+
+    rig.master.news();
+    rig.users().set_sys_id("78");
+    run_for(1);
+    EXPECT_EQ(rig.master.news(), "settings settings");
+    EXPECT_EQ(rig.vars.value("DECT", "SARI-PARK"), "78");
+    rig.restart();
+    EXPECT_EQ(rig.users().settings().sys_id, "78");
+}
+
+TEST(dectusers, tells_when_the_directory_is_out_of_touch) {
+    dect_users_rig rig;
+    const auto hear = [&](const char* status) {
+        rig.log().forget();
+        rig.vars.create_text("LDAPREP0", "STATUS", -1, status);
+        run_for(1);
+        return rig.log().heard() + (rig.users().subscriptions_allowed() ? " yes" : " no");
+    };
+    EXPECT_EQ(hear("Completed"), " yes");
+    EXPECT_EQ(hear("Up"), "LOG_ALARM no");
+    EXPECT_EQ(hear("Down"), " no");
+    EXPECT_EQ(hear("Completed"), "LOG_ALARM_CLEAR yes");
+}
+
 // ---- Handsets without user
 
 // Anna has a place with a code, Ben one without, Carl a handset; Dora's number is the beginning of
@@ -286,14 +334,6 @@ protected:
         rig.users().radio_unregistered(radio);
         rig.master.radios.erase(radio);
     }
-    std::map<std::string, handset_entry> known() const {
-        std::map<std::string, handset_entry> all;
-        for (auto* each = rig.users().next_handset(""); each;
-             each = rig.users().next_handset(each->ipei))
-            all[each->ipei] = each->entry();
-        return all;
-    }
-
     dect_users_rig rig;
 };
 
@@ -318,11 +358,11 @@ TEST_F(dectusers_radios, have_the_same_handsets_in_the_end) {
             rig.users().radio_message(users_request{.all = true}, 1);
     }
     run_for(500);
-    const auto wanted = known();
+    const handset_entries wanted = rig.known_handsets();
     EXPECT_EQ(wanted.size(), 24u);
     EXPECT_EQ(rig.master.radios.size(), 3u);
     for (const auto& [radio, copy] : rig.master.radios) {
-        EXPECT_EQ(copy.handsets, wanted) << radio;
+        EXPECT_EQ(described(copy.handsets), described(wanted)) << radio;
         EXPECT_TRUE(str::contains(copy.sys_config, "ac-mode=\"SYSTEM\"")) << radio;
     }
 }
