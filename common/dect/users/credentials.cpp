@@ -2,6 +2,7 @@
 
 #include "common/dect/users/directory_link.h"
 #include "common/dect/users/element_edit.h"
+#include "common/dect/users/entry_merger.h"
 #include "common/dect/users/users_context.h"
 #include "common/lib/crypto/cipher.h"
 #include "common/lib/crypto/hmac.h"
@@ -58,10 +59,11 @@ std::string credentials::encipher(std::string_view password) const {
 }
 
 std::string credentials::decipher(std::string_view stored) const {
+    if (!key_ || stored.empty())
+        return {};
     user_password_block password{};
     str::hex_to_bytes(stored, password);
-    if (key_)
-        password = ciphered(password, *key_);
+    password = ciphered(password, *key_);
     return std::string(up_to_zero(byte_view(password).characters()));
 }
 
@@ -149,8 +151,13 @@ void credentials::store_password(const block& password) {
         the_vars->create(database_.start.pbx.c_str(), "PWD", -1, password, vars_type::password);
 }
 
+void credentials::take_key(const std::optional<block>& key) {
+    if (std::exchange(key_, key) != key && key)
+        read_missing_passwords(database_);
+}
+
 void credentials::store_key(const block& key) {
-    key_ = key;
+    take_key(key);
     if (the_vars)
         the_vars->create(database_.start.pbx.c_str(), "KEY", -1, key, vars_type::key);
 }
@@ -165,9 +172,10 @@ void credentials::forget() {
 }
 
 void credentials::on_variable(const vars_notify& e) {
+    if (e.context == static_cast<context_t>(users_variable::key))
+        return take_key(secret_in(e.record));
     const text before = password();
-    auto& changed = e.context == static_cast<context_t>(users_variable::key) ? key_ : password_;
-    changed = secret_in(e.record);
+    password_ = secret_in(e.record);
     if (password() != before)
         database_.monitors.tell(&dectusers_monitor::admin_password_changed);
 }

@@ -25,7 +25,7 @@ public:
     text password() const;                                        // none: not set
     bool are_in_directory() const { return stored_.has_value(); } // whether we can read them or not
 
-    // The passwords of users, in hexadecimal digits. Empty without the key.
+    // The passwords of users, in hexadecimal digits. Both are empty without the key.
     std::string encipher(std::string_view password) const;
     std::string decipher(std::string_view stored) const;
 
@@ -45,6 +45,7 @@ private:
     void follow(const sealed& stored);
     void store_password(const block& password);
     void store_key(const block& key);
+    void take_key(const std::optional<block>& key);
     void forget();
     void write_entry(const block& password) const;
 

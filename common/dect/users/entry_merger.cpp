@@ -70,6 +70,18 @@ static void merge_user(users_context& database, user_entry read) {
     database.handsets.replace(*user, std::move(handset), changes);
 }
 
+void read_missing_passwords(users_context& database) {
+    for (const auto& [id, user] : database.users.all()) {
+        if (!user->password.empty())
+            continue;
+        for (const std::string& value : user->pbx_values)
+            if (user->password.empty())
+                user->password = stored_password(value, database.secrets);
+        if (!user->password.empty() && user->handset && !user->handset->ipei.empty())
+            database.handsets.report_changed(*user->handset, handset_change::user_password);
+    }
+}
+
 void merge_entry(users_context& database, const ldap_entry& entry) {
     if (entry.value("cn") == "_ADMIN_")
         database.secrets.follow(entry);

@@ -40,14 +40,17 @@ static std::unique_ptr<dectendpoint> read_handset(handset_table& handsets, const
     return handset;
 }
 
+std::string stored_password(std::string_view value, const credentials& secrets) {
+    const xml_body_reader document(value, gw_value::longest);
+    return secrets.decipher(document.root("user").text_attribute("pwd"));
+}
+
 static void read_user_value(std::string_view value, const credentials& secrets, user_entry& into) {
-    constexpr size_t longest = 2047;
-    const xml_body_reader document(value, longest);
+    const xml_body_reader document(value, gw_value::longest);
     const xml_body_element user = document.root("user");
     if (!user)
         return;
-    if (const text password = user.attribute("pwd"))
-        into.password = secrets.decipher(password);
+    into.password = secrets.decipher(user.text_attribute("pwd"));
     into.admin = dect_rights_from_name(user.text_attribute("admin"));
     into.critical = !!user.attribute("critical");
 }

@@ -6,6 +6,7 @@
 
 namespace tarv_os {
 
+class credentials;
 struct users_context;
 
 struct user_entry {
@@ -28,5 +29,8 @@ struct user_entry {
 
     static user_entry read(const users_context& database, const ldap_entry& entry);
 };
+
+// That of a value of "pbx", or none.
+std::string stored_password(std::string_view value, const credentials& secrets);
 
 } // namespace tarv_os

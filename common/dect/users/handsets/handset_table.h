@@ -25,6 +25,8 @@ public:
 
     std::unique_ptr<dectendpoint> make(const dectendpoint::source& from); // in no table yet
 
+    void report_changed(dectendpoint& handset, uint16_t changes);
+
     // ---- What the directory tells
     void replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes);
     void remove_user(dectuser& user);
@@ -72,7 +74,6 @@ private:
     dectendpoint& add(std::unique_ptr<dectendpoint> anonymous);
 
     void report_added(dectendpoint& handset);
-    void report_changed(dectendpoint& handset, uint16_t changes);
     std::string anonymous_text() const;
 
     users_context& database_;

@@ -162,6 +162,43 @@ TEST(dectusers, shares_the_password_with_the_pbx) {
     EXPECT_TRUE(std::ranges::count(kept, "<filter name=\"local\"/>"));
 }
 
+// A box that gets the directory of another: the password opens it.
+TEST(dectusers, passwords_of_users_need_the_key) {
+    dect_users_rig rig;
+    EXPECT_EQ(set_passwords(rig.pbx(), nullptr, {.password = "secret"}), nullptr);
+    run_for(1);
+    const auto save = [&](submitted_user user) {
+        EXPECT_STREQ(rig.users().writer().save(user, nullptr, user_writer::number_check::on),
+                     nullptr);
+        run_for(1);
+    };
+    save({.cn = "Anna",
+          .h323 = "anna",
+          .e164 = "10",
+          .admin = "full",
+          .password = "1234",
+          .handsets = {{"<gw name=\"DECT\" ipei=\"000010000001\"/>"}}});
+    EXPECT_EQ(rig.user("10").password, "1234");
+    EXPECT_EQ(rig.users().lookup("anna", false, 0).password, "1234");
+    rig.put_dect_user("Ben", "20", "");
+    EXPECT_EQ(rig.user("20").password, "");
+
+    rig.vars.remove("PBX0", "KEY");
+    rig.vars.remove("PBX0", "PWD");
+    rig.restart();
+    EXPECT_EQ(rig.user("10").password, "");
+    EXPECT_FALSE(rig.users().lookup("anna", false, 0).name);
+    rig.master.news();
+    rig.users().secrets().set_password("wrong");
+    EXPECT_EQ(rig.user("10").password, "");
+    rig.users().secrets().set_password("secret");
+    EXPECT_EQ(rig.user("10").password, "1234");
+    EXPECT_EQ(rig.master.news(), "password change(000010000001,0x400) password");
+
+    save({.dn = "Anna S.", .guid = lib_string("%H", rig.user("10").guid)}); // leaves it
+    EXPECT_EQ(rig.user("10").password, "1234");
+}
+
 // ---- The system
 
 TEST(dectusers, keeps_its_settings_in_the_directory) {
