@@ -107,15 +107,23 @@ void pbx_client_searches::search_closed(pbx_client_ldap& closed) {
     finish_if_idle();
 }
 
+// A number that counts from the top of the nodes, as it is dialled at the user's.
+std::string pbx_client_searches::dialled_from_user(const std::string& number) const {
+    constexpr int max_depth = 8;
+    const pbx_location& own = session_.user().node();
+    const pbx_location* top = &own;
+    for (int depth = 0; depth < max_depth && top->above(); ++depth)
+        top = top->above();
+    const party_number dialled =
+        session_.pbx().numbers().as_dialled(party_number::from_text(number), *top, own);
+    return std::string(dialled.digits());
+}
+
 // Who is in both directories is shown once.
 void pbx_client_searches::add(pbx_client_directory_entry entry) {
-    const number_plan& numbers = session_.pbx().numbers();
     for (auto& each : entry.numbers)
         if (each.from_root)
-            each.number = numbers
-                              .as_dialled(party_number::from_text(each.number), numbers.root(),
-                                          session_.user().node())
-                              .digits();
+            each.number = dialled_from_user(each.number);
     const auto [at, is_new] = found_.try_emplace(entry.key, entry);
     if (!is_new)
         std::ranges::move(entry.numbers, std::back_inserter(at->second.numbers));

@@ -41,6 +41,7 @@ private:
     void search_result(pbx_client_ldap& from,
                        std::vector<pbx_client_directory_entry> found) override;
     void search_closed(pbx_client_ldap& closed) override;
+    std::string dialled_from_user(const std::string& number) const;
     void add(pbx_client_directory_entry entry);
     void finish_if_idle();
 

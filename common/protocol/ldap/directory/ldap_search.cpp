@@ -1,6 +1,6 @@
 #include "common/protocol/ldap/directory/ldap_search.h"
 
-#include "common/lib/str.h"
+#include "common/lib/document/xml_body.h"
 #include "common/protocol/ldap/directory/ldap_dn.h"
 
 namespace tarv_os {
@@ -39,7 +39,8 @@ public:
     explicit node_numbers(const naming_context& context) {
         for (const auto& [cn, entry] : context.entries())
             for (const auto& [name, value] : entry.attributes)
-                if (value.starts_with("<pseudo ") && str::contains(value, " type=\"loc\""))
+                if (value.starts_with("<pseudo ") &&
+                    xml_body_reader(value).root().attribute("type") == "loc")
                     nodes_[entry.value("h323")] = &entry;
     }
 

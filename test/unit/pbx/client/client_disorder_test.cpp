@@ -141,9 +141,9 @@ private:
 } // namespace
 
 TEST(client_disorder, leaves_nothing_behind) {
-    play_disorder<client_disorder_players>(200, 80,
-                                           {"pbx_client_session", "pbx_client_call",
-                                            "pbx_client_makecall", "pbx_client_ep_request",
-                                            "pbx_client_gui_session", "pbx_client_contact",
-                                            "pbx_client_contact_call", "pbx_connector"});
+    play_disorder<client_disorder_players>(
+        200, 80,
+        {"pbx_client_session", "pbx_client_call", "pbx_client_makecall", "pbx_client_ep_request",
+         "pbx_client_gui_session", "pbx_client_contact", "pbx_client_contact_call",
+         "pbx_client_ldap", "pbx_client_ldap_config", "pbx_connector"});
 }
