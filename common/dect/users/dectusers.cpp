@@ -162,8 +162,7 @@ dectusers_if::login_result dectusers::keypad_login(const party_number& identity,
 }
 
 void dectusers::update_subscription(const users_subscription& agreed, context_t radio) {
-    using force = handset_subscriptions::force;
-    subscriptions_.update(agreed, radio, 0, agreed.login ? force::yes : force::no);
+    subscriptions_.update(agreed, radio);
 }
 
 void dectusers::subscription_request(std::string_view ipei, bool login) {

@@ -112,13 +112,13 @@ bool handset_subscriptions::is_wanted(dectendpoint& handset, bool is_same) {
     return true;
 }
 
-void handset_subscriptions::update(const users_subscription& agreed, context_t radio, uint64_t time,
-                                   force forced) {
+void handset_subscriptions::update(const users_subscription& agreed, context_t radio,
+                                   uint64_t time) {
     using state = dectendpoint::subscription_state;
     dectendpoint* const handset = database_.handsets.find(agreed.ipei);
     const dect_ac_mode mode = database_.system.settings().ac_mode;
     if (!handset) {
-        if (database_.system.exists() && (mode != dect_ac_mode::user || forced == force::yes))
+        if (database_.system.exists() && (mode != dect_ac_mode::user || agreed.login))
             database_.handsets.add_subscribed(agreed, radio, time);
         return;
     }
@@ -129,7 +129,7 @@ void handset_subscriptions::update(const users_subscription& agreed, context_t r
         handset->subscription == agreed.subscription && handset->cipher_key == agreed.cipher_key;
     if (is_same && handset->time_stamp > time && handset->subscribing == state::idle)
         return;
-    if (forced == force::no && mode != dect_ac_mode::system && !is_wanted(*handset, is_same))
+    if (!agreed.login && mode != dect_ac_mode::system && !is_wanted(*handset, is_same))
         return;
     if (handset->anonymous)
         database_.handsets.update_anonymous(*handset, agreed, time);
@@ -138,13 +138,14 @@ void handset_subscriptions::update(const users_subscription& agreed, context_t r
 }
 
 void handset_subscriptions::add_anonymous(const handset_entry& told, context_t radio) {
-    const users_subscription agreed{.ipei = told.ipei,
-                                    .subscription = told.subscription,
-                                    .cki = told.cki,
-                                    .cipher_key = told.cipher_key};
+    users_subscription agreed{.ipei = told.ipei,
+                              .subscription = told.subscription,
+                              .cki = told.cki,
+                              .cipher_key = told.cipher_key};
     dectendpoint* const handset = database_.handsets.find(told.ipei);
     if (!handset) {
-        update(agreed, radio, told.time_stamp, force::yes);
+        agreed.login = true;
+        update(agreed, radio, told.time_stamp);
     } else if (handset->anonymous) {
         if (told.time_stamp > handset->time_stamp)
             database_.handsets.update_anonymous(*handset, agreed, told.time_stamp);
@@ -161,7 +162,7 @@ void handset_subscriptions::try_again(dectusers_delayed_anon_creator& creator) {
     if (has_user && creator.retries_left)
         return creator.next_try.start(1000 - 250 * creator.retries_left--);
     if (!has_user)
-        update(creator.agreed, 0, 0, force::no);
+        update(creator.agreed, 0);
     std::erase_if(creators_, [&](const auto& each) { return each.get() == &creator; });
 }
 

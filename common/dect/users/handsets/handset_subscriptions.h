@@ -52,8 +52,8 @@ public:
     void end_request(std::string_view ipei);
 
     // ---- What radios report
-    enum class force : uint8_t { no, yes }; // takes what nobody waits for
-    void update(const users_subscription& agreed, context_t radio, uint64_t time, force forced);
+    // With `login`, what nobody waits for counts too. Without a time it is now.
+    void update(const users_subscription& agreed, context_t radio, uint64_t time = 0);
     void add_anonymous(const handset_entry& told, context_t radio);
 
 private:

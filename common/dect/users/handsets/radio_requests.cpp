@@ -10,10 +10,9 @@
 namespace tarv_os {
 
 static void take(users_context& database, const users_subscription& agreed, context_t radio) {
-    using force = handset_subscriptions::force;
     if (database.start.operation)
         database.radios.location_update(agreed.ipei, radio);
-    database.subscriptions.update(agreed, radio, 0, agreed.login ? force::yes : force::no);
+    database.subscriptions.update(agreed, radio);
 }
 
 static void take(users_context& database, const users_request& request, context_t radio) {
