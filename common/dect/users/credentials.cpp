@@ -123,7 +123,9 @@ void credentials::write_entry(const block& password) const {
         ldap_event_tarv_add_replace{.dn = ldap_dn_of("_ADMIN_"), .mods = std::move(mods)});
 }
 
-void credentials::set_password(std::string_view password) {
+bool credentials::set_password(std::string_view password) {
+    if (database_.directory.connected() && !database_.directory.loaded())
+        return false;
     const block wanted = zero_filled<block>(password);
     if (key_) {
         write_entry(wanted); // it counts from when the entry is read again
@@ -141,6 +143,7 @@ void credentials::set_password(std::string_view password) {
         write_entry(wanted);
     }
     database_.monitors.tell(&dectusers_monitor::admin_password_changed);
+    return true;
 }
 
 // ---- The variables

@@ -32,8 +32,9 @@ public:
     // The entry "_ADMIN_" has been read. Secrets that don't belong to it are forgotten.
     void follow(const ldap_entry& admin);
 
-    // Of the password 15 characters count. It goes to the directory, or opens what is there.
-    void set_password(std::string_view password);
+    // Of the password 15 characters count. It goes to the directory, or opens what is there. False
+    // until that has been read, which may hold secrets already.
+    bool set_password(std::string_view password);
 
     void on_variable(const vars_notify& e);
 

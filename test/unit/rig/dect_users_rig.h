@@ -62,6 +62,7 @@ class dect_master_double final : public dectusers_monitor, public location_provi
 public:
     std::string heard; // "loaded add(000010000001)"
     std::map<context_t, radio_copy> radios;
+    std::vector<context_t> located_at; // every handset
 
     std::string news() { return std::exchange(heard, {}); }
 
@@ -93,17 +94,17 @@ private:
         else if (const auto* config = users ? std::get_if<users_sys_config>(users) : nullptr)
             radios[radio].sys_config = config->dect.str();
     }
-    std::vector<context_t> radios_of(std::string_view) override { return {}; }
+    std::vector<context_t> radios_of(std::string_view) override { return located_at; }
     pbx_type pbx() override { return {}; }
 };
 
 class dect_users_rig : public pbx_rig {
 public:
     // With `start`, the master runs at once.
-    explicit dect_users_rig(const std::string& options = {}, bool start = true) {
+    explicit dect_users_rig(const std::string& operation = "0", bool start = true) {
         vars.create_text("LDAPREP0", "STATUS", -1, "Disabled");
         module_ =
-            start_module<dectusers>("dectusers", "DECT", "0 PBX0-DIR PBX0 PBX0-LOG 0 " + options);
+            start_module<dectusers>("dectusers", "DECT", "0 PBX0-DIR PBX0 PBX0-LOG " + operation);
         if (start)
             start_master();
     }
@@ -111,6 +112,7 @@ public:
     void start_master() {
         users().roles.master = true;
         users().add_users_monitor(master);
+        users().set_location_provider(&master);
         users().connect();
         run_for(1);
     }

@@ -8,7 +8,7 @@ namespace tarv_os {
 constexpr char ipei[] = "000010000001";
 
 TEST(dectusers, follows_the_directory) {
-    dect_users_rig rig({}, false);
+    dect_users_rig rig("0", false);
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\" ac=\"1234\"");
     rig.put_user("Ben", "20"); // has no handset
     rig.put_user("Carl", "30", {"<gw name=\"OTHER\" ipei=\"000010000002\"/>"});
@@ -42,7 +42,7 @@ TEST(dectusers, follows_the_directory) {
 }
 
 TEST(dectusers, reads_a_large_directory_page_by_page) {
-    dect_users_rig rig({}, false);
+    dect_users_rig rig("0", false);
     rig.users().set_page_size(2);
     for (int i = 0; i < 5; ++i)
         rig.put_dect_user(lib_string("User %u", i), lib_string("1%u", i),
@@ -202,7 +202,7 @@ TEST(dectusers, passwords_of_users_need_the_key) {
 // ---- The system
 
 TEST(dectusers, keeps_its_settings_in_the_directory) {
-    dect_users_rig rig({}, false);
+    dect_users_rig rig("0", false);
     rig.users().set_protocol("H323");
     const std::string settings = " ac=\"1234\" ac-mode=\"NO\" tones=\"10\"";
     const std::string coders =
@@ -329,6 +329,39 @@ TEST(dectusers, a_handset_that_logs_out_stays_out) {
     EXPECT_FALSE(rig.users().find_handset(ipei)->is_anonymous());
 }
 
+TEST(dectusers, a_hot_desking_user_ends_with_his_login) {
+    dect_users_rig rig;
+    rig.subscribe(ipei);
+    const party_number identity(0x80, ipei);
+    rig.users().keypad_login(identity, party_number(0x80, "\x15*50*12#"));
+    run_for(1);
+    EXPECT_EQ(rig.entry("User-000010000001").value("auth"), "50");
+    EXPECT_TRUE(rig.users().unassign_handset(ipei));
+    run_for(5000);
+    EXPECT_TRUE(rig.entry("User-000010000001").attributes.empty());
+    ASSERT_TRUE(rig.users().find_handset(ipei));
+    EXPECT_TRUE(rig.users().find_handset(ipei)->is_anonymous());
+    EXPECT_NE(rig.vars.value("GW-DECT/PP", ipei), "(none)");
+}
+
+// The directory that they come from doesn't know their handsets.
+TEST(dectusers, users_of_another_directory_keep_their_handsets) {
+    dect_users_rig rig;
+    rig.vars.create_text("LDAPREP0", "LOCAL-ATTRS", -1, "<attrs><attr name=\"ipei\"/></attrs>");
+    rig.put_entry("Anna", {{"e164", "10"},
+                           {"repsrc", "ad"},
+                           {"ipei", ipei},
+                           {"authCode", "77"},
+                           {"asab_pbx_dsp", "A."},
+                           {"pbx", "<gw name=\"DECT\" ipei=\"000010000002\" subs=\"01\"/>"}});
+    const dectuser& anna = rig.user("10");
+    EXPECT_EQ(anna.handset->ipei, ipei);
+    EXPECT_TRUE(anna.handset->subscription.empty());
+    EXPECT_EQ(anna.handset->authentication_code, "77");
+    EXPECT_EQ(anna.address.dn, "A.");
+    EXPECT_FALSE(rig.users().unassign_handset(ipei));
+}
+
 TEST(dectusers, keeps_handsets_without_user_over_a_restart) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
@@ -424,6 +457,39 @@ TEST_F(dectusers_radios, hear_of_changes_at_a_bounded_rate) {
     EXPECT_EQ(heard(), "332222222"); // the last two of the 27 follow
     run_for(5);
     EXPECT_EQ(heard(), "001111111");
+}
+
+// So in a system whose radios ask for the handsets that they serve.
+TEST(dectusers, tells_only_the_radios_that_serve_a_handset) {
+    dect_users_rig rig("1");
+    for (const context_t radio : {1, 2, 3}) {
+        rig.master.radios[radio];
+        rig.users().radio_registered(radio, dectusers_if::radio_kind::configured);
+    }
+    rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
+    const auto heard = [&] {
+        std::string all;
+        for (auto& [radio, copy] : rig.master.radios)
+            all += std::to_string(std::exchange(copy.messages, 0));
+        return all;
+    };
+    EXPECT_EQ(heard(), "000");
+    rig.users().location_update(ipei, 1);
+    rig.master.located_at = {1, 2};
+    rig.users().store_handset_ac(*rig.users().find_handset(ipei), "12345678901234567890");
+    EXPECT_EQ(heard(), "110");
+    EXPECT_EQ(rig.master.radios[1].handsets.at(ipei).pin, "123456789012345");
+
+    const auto answer = [&](radio_request request) {
+        const auto message = rig.users().handset_response(request);
+        return message ? write_dect_message(*message).str() : "";
+    };
+    EXPECT_EQ(answer({.ipei = "000010000002"}), "");
+    EXPECT_TRUE(str::contains(answer({.ipei = ipei}), "cmd=\"response\""));
+    EXPECT_TRUE(str::contains(answer({.ipei = ipei, .ar_request = true}), "cmd=\"response\""));
+    rig.users().roles.master = false;
+    EXPECT_EQ(answer({.ipei = ipei, .ar_request = true}),
+              "<master cmd=\"reject\"><ep ipei=\"000010000001\"/></master>");
 }
 
 // ---- Subscriptions with codes of the handsets' own
