@@ -105,8 +105,10 @@ void object_form::take(const form_option& option) {
     } else if (option.name == "gw.end") {
         close_gateway();
     } else if (option.name == "device") {
-        if (const stored_xml device(option.value); device.root("device"))
-            devices_.push_back(device_record::read_xml(device.root()));
+        const stored_xml element(option.value);
+        const device_record device = device_record::read_xml(element.root("device"));
+        if (!device.hw.empty())
+            devices_.push_back(device);
     }
 }
 

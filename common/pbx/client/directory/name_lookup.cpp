@@ -15,7 +15,7 @@ name_lookup::name_lookup(const pbx_client_session& session, const std::string& n
     const number_settings& dialling = session.dialling();
     directory_query query{.by = directory_query::field::number, .text = ldap_filter_escape(number)};
     if (const auto pattern = dialling.convert(number, number_form::pattern))
-        query.other_forms.push_back(*pattern);
+        query.other_forms.push_back(ldap_filter_escape_keep_wildcards(*pattern));
     if (const auto alternative = dialling.convert(number, number_form::alternative)) {
         query.other_forms.push_back(ldap_filter_escape(*alternative));
         forms_.push_back(*alternative);

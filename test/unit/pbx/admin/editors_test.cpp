@@ -114,9 +114,9 @@ TEST_F(admin_editors, an_object_posted_back_stays_as_it_is) {
                {"pbx", R"(<gw name="g" dsp="d" ac="1" ipei="2" subs="3"/>)"},
                {"pbx", "<unknown a='1'/>"},
                {"pbx", "<grp name='sales'/>"},
+               {"pbx", "<device hw='d2' admin='true'/>"},
                {"pbx", "<device hw='d1' text='Desk' tls='true'><reg voip='SIP' prim='192.0.2.1' "
-                       "mr='true' coder='G729' gk-id='a.example'/></device>"},
-               {"pbx", "<device hw='d2' admin='true'/>"}});
+                       "mr='true' coder='G729' gk-id='a.example'/></device>"}});
     const std::string before = exported("Anna \"A\"");
     const std::string id = " /guid " + guid_of("Anna \"A\"");
     const std::string form =
@@ -128,7 +128,7 @@ TEST_F(admin_editors, an_object_posted_back_stays_as_it_is) {
         "/gw.name g /gw.dsp d /gw.ac 1 /gw.ipei 2 /gw.subs 3 /gw.end /search-grp other "
         "/dev1.hw d1 /dev1.text Desk /dev1.tls on /dev1.reg on /dev1.mr on /dev1.coder G729 "
         "/dev1.voip SIP /dev1.reg-domain a.example /dev1.reg-proxy 192.0.2.1 "
-        "/dev2.hw d2 /dev2.admin on";
+        "/device %3Cdevice%20hw='d2'%20admin='true'/%3E /device %3Cuser%20admin='full'/%3E";
     EXPECT_EQ(submit(form), form_done);
     EXPECT_EQ(exported("Anna \"A\""), before);
 

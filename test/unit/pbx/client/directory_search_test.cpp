@@ -87,6 +87,8 @@ TEST_F(pbx_client_search, joins_both_directories_and_shows_nobody_who_is_hidden)
     EXPECT_EQ(search(anna, "bo", "int"), "<dirsearch-result><result name='Bob'>" + bob +
                                              "</result>" + bobby + "</dirsearch-result>");
     EXPECT_EQ(search(anna, "*bb", "int"), "<dirsearch-result>" + bobby + "</dirsearch-result>");
+    EXPECT_TRUE(str::contains(search(anna, "*", "int"), "<result name='Bobby'>"));
+    EXPECT_FALSE(str::contains(search(anna, "*", "int"), "hidden"));
     for (const char* text : {"nobody", "x)(cn=*", "\\", " "})
         EXPECT_EQ(search(anna, text), "<dirsearch-result/>") << text;
     EXPECT_EQ(search(anna, std::string(128, '*').c_str()), "<dirsearch-result/>");
