@@ -1,4 +1,5 @@
 #include "common/pbx/admin/listings.h"
+#include "common/pbx/module/pbx_links.h"
 #include "common/pbx/module/user_store.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/users/pbx_user.h"
@@ -341,6 +342,34 @@ TEST_F(admin_editors, filters_and_networks_posted_back_change_nothing) {
                      " /addr 192.0.2.1 /mask 255.255.255.255 /net /filt g /next ok /dest-last"),
             error);
     }
+}
+
+TEST_F(admin_editors, passwords_and_trusted_realms_are_changed) {
+    EXPECT_EQ(submit("submit-password /pwd n%2Fw /pwd1 n%2Fw /kadmin.pwd k /kadmin.pwd2 k"),
+              "<show state=\"init\" refresh=\"true\"><admin pwd=\"ok\" kadmin.pwd=\"ok\"/></show>");
+    EXPECT_EQ(pbx().secrets().password(), "n/w");
+    submit("submit-password /pwd ******** /pwd1 /kadmin.pwd /kadmin.pwd.set true");
+    EXPECT_EQ(pbx().secrets().password(), "n/w");
+    EXPECT_FALSE(pbx().secrets().has_kerberos_password());
+
+    event_recorder<> kerberos;
+    EXPECT_EQ(error_of("delete-host /name h"), "LDAP error"); // there is no such service
+    pbx().links().kerberos = &kerberos;
+    const std::string unchanged =
+        "submit-password /trust.realm A.B /trust.pwd ******** /trust.pwd2 "
+        "******** /trust.auth 1 /trust.auth.check 1 /trust.admin 2 ";
+    EXPECT_EQ(error_of(unchanged + "/trust.admin.check 2 /trust.end"), "");
+    EXPECT_EQ(kerberos.heard(), "");
+    EXPECT_EQ(error_of(unchanged + "/trust.end"), "");
+    const auto& update = kerberos.last<kerberos_event_db_update_realm>();
+    EXPECT_EQ(update.realm, "A.B");
+    EXPECT_FALSE(update.password);
+    EXPECT_EQ(update.values, (std::array<uint32_t, 4>{1, 2, 0, 0}));
+    kerberos.forget();
+    // The first change ends the command.
+    submit("submit-password /trust.realm A /trust.pwd /trust.end /trust.realm B /trust.end");
+    submit("delete-host /name h");
+    EXPECT_EQ(kerberos.heard(), "KRB_DB_DELETE_REALM KRB_DB_DELETE_HOST");
 }
 
 } // namespace tarv_os
