@@ -145,6 +145,12 @@ TEST_F(admin_editors, an_object_posted_back_stays_as_it_is) {
     EXPECT_EQ(anna.dn + anna.text + anna.e164, "Anna <A> & Bnew10");
     EXPECT_EQ(anna.devices.size() + anna.others.size() + anna.groups.size(), 5u);
 
+    // All devices go by "default-dev", and those of his names too by "no-devs".
+    EXPECT_EQ(submit("submit-object /default-dev on" + id), form_done);
+    EXPECT_EQ(user("Anna \"A\"").record().all_devices().size(), 2u);
+    EXPECT_EQ(submit("submit-object /no-devs on" + id), form_done);
+    EXPECT_EQ(user("Anna \"A\"").record().all_devices().size(), 0u);
+
     EXPECT_EQ(submit("submit-object /save Delete" + id), form_done);
     EXPECT_FALSE(pbx().users().find_user_by_h323("anna"));
 }

@@ -127,6 +127,15 @@ TEST_F(pbx_client_search, runs_one_search_and_then_the_last_that_waits) {
     EXPECT_EQ(heard.find("<dirsearch-result/>"), heard.npos) << heard;
 }
 
+TEST_F(pbx_client_search, does_without_a_server_that_is_down) {
+    add_account("anna", "10", {}, {"<phone><ldap id='2' addr='192.0.2.1'/></phone>"});
+    pbx_client_app anna(*this, "anna");
+    for (int i = 0; i < 2; ++i) { // each search tries the server again
+        EXPECT_TRUE(str::contains(search(anna, "bo"), "<result name='Bobby'>"));
+        EXPECT_EQ(search(anna, "bo", "ext"), "<dirsearch-result/>");
+    }
+}
+
 TEST_F(pbx_client_search, names_a_caller_by_his_number) {
     const pbx_phone phone_of_anna = add_account("anna", "10", {}, {phone});
     const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"});
