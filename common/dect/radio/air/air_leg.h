@@ -3,6 +3,7 @@
 
 #include "common/lib/document/xml_body.h"
 #include "common/os/log_events.h"
+#include "common/os/retire.h"
 #include "common/voip/sig_event.h"
 
 #include <memory>
@@ -30,10 +31,8 @@ enum class air_state : uint8_t {
 
 enum class call_direction : uint8_t { to_handset, from_handset };
 
-class air_leg {
+class air_leg : public retirable {
 public:
-    virtual ~air_leg() = default;
-
     virtual air_state state() const = 0;
     virtual call_direction direction() const = 0;
     virtual bool was_connected() const = 0;

@@ -40,10 +40,8 @@ enum class transfer_step : uint8_t {
 
 // The radio call owns its legs. One that has ended says so by SIG_REL in from_master(), and stays
 // until the call removes it.
-class radio_master_leg {
+class radio_master_leg : public retirable {
 public:
-    virtual ~radio_master_leg() = default;
-
     virtual unsigned number() const = 0; // unique in its call, the lowest that was free
     virtual master_leg_state state() const = 0;
     virtual transfer_step step() const = 0;

@@ -24,7 +24,7 @@ struct directory_settings {
 struct master_settings {
     directory_settings directory;
     number_settings numbers;
-    text mode;
+    bool mirror = false; // it mirrors another master, which serves for it
     text conf_unit_number;
     text region_code;
     text record; // where conversations are recorded
@@ -40,12 +40,16 @@ public:
     // Only a broadcast registration has radios below it, and a signaling for the calls to them.
     virtual broadcast_children* children() { return nullptr; }
     virtual shared_signaling child_signaling() const { return {}; }
+    // Owns a broadcast call that goes on at the radios below it when the leg here has ended, until
+    // that call sends SERIAL_CLOSE to the serial that this returns.
+    virtual serial* keep_broadcast(std::unique_ptr<serial>) { return nullptr; }
 
 protected:
-    ~dectradio_reg_if() = default;
+    virtual ~dectradio_reg_if() = default; // its friends could delete it
 
 private:
     friend class registration_use;
+    friend class dectradio_master_bc_reg; // whose calls use the registration that it belongs to
     virtual void inc_usage() = 0;
     virtual void dec_usage() = 0; // a learned one without any use ends
 };
