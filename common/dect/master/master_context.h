@@ -6,6 +6,7 @@
 #include "common/dect/master/master_log.h"
 #include "common/dect/master/master_options.h"
 #include "common/dect/master/master_role.h"
+#include "common/lib/ip_addr.h"
 #include "common/os/serial_ptr.h"
 #include "common/voip/signaling.h"
 #include "common/voip/voip_options.h"
@@ -116,6 +117,11 @@ struct master_context {
     // Handsets don't register one by one, but are all behind the trunks.
     bool trunk_mode() const { return trunk.protocol == pbx_protocol::plenvar; }
     context_t new_handle() { return ++last_handle; } // stands for a registration, and is looked up
+
+    // ---- What others need to register here
+    std::string gatekeeper_name() const; // of the system, or the device for want of one
+    octets registration_key() const;     // of the system's password; empty without one
+    ip_addr own_address_towards(const ip_addr& peer) const;
 };
 
 } // namespace tarv_os

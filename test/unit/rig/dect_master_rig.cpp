@@ -15,8 +15,10 @@ event_recorder<>& dect_stack::gatekeeper_of(const std::string& id) {
 
 serial* dect_stack::create_gatekeeper(const char* id, serial& user, context_t context,
                                       const char*) {
-    event_recorder<>& made = gatekeeper_of(id);
-    made.unbind();
+    std::string name = id;
+    while (gatekeeper_of(name).user())
+        name += '+';
+    event_recorder<>& made = gatekeeper_of(name);
     made.bind(user, context);
     return &made;
 }
@@ -97,6 +99,7 @@ dect_master_rig::dect_master_rig(const std::string& options, stacks how, const s
     writer_.partner =
         get_interface<ldapapi>(*directory_->get_serial())->create_conn({.user = &writer_});
     writer_.tell(ldap_event_bind{.dn = "cn=PBX0"});
+    put_entry("DECT", {{"pbx", "<dect/>"}});
     module_ = start_module<modular>("dectusers", "DECT", "0 LDAPDIR0 PBX0 LOG0 0");
     update(options);
 }

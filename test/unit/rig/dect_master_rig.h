@@ -27,9 +27,11 @@ class dect_stack : public fake_stack {
 public:
     using fake_stack::fake_stack;
 
-    event_recorder<>& gatekeeper_of(const std::string& id); // also one that is still to come
-    fake_signaling& signaling_of(std::string_view name);    // the newest; ends the run without one
-    size_t count(std::string_view name) const;              // of the signalings of that name
+    // Also one that is still to come. The master has two under one name: "DECT+" is the second,
+    // that for broadcast calls.
+    event_recorder<>& gatekeeper_of(const std::string& id);
+    fake_signaling& signaling_of(std::string_view name); // the newest; ends the run without one
+    size_t count(std::string_view name) const;           // of the signalings of that name
 
     serial* create_gatekeeper(const char* id, serial& user, context_t context,
                               const char* second_id) override;

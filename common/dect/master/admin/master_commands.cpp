@@ -90,7 +90,7 @@ packet master_commands::unregister(arguments words) {
                                       : nullptr;
     if (!radio)
         return unknown_command();
-    master_.gatekeeper.verify(radio->addr, radio->port);
+    master_.gatekeeper.verify(*radio);
     return packet("ok\r\n");
 }
 

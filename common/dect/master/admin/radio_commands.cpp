@@ -81,13 +81,8 @@ void master_commands::add_radio(arguments words) {
 
 // ---- Known ones
 
-static void tell_airsync_moved(const master_context& master, const dectmaster_reg& radio) {
-    if (master.neighbours.airsync)
-        master.self.send(*master.neighbours.airsync,
-                         sig_event_airsync_data{.data = packet("<airsync><move/></airsync>"),
-                                                .name = radio.name(),
-                                                .addr = radio.addr,
-                                                .parameters = radio.id()});
+static sig_event_airsync_data moved(const dectmaster_reg& radio) {
+    return {.data = packet("<airsync><move/></airsync>"), .parameters = radio.id()};
 }
 
 // A new radio may stand for it, whose id it then takes.
@@ -100,8 +95,8 @@ void master_commands::remove_radio(arguments words) {
         const std::string id = radio->id();
         master_.radios.set_id(*radio, other->id());
         master_.radios.set_id(*other, id);
-        tell_airsync_moved(master_, *radio);
-        tell_airsync_moved(master_, *other);
+        master_.radios.tell_airsync(*radio, moved(*radio));
+        master_.radios.tell_airsync(*other, moved(*other));
     }
     if (!radio->registered()) {
         master_.radios.remove(*radio);

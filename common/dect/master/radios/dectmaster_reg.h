@@ -29,7 +29,7 @@ enum class radio_kind : uint8_t {
     standby       // a standby master, which is in no tree, store or message
 };
 
-// Owned by the radio table, which alone changes its name, id, kind and handle.
+// Owned by the radio table, which alone changes its name and id.
 class dectmaster_reg final : public dectmaster_reg_if {
 public:
     MEM_CLASS(dectmaster_reg, "dectmaster_reg")
@@ -38,8 +38,13 @@ public:
     const char* name() const override { return name_.c_str(); }
     context_t handle() const override { return handle_; }
     signaling* stack() const override { return stack_; }
-    bool registered() const { return handle_; }
     const std::string& id() const { return id_; }
+
+    // ---- Its registration here, which has a handle for as long as it lives
+
+    bool registered() const { return handle_; }
+    void begin_registration(context_t handle, signaling* stack, const ip_addr& from, uint16_t port);
+    void end_registration();
 
     radio_kind kind;
     text product; // its registration data
@@ -47,12 +52,11 @@ public:
     text region_code;
     bool configured = false; // an unconfigured one has got its configuration
 
-    // ---- Of a live registration
-    ip_addr addr;
+    ip_addr addr; // of the last registration
     uint16_t port = 0;
     uint32_t registered_at = 0; // uptime
-    radio_status status;        // as last reported, piece by piece
 
+    radio_status status; // as last reported, piece by piece
     uint32_t busy_count = 0, sync_alternate_count = 0, sync_lost_count = 0;
     master_alarm missing{0x30204};
 

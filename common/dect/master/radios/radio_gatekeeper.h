@@ -2,11 +2,14 @@
 // their messages and calls travel.
 #pragma once
 
+#include "common/dect/master/radios/radio_admission.h"
+#include "common/dect/protocol/dect_message.h"
 #include "common/voip/call_end.h"
 #include "common/voip/ras_event.h"
 
 namespace tarv_os {
 
+class dectmaster_reg;
 struct master_context;
 
 class radio_gatekeeper {
@@ -22,13 +25,33 @@ public:
     bool running() const { return gatekeeper_.get(); }
     signaling* stack() const { return signaling_; } // null before it runs
     void verify_all();                              // they all register again
-    void verify(const ip_addr& addr, uint16_t port);
+    void verify(const dectmaster_reg& radio);       // nothing when it isn't registered
 
     void gatekeeper_event(event& e);
     void unconfigured_event(event& e);
     void message(ras_event_tarvelonics_data& data); // of a registered radio
+    void send_unconfigured(ras_event_tarvelonics_data message);
 
 private:
+    void create_signaling(voip_provider& provider);
+
+    void on_discovery(ras_event_discovery& e);
+    void on_registration(ras_event_registration& e);
+    void on_unregistration(ras_event_unregistration& e);
+    void on_update(ras_event_update& e);
+    dect_reason refusal(const ras_event_registration& e, const radio_alias& alias) const;
+    void admit_standby(const ras_event_registration& e, const radio_alias& alias);
+    void admit_radio(const ras_event_registration& e, const radio_alias& alias);
+    dectmaster_reg& take_record(const ras_event_registration& e, const radio_alias& alias);
+
+    void on_unconfigured_discovery(ras_event_discovery& e);
+    void on_unconfigured_registration(ras_event_registration& e);
+    void on_unconfigured_unregistration(ras_event_unregistration& e);
+
+    void standby_message(dectmaster_reg& standby, const dect_message& message);
+    void radio_message(dectmaster_reg& radio, dect_message& message);
+    void take_status(dectmaster_reg& radio, const radio_status& told);
+
     master_context& master_;
     serial_ref gatekeeper_;
     serial_ref unconfigured_;

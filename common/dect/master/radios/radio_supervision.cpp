@@ -1,21 +1,74 @@
 #include "common/dect/master/radios/radio_supervision.h"
 
 #include "common/dect/master/master_context.h"
+#include "common/dect/master/radios/radio_table.h"
 
 namespace tarv_os {
 
+constexpr size_t most_fixed_radios = 2100;
+constexpr uint32_t ticks_to_come = 9000; // three minutes
+constexpr uint32_t ticks_after_start = 15000;
+
 radio_supervision::radio_supervision(master_context& master)
     : master_(master), timer_(
-                           master.self, [this] { time_over(); }, 15000) {}
+                           master.self, [this] { time_over(); }, ticks_after_start) {}
 
-void radio_supervision::check() {}
+void radio_supervision::changed(const dectmaster_reg& radio) {
+    changed_.insert(radio.name());
+}
 
-void radio_supervision::check_later() {}
+void radio_supervision::time_over() {
+    waits_for_radios_ = false;
+    check();
+}
 
-void radio_supervision::give_time() {}
+void radio_supervision::check_later() {
+    if (!timer_.running())
+        timer_.start(ticks_to_come);
+}
 
-void radio_supervision::check_limit() {}
+void radio_supervision::give_time() {
+    waits_for_radios_ = true;
+    check_later();
+}
 
-void radio_supervision::time_over() {}
+// Only a change of the role concerns those that haven't changed themselves.
+void radio_supervision::check() {
+    if (waits_for_radios_)
+        return;
+    if (timer_.running())
+        timer_.stop();
+    if (!master_.log.connected())
+        return;
+    const std::set<std::string> changed = std::exchange(changed_, {});
+    if (std::exchange(was_acting_, master_.role.acting()) != master_.role.acting()) {
+        for (const auto& [name, radio] : master_.radios.all())
+            check(*radio);
+        return;
+    }
+    for (const std::string& name : changed)
+        if (dectmaster_reg* radio = master_.radios.find(name))
+            check(*radio);
+}
+
+void radio_supervision::check(dectmaster_reg& radio) {
+    const std::string_view name = radio.name();
+    if (radio.registered() || name == "STANDBY" || !master_.role.acting())
+        radio.missing.clear(master_.log);
+    else
+        radio.missing.raise(master_.log, lib_string("Registration of radio %s is missed.", name),
+                            lib_string("%s: %s", master_.name, name));
+}
+
+bool radio_supervision::list_is_full() const {
+    return master_.radios.fixed_count() >= most_fixed_radios;
+}
+
+void radio_supervision::check_limit() {
+    if (list_is_full())
+        limit_.raise(master_.log, "Limit of static radios is reached.", master_.name);
+    else
+        limit_.clear(master_.log);
+}
 
 } // namespace tarv_os

@@ -4,25 +4,36 @@
 #include "common/dect/master/master_log.h"
 #include "common/os/part_timer.h"
 
+#include <set>
+#include <string>
+
 namespace tarv_os {
 
+class dectmaster_reg;
 struct master_context;
 
 class radio_supervision {
 public:
     explicit radio_supervision(master_context& master);
 
+    void changed(const dectmaster_reg& radio); // it came, left, or is known from now on
+
     void check();       // nothing while the radios are still given time to come
     void check_later(); // in three minutes, unless a check is due already
     void give_time();   // they move here after a take-over
 
-    void check_limit(); // of fixed radios
+    bool list_is_full() const; // no more fixed radios
+    void check_limit();
     bool limit_reached() const { return limit_.raised(); }
 
 private:
     void time_over();
+    void check(dectmaster_reg& radio);
 
     master_context& master_;
+    std::set<std::string> changed_; // names of radios, since the last check
+    bool was_acting_ = false;       // then
+
     bool waits_for_radios_ = true; // since the start, or a take-over
     master_alarm limit_{0x30208};
     part_timer timer_;

@@ -1,59 +1,246 @@
 #include "common/dect/master/radios/radio_table.h"
 
+#include "common/dect/master/call/master_call_table.h"
+#include "common/dect/master/handsets/handset_locations.h"
+#include "common/dect/master/master_context.h"
+#include "common/dect/master/peers/standby_masters.h"
+#include "common/dect/master/radios/broadcast_gatekeeper.h"
+#include "common/dect/master/radios/radio_gatekeeper.h"
+#include "common/dect/master/radios/radio_supervision.h"
+#include "common/lib/str.h"
+#include "common/os/kernel.h"
+#include "common/os/vars.h"
+
 namespace tarv_os {
 
-void radio_table::load() {}
+constexpr size_t longest_radio_id = 31;
 
-dectmaster_reg* radio_table::find(std::string_view) const {
-    return {};
+// "-1234" for "lobby-1234"; a name without such an end stands for itself.
+static std::string device_in(std::string_view name) {
+    const size_t dash = name.find('-');
+    return str::to_lower(dash < name.size() - 1 ? name.substr(dash) : name);
 }
 
-dectmaster_reg* radio_table::find_renamed(std::string_view) const {
-    return {};
+template <class Key, class Found>
+static Found* value_at(const std::map<Key, Found*>& map, const Key& key) {
+    const auto found = map.find(key);
+    return found == map.end() ? nullptr : found->second;
 }
 
-dectmaster_reg* radio_table::find_handle(context_t) const {
-    return {};
+// ---- The record
+
+void dectmaster_reg::begin_registration(context_t handle, signaling* stack, const ip_addr& from,
+                                        uint16_t from_port) {
+    handle_ = handle;
+    stack_ = stack;
+    addr = from;
+    port = from_port;
+    registered_at = kernel::get_uptime();
 }
 
-dectmaster_reg_if* radio_table::destination(context_t) const {
-    return {};
+void dectmaster_reg::end_registration() {
+    handle_ = 0;
+    stack_ = nullptr;
 }
 
-dectmaster_reg& radio_table::add(std::string, radio_kind, std::string_view) {
-    assertion_failed("radio_table");
+// ---- Finding
+
+dectmaster_reg* radio_table::find(std::string_view name) const {
+    const auto found = radios_.find(name);
+    return found == radios_.end() ? nullptr : found->second.get();
 }
 
-void radio_table::rename(dectmaster_reg&, std::string) {}
+dectmaster_reg* radio_table::find_device(std::string_view name) const {
+    const std::string device = device_in(name);
+    const auto first = by_device_.lower_bound({device, {}});
+    for (auto at = first; at != by_device_.end() && at->first.first == device; ++at)
+        if (at->second->registered())
+            return at->second;
+    return first != by_device_.end() && first->first.first == device ? first->second : nullptr;
+}
 
-void radio_table::set_id(dectmaster_reg&, std::string_view) {}
+dectmaster_reg* radio_table::find_handle(context_t handle) const {
+    dectmaster_reg* const found = value_at(by_handle_, handle);
+    return found && found->kind != radio_kind::unconfigured ? found : nullptr;
+}
 
-void radio_table::remove(dectmaster_reg&) {}
+dectmaster_reg* radio_table::find_unconfigured(context_t handle) const {
+    dectmaster_reg* const found = value_at(by_handle_, handle);
+    return found && found->kind == radio_kind::unconfigured ? found : nullptr;
+}
 
-void radio_table::admit(dectmaster_reg&, const ip_addr&, uint16_t) {}
+dectmaster_reg_if* radio_table::destination(context_t handle) const {
+    if (dectmaster_reg* found = find_handle(handle))
+        return found;
+    return master_.broadcast.find(handle);
+}
 
-void radio_table::leave(dectmaster_reg&) {}
+// ---- The store: a variable a radio, "id,product"
 
-void radio_table::take_region_code() {}
+std::string radio_table::store() const {
+    return std::string(master_.name) + "/RADIOS";
+}
 
-void radio_table::clear_statistics() {}
+void radio_table::load() {
+    const std::string module = store(), prefix = module + "/";
+    if (!the_vars)
+        return;
+    auto record = the_vars->read_next_left(module.c_str(), nullptr);
+    while (record && record->name.view().starts_with(prefix)) {
+        auto radio = std::make_unique<dectmaster_reg>(
+            std::string(record->name.view().substr(prefix.size())), radio_kind::fixed);
+        std::string_view value = record->str();
+        radio->id_ = str::copy_utf8(str::take_until(value, ","), longest_radio_id);
+        radio->product = value;
+        record = the_vars->read_next_left(module.c_str(), radio->name());
+        insert(std::move(radio));
+    }
+}
 
-void radio_table::write_xml(xml_io&, xml_io::index) const {}
+// ---- Changes
 
-void radio_table::write_xml(const dectmaster_reg&, xml_io&, xml_io::index) {}
+dectmaster_reg& radio_table::insert(std::unique_ptr<dectmaster_reg> radio) {
+    dectmaster_reg& added = *radio;
+    by_device_[{device_in(added.name_), added.name_}] = &added;
+    fixed_count_ += added.kind == radio_kind::fixed;
+    radios_[added.name_] = std::move(radio);
+    master_.missing_radios.changed(added);
+    return added;
+}
 
-void radio_table::send(const dectmaster_reg&, dect_message) {}
+std::unique_ptr<dectmaster_reg> radio_table::extract(const dectmaster_reg& radio) {
+    by_device_.erase({device_in(radio.name_), radio.name_});
+    fixed_count_ -= radio.kind == radio_kind::fixed;
+    return std::move(radios_.extract(radio.name_).mapped());
+}
 
-void radio_table::send(context_t, const packet&) {}
+// From the store and the other masters.
+void radio_table::forget_name(const dectmaster_reg& radio) {
+    if (the_vars)
+        the_vars->remove(store().c_str(), radio.name());
+    master_.standbys.radio_changed(radio, standby_masters::radio_change::removal);
+}
 
-void radio_table::send_to_all(const dect_message&, const dectmaster_reg*) {}
+void radio_table::changed(const dectmaster_reg& radio) {
+    if (radio.kind != radio_kind::fixed)
+        return;
+    if (the_vars)
+        the_vars->create(store().c_str(), radio.name(), -1,
+                         lib_string("%s,%s", radio.id_, radio.product), vars_type::text);
+    monitors_.tell(&dectmaster_radios_monitor::radio_added, radio);
+    master_.standbys.radio_changed(radio, standby_masters::radio_change::update);
+}
 
-void radio_table::send_info(const dectmaster_reg&) {}
+dectmaster_reg& radio_table::add(const std::string& name, radio_kind kind, std::string_view id,
+                                 text product) {
+    auto radio = std::make_unique<dectmaster_reg>(name, kind);
+    radio->id_ = str::copy_utf8(id, longest_radio_id);
+    radio->product = std::move(product);
+    dectmaster_reg& added = insert(std::move(radio));
+    changed(added);
+    return added;
+}
 
-void radio_table::send_info() {}
+void radio_table::update(dectmaster_reg& radio, const std::string& name, std::string_view id,
+                         text product) {
+    const std::string new_id = str::copy_utf8(id, longest_radio_id);
+    const bool renamed = name != radio.name_;
+    if (!renamed && new_id == radio.id_ && product.view() == radio.product.view())
+        return;
+    if (renamed) {
+        if (dectmaster_reg* other = find(name))
+            remove(*other);
+        radio.missing.clear(master_.log);
+        if (radio.kind == radio_kind::fixed)
+            forget_name(radio);
+        std::unique_ptr<dectmaster_reg> moved = extract(radio);
+        moved->name_ = name;
+        insert(std::move(moved));
+    }
+    radio.id_ = new_id;
+    radio.product = std::move(product);
+    changed(radio);
+}
 
-void radio_table::configure(dectmaster_reg&, radio_setup) {}
+void radio_table::set_id(dectmaster_reg& radio, std::string_view id) {
+    update(radio, radio.name_, id, radio.product);
+    if (radio.kind != radio_kind::unconfigured)
+        master_.gatekeeper.verify(radio);
+}
 
-void radio_table::add(dectmaster_radios_monitor&) {}
+void radio_table::set_product(dectmaster_reg& radio, text product) {
+    update(radio, radio.name_, radio.id_, std::move(product));
+}
+
+void radio_table::remove(dectmaster_reg& radio) {
+    const std::unique_ptr<dectmaster_reg> removed = extract(radio);
+    radio.missing.clear(master_.log);
+    if (radio.kind != radio_kind::fixed)
+        return;
+    monitors_.tell(&dectmaster_radios_monitor::radio_removed, radio);
+    forget_name(radio);
+}
+
+void radio_table::remove_unconfigured() {
+    std::vector<dectmaster_reg*> waiting;
+    for (const auto& [handle, radio] : by_handle_)
+        if (radio->kind == radio_kind::unconfigured)
+            waiting.push_back(radio);
+    for (dectmaster_reg* radio : waiting)
+        leave(*radio);
+}
+
+// ---- Registrations
+
+void radio_table::admit(dectmaster_reg& radio, const ip_addr& addr, uint16_t port) {
+    const context_t handle = master_.new_handle();
+    radio.begin_registration(handle, master_.gatekeeper.stack(), addr, port);
+    by_handle_[handle] = &radio;
+    if (radio.kind == radio_kind::unconfigured)
+        return;
+    registered_.push_back(&radio);
+    registered_fixed_count_ += radio.kind == radio_kind::fixed;
+    master_.missing_radios.changed(radio);
+}
+
+void radio_table::leave(dectmaster_reg& radio) {
+    const context_t handle = radio.handle();
+    if (radio.kind != radio_kind::unconfigured) {
+        master_.locations.radio_gone(handle);
+        master_.calls.radio_gone(handle);
+        master_.users.radio_unregistered(handle);
+        std::erase(registered_, &radio);
+    }
+    by_handle_.erase(handle);
+    radio.end_registration();
+    if (radio.kind != radio_kind::fixed)
+        return remove(radio);
+
+    --registered_fixed_count_;
+    master_.missing_radios.changed(radio);
+    master_.missing_radios.check_later();
+    tell_airsync(radio, {.data = packet("<airsync><down/></airsync>")});
+}
+
+void radio_table::take_region_code() {
+    for (const auto& [name, radio] : radios_)
+        if (radio->kind != radio_kind::unconfigured)
+            radio->region_code = master_.options.region_code;
+    for (const auto& standby : master_.standbys.all())
+        standby->region_code = master_.options.region_code;
+}
+
+void radio_table::clear_statistics() {
+    for (dectmaster_reg* radio : registered_)
+        radio->sync_alternate_count = radio->sync_lost_count = 0;
+}
+
+// ---- Observers
+
+void radio_table::add(dectmaster_radios_monitor& monitor) {
+    for (const auto& [name, radio] : radios_)
+        monitor.radio_added(*radio);
+    monitors_.add(monitor);
+}
 
 } // namespace tarv_os

@@ -22,25 +22,33 @@ public:
 
     void load(); // the stored radios, at the first update
 
-    // Each is null for none. A handle is that of a live registration, here or at the broadcast
-    // gatekeeper.
+    // Each is null for none.
     dectmaster_reg* find(std::string_view name) const;
-    dectmaster_reg* find_renamed(std::string_view name) const; // which has the same suffix
+    // A radio keeps the serial number behind the first "-" when it is renamed. Of several the one
+    // that is registered, else the first.
+    dectmaster_reg* find_device(std::string_view name) const;
+    // A handle is that of a live registration. Those without a configuration have no say here.
     dectmaster_reg* find_handle(context_t handle) const;
-    dectmaster_reg_if* destination(context_t handle) const;
+    dectmaster_reg* find_unconfigured(context_t handle) const;
+    dectmaster_reg_if* destination(context_t handle) const; // also at the broadcast gatekeeper
 
     const by_name& all() const { return radios_; }
-    const std::vector<dectmaster_reg*>& registered() const { return registered_; } // oldest first
-    size_t fixed_count() const { return fixed_count_; } // with and without one
+    // The oldest first, without those that wait for a configuration.
+    const std::vector<dectmaster_reg*>& registered() const { return registered_; }
+    size_t fixed_count() const { return fixed_count_; } // with and without a registration
     size_t registered_fixed_count() const { return registered_fixed_count_; }
 
     // ---- Changes. The observers, the store, the standbys and the mirror hear of those of fixed
     // radios.
 
-    dectmaster_reg& add(std::string name, radio_kind kind, std::string_view id);
-    void rename(dectmaster_reg& radio, std::string name);
-    void set_id(dectmaster_reg& radio, std::string_view id); // a registered one is checked again
+    dectmaster_reg& add(const std::string& name, radio_kind kind, std::string_view id,
+                        text product = {});
+    // What an unregistered one says of itself now. Another of that name goes.
+    void update(dectmaster_reg& radio, const std::string& name, std::string_view id, text product);
+    void set_id(dectmaster_reg& radio, std::string_view id); // a registered one registers again
+    void set_product(dectmaster_reg& radio, text product);
     void remove(dectmaster_reg& radio);
+    void remove_unconfigured();
 
     // It gets a handle. The handsets' locations and the calls of one that leaves go with it.
     void admit(dectmaster_reg& radio, const ip_addr& addr, uint16_t port);
@@ -52,15 +60,17 @@ public:
     void write_xml(xml_io& xml, xml_io::index parent) const; // all, in the order of their names
     static void write_xml(const dectmaster_reg& radio, xml_io& xml, xml_io::index parent);
 
-    // ---- Messages
+    // ---- Messages. One without a configuration gets nothing but that.
 
     void send(const dectmaster_reg& to, dect_message message);
-    void send(context_t handle, const packet& message); // of the user database
+    void send(context_t handle, const packet& message); // of the user database; also to a standby
     void send_to_all(const dect_message& message, const dectmaster_reg* but = nullptr);
     void send_info(const dectmaster_reg& to); // what a registered radio has to know
     void send_info();                         // to all
     // The caller fills in what the form has; address, name and password are the master's.
     void configure(dectmaster_reg& radio, radio_setup setup);
+    // To who synchronises the radios, but for dynamic ones. Name and address are filled in.
+    void tell_airsync(const dectmaster_reg& radio, sig_event_airsync_data what);
 
     // ---- Observers, who may also take calls
 
@@ -68,8 +78,17 @@ public:
     const observer_list<dectmaster_radios_monitor>& monitors() const { return monitors_; }
 
 private:
+    dectmaster_reg& insert(std::unique_ptr<dectmaster_reg> radio);
+    std::unique_ptr<dectmaster_reg> extract(const dectmaster_reg& radio);
+    std::string store() const; // the module of the stored radios
+    void forget_name(const dectmaster_reg& radio);
+    void changed(const dectmaster_reg& radio);
+    void deliver(const dectmaster_reg& to, packet message);
+
     master_context& master_;
     by_name radios_;
+    std::map<std::pair<std::string, std::string>, dectmaster_reg*> by_device_; // then by name
+    std::map<context_t, dectmaster_reg*> by_handle_;
     std::vector<dectmaster_reg*> registered_;
     size_t fixed_count_ = 0;
     size_t registered_fixed_count_ = 0;

@@ -1,0 +1,25 @@
+#include "common/dect/master/master_context.h"
+
+#include "common/os/kernel.h"
+#include "common/protocol/inet/socket_event.h"
+
+namespace tarv_os {
+
+std::string master_context::gatekeeper_name() const {
+    const std::string system = users.system_name();
+    return system.empty() ? kernel::get_product_short() : system;
+}
+
+octets master_context::registration_key() const {
+    const text password = users.admin_password();
+    voip_provider* const provider = neighbours.radios;
+    return provider && !password.empty() ? provider->protect_password(password.c_str()) : octets();
+}
+
+ip_addr master_context::own_address_towards(const ip_addr& peer) const {
+    serial* const sockets = neighbours.sockets;
+    return sockets ? self.ask(*sockets, socket_event_get_local_addr{.remote_addr = peer}).addr
+                   : ip_addr();
+}
+
+} // namespace tarv_os

@@ -1,0 +1,177 @@
+#include "common/dect/master/radios/radio_table.h"
+#include "common/voip/voip_options.h"
+#include "test/unit/rig/dect_master_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+namespace {
+
+constexpr char config[] = "<master cmd=\"info\" id=\"0\" region-code=\"\" dev-mm-support=\"0\"/>\n";
+
+// The radios as the administration has them, without their counters.
+std::string shown_radios(dect_master_rig& rig) {
+    std::string page = rig.command("xml-radios");
+    std::string all;
+    for (size_t at = 0; (at = page.find("<radio ", at)) != page.npos; ++at) {
+        const size_t end = page.find('>', at);
+        all += page.substr(at + 7, end - at - 7 - (page[end - 1] == '/')) + "\n";
+    }
+    return all;
+}
+
+const std::string& system_of(dect_master_rig& rig) {
+    static std::string name;
+    return name = rig.users().system_name();
+}
+
+packet two_aliases(const std::string& first, const std::string& id) {
+    packet aliases;
+    alias_list_put_h323(aliases, first);
+    alias_list_put_e164(aliases, id);
+    return aliases;
+}
+
+} // namespace
+
+TEST(radio_gatekeeper, is_found_only_by_radios_and_standbys) {
+    dect_master_rig rig;
+    event_recorder<>& gatekeeper = rig.radios().gatekeeper_of(system_of(rig));
+    for (const auto& [alias, confirmed] :
+         {std::pair{"radio:ZB11-01", true}, std::pair{"MASTER-standby:box", true},
+          std::pair{"MASTER:box", false}, std::pair{"", false}}) {
+        packet aliases;
+        if (*alias)
+            alias_list_put_h323(aliases, alias);
+        gatekeeper.forget();
+        gatekeeper.send_bound(ras_event_discovery{
+            .context = 5, .addr = ip_addr::v4(192, 0, 2, 20), .port = 1717, .alias = aliases});
+        serial_queue_run();
+        EXPECT_EQ(gatekeeper.heard(), confirmed ? "RAS_DISCOVERY_CONFIRM" : "RAS_DISCOVERY_REJECT")
+            << alias;
+    }
+}
+
+TEST(radio_gatekeeper, a_radio_registers_leaves_and_comes_back_renamed) {
+    dect_master_rig rig;
+    const dect_test_radio lobby =
+        rig.register_at(system_of(rig), "",
+                        {.addr = ip_addr::v4(192, 0, 2, 20),
+                         .port = 1717,
+                         .alias = two_aliases("RADIO:lobby-1234", "3"),
+                         .product = octets(byte_view(std::string_view("ZB11:Lobby"))),
+                         .authenticated = 1});
+    EXPECT_NE(lobby.reference, 0u);
+    EXPECT_EQ(lobby.heard(), config);
+    EXPECT_EQ(rig.vars.value("DECT/RADIOS", "lobby-1234"), "3,ZB11:Lobby");
+    lobby.say(radio_status{.info = "on air", .ldap = "Up", .busy = true});
+    EXPECT_EQ(
+        shown_radios(rig),
+        "name=\"lobby-1234\" id=\"3\" static=\"true\" product=\"Lobby\" addr=\"192.0.2.20\" "
+        "uptime=\"0\" info=\"on air\" version=\"\" ldap=\"Up\" busy=\"true\" region-code=\"\"\n");
+
+    EXPECT_EQ(rig.add_radio("hall-1234").reason, 40) << "the same device";
+    lobby.leave();
+    EXPECT_EQ(shown_radios(rig),
+              "name=\"lobby-1234\" id=\"3\" static=\"true\" product=\"Lobby\" region-code=\"\"\n");
+
+    const dect_test_radio hall = rig.add_radio("hall-1234");
+    EXPECT_EQ(rig.vars.value("DECT/RADIOS", "lobby-1234"), "(none)");
+    EXPECT_EQ(rig.vars.value("DECT/RADIOS", "hall-1234"), "3,");
+    hall.leave();
+    EXPECT_NE(rig.add_radio("HALL-1234", ":9").reference, 0u) << "letters don't count";
+}
+
+// One that brings its id along is gone when it leaves.
+TEST(radio_gatekeeper, keeps_no_dynamic_radio) {
+    dect_master_rig rig("/mode ACTIVE /pari-active");
+    const dect_test_radio radio = rig.add_radio("van-1", ":77,x");
+    EXPECT_EQ(shown_radios(rig).substr(0, 32), "name=\"van-1\" id=\"77\" dyn=\"true\" ");
+    radio.leave();
+    EXPECT_EQ(shown_radios(rig), "");
+    EXPECT_EQ(rig.vars.value("DECT/RADIOS", "van-1"), "(none)");
+}
+
+// Nobody knows who it is: it may only wait for what the administration gives it.
+TEST(radio_gatekeeper, a_radio_without_configuration_gets_that_and_nothing_else) {
+    dect_master_rig rig;
+    rig.add_handset("anna", "10", "000010000011");
+    const dect_test_radio known = rig.add_radio("ZB11-01");
+    known.heard();
+    const dect_test_radio stranger = rig.register_at("RADIOS-UNINIT", "RADIO:ZB11-02");
+    EXPECT_NE(stranger.reference, 0u);
+    stranger.say(users_request{.all = true, .sys_config = true});
+    stranger.say(radio_request{.ipei = "000010000011", .ck_request = true});
+    stranger.say(handset_added_ack{.ipei = "000010000011", .display = "x"});
+    stranger.say(handset_location{.step = location_step::registration, .ipei = "000010000011"});
+    EXPECT_EQ(stranger.heard() + known.heard(), "");
+
+    event_recorder<>& gatekeeper = rig.radios().gatekeeper_of("RADIOS-UNINIT");
+    gatekeeper.forget();
+    rig.command("xml-radios /add ZB11-02 /save OK /radio-id 4");
+    const auto& given = gatekeeper.last<ras_event_tarvelonics_data>();
+    EXPECT_EQ(given.reference, stranger.reference);
+    EXPECT_NE(given.data.str().find("<config master-ip=\""), std::string::npos);
+    EXPECT_NE(given.data.str().find(" radio-id=\"4\""), std::string::npos);
+
+    stranger.leave();
+    EXPECT_EQ(shown_radios(rig).find("ZB11-02"), std::string::npos);
+}
+
+TEST(radio_gatekeeper, refuses_radios_without_configuration_that_it_has_no_place_for) {
+    const struct {
+        const char *options, *alias;
+        uint16_t reason;
+    } rows[] = {{"/mode DEPLOY", "x", 46},
+                {"/mode ACTIVE", "radio:ZB11-02", 0},
+                {"/mode ACTIVE", "RADIO:ZB11-01", 47}};
+    for (const auto& [options, alias, reason] : rows) {
+        dect_master_rig rig(options);
+        rig.add_radio("ZB11-01");
+        const dect_test_radio made = rig.register_at("RADIOS-UNINIT", alias);
+        EXPECT_EQ(made.reference, 0u) << alias;
+        EXPECT_EQ(made.reason, reason) << alias;
+    }
+}
+
+TEST(radio_gatekeeper, passes_messages_on) {
+    dect_master_rig rig("/mode ACTIVE /pari-active");
+    const dect_test_radio a = rig.add_radio("ZB11-01"), b = rig.add_radio("ZB11-02"),
+                          c = rig.add_radio("ZB11-03");
+    for (const dect_test_radio* radio : {&a, &b, &c})
+        radio->heard();
+    a.say(handset_added_ack{.ipei = "000010000011", .display = "Anna"});
+    EXPECT_EQ(a.heard(), "");
+    EXPECT_EQ(b.heard(), "<add_ack ipei=\"000010000011\" dsp=\"Anna\"/>\n");
+    EXPECT_EQ(c.heard(), "<add_ack ipei=\"000010000011\" dsp=\"Anna\"/>\n");
+
+    rig.airsync().forget();
+    a.say_text("<airsync x=\"1\"/>");
+    EXPECT_EQ(rig.airsync().last<sig_event_airsync_data>().data.str(), "<airsync x=\"1\"/>");
+    EXPECT_EQ(rig.airsync().last<sig_event_airsync_data>().name, "ZB11-01");
+    rig.airsync().send_bound(
+        sig_event_airsync_data{.data = packet("<airsync y=\"2\"/>"), .name = "ZB11-02"});
+    serial_queue_run();
+    EXPECT_EQ(a.heard() + c.heard(), "");
+    EXPECT_EQ(b.heard(), "<airsync y=\"2\"/>\n");
+}
+
+TEST(radio_supervision, reports_a_missing_radio_once) {
+    dect_master_rig rig;
+    const dect_test_radio radio = rig.add_radio("ZB11-01");
+    rig.add_radio("STANDBY").leave();
+    run_for(15000);
+    EXPECT_EQ(rig.alarms(), "");
+    radio.leave();
+    run_for(8999);
+    EXPECT_EQ(rig.alarms(), "");
+    run_for(1);
+    EXPECT_EQ(rig.alarms(), "+30204 DECT: ZB11-01\n");
+    rig.add_radio("ZB11-02");
+    EXPECT_EQ(rig.alarms(), "");
+    rig.add_radio("ZB11-01");
+    EXPECT_EQ(rig.alarms(), "-30204 DECT: ZB11-01\n");
+}
+
+} // namespace tarv_os
