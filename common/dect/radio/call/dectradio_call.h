@@ -1,0 +1,85 @@
+// What one handset does at a radio: its leg over the air and all its calls at the masters.
+#pragma once
+
+#include "common/dect/radio/call/leg_factory.h"
+#include "common/dect/radio/radio_context.h"
+#include "common/dect/radio/registration/dectradio_reg_if.h"
+
+namespace tarv_os {
+
+struct radio_call_parts;
+
+// Owned by the radio, which deletes it at its SERIAL_CLOSE. It ends by itself when the last of its
+// legs has gone.
+class dectradio_call final : public radio_call {
+public:
+    MEM_CLASS_DESCRIBED(dectradio_call, "dectradio_call", describe)
+
+    // Who is at this end. A broadcast is for all handsets, which have the IPEI "*" together.
+    struct handset {
+        std::string ipei;
+        const dectendpoint_if* record = nullptr; // read at once; null for one that isn't known
+        bool dials_anonymously = false;          // it has no user, and dials the master's id first
+    };
+    // The handset's own calls go to that registration.
+    dectradio_call(radio_context& radio, dectradio_reg_if& registration, handset who);
+    ~dectradio_call() override;
+
+    // ---- For the radio, which finds the call that something belongs to
+
+    // The handset calls.
+    void air_setup(sig_event_setup setup, std::unique_ptr<facility_entity> entity);
+
+    // A master calls the handset. A call that is `postponed` waits until the handset has answered
+    // or has moved here from another radio.
+    enum class turn : uint8_t { now, postponed };
+    void offer(dectradio_reg_if& registration, sig_event_setup setup,
+               std::unique_ptr<facility_entity> entity, turn when);
+
+    // A master's call that goes on in the place of the one that had got the transfer identity.
+    // False, with everything left to the caller, when none of the legs has it.
+    bool replace(dectradio_reg_if& registration, sig_event_setup& setup,
+                 std::unique_ptr<facility_entity>& entity, std::string_view identity);
+    bool has_identity(std::string_view identity) const;
+
+    // Another radio takes the handset over. False, with everything left to the caller, when there
+    // is no call that could move.
+    bool handover_request(dectradio_reg_if& registration, sig_event_setup& setup,
+                          std::unique_ptr<facility_entity>& entity, const event& handover);
+
+    // The leg with which the handset has moved here; at most one. When it ends, postponed calls
+    // reach the handset.
+    bool attach_handover_out(serial& leg); // false when there is one
+    void detach_handover_out(const serial& leg);
+
+    void stop_anonymous_retry(); // the handset has been removed
+
+    bool has_air_leg() const;
+    bool has_air_connection() const; // the handset is at this radio
+    bool has_postponed_legs() const;
+    bool has_ended() const; // and waits to be deleted: it takes no more calls
+
+    void write_xml(xml_body_node calls) const; // an element "call"
+
+    const std::string& ipei() const override;
+
+private:
+    static void describe(const void* object, packet& into);
+
+    // ---- From the legs
+    void from_air(event e, std::vector<event> facilities) override;
+    void media_from_air(event e) override;
+    radio_master_leg* media_leg() const override;
+    uint8_t signal() const override;
+    void from_master(radio_master_leg& leg, event e, std::vector<event> facilities) override;
+    void media_from_master(radio_master_leg& leg, event e) override;
+    text recording_address() const override;
+    void leg_joined(radio_master_leg& leg, radio_master_leg* partner, outcome result) override;
+    void transfer_result(radio_master_leg& leg, radio_master_leg* partner, uint32_t error) override;
+    void conference_leg_ended(radio_master_leg& leg) override;
+    void fault(log_event_error fault) override;
+
+    const std::unique_ptr<radio_call_parts> parts_;
+};
+
+} // namespace tarv_os
