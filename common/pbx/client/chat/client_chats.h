@@ -1,15 +1,40 @@
-// The chats and meetings of a client.
+// The chats of a client, and the map of this folder.
+//
+//   client_im_session.h  one chat, of which the client is the hub
+//   client_im_call.h     one who takes part in it
+//   client_audioconf.h   the call by which it becomes a conference, too
+//   client_im_meeting.h  its meeting at a provider of application sharing
 #pragma once
+
+#include "common/pbx/pbx_observers.h"
+
+#include <map>
+#include <memory>
+#include <string>
 
 namespace tarv_os {
 
+class pbx_client_im_session;
 class pbx_client_session;
 
-class pbx_client_chats {
+class pbx_client_chats final : private pbx_im_session_info {
 public:
-    explicit pbx_client_chats(pbx_client_session&) {}
+    explicit pbx_client_chats(pbx_client_session& session);
+    ~pbx_client_chats();
 
-    void observe() {} // takes the chats that others open
+    void observe(); // takes the chats that others open
+    void set_status(std::string_view name);
+
+    pbx_client_im_session& add(std::string_view pseudo = {});
+    pbx_client_im_session* find(uint32_t id) const; // null for none
+    void end(pbx_client_im_session& chat);
+
+private:
+    void im_session_added(pbx_im_session& offered) override;
+
+    pbx_client_session& session_;
+    std::map<uint32_t, std::unique_ptr<pbx_client_im_session>> chats_;
+    uint32_t next_id_ = 0;
 };
 
 } // namespace tarv_os

@@ -115,6 +115,16 @@ private:
             "contact-call-pickup contact id",
             "presence-update activity note",
             "dirsearch-request filter type",
+            "im-add pseudo",
+            "im-remove id",
+            "im-send id text",
+            "im-call-initiate im number name",
+            "im-call-initiate im number name",
+            "im-call-connect im id",
+            "im-call-join im id target",
+            "im-call-clear im id",
+            "im-meeting id",
+            "im-audioconf id hw reserve",
             "close-request"};
         const size_t user = below(std::size(names));
         std::unique_ptr<pbx_client_app>& client = clients_[user];
@@ -133,7 +143,8 @@ private:
         client->updates();
     }
 
-    client_rig rig_;
+    client_rig rig_{"/audioconf 30 /appshare-type static /appshare-url http://p.example "
+                    "/appshare-audience-url http://a.example"};
     std::vector<pbx_phone> phones_;
     std::vector<std::unique_ptr<pbx_client_app>> clients_;
 };
@@ -145,5 +156,6 @@ TEST(client_disorder, leaves_nothing_behind) {
         200, 80,
         {"pbx_client_session", "pbx_client_call", "pbx_client_makecall", "pbx_client_ep_request",
          "pbx_client_gui_session", "pbx_client_contact", "pbx_client_contact_call",
-         "pbx_client_ldap", "pbx_client_ldap_config", "pbx_connector"});
+         "pbx_client_ldap", "pbx_client_ldap_config", "pbx_client_im_session", "pbx_client_im_call",
+         "pbx_client_im_meeting", "pbx_im_session", "pbx_connector"});
 }

@@ -1,0 +1,41 @@
+// The call from one of the user's phones into a conference room, by which a chat gets a telephone
+// number.
+#pragma once
+
+#include "common/pbx/client/leg_watch.h"
+
+#include <string>
+
+namespace tarv_os {
+
+class pbx_client_im_session;
+class pbx_client_session;
+
+// Follows the call until it is connected. Belongs to its chat.
+class client_audioconf final : private pbx_connector_info, private leg_watch {
+public:
+    client_audioconf(pbx_client_session& session, pbx_client_im_session& chat)
+        : session_(session), chat_(chat) {}
+
+    bool is_idle() const { return state_ == state::idle; }
+    void dial(const std::string& hw, const std::string& room);
+    void stop();
+
+private:
+    enum class state : uint8_t {
+        idle,
+        ordered, // the PBX calls the phone, which is to call the room
+        dialled,
+    };
+
+    void connector_added(pbx_connector_api& leg, const leg_start& start) override;
+    void new_state(uint16_t flags) override;
+    void leg_ended() override { stop(); }
+
+    pbx_client_session& session_;
+    pbx_client_im_session& chat_;
+    state state_ = state::idle;
+    party_number room_;
+};
+
+} // namespace tarv_os

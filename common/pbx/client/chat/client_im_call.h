@@ -1,0 +1,49 @@
+// One who takes part in a chat.
+#pragma once
+
+#include "common/os/retire.h"
+#include "common/pbx/watch/pbx_im_session.h"
+
+namespace tarv_os {
+
+class pbx_client_im_session;
+
+// Belongs to its chat.
+class pbx_client_im_call final : public retirable, private pbx_im_session_ep {
+public:
+    MEM_CLASS(pbx_client_im_call, "pbx_client_im_call")
+    enum class direction : uint8_t { outgoing, incoming };
+
+    explicit pbx_client_im_call(direction from) : direction_(from) {}
+
+    void join(pbx_client_im_session& chat, uint32_t id); // before all else, and when he changes it
+
+    uint32_t id() const { return id_; }
+    direction from() const { return direction_; }
+    im_state state() const { return state_; }
+    const endpoint_addr& remote() const { return remote_; }
+    uint8_t cause() const { return cause_; } // of its end
+
+    // False when he can't be reached.
+    bool call(pbx_user& user, const sig_party& target);
+    void take(pbx_im_session& offered);
+    void accept();
+    void clear(); // and tells the chat
+    void leave(); // without a word to the chat
+    void send(fty_event_im_message message) const;
+
+private:
+    void im_state_changed(pbx_im_session& session, im_state state) override;
+    void im_recv(const fty_event_im_message& message) override;
+    cause_ie own_cause() const;
+
+    const direction direction_;
+    pbx_client_im_session* chat_ = nullptr;
+    uint32_t id_ = 0;
+    pbx_im_session* leg_ = nullptr; // until it is down
+    im_state state_ = im_state::down;
+    endpoint_addr remote_;
+    uint8_t cause_ = 0;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,38 @@
+// A chat's meeting at a provider of application sharing.
+#pragma once
+
+#include "common/os/event.h"
+#include "common/pbx/appshare/appshare.h"
+
+namespace tarv_os {
+
+class pbx_client;
+class pbx_client_im_session;
+
+// Belongs to the client module, since it may have to be deleted when its chat has ended.
+class pbx_client_im_meeting final : public serial {
+public:
+    MEM_CLASS(pbx_client_im_meeting, "pbx_client_im_meeting")
+    pbx_client_im_meeting(pbx_client& client, pbx_client_im_session& chat);
+    ~pbx_client_im_meeting() override;
+
+    void create(text name, text owner);
+    const appshare_meeting* urls() const { return meeting_.get(); } // null for none yet
+    void remove(); // it is nobody's from now on, and ends by itself
+
+private:
+    void serial_event(serial* sender, event& e) override;
+    void on_created(appshare_event_create_result& result);
+    void on_deleted(appshare_event_delete_result&);
+    void on_closed(appshare_event_close_result&);
+    void delete_meeting();
+    void release();
+
+    pbx_client& client_;
+    pbx_client_im_session* chat_; // null once it is removed
+    std::unique_ptr<serial> provider_;
+    std::shared_ptr<appshare_meeting> meeting_;
+    bool awaits_result_ = false;
+};
+
+} // namespace tarv_os

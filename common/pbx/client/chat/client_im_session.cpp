@@ -1,0 +1,376 @@
+#include "common/pbx/client/chat/client_im_session.h"
+
+#include "common/os/debug.h"
+#include "common/os/log_events.h"
+#include "common/pbx/client/chat/client_chats.h"
+#include "common/pbx/client/chat/client_im_meeting.h"
+#include "common/pbx/client/client.h"
+#include "common/pbx/client/client_session.h"
+#include "common/pbx/module/pbx_links.h"
+#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/users/user_identity.h"
+
+namespace tarv_os {
+
+using im_direction = pbx_client_im_call::direction;
+
+const std::string& pbx_client_im_session::own_name() const {
+    return session_.user().display_name();
+}
+
+// ---- Its life
+
+void pbx_client_im_session::show(std::string_view pseudo) const {
+    xml_body_writer notice(xml_declaration::none, "add-im");
+    notice.root()
+        .number_attribute("id", id_)
+        .text_if_any("pseudo", pseudo)
+        .flag("meeting-support", session_.client().appshare_available())
+        .flag("audioconf-support", !session_.pbx().settings().audioconf_format.empty());
+    session_.queue_notification(notice.to_packet());
+}
+
+void pbx_client_im_session::close() {
+    closing_ = true;
+    while (!parties_.empty()) {
+        party& left = *parties_.begin()->second;
+        remove(left);
+        left.leave();
+    }
+    conference_.stop();
+    if (meeting_)
+        remove_meeting();
+    session_.queue_notification(packet(lib_string("<remove-im id=\"%u\"/>", id_)));
+    watch("_pbx_client_im_session");
+}
+
+void pbx_client_im_session::follow_state() {
+    const bool is_up = std::ranges::any_of(
+        parties_, [](const auto& each) { return each.second->state() == im_state::connected; });
+    if (std::exchange(up_, is_up) != is_up)
+        report_state();
+}
+
+void pbx_client_im_session::report_state() const {
+    xml_body_writer notice(xml_declaration::none, "update-im");
+    notice.root().number_attribute("id", id_).attribute("state", up_ ? "up" : "down");
+    session_.queue_notification(notice.to_packet());
+}
+
+// ---- Who takes part
+
+pbx_client_im_call* pbx_client_im_session::find(uint32_t id) const {
+    const auto found = parties_.find(id);
+    return found == parties_.end() ? nullptr : found->second.get();
+}
+
+template <class Visit>
+void pbx_client_im_session::each(Visit visit, const party* except) const {
+    for (auto at = parties_.begin(); at != parties_.end();) {
+        const uint32_t id = at->first;
+        if (at->second.get() != except)
+            visit(*at->second);
+        at = parties_.upper_bound(id);
+    }
+}
+
+pbx_client_im_call& pbx_client_im_session::add(party_ptr added, std::string_view number,
+                                               std::string_view name) {
+    party& kept = *added;
+    kept.join(*this, next_party_++);
+    parties_[kept.id()] = std::move(added);
+    xml_body_writer notice(xml_declaration::none, "add-im-call");
+    notice.root()
+        .number_attribute("im", id_)
+        .number_attribute("id", kept.id())
+        .text_if_any("number", number)
+        .text_if_any("name", name)
+        .attribute("direction", kept.from() == im_direction::outgoing ? "outgoing" : "incoming");
+    session_.queue_notification(notice.to_packet());
+    return kept;
+}
+
+pbx_client_im_session::party_ptr pbx_client_im_session::take_out(party& leaving, uint8_t cause) {
+    party_ptr taken = std::move(parties_.extract(leaving.id()).mapped());
+    if (!closing_) {
+        follow_state();
+        each([this](party& other) { send_others(other); });
+    }
+    xml_body_writer notice(xml_declaration::none, "remove-im-call");
+    notice.root()
+        .number_attribute("im", id_)
+        .number_attribute("id", leaving.id())
+        .number_if_any("cause", cause == cause_normal ? 0 : cause);
+    session_.queue_notification(notice.to_packet());
+    return taken;
+}
+
+void pbx_client_im_session::take(pbx_im_session& offered) {
+    add(std::make_unique<party>(im_direction::incoming), {}, {}).take(offered);
+}
+
+void pbx_client_im_session::remove(party& leaving, uint8_t cause) {
+    retire(take_out(leaving, cause));
+    watch("_pbx_client_im_call");
+}
+
+void pbx_client_im_session::invite(request asked) {
+    party& invited =
+        add(std::make_unique<party>(im_direction::outgoing), asked["number"], asked["name"]);
+    if (invited.call(session_.user(), session_.party(asked["number"], asked["name"])))
+        return greet(invited);
+    if (invited.retired()) // he has declined at once
+        return;
+    remove(invited);
+    if (parties_.empty())
+        report_state();
+}
+
+void pbx_client_im_session::accept(request asked) {
+    if (party* accepted = find(asked.number("id")))
+        accepted->accept();
+}
+
+void pbx_client_im_session::clear(request asked) {
+    if (party* cleared = find(asked.number("id")))
+        cleared->clear();
+}
+
+void pbx_client_im_session::move_to_other(request asked) {
+    party* moved = find(asked.number("id"));
+    pbx_client_im_session* to = all_.find(asked.number("target"));
+    if (!moved || !to || to == this)
+        return;
+    party_ptr owned = take_out(*moved);
+    if (parties_.empty())
+        all_.end(*this);
+    to->adopt(std::move(owned));
+}
+
+void pbx_client_im_session::adopt(party_ptr moved) {
+    const im_state before = moved->state();
+    party& joined = add(std::move(moved), {}, {});
+    joined.accept();
+    if (joined.state() == before && before != im_state::down) // nothing has been told of him here
+        state_changed(joined);
+    greet(joined);
+}
+
+void pbx_client_im_session::state_changed(party& changed) {
+    if (changed.state() == im_state::down) {
+        remove(changed, changed.cause());
+        if (parties_.empty() && !closing_)
+            all_.end(*this);
+        return;
+    }
+    const bool is_connected = changed.state() == im_state::connected;
+    xml_body_writer notice(xml_declaration::none, "update-im-call");
+    notice.root()
+        .number_attribute("im", id_)
+        .number_attribute("id", changed.id())
+        .attribute("state", is_connected ? "connected" : "alerting")
+        .text_if_any("number", lib_string("%n", changed.remote().number))
+        .text_if_any("name", display_name_of(changed.remote()));
+    session_.queue_notification(notice.to_packet());
+    if (!is_connected)
+        return;
+    follow_state();
+    each(
+        [this](party& other) {
+            if (has_others(other))
+                send_others(other);
+        },
+        &changed);
+}
+
+// ---- Who else takes part, as each of them is told
+
+static bool is_connected_other(const pbx_client_im_call& other, const pbx_client_im_call& than) {
+    return &other != &than && other.state() == im_state::connected;
+}
+
+bool pbx_client_im_session::has_others(const party& than) const {
+    return std::ranges::any_of(
+        parties_, [&](const auto& each) { return is_connected_other(*each.second, than); });
+}
+
+void pbx_client_im_session::send_others(party& to) const {
+    xml_body_writer list(xml_declaration::none, "participants");
+    for (const auto& [id, other] : parties_)
+        if (is_connected_other(*other, to))
+            list.root()
+                .add("ep")
+                .text_if_any("display", display_name_of(other->remote()))
+                .text_if_any("name", other->remote().h323.utf8())
+                .text_if_any("number", lib_string("%n", other->remote().number));
+    to.send({.sender = own_name(), .participants = list.str()});
+}
+
+void pbx_client_im_session::greet(party& joined) const {
+    if (!subject_.empty())
+        joined.send({.sender = own_name(), .subject = subject_});
+    if (has_others(joined))
+        send_others(joined);
+    if (!conference_url_.empty())
+        joined.send({.sender = own_name(), .message = conference_url_});
+    if (const appshare_meeting* urls = meeting_ ? meeting_->urls() : nullptr)
+        if (!urls->attendee_url().empty())
+            joined.send({.sender = own_name(), .message = urls->attendee_url()});
+}
+
+// ---- Messages
+
+void pbx_client_im_session::send_to_all(const fty_event_im_message& message,
+                                        const party* except) const {
+    each([&](party& each) { each.send(message); }, except);
+}
+
+void pbx_client_im_session::report_text(std::string_view sender, std::string_view text,
+                                        const char* direction) const {
+    xml_body_writer notice(xml_declaration::none, "recv-im");
+    notice.root()
+        .number_attribute("id", id_)
+        .text_if_any("sender", sender)
+        .text_if_any("text", text)
+        .attribute("direction", direction);
+    session_.queue_notification(notice.to_packet());
+}
+
+void pbx_client_im_session::report_subject(std::string_view sender) const {
+    xml_body_writer notice(xml_declaration::none, "update-im-subject");
+    notice.root()
+        .number_attribute("id", id_)
+        .text_if_any("sender", sender)
+        .text_if_any("subject", subject_);
+    session_.queue_notification(notice.to_packet());
+}
+
+void pbx_client_im_session::set_subject(request asked) {
+    subject_ = asked["text"];
+    report_subject(own_name());
+    send_to_all({.sender = own_name(), .subject = subject_});
+}
+
+void pbx_client_im_session::send_text(request asked) {
+    report_text(own_name(), asked["text"], "outgoing");
+    send_to_all({.sender = own_name(), .message = asked["text"]});
+}
+
+void pbx_client_im_session::send_typing(request) {
+    send_to_all({.sender = own_name(), .typing = true});
+}
+
+void pbx_client_im_session::receive(const party& from, const fty_event_im_message& message) {
+    const std::string_view sender = message.sender;
+    if (!message.message.empty())
+        report_text(sender, message.message, "incoming");
+    if (message.subject) {
+        subject_ = message.subject.view();
+        report_subject(sender);
+    }
+    if (message.typing || (!message.subject && message.message.empty())) {
+        xml_body_writer notice(xml_declaration::none,
+                               message.typing ? "notify-im-typing" : "notify-im-typing-stopped");
+        notice.root().number_attribute("id", id_).text_if_any("sender", sender);
+        session_.queue_notification(notice.to_packet());
+    }
+    if (message.participants) {
+        xml_body_writer notice(xml_declaration::none, "update-im-call-participants");
+        notice.root()
+            .number_attribute("im", id_)
+            .number_attribute("id", from.id())
+            .add_xml(sound_xml(message.participants));
+        session_.queue_notification(notice.to_packet());
+    }
+    // What he passes on for others goes no further.
+    const endpoint_addr& remote = from.remote();
+    if (sender != own_name() && (remote.dn == sender || remote.cn == sender))
+        send_to_all({.sender = message.sender,
+                     .subject = message.subject,
+                     .message = message.message,
+                     .typing = message.typing},
+                    &from);
+}
+
+// ---- Conference and meeting
+
+void pbx_client_im_session::report_places() const {
+    const appshare_meeting* urls = meeting_urls();
+    if (conference_url_.empty() && !urls)
+        return;
+    xml_body_writer notice(xml_declaration::none, "update-im-uc");
+    const xml_body_node root = notice.root();
+    root.number_attribute("id", id_).text_if_any("audioconf", conference_url_);
+    if (urls)
+        root.attribute("meeting-presenter", urls->presenter_url())
+            .attribute("meeting-audience", urls->attendee_url());
+    session_.queue_notification(notice.to_packet());
+}
+
+void pbx_client_im_session::open_conference(request asked) {
+    constexpr size_t last_room = 99;
+    std::string room(session_.pbx().settings().audioconf_format);
+    if (room.empty() || !conference_.is_idle())
+        return;
+    const size_t number = asked.has("reserve") ? asked.number("reserve") : parties_.size() + 2;
+    if (const size_t place = room.find("%r"); place != room.npos)
+        room.replace(place, 2, lib_string("%02u", std::min(number, last_room)));
+    conference_url_.clear();
+    conference_.dial(asked["hw"], room);
+}
+
+void pbx_client_im_session::conference_connected(const party_number& number) {
+    conference_url_ = lib_string("tel:%n", number);
+    report_places();
+    send_to_all({.sender = own_name(), .message = conference_url_});
+}
+
+const appshare_meeting* pbx_client_im_session::meeting_urls() const {
+    const appshare_meeting* urls = meeting_ ? meeting_->urls() : nullptr;
+    return urls && !urls->presenter_url().empty() && !urls->attendee_url().empty() ? urls : nullptr;
+}
+
+void pbx_client_im_session::meet(request) {
+    if (meeting_) {
+        session_.client().log(session_, "reuse meeting");
+        if (const appshare_meeting* urls = meeting_urls()) {
+            report_text(own_name(), urls->presenter_url(), "outgoing");
+            send_to_all({.sender = own_name(), .message = urls->attendee_url()});
+        }
+        return;
+    }
+    meeting_ =
+        &session_.client().keep(std::make_unique<pbx_client_im_meeting>(session_.client(), *this));
+    meeting_->create(lib_string("%H", kernel::create_guid()),
+                     lib_string("%s@%s", session_.user().identity().h323(),
+                                session_.pbx().settings().system_name));
+}
+
+void pbx_client_im_session::meeting_created() {
+    session_.client().log(session_, "create meeting");
+    report_places();
+    if (const appshare_meeting* urls = meeting_urls())
+        send_to_all({.sender = own_name(), .message = urls->attendee_url()});
+}
+
+void pbx_client_im_session::meeting_failed(const text& error) {
+    session_.client().log(session_, lib_string("create meeting failed (%s)", error).c_str());
+    if (error) {
+        const std::string told = lib_string("Could not create meeting: %s", error);
+        report_text("ERROR", told, "incoming");
+        if (!session_.client().options().disable_log)
+            session_.pbx().own_serial().send(
+                session_.pbx().links().log,
+                log_event_error{.code = 0x1d0000, .message = told, .source = "zeLKO"});
+    }
+    remove_meeting();
+}
+
+void pbx_client_im_session::remove_meeting() {
+    if (meeting_->urls())
+        session_.client().log(session_, "delete meeting");
+    std::exchange(meeting_, nullptr)->remove();
+}
+
+} // namespace tarv_os

@@ -1,0 +1,90 @@
+// A chat of a client with one or more others. The client is its hub: what one of them sends goes on
+// to the rest.
+#pragma once
+
+#include "common/pbx/client/chat/client_audioconf.h"
+#include "common/pbx/client/chat/client_im_call.h"
+
+#include <map>
+
+namespace tarv_os {
+
+class appshare_meeting;
+class pbx_client_chats;
+class pbx_client_im_meeting;
+class pbx_client_request;
+
+// Ends when the last who takes part leaves.
+class pbx_client_im_session final : public retirable {
+public:
+    MEM_CLASS(pbx_client_im_session, "pbx_client_im_session")
+    pbx_client_im_session(pbx_client_session& session, pbx_client_chats& all, uint32_t id)
+        : session_(session), all_(all), id_(id), conference_(session, *this) {}
+
+    uint32_t id() const { return id_; }
+    void show(std::string_view pseudo) const; // its first notification
+    void take(pbx_im_session& offered);
+    void close(); // for the chats, which then delete it
+
+    // ---- What the client asks
+
+    using request = const pbx_client_request&;
+    void set_subject(request asked);
+    void send_text(request asked);
+    void send_typing(request);
+    void meet(request);
+    void open_conference(request asked);
+    void invite(request asked);
+    void accept(request asked);
+    void clear(request asked);
+    void move_to_other(request asked);
+
+    // ---- What its parts tell
+
+    void state_changed(pbx_client_im_call& party);
+    void receive(const pbx_client_im_call& from, const fty_event_im_message& message);
+    void conference_connected(const party_number& number);
+    void meeting_created();
+    void meeting_failed(const text& error);
+
+private:
+    using party = pbx_client_im_call;
+    using party_ptr = std::unique_ptr<party>;
+
+    party* find(uint32_t id) const; // null for none
+    party& add(party_ptr added, std::string_view number, std::string_view name);
+    party_ptr take_out(party& leaving, uint8_t cause = 0);
+    void remove(party& leaving, uint8_t cause = 0);
+    void adopt(party_ptr moved);
+
+    // All but one, each if it is still there at its turn.
+    template <class Visit>
+    void each(Visit visit, const party* except = nullptr) const;
+    void send_to_all(const fty_event_im_message& message, const party* except = nullptr) const;
+    void greet(party& joined) const;
+    bool has_others(const party& than) const; // who are connected
+    void send_others(party& to) const;
+
+    void follow_state();
+    void report_state() const;
+    void report_text(std::string_view sender, std::string_view text, const char* direction) const;
+    void report_subject(std::string_view sender) const;
+    void report_places() const;
+    const std::string& own_name() const;
+    const appshare_meeting* meeting_urls() const; // null unless it has both
+    void remove_meeting();
+
+    pbx_client_session& session_;
+    pbx_client_chats& all_;
+    const uint32_t id_;
+    std::map<uint32_t, party_ptr> parties_;
+    uint32_t next_party_ = 0;
+    bool up_ = false; // somebody is connected
+    bool closing_ = false;
+    std::string subject_;
+    client_audioconf conference_;
+    std::string conference_url_;
+    pbx_client_im_meeting* meeting_ = nullptr; // until it is removed
+};
+
+} // namespace tarv_os

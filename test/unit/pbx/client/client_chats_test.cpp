@@ -1,0 +1,257 @@
+// Chats of clients, with their conferences and meetings.
+#include "common/os/log_events.h"
+#include "common/os/vars.h"
+#include "common/pbx/client/calls/client_calls.h"
+#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/watch/pbx_im_session.h"
+#include "common/pbx/watch/user_im.h"
+#include "test/unit/pbx/client/client_exchange.h"
+
+namespace tarv_os {
+namespace {
+
+class pbx_client_chatting : public testing::Test, public client_rig {
+protected:
+    explicit pbx_client_chatting(const std::string& meetings =
+                                     "/appshare-type static /appshare-url http://p.example/?a&b "
+                                     "/appshare-audience-url http://a.example")
+        : client_rig("/audioconf 7%r " + meetings) {}
+
+    // Anna's first chat, with Bob.
+    void begin_chat() {
+        anna.ask("im-add", {{"pseudo", ""}});
+        invite("20");
+        bob.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});
+        anna.updates(), bob.updates();
+    }
+    void invite(const char* number, const char* chat = "0") {
+        anna.ask("im-call-initiate", {{"im", chat}, {"number", number}, {"name", ""}});
+    }
+
+    const pbx_phone annas_phone = add_account("anna", "10"), bobs_phone = add_account("bob", "20"),
+                    carols_phone = add_account("carol", "30");
+    pbx_client_app anna{*this, "anna"}, bob{*this, "bob"}, carol{*this, "carol"};
+    const std::string at_login = anna.updates() + bob.updates() + carol.updates();
+};
+
+TEST_F(pbx_client_chatting, three_talk_through_one_of_them) {
+    const struct {
+        pbx_client_app& by;
+        const char* message;
+        pbx_client_app::argument_list arguments;
+        const char *at_anna, *at_bob, *at_carol = "";
+    } steps[] = {
+        {anna,
+         "im-add",
+         {{"pseudo", "x"}},
+         "<add-im id='0' pseudo='x' meeting-support='true' audioconf-support='true'/>",
+         ""},
+        {anna,
+         "im-subject",
+         {{"id", "0"}, {"text", "\"<&"}},
+         "<update-im-subject id='0' sender='anna' subject='&quot;&lt;&amp;'/>",
+         ""},
+        {anna,
+         "im-call-initiate",
+         {{"im", "0"}, {"number", "20"}, {"name", ""}},
+         "<add-im-call im='0' id='0' number='20' direction='outgoing'/>"
+         "<update-im-call im='0' id='0' state='alerting' number='20' name='bob'/>",
+         "<add-im id='0' meeting-support='true' audioconf-support='true'/>"
+         "<add-im-call im='0' id='0' direction='incoming'/>"
+         "<update-im-call im='0' id='0' state='alerting' number='10' name='anna'/>"
+         "<update-im-subject id='0' sender='anna' subject='&quot;&lt;&amp;'/>"},
+        {bob,
+         "im-call-connect",
+         {{"im", "0"}, {"id", "0"}},
+         "<update-im-call im='0' id='0' state='connected' number='20' name='bob'/>"
+         "<update-im id='0' state='up'/>",
+         "<update-im-call im='0' id='0' state='connected' number='10' name='anna'/>"
+         "<update-im id='0' state='up'/>"},
+        {anna,
+         "im-call-initiate",
+         {{"im", "0"}, {"number", ""}, {"name", "carol"}},
+         "<add-im-call im='0' id='1' name='carol' direction='outgoing'/>"
+         "<update-im-call im='0' id='1' state='alerting' name='carol'/>",
+         "",
+         "<add-im id='0' meeting-support='true' audioconf-support='true'/>"
+         "<add-im-call im='0' id='0' direction='incoming'/>"
+         "<update-im-call im='0' id='0' state='alerting' number='10' name='anna'/>"
+         "<update-im-subject id='0' sender='anna' subject='&quot;&lt;&amp;'/>"
+         "<notify-im-typing-stopped id='0' sender='anna'/>"
+         "<update-im-call-participants im='0' id='0'><participants>"
+         "<ep display='bob' name='bob' number='20'/></participants></update-im-call-participants>"},
+        {carol,
+         "im-call-connect",
+         {{"im", "0"}, {"id", "0"}},
+         "<update-im-call im='0' id='1' state='connected' number='30' name='carol'/>",
+         "<notify-im-typing-stopped id='0' sender='anna'/>"
+         "<update-im-call-participants im='0' id='0'><participants>"
+         "<ep display='carol' name='carol' number='30'/></participants>"
+         "</update-im-call-participants>",
+         "<update-im-call im='0' id='0' state='connected' number='10' name='anna'/>"
+         "<update-im id='0' state='up'/>"},
+        {bob,
+         "im-send",
+         {{"id", "0"}, {"text", "'/><remove-im id='0'/>"}},
+         "<recv-im id='0' sender='bob' text='&apos;/&gt;&lt;remove-im id=&apos;0&apos;/&gt;'"
+         " direction='incoming'/>",
+         "<recv-im id='0' sender='bob' text='&apos;/&gt;&lt;remove-im id=&apos;0&apos;/&gt;'"
+         " direction='outgoing'/>",
+         "<recv-im id='0' sender='bob' text='&apos;/&gt;&lt;remove-im id=&apos;0&apos;/&gt;'"
+         " direction='incoming'/>"},
+        {carol,
+         "im-typing",
+         {{"id", "0"}},
+         "<notify-im-typing id='0' sender='carol'/>",
+         "<notify-im-typing id='0' sender='carol'/>"},
+        {anna,
+         "im-meeting",
+         {{"id", "0"}},
+         "<update-im-uc id='0' meeting-presenter='http://p.example/?a&amp;b'"
+         " meeting-audience='http://a.example'/>",
+         "<recv-im id='0' sender='anna' text='http://a.example' direction='incoming'/>",
+         "<recv-im id='0' sender='anna' text='http://a.example' direction='incoming'/>"},
+        {anna,
+         "im-meeting",
+         {{"id", "0"}},
+         "<recv-im id='0' sender='anna' text='http://p.example/?a&amp;b' direction='outgoing'/>",
+         "<recv-im id='0' sender='anna' text='http://a.example' direction='incoming'/>",
+         "<recv-im id='0' sender='anna' text='http://a.example' direction='incoming'/>"},
+        {bob,
+         "im-remove",
+         {{"id", "0"}},
+         "<remove-im-call im='0' id='0'/>",
+         "<remove-im-call im='0' id='0'/><remove-im id='0'/>",
+         "<notify-im-typing-stopped id='0' sender='anna'/>"
+         "<update-im-call-participants im='0' id='0'><participants/>"
+         "</update-im-call-participants>"},
+        {carol,
+         "im-call-clear",
+         {{"im", "0"}, {"id", "0"}},
+         "<update-im id='0' state='down'/><remove-im-call im='0' id='1'/><remove-im id='0'/>",
+         "",
+         "<update-im id='0' state='down'/><remove-im-call im='0' id='0'/><remove-im id='0'/>"},
+    };
+    for (const auto& step : steps) {
+        EXPECT_EQ(step.by.ask(step.message, step.arguments), "ok") << step.message;
+        EXPECT_EQ(anna.updates(), step.at_anna) << step.message;
+        EXPECT_EQ(bob.updates(), step.at_bob) << step.message;
+        EXPECT_EQ(carol.updates(), step.at_carol) << step.message;
+    }
+}
+
+TEST_F(pbx_client_chatting, who_declines_or_is_unknown_leaves) {
+    play(anna, {{"im-add",
+                 {{"pseudo", ""}},
+                 "<add-im id='0' meeting-support='true' audioconf-support='true'/>"},
+                {"im-call-initiate",
+                 {{"im", "0"}, {"number", "99"}, {"name", ""}},
+                 "<add-im-call im='0' id='0' number='99' direction='outgoing'/>"
+                 "<remove-im-call im='0' id='0'/><update-im id='0' state='down'/>"}});
+    invite("20");
+    anna.updates();
+    bob.ask("im-call-clear", {{"im", "0"}, {"id", "0"}});
+    EXPECT_EQ(anna.updates(), "<remove-im-call im='0' id='1' cause='21'/><remove-im id='0'/>");
+}
+
+TEST_F(pbx_client_chatting, participants_move_to_another_chat) {
+    begin_chat();
+    anna.ask("im-add", {{"pseudo", ""}});
+    anna.updates();
+    const auto join = [](const char* im, const char* id, const char* target, const char* updates) {
+        return client_exchange{
+            "im-call-join", {{"im", im}, {"id", id}, {"target", target}}, updates};
+    };
+    play(anna, {join("0", "0", "0", ""), join("0", "7", "1", ""), join("0", "0", "7", ""),
+                join("0", "0", "1",
+                     "<update-im id='0' state='down'/><remove-im-call im='0' id='0'/>"
+                     "<remove-im id='0'/><add-im-call im='1' id='0' direction='outgoing'/>"
+                     "<update-im-call im='1' id='0' state='connected' number='20' name='bob'/>"
+                     "<update-im id='1' state='up'/>")});
+    anna.ask("im-send", {{"id", "1"}, {"text", "here"}});
+    EXPECT_EQ(bob.updates(), "<recv-im id='0' sender='anna' text='here' direction='incoming'/>");
+}
+
+TEST_F(pbx_client_chatting, a_conference_gets_a_number) {
+    const pbx_phone room = add_phone("room", "703");
+    begin_chat();
+    const auto dialled = [&](const char* room) {
+        anna.ask("im-audioconf", {{"id", "0"}, {"hw", "anna"}, {"reserve", room}});
+        const fake_call_ptr order = annas_phone.call();
+        if (!order)
+            return std::string();
+        order->answer();
+        return std::string(order->last<fty_event_ct_initiate>().rerouting.digits());
+    };
+    EXPECT_EQ(dialled("7"), "707");
+    EXPECT_EQ(dialled(""), ""); // one at a time
+    phones().open_calls().front()->hang_up();
+    anna.ask("im-audioconf", {{"id", "0"}, {"hw", "none"}, {"reserve", ""}});
+    EXPECT_EQ(dialled("120"), "799");
+    phones().open_calls().front()->hang_up();
+    anna.updates();
+
+    EXPECT_EQ(dialled(""), "703");
+    const fake_call_ptr out = annas_phone.dial("703");
+    anna.updates();
+    room.call()->answer();
+    EXPECT_EQ(anna.updates(), "<update-im-uc id='0' audioconf='tel:703'/>"
+                              "<update-call id='0' state='connected' number='703' name='room'/>");
+    EXPECT_EQ(bob.updates(), "<recv-im id='0' sender='anna' text='tel:703' direction='incoming'/>");
+}
+
+TEST_F(pbx_client_chatting, what_a_peer_sends_forges_nothing) {
+    struct peer final : pbx_im_session_ep {
+        void im_state_changed(pbx_im_session&, im_state) override {}
+        void im_recv(const fty_event_im_message&) override {}
+    } app;
+    pbx_im_session* chat = im_call(user("bob"), app, sig_party::from_text("10"));
+    anna.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});
+    anna.updates();
+    const std::pair<const char*, const char*> cases[] = {
+        {"<p a='1'><q/>&lt;</p>", "<p a='1'><q/>&lt;</p>"},
+        {"<p/></update-im-call-participants><remove-im id='0'/>", "<p/>"},
+        {"<p>", ""},
+        {"text", ""},
+        {"<p><![CDATA[</p><remove-im/>]]></p>", ""},
+    };
+    for (const auto& [sent, content] : cases) {
+        chat->send(app, {.sender = "bob", .participants = sent, .typing = true});
+        serial_queue_run();
+        const std::string head =
+            "<notify-im-typing id='0' sender='bob'/><update-im-call-participants im='0' id='0'";
+        EXPECT_EQ(anna.updates(),
+                  *content ? head + ">" + content + "</update-im-call-participants>" : head + "/>");
+    }
+    chat->leave(app);
+}
+
+TEST_F(pbx_client_chatting, a_status_is_open_only_by_that_word) {
+    for (const auto& [status, open] :
+         {std::pair{"open", true}, {"Open", false}, {"open", true}, {"", false}}) {
+        anna.ask("im-status-update", {{"status", status}});
+        EXPECT_EQ(user("anna").im().is_open(), open) << status;
+    }
+}
+
+struct pbx_client_outside_meeting : pbx_client_chatting {
+    pbx_client_outside_meeting()
+        : pbx_client_chatting("/appshare-type livemeeting /appshare-url http://m.example "
+                              "/appshare-user u") {
+        vars.create("PBX0", appshare_password_variable, -1, byte_view("secret"));
+    }
+};
+
+TEST_F(pbx_client_outside_meeting, tells_why_there_is_none) {
+    begin_chat();
+    log().forget();
+    anna.ask("im-meeting", {{"id", "0"}});
+    const std::string told = "Could not create meeting: Could not create HTTP client";
+    EXPECT_EQ(anna.updates(),
+              "<recv-im id='0' sender='ERROR' text='" + told + "' direction='incoming'/>");
+    EXPECT_EQ(log().last<log_event_error>().message.view(), told);
+}
+
+} // namespace
+} // namespace tarv_os
