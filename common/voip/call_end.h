@@ -40,6 +40,10 @@ public:
     bool create_call(shared_signaling on, uint32_t options, const char* name, bool trace = false);
     bool create_channel(int kind, const char* name);
     void create_facility_entity(const char* name, bool trace = false);
+    // One that the same stack has made already, to read the setup.
+    void use_facility_entity(std::unique_ptr<facility_entity> made) {
+        facilities_ = std::move(made);
+    }
 
     signaling* stack() const { return signaling_.get(); }
     call* get_call() const { return call_; }

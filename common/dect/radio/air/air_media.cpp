@@ -1,0 +1,91 @@
+#include "common/dect/radio/air/air_media.h"
+
+#include "common/os/module.h"
+#include "common/voip/ph_event.h"
+
+namespace tarv_os {
+
+static packet channels_of_handset(serial& air_channel, const system_settings& settings) {
+    channel_ctrl* const lister = get_interface<channel_ctrl>(air_channel);
+    if (!lister)
+        return {};
+    tarv_os::channels record =
+        tarv_os::channels::decode(lister->make_channels({.skip_special = true, .dtmf = true}));
+    record.select(settings.coder, settings.lcoder, peer_place::remote, {});
+    return record.encode();
+}
+
+bool air_media::open(const system_settings& settings) {
+    if (master_.exists() || slave_.exists())
+        return false; // those of an earlier try haven't closed yet
+    master_.open(forwarder_kind::master, "FWD-MASTER");
+    slave_.open(forwarder_kind::slave, "FWD-SLAVE");
+    if (!master_.exists() || !slave_.exists() || !air_.create_channel(1, "DECT-CH")) {
+        master_.disconnect();
+        slave_.disconnect();
+        return false;
+    }
+    channels_ = channels_of_handset(*air_.channel(), settings);
+    air_.send_to_channel(channel_event_init{});
+    slave_.attach_to(master_);
+    slave_.send(channel_event_fwd_active{});
+    const channel_event_unpause_done ready{.channels = packet_from_type(channels_type::local)};
+    air_.send_to_channel(ready);
+    slave_.send(ready);
+    return true;
+}
+
+bool air_media::has(const serial* channel) const {
+    return channel && (channel == air_.channel() || master_.is(channel) || slave_.is(channel));
+}
+
+event air_media::take(serial* channel, event e) {
+    const bool from_slave = slave_.is(channel);
+    if (e.is<ph_event_recv_result>())
+        return {};
+    if (e.is<ph_event_deactivate>()) {
+        closed(channel);
+        return {};
+    }
+    if (master_.is(channel)) {
+        if (e.is<channel_event_init>())
+            return {};
+        if (auto* done = e.as<channel_event_unpause_done>())
+            done->channels = channels_;
+        return e;
+    }
+    if (const auto* init = e.as<channel_event_init>(); init && from_slave && init->config.coder)
+        coder_ = init->config;
+    if (e.is<channel_event_media_initialized>() &&
+        !(from_slave ? has_air_channel() : slave_.usable()))
+        leg_.send(*channel, channel_event_media_reject{});
+    else if (from_slave)
+        air_.send_to_channel(std::move(e));
+    else
+        slave_.send(std::move(e));
+    return {};
+}
+
+void air_media::closed(serial* channel) {
+    if (master_.is(channel)) {
+        master_.close();
+    } else if (slave_.is(channel)) {
+        slave_.close();
+    } else {
+        air_.close_channel();
+        slave_.disconnect();
+    }
+}
+
+void air_media::leave_air() {
+    slave_.disconnect();
+}
+
+bool air_media::finish() {
+    if (has_air_channel() || slave_.exists())
+        return false;
+    master_.disconnect();
+    return !master_.exists();
+}
+
+} // namespace tarv_os

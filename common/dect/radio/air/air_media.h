@@ -1,0 +1,45 @@
+// The media of a handset's call.
+#pragma once
+
+#include "common/dect/radio/air/forwarder_channel.h"
+#include "common/dect/system_settings.h"
+#include "common/voip/call_end.h"
+
+namespace tarv_os {
+
+// The air call's channel, behind it a slave of the forwarder, and the forwarder's master, with
+// which the master legs exchange media. Radios to which the handset moves get slaves of their own.
+class air_media {
+public:
+    air_media(serial& leg, call_end& air) : leg_(leg), air_(air), master_(leg), slave_(leg) {}
+
+    bool open(const system_settings& settings); // false: one of the channels is not to be had
+    bool is_open() const { return master_.usable(); }
+    bool has_air_channel() const { return air_.channel(); }
+
+    bool has(const serial* channel) const;
+    // From one of its channels. Gives back what is for the master leg.
+    event take(serial* channel, event e);
+
+    void to_handset(event e) { air_.send_to_channel(std::move(e)); }
+    void to_master_side(event e) { master_.send(std::move(e)); }
+    const forwarder_channel& master() const { return master_; }
+
+    void leave_air(); // the air call is gone, and its channel with it
+    bool finish();    // without air channel and other radios; true when all channels are gone
+
+    const packet& channels() const { return channels_; } // what the handset can receive
+    const coder_config& coder() const { return coder_; } // in use
+
+private:
+    void closed(serial* channel);
+
+    serial& leg_;
+    call_end& air_;
+    forwarder_channel master_;
+    forwarder_channel slave_;
+    packet channels_;
+    coder_config coder_{.coder = coder::g729a};
+};
+
+} // namespace tarv_os

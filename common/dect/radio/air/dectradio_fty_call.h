@@ -1,0 +1,30 @@
+// A call that carries nothing but facilities, such as message waiting, between handset and master.
+#pragma once
+
+#include "common/dect/radio/master_leg/dectradio_reg_call.h"
+
+namespace tarv_os {
+
+// The radio owns it, until it sends SERIAL_CLOSE.
+class dectradio_fty_call final : public dectradio_reg_call {
+public:
+    MEM_CLASS_DESCRIBED(dectradio_fty_call, "dectradio_fty_call", describe)
+
+    // `entity` belongs to the side of the setup, and has read it. The call of a handset is taken by
+    // the air side's listener, that of a master by the registration's.
+    dectradio_fty_call(radio_context& radio, dectradio_reg_if& registration, std::string ipei,
+                       call_direction direction, std::unique_ptr<facility_entity> entity,
+                       sig_event_setup setup);
+
+private:
+    static void describe(const void* object, packet& into);
+    void serial_event(serial* sender, event& e) override;
+    void on_master_signal(event e, std::vector<event> facilities) override;
+    bool busy() const override { return air_.get_call(); }
+    void from_handset(event e);
+
+    const std::string ipei_; // "*": all handsets
+    call_end air_;
+};
+
+} // namespace tarv_os

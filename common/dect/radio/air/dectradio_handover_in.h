@@ -1,0 +1,66 @@
+// A handset's call that another radio takes over: the leg to there.
+#pragma once
+
+#include "common/dect/radio/air/forwarder_channel.h"
+#include "common/dect/radio/master_leg/dectradio_reg_call.h"
+
+namespace tarv_os {
+
+class air_media;
+class dectradio_handover_in;
+
+// The leg towards the handset, whose call it is.
+class handover_in_owner {
+public:
+    // SIG_REL is the last one; the leg still has a channel to close then.
+    virtual void from_radio(dectradio_handover_in& leg, event e, std::vector<event> facilities) = 0;
+    virtual void handover_fault(log_event_error fault) = 0;
+    virtual void handover_closed(dectradio_handover_in& leg) = 0; // retires it
+
+protected:
+    ~handover_in_owner() = default;
+};
+
+// The other radio hears what the handset would, and gets its media from the same forwarder.
+class dectradio_handover_in final : public dectradio_reg_call, public retirable {
+public:
+    MEM_CLASS_DESCRIBED(dectradio_handover_in, "dectradio_ho_in", describe)
+
+    // Without owner the radio owns it, until it sends SERIAL_CLOSE.
+    dectradio_handover_in(radio_context& radio, dectradio_reg_if& registration,
+                          handover_in_owner* owner, std::string_view ipei,
+                          std::unique_ptr<facility_entity> entity, const ip_addr& from);
+
+    bool open_media(const air_media& of_handset); // false without channels for it
+    void activate_media();                        // instead of the handset's own
+
+    void say(event e, std::vector<event> facilities = {});
+    void say_facility(event facility);
+
+    bool result_pending = false; // it has been asked whether its handset moves on
+    bool wants_channels = false; // the handset has answered at that radio
+    bool completed = false;      // the handset has moved there
+
+    void write_xml(xml_body_node dect) const; // the element "ho"
+
+private:
+    static void describe(const void* object, packet& into);
+    void serial_event(serial* sender, event& e) override;
+    void on_master_signal(event e, std::vector<event> facilities) override;
+    void on_channel_event(event e) override;
+    bool busy() const override { return has_channel() || slave_.exists(); }
+    void ended() override;
+
+    handover_in_owner* const owner_;
+    const std::string ipei_;
+    const ip_addr from_;
+    forwarder_channel slave_;
+};
+
+// For a handset that has no call here: refuses the request of the other radio. The radio owns the
+// leg, until it sends SERIAL_CLOSE.
+std::unique_ptr<dectradio_handover_in>
+refuse_handover(radio_context& radio, dectradio_reg_if& registration, std::string_view ipei,
+                std::unique_ptr<facility_entity> entity, sig_event_setup setup);
+
+} // namespace tarv_os

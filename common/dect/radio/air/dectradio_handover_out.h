@@ -1,0 +1,59 @@
+// A handset that has come from another radio in the middle of a call.
+#pragma once
+
+#include "common/dect/call_report.h"
+#include "common/dect/radio/radio_context.h"
+#include "common/dect/radio/registration/dectradio_reg_if.h"
+
+namespace tarv_os {
+
+class dectradio_call;
+
+// Connects the handset's new call with the radio that holds the old one, by way of the master. The
+// radio owns it, until it sends SERIAL_CLOSE.
+class dectradio_handover_out final : public serial {
+public:
+    MEM_CLASS_DESCRIBED(dectradio_handover_out, "dectradio_ho_out", describe)
+
+    // `entity` has read the handset's setup and found `handover` there. Null when there are no
+    // media for the call, which has then been refused.
+    static std::unique_ptr<dectradio_handover_out>
+    create(radio_context& radio, dectradio_reg_if& registration, std::string_view ipei,
+           std::unique_ptr<facility_entity> entity, sig_event_setup setup, event handover);
+
+    const std::string& ipei() const { return ipei_; }
+    void write_xml(xml_body_node parent) const; // the element "call"
+
+    // The call at this radio that waits for the end of this one. Who deletes the leg tells it.
+    serial_ptr<dectradio_call> waiting_call;
+
+private:
+    dectradio_handover_out(radio_context& radio, dectradio_reg_if& registration,
+                           std::string_view ipei);
+    bool start(std::unique_ptr<facility_entity> entity, sig_event_setup setup, event handover);
+
+    static void describe(const void* object, packet& into);
+    void serial_event(serial* sender, event& e) override;
+    void configure_coders();
+    void report_fault(log_event_error fault) const;
+    void from_channel(call_end& own, call_end& other, event e);
+    void from_call(call_end& own, call_end& other, event e);
+    bool master_hears(event& e);  // whether it passes
+    bool handset_hears(event& e); // the same
+    void play(const sig_event_info& info);
+
+    radio_context& radio_;
+    registration_use registration_;
+    stream_in_use stream_;
+    const std::string ipei_;
+    const std::tm start_time_;
+    call_report report_;
+    call_end air_;
+    call_end master_;
+    uint32_t progress_ = 0x100; // what each side has said, for who reads dumps
+    uint16_t coder_ = 0;
+    bool connected_ = false; // the handset has answered here, and the old radio knows it
+    bool accepted_ = false;  // the handset has talked of the handover
+};
+
+} // namespace tarv_os

@@ -1,0 +1,60 @@
+// The other radios that have taken a handset's call over, or are about to.
+#pragma once
+
+#include "common/dect/radio/air/air_media.h"
+#include "common/dect/radio/air/dectradio_handover_in.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+// The handset tells where it is: at its air call here, or at the radio to which it moved last. All
+// of them are asked whether it moves on, and the new radio gets the call when one of them agrees.
+class incoming_handovers {
+public:
+    struct surroundings {
+        radio_context& radio;
+        std::string ipei;
+        serial& self; // of the air leg
+        air_leg& handset;
+        air_leg_owner& call;
+        handover_in_owner& owner;
+        air_media& media;
+    };
+    explicit incoming_handovers(surroundings around) : at_(std::move(around)) {}
+
+    bool start(dectradio_reg_if& registration, sig_event_setup& setup,
+               std::unique_ptr<facility_entity>& entity, const event& handover);
+
+    bool any() const { return !legs_.empty(); } // with a call
+    size_t count() const { return legs_.size(); }
+    bool all_closed() const { return legs_.empty() && closing_.empty(); }
+
+    // What the handset hears, for where it is now.
+    void say(const event& e, const packet_list& facilities = {});
+    void say_facility(const event& facility);
+    void tell_channels(); // the master has described the media anew
+
+    // From the air call, or from a leg.
+    void facilities_came(dectradio_handover_in* from, const std::vector<event>& facilities);
+    void air_call_released();
+    void leg_released(dectradio_handover_in& leg);
+    void leg_closed(dectradio_handover_in& leg);
+
+    void write_xml(xml_body_node dect) const;
+
+private:
+    bool pending() const; // somebody has been asked
+    bool answered(dectradio_handover_in* from);
+    void nobody_answers();
+    void result_came(const fty_event_tarvelonics_handover_result& result);
+    void hand_over(dectradio_handover_in& to, event result);
+    void complete(dectradio_handover_in& leg, const event& completion);
+
+    surroundings at_;
+    std::vector<std::unique_ptr<dectradio_handover_in>> legs_;    // the oldest first
+    std::vector<std::unique_ptr<dectradio_handover_in>> closing_; // without call
+    dectradio_handover_in* new_leg_ = nullptr;                    // waits for an answer
+    bool handset_asked_ = false;                                  // at its air call
+};
+
+} // namespace tarv_os
