@@ -32,7 +32,6 @@ protected:
         const char* name = ""; // of the serial
         const char* log_name = "RADIOCALL";
         dectradio_reg_if& registration;
-        call_direction direction;
         std::unique_ptr<facility_entity> entity; // which has read the setup; none: a new one
         // No single handset is called. One that refuses such a call doesn't speak for the others.
         bool to_all = false;
@@ -49,7 +48,7 @@ protected:
     // All events of the channel but its end, after which there is none.
     virtual void on_channel_event(event) {}
     virtual void on_channel_closed() { end_check(); }
-    bool create_channel(const char* name, bool trace = false); // false: the stack makes none
+    bool create_channel(const char* name); // false: the stack makes none
     void send_to_channel(event e);
     bool has_channel() const;
 
@@ -66,6 +65,7 @@ protected:
     call_report report_; // whose lines the option "log" shows
 
 private:
+    friend class forked_call;
     std::unique_ptr<forked_call> call_;
 };
 

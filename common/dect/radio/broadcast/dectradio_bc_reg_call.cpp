@@ -1,0 +1,51 @@
+#include "common/dect/radio/broadcast/dectradio_bc_reg_call.h"
+
+#include "common/dect/dect_registration.h"
+#include "common/dect/radio/master_leg/forked_call.h"
+#include "common/voip/channel_event.h"
+#include "common/voip/voip_options.h"
+
+namespace tarv_os {
+
+dectradio_bc_reg_call::dectradio_bc_reg_call(forked_call& of, const radio_context& radio,
+                                             shared_signaling on, broadcast_child& child,
+                                             sig_event_setup setup)
+    : serial(of, "DECTRADIO-BC-REG-CALL", of.level()), original_(of), end_(*this, 0) {
+    const bool traced = radio.traces(radio_trace::stack);
+    end_.create_call(std::move(on), dect_call_options, "DECTRADIO-BC-CALL", traced);
+    end_.create_facility_entity("DECTRADIO-BC-FTY", traced);
+    if (setup.media.channel && end_.create_channel(channel_kind::audio, "RADIO-BC-CHANNEL"))
+        end_.send_to_channel(channel_event_init{});
+    setup.reference = child.reference;
+    setup.clear_addresses();
+    ++child.out_calls;
+    to_child(std::move(setup));
+}
+
+void dectradio_bc_reg_call::to_child(event e) {
+    if (released_)
+        return;
+    released_ = e.is<sig_event_rel>();
+    if (!end_.get_call()) // nobody else will answer
+        return send(*this, sig_event_rel{.cause = cause_ie::of(cause_destination_out_of_order)});
+    if (packet_list* list = sig_facilities_of(e))
+        *list = end_.encode(fty_packets_to_events(*list));
+    end_.send(std::move(e));
+}
+
+void dectradio_bc_reg_call::serial_event(serial* sender, event& e) {
+    if (sender && sender == end_.channel()) {
+        if (e.is<ph_event_deactivate>())
+            end_.close_channel();
+        return;
+    }
+    if (e.is<sig_event_accept_complete>())
+        return;
+    if (packet_list* list = sig_facilities_of(e))
+        *list = event_to_packet(end_.decode(*list));
+    if (e.is<sig_event_rel>())
+        end_.close();
+    original_.from_child(*this, std::move(e));
+}
+
+} // namespace tarv_os

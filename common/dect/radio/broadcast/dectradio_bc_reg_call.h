@@ -1,0 +1,31 @@
+// The copy of a broadcast call to one of the radios below.
+#pragma once
+
+#include "common/dect/broadcast_children.h"
+#include "common/dect/radio/radio_context.h"
+#include "common/os/retire.h"
+#include "common/voip/call_end.h"
+
+namespace tarv_os {
+
+class forked_call;
+
+// Owned by the call that it is a copy of, which hears its events; SIG_REL is the last one.
+class dectradio_bc_reg_call final : public serial, public retirable {
+public:
+    MEM_CLASS(dectradio_bc_reg_call, "dectradio_bc_reg_call")
+
+    dectradio_bc_reg_call(forked_call& of, const radio_context& radio, shared_signaling on,
+                          broadcast_child& child, sig_event_setup setup);
+
+    void to_child(event e); // nothing after SIG_REL
+
+private:
+    void serial_event(serial* sender, event& e) override;
+
+    forked_call& original_;
+    call_end end_;
+    bool released_ = false;
+};
+
+} // namespace tarv_os

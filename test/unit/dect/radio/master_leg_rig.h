@@ -1,0 +1,85 @@
+// The master legs of one radio call, which the test plays, as it does the master.
+#pragma once
+
+#include "common/dect/radio/master_leg/dectradio_mastercall.h"
+#include "test/unit/rig/played_radio.h"
+
+namespace tarv_os {
+
+class master_leg_rig final : public played_radio, master_leg_owner {
+public:
+    struct leg_under_test {
+        std::unique_ptr<radio_master_leg> leg;
+        fake_call_ptr master;  // its other end
+        event_recorder<> told; // what the radio call hears of it
+
+        radio_master_leg* operator->() const { return leg.get(); }
+        std::string xml() const {
+            xml_body_writer status(xml_declaration::none, "call");
+            leg->write_xml(status.root());
+            return status.str();
+        }
+    };
+
+    // A leg as it begins: the master has called, or the handset has.
+    leg_under_test& add_leg(call_direction direction,
+                            radio_master_leg::keep kept = radio_master_leg::keep::no) {
+        return add_leg(direction, registration, kept);
+    }
+    leg_under_test& add_leg(call_direction direction, dectradio_reg_if& on,
+                            radio_master_leg::keep kept = radio_master_leg::keep::no) {
+        leg_under_test& made = *legs_.emplace_back(std::make_unique<leg_under_test>());
+        made.leg = make_mastercall(context(), *this, on, direction, legs_.size() - 1, nullptr);
+        made.master =
+            static_cast<fake_signaling&>(*on.master_signaling().get()).open_calls().back();
+        if (direction == call_direction::from_handset)
+            made->send_to_master(sig_event_setup{.cdpn = party_number(0x80, "20")});
+        else
+            made->deliver(
+                sig_event_setup{.cgpn = party_number(0x80, "30"), .media = {.channel = -1}}, kept);
+        serial_queue_run();
+        return made;
+    }
+    leg_under_test& leg(size_t n) { return *legs_[n]; }
+
+    std::string results; // "transfer(0,1)=0 joined(1,0)=done"
+    std::string identity = "000010000011";
+    std::string news() { return std::exchange(results, {}); }
+
+private:
+    leg_under_test& of(radio_master_leg& leg) { return *legs_[leg.number()]; }
+    void note(const std::string& what) { results += (results.empty() ? "" : " ") + what; }
+    static std::string number_of(radio_master_leg* leg) {
+        return leg ? std::to_string(leg->number()) : "none";
+    }
+
+    const std::string& ipei() const override { return identity; }
+    void from_master(radio_master_leg& leg, event e, std::vector<event> facilities) override {
+        const bool released = e.is<sig_event_rel>();
+        if (packet_list* list = sig_facilities_of(e))
+            *list = event_to_packet(std::move(facilities));
+        of(leg).told.events.push_back(std::move(e));
+        if (released)
+            retire(std::move(of(leg).leg));
+    }
+    void media_from_master(radio_master_leg& leg, event e) override {
+        of(leg).told.events.push_back(std::move(e));
+    }
+    void fault(log_event_error) override { note("fault"); }
+    text recording_address() const override { return {}; }
+    void leg_joined(radio_master_leg& leg, radio_master_leg* partner, outcome result) override {
+        note(lib_string("joined(%u,%s)=%s", leg.number(), number_of(partner),
+                        result == outcome::done ? "done" : "failed"));
+    }
+    void transfer_result(radio_master_leg& leg, radio_master_leg* partner,
+                         uint32_t error) override {
+        note(lib_string("transfer(%u,%s)=%u", leg.number(), number_of(partner), error));
+    }
+    void conference_leg_ended(radio_master_leg& leg) override {
+        note(lib_string("conference(%u) ended", leg.number()));
+    }
+
+    std::vector<std::unique_ptr<leg_under_test>> legs_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,178 @@
+#include "test/unit/dect/radio/master_leg_rig.h"
+
+namespace tarv_os {
+
+using leg_step = void (*)(master_leg_rig::leg_under_test&);
+
+// What the master does with a leg's call ("<"), and the radio call (">").
+static const std::map<std::string_view, leg_step> leg_steps = {
+    {"<ack", [](auto& leg) { leg.master->say(sig_event_setup_ack{}); }},
+    {"<proc", [](auto& leg) { leg.master->say(sig_event_call_proc{}); }},
+    {"<alert", [](auto& leg) { leg.master->alert(); }},
+    {"<conn", [](auto& leg) { leg.master->answer(); }},
+    {"<disc", [](auto& leg) { leg.master->say(sig_event_disc{}); }},
+    {"<rel", [](auto& leg) { leg.master->hang_up(); }},
+    {"<hold", [](auto& leg) { leg.master->say_facility(fty_event_remote_hold{}); }},
+    {"<notify", [](auto& leg) { leg.master->say_facility(fty_event_hold_notify{}); }},
+    {"<retrieve", [](auto& leg) { leg.master->say_facility(fty_event_retrieve_notify{}); }},
+    {"<id", [](auto& leg) { leg.master->say_facility(fty_event_ct_identify_result{.id = 7}); }},
+    {"<done", [](auto& leg) { leg.master->say_facility(fty_event_ct_initiate_result{}); }},
+    {"<fail",
+     [](auto& leg) { leg.master->say_facility(fty_event_ct_initiate_result{.error = 5}); }},
+    {">ack", [](auto& leg) { leg->send_to_master(sig_event_setup_ack{}); }},
+    {">proc", [](auto& leg) { leg->send_to_master(sig_event_call_proc{}); }},
+    {">alert", [](auto& leg) { leg->send_to_master(sig_event_alert{}); }},
+    {">conn", [](auto& leg) { leg->send_to_master(sig_event_conn{}); }},
+    {">disc", [](auto& leg) { leg->send_to_master(sig_event_disc{}); }},
+    {">rel", [](auto& leg) { leg->send_to_master(sig_event_rel{}); }},
+    {">wait", [](auto& leg) { leg->call_waiting(); }},
+    {">hold", [](auto& leg) { leg->remote_hold(); }},
+    {">local", [](auto& leg) { leg->local_hold(); }},
+    {">back", [](auto& leg) { leg->local_retrieve(); }},
+};
+
+static void play(master_leg_rig::leg_under_test& leg, std::string_view steps) {
+    while (!steps.empty()) {
+        leg_steps.at(str::take_until(steps, " "))(leg);
+        serial_queue_run();
+    }
+}
+
+static size_t live_legs() {
+    size_t live = 0;
+    for (const char* name : {"dectradio_mastercall", "dectradio_confcall", "forked_call"})
+        live += mem_init(name, 0).live();
+    return live;
+}
+
+TEST(dect_master_leg, either_side_clears_in_each_state) {
+    constexpr auto out = call_direction::from_handset, in = call_direction::to_handset;
+    const struct {
+        const char* state;
+        call_direction direction;
+        const char* steps;
+    } rows[] = {{"Init", out, ""},
+                {"Dialing", out, "<ack"},
+                {"Proceeding", out, "<proc"},
+                {"Alerting", out, "<proc <alert"},
+                {"Connected", out, "<conn"},
+                {"Hold", out, "<conn >hold"},
+                {"Postponed", in, ""},
+                {"Paging", in, ">ack"},
+                {"Paging", in, ">proc"},
+                {"Ringing", in, ">alert"},
+                {"Waiting", in, ">wait"},
+                {"Connected", in, ">alert >conn"}};
+    const struct {
+        const char* steps;
+        const char* told;
+    } clearings[] = {{"<rel", "SIG_REL"},
+                     {"<disc >rel", "SIG_DISC SIG_REL"},
+                     {">rel", "SIG_REL"},
+                     {">disc", "SIG_REL"}};
+    for (const auto& row : rows)
+        for (const auto& clearing : clearings) {
+            SCOPED_TRACE(lib_string("%s %s", row.state, clearing.steps));
+            master_leg_rig rig;
+            auto& leg = rig.add_leg(row.direction);
+            play(leg, row.steps);
+            EXPECT_TRUE(str::contains(leg.xml(), lib_string("state=\"%s\"", row.state)))
+                << leg.xml();
+            leg.told.heard();
+            play(leg, clearing.steps);
+            EXPECT_EQ(leg.told.heard(), clearing.told);
+            EXPECT_TRUE(leg.master->closed());
+            EXPECT_EQ(live_legs(), 0u);
+            EXPECT_EQ(rig.registration.uses, 0);
+        }
+}
+
+TEST(dect_master_leg, a_leg_that_disconnects_hears_only_the_release) {
+    master_leg_rig rig;
+    auto& leg = rig.add_leg(call_direction::from_handset);
+    leg.master->slow = true;
+    play(leg, ">disc <alert <disc");
+    EXPECT_EQ(leg.told.heard(), "");
+    leg.master->finish_release();
+    EXPECT_EQ(leg.told.heard(), "SIG_REL");
+}
+
+TEST(dect_master_leg, a_postponed_setup_is_taken_once_and_told_later) {
+    master_leg_rig rig;
+    auto& leg = rig.add_leg(call_direction::to_handset, radio_master_leg::keep::yes);
+    EXPECT_EQ(leg.told.heard(), "");
+    EXPECT_EQ(leg->remote().number.digits(), "30");
+    leg->replay_kept();
+    leg->replay_kept();
+    EXPECT_EQ(leg.told.heard(), "SIG_SETUP");
+}
+
+TEST(dect_master_leg, who_waits_for_half_a_minute_is_busy) {
+    master_leg_rig rig;
+    auto& leg = rig.add_leg(call_direction::to_handset);
+    play(leg, ">wait");
+    EXPECT_EQ(leg.master->heard(), "SIG_ALERT(FTY_CALL_WAITING)");
+    rig.time.pass(1500);
+    serial_queue_run();
+    EXPECT_EQ(leg.master->cause(), cause_user_busy);
+}
+
+TEST(dect_master_leg, media_flow_as_both_sides_hold) {
+    using remote = leg_hold::remote;
+    const struct {
+        remote by_remote;
+        const char* media;
+        const char* held_here_too;
+    } rows[] = {{remote::none, "CHANNEL_MEDIA_SENDRECV", "CHANNEL_MEDIA_SENDONLY"},
+                {remote::notified, "CHANNEL_MEDIA_RECVONLY", "CHANNEL_MEDIA_INACTIVE"},
+                {remote::held, "CHANNEL_MEDIA_INACTIVE", "CHANNEL_MEDIA_INACTIVE"}};
+    for (const auto& row : rows) {
+        leg_hold hold;
+        hold.set_remote(row.by_remote);
+        EXPECT_STREQ(hold.media().type()->name, row.media);
+        EXPECT_EQ(hold.set_local(true), row.media != std::string(row.held_here_too));
+        EXPECT_STREQ(hold.media().type()->name, row.held_here_too);
+        EXPECT_FALSE(hold.set_local(true));
+    }
+}
+
+// The user joins his first call with the second.
+TEST(dect_master_leg, a_transfer_ends_in_each_way) {
+    const struct {
+        const char* second; // how far his second call is
+        const char* steps;  // each with the number of its leg
+        const char* first_master;
+        const char* result;
+    } rows[] = {
+        {"<conn", "1<id 0<done", "SIG_FACILITY(FTY_CT_INITIATE)", "transfer(0,1)=0"},
+        {"<ack", "1<alert 1<id 0<fail", "SIG_FACILITY(FTY_CT_INITIATE)", "transfer(0,1)=5"},
+        {"<alert", "1<rel", "", "transfer(0,1)=1"},
+        {"<alert", "0<rel", "", "transfer(0,1)=1"},
+        {"<ack", "later", "", "transfer(0,1)=1"},
+        {"<alert", "later 1<id", "", "transfer(0,1)=1"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.steps);
+        master_leg_rig rig;
+        auto& first = rig.add_leg(call_direction::from_handset);
+        auto& second = rig.add_leg(call_direction::from_handset);
+        play(first, "<conn");
+        play(second, row.second);
+        first.master->heard();
+        EXPECT_TRUE(first->transfer_to(*second.leg));
+        EXPECT_FALSE(first->transfer_to(*second.leg));
+        EXPECT_FALSE(first->deflect(fty_event_ct_initiate{}));
+        std::string_view steps = row.steps;
+        while (!steps.empty()) {
+            const std::string_view step = str::take_until(steps, " ");
+            if (step == "later")
+                rig.time.pass(3000);
+            else
+                play(rig.leg(step[0] - '0'), step.substr(1));
+        }
+        EXPECT_EQ(first.master->heard(), row.first_master);
+        EXPECT_EQ(rig.news(), row.result);
+    }
+}
+
+} // namespace tarv_os
