@@ -25,6 +25,10 @@ int system_settings::language() const {
     return str::to_int(oem[2]);
 }
 
+bool system_settings::early_encryption() const {
+    return str::to_unsigned(oem[3]) & 2;
+}
+
 // ---- The element
 
 static constexpr struct {

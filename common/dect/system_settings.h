@@ -44,6 +44,7 @@ struct system_settings {
 
     int language() const; // of the default texts: the number in oem[2], or 0
     bool uses_srtp() const { return coder.keying != srtp_keying::no_srtp; }
+    bool early_encryption() const; // from the start of a call: the value 2 in oem[3]
 
     friend bool operator==(const system_settings&, const system_settings&) = default;
 };

@@ -8,21 +8,30 @@ struct shared_signaling::closer {
     closer(serial& user, voip_provider& provider, signaling& made)
         : user(&user), provider(&provider), made(&made) {}
     ~closer() {
-        if (!user || !made)
-            return;
-        user->send(*made, ras_event_unregister{});
-        user->send(provider, serial_event_close{.closing = made});
+        unregister();
+        if (user && made)
+            user->send(provider, serial_event_close{.closing = made});
+    }
+    void unregister() {
+        if (user && made && !std::exchange(unregistered, true))
+            user->send(*made, ras_event_unregister{});
     }
 
     serial_ptr<serial> user;
     serial_ref provider;
     serial_ptr<signaling> made;
+    bool unregistered = false;
 };
 
 shared_signaling::shared_signaling(signaling& of_another) : signaling_(&of_another) {}
 
 shared_signaling::shared_signaling(serial& user, voip_provider& provider, signaling& made)
     : signaling_(&made), closer_(std::make_shared<closer>(user, provider, made)) {}
+
+void shared_signaling::unregister() {
+    if (closer_)
+        closer_->unregister();
+}
 
 bool call_end::create_call(shared_signaling on, uint32_t options, const char* name, bool trace) {
     close();

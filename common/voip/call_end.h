@@ -16,6 +16,9 @@ public:
     // then SERIAL_CLOSE to the provider.
     shared_signaling(serial& user, voip_provider& provider, signaling& made);
 
+    // At once, for who waits for the confirm: the last copy then only closes.
+    void unregister();
+
     signaling* get() const { return signaling_; } // null when there is none, or it is gone
     signaling* operator->() const { return get(); }
     explicit operator bool() const { return get(); }

@@ -158,6 +158,8 @@ std::vector<fake_call_ptr> fake_signaling::open_calls() const {
 }
 
 void fake_signaling::serial_event(serial*, event& e) {
+    if (e.is<ras_event_unregister>())
+        send_bound(ras_event_unregister_confirm{});
     const auto* close = e.as<serial_event_close>();
     if (!close)
         return events.push_back(std::move(e));

@@ -16,11 +16,12 @@ public:
     explicit cki_reservations(master_context& master);
     ~cki_reservations();
 
-    std::string reserve(const std::string& ipei); // empty when none is free
+    std::string reserve(std::string_view ipei); // empty when none is free
     void cancel(const std::string& cki);
-    void closed(serial* object); // has sent SERIAL_CLOSE
 
 private:
+    bool is_taken(const std::string& cki) const;
+
     master_context& master_;
     std::map<std::string, std::unique_ptr<dectmaster_cki_reservation>> by_cki_;
 };

@@ -7,13 +7,15 @@
 #include "common/lib/observer_list.h"
 #include "common/os/retire.h"
 #include "common/voip/call_end.h"
+#include "common/voip/endpoint_addr.h"
 #include "common/voip/ras_event.h"
 
-#include <set>
+#include <map>
+#include <optional>
 
 namespace tarv_os {
 
-class dectmaster_call;
+class dectmaster_call_if;
 class dectmaster_ep;
 class dectmaster_gk_dummy_call;
 struct master_context;
@@ -83,7 +85,7 @@ public:
     bool is_reg_failed() const { return state_ == ep_state::failed; }
     signaling* stack() const { return signaling_.get(); } // null: no registration at the PBX
     const shared_signaling& pbx() const { return signaling_; }
-    serial* listener() const { return listener_; }
+    call* listener() const { return listener_; }
     const ip_addr& registered_address() const { return registered_address_; }
 
     void start_registration();
@@ -98,15 +100,18 @@ public:
     void cf_counter_down();
     uint16_t cf_counter() const { return cf_counter_; }
 
-    // An event of its signaling or listener, but for calls that are offered.
-    void pbx_event(serial* sender, event& e);
+    // What its signaling tells of the registration, and in trunk mode of the handset.
+    void registration_up(const ras_event_registration_up& up);
+    void registration_down(const ras_event_registration_down& down);
+    void registration_update(const ras_event_registration_update& update);
+    void facility_received(const sig_event_facility& e);
 
     // ---- What the parts of the master keep with it
 
     handset_features features;
-    std::vector<context_t> locations; // handles of radios
-    std::set<dectmaster_call*> calls;
-    std::map<uint8_t, text> idle_texts; // by key
+    std::vector<context_t> locations;       // handles of radios
+    std::vector<dectmaster_call_if*> calls; // the oldest first
+    std::map<uint8_t, text> idle_texts;     // by key
     observer_list<dectmaster_ep_monitor> monitors;
 
     // ---- Of a trunk
@@ -121,17 +126,34 @@ public:
 private:
     friend class master_endpoints;
 
+    // ---- ep_signaling.cpp
+    void create_signaling(const ep_registration_config& config);
+    void configure_signaling(voip_provider& provider, uint16_t gk_port);
+    endpoint_addr identity(const ep_registration_config& config) const;
+    octets key(const text& given) const; // of the password in force
+    bool owns_signaling() const;         // it isn't a trunk's
+
+    void enter(ep_state next);
+    void set_registered_address(const ip_addr& addr);
+    void offer_registration_up(const ras_event_registration_up& up);
+    void close(); // with its registration; the record of the handset may end
+
+    // ---- ep_trunk_mode.cpp
+    bool take_trunk(); // the next one in use; false without any
+    void registered_over_trunk();
+
     master_context& master_;
     const serves what_;
     const context_t context_;
     dectendpoint_if* handset_;
-    std::string ipei_;
+    const std::string ipei_;
     ep_state state_ = ep_state::idle;
     shared_signaling signaling_;
-    serial_ptr<serial> listener_;
+    serial_ptr<call> listener_;
     ip_addr registered_address_;
     uint16_t cf_counter_ = 0;
-    event deferred_up_;
+    std::optional<ras_event_registration_up> deferred_up_;
+    // Their calls close before the signaling does.
     std::vector<std::unique_ptr<dectmaster_gk_dummy_call>> dummy_calls_;
 };
 

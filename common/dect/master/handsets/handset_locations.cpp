@@ -1,33 +1,334 @@
 #include "common/dect/master/handsets/handset_locations.h"
 
+#include "common/dect/master/call/master_call_table.h"
+#include "common/dect/master/handsets/idle_displays.h"
+#include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/master_context.h"
+#include "common/dect/master/radios/radio_table.h"
+#include "common/lib/str.h"
+#include "common/os/part_timer.h"
 
 namespace tarv_os {
 
-class dectmaster_location_upd {};
+constexpr uint32_t update_guard = 500;
+
+// The handset has turned up at another radio, and the old one has yet to let it go.
+class dectmaster_location_upd {
+public:
+    MEM_CLASS(dectmaster_location_upd, "dectmaster_location_upd")
+    dectmaster_location_upd(serial& master, context_t radio, std::function<void()> expired)
+        : radio(radio), guard_(master, std::move(expired), update_guard) {}
+
+    const context_t radio; // the new one
+
+private:
+    part_timer guard_;
+};
 
 handset_locations::handset_locations(master_context& master) : master_(master) {}
 
-handset_locations::~handset_locations() {}
+handset_locations::~handset_locations() = default;
 
-void handset_locations::reported(dectmaster_reg&, const handset_location&) {}
+// ---- The locations of an endpoint
 
-void handset_locations::given_up(dectmaster_reg&, const std::string&) {}
+void handset_locations::add(dectmaster_ep& endpoint, context_t radio, bool first) {
+    std::vector<context_t>& all = endpoint.locations;
+    all.insert(first ? all.begin() : all.end(), radio);
+    at_radio_[radio].insert(endpoint.ipei());
+}
 
-void handset_locations::cancel_confirmed(dectmaster_reg&, const std::string&) {}
+bool handset_locations::remove(dectmaster_ep& endpoint, context_t radio) {
+    if (const auto there = at_radio_.find(radio); there != at_radio_.end())
+        there->second.erase(endpoint.ipei());
+    return std::erase(endpoint.locations, radio);
+}
 
-void handset_locations::called(dectmaster_reg&, const std::string&) {}
+static bool is_at(const dectmaster_ep& endpoint, context_t radio) {
+    return std::ranges::count(endpoint.locations, radio);
+}
 
-void handset_locations::refresh(dectmaster_ep&, dectmaster_reg&) {}
+void handset_locations::move(dectmaster_ep& from, dectmaster_ep& to) {
+    to.locations = std::exchange(from.locations, {});
+}
 
-void handset_locations::cancel(const std::string&, const char*) {}
+void handset_locations::forget(dectmaster_ep& endpoint) {
+    for (const context_t radio : std::vector(endpoint.locations))
+        remove(endpoint, radio);
+    pending_.erase(endpoint.ipei());
+}
 
-void handset_locations::radio_gone(context_t) {}
+bool handset_locations::pending(const dectmaster_ep& endpoint) const {
+    return pending_.contains(endpoint.ipei());
+}
 
-void handset_locations::move(dectmaster_ep&, dectmaster_ep&) {}
+void handset_locations::cancel(const std::string& ipei, const char* error) {
+    const dectmaster_ep* endpoint = master_.endpoints.find(ipei);
+    if (!endpoint)
+        return;
+    for (const context_t radio : endpoint->locations)
+        if (const dectmaster_reg* there = master_.radios.find_handle(radio))
+            master_.radios.send(*there, location_cancel{.ipei = ipei, .error = error});
+}
 
-bool handset_locations::pending(const dectmaster_ep&) const {
-    return {};
+void handset_locations::refresh(dectmaster_ep& endpoint, dectmaster_reg& radio) {
+    const bool was_there = remove(endpoint, radio.handle());
+    add(endpoint, radio.handle());
+    if (!was_there)
+        endpoint.monitors.tell(&dectmaster_ep_monitor::location_changed);
+}
+
+void handset_locations::unregister_unless_forwarded(dectmaster_ep& endpoint) {
+    if (endpoint.locations.empty() && !endpoint.cf_counter())
+        endpoint.unregister();
+}
+
+// ---- What a handset tells of itself
+
+void handset_locations::reported(dectmaster_reg& radio, const handset_location& where) {
+    switch (where.step) {
+    case location_step::update:
+        return update(radio, where, repeated::no);
+    case location_step::registration:
+        return register_at(radio, where);
+    case location_step::complete:
+        return complete(radio, where);
+    }
+}
+
+static void take(uint8_t& known, uint8_t told) {
+    if (told != dect_unknown)
+        known = told;
+}
+
+static text make_of(const handset_location& where) {
+    constexpr size_t longest_product = 31, longest_version = 16;
+    if (!where.oem.empty() || where.product_id.empty())
+        return where.oem;
+    std::string make = str::copy_utf8(where.product_id, longest_product);
+    if (!where.sw_version.empty())
+        make += " / " + str::copy_utf8(where.sw_version, longest_version);
+    return make;
+}
+
+void handset_locations::take_features(dectmaster_ep& endpoint, const handset_location& where) {
+    handset_features& features = endpoint.features;
+    take(features.language, where.language);
+    take(features.char_coding, where.char_coding);
+    features.product_id = where.product_id;
+    features.sw_version = where.sw_version;
+    features.oem = make_of(where);
+
+    // Some devices announce the handset in place of themselves.
+    voip_provider* const provider = master_.neighbours.trunks;
+    if (endpoint.stack() && provider && master_.options.speaks_sip() &&
+        str::view(kernel::get_manufacturer()) == "Surmo")
+        provider->set_user_agent(*endpoint.stack(), master_.options.ipdect_user_agent
+                                                        ? nullptr
+                                                        : features.oem.or_null());
+}
+
+static void start_registration(const master_context& master, dectmaster_ep& endpoint) {
+    if (endpoint.handset() && !endpoint.handset()->is_anonymous() && master.role.acting())
+        endpoint.start_registration();
+}
+
+// ---- "lu": the handset has turned up
+
+void handset_locations::called(dectmaster_reg& radio, const std::string& ipei) {
+    const bool repeats = master_.trunk_mode() && master_.options.pbx_kind() == pbx_type::wex;
+    update(radio, {.ipei = ipei}, repeats ? repeated::yes : repeated::no);
+}
+
+void handset_locations::confirm(dectmaster_ep& endpoint, const dectmaster_reg& radio,
+                                bool roaming) {
+    const handset_features& known = endpoint.features;
+    const auto default_language = static_cast<uint8_t>(master_.users.settings().language());
+    master_.radios.send(radio, location_answer{.ipei = endpoint.ipei(),
+                                               .roaming = roaming,
+                                               .language = known.language == dect_unknown
+                                                               ? default_language
+                                                               : known.language,
+                                               .char_coding = known.char_coding,
+                                               .product_id = known.product_id,
+                                               .sw_version = known.sw_version,
+                                               .oem = known.oem});
+}
+
+void handset_locations::register_over_trunk(dectmaster_ep& endpoint, repeated again) {
+    const text& own_id = master_.options.id.value();
+    dectendpoint_if* const handset = endpoint.handset();
+    if (!master_.trunk_mode() || !handset)
+        return;
+    if (again == repeated::no && (own_id.empty() || handset->get_master_id() == own_id))
+        return;
+    endpoint.refresh_registration(true, false);
+    if (master_.options.pbx_kind() == pbx_type::wex)
+        master_.users.store_handset_master_id(*handset, own_id);
+}
+
+void handset_locations::update(dectmaster_reg& radio, const handset_location& where,
+                               repeated again) {
+    const context_t here = radio.handle();
+    dectmaster_ep* const endpoint = master_.endpoints.find(where.ipei);
+    if (!endpoint) {
+        const int language = master_.users.settings().language();
+        master_.radios.send(radio, location_answer{.ipei = where.ipei,
+                                                   .language = static_cast<uint8_t>(language),
+                                                   .error = "unknown_endpoint"});
+        if (master_.users.find_handset(where.ipei))
+            master_.users.location_update(where.ipei, here);
+        return;
+    }
+    take(endpoint->features.language, where.language);
+    take(endpoint->features.char_coding, where.char_coding);
+    if (pending(*endpoint))
+        return master_.radios.send(radio,
+                                   location_answer{.ipei = where.ipei, .error = "one_pending"});
+
+    const std::vector<context_t>& at = endpoint->locations;
+    if (at.empty()) {
+        add(*endpoint, here);
+        confirm(*endpoint, radio, false);
+        master_.users.location_update(where.ipei, here);
+        register_over_trunk(*endpoint, again);
+    } else if (std::ranges::all_of(at, [&](context_t each) { return each == here; })) {
+        confirm(*endpoint, radio, true);
+        register_over_trunk(*endpoint, again);
+        endpoint->monitors.tell(&dectmaster_ep_monitor::location_changed);
+    } else {
+        pending_[where.ipei] = std::make_unique<dectmaster_location_upd>(
+            master_.self, here, [this, ipei = where.ipei] { old_radio_silent(ipei); });
+        for (const context_t each : at)
+            if (const dectmaster_reg* old = master_.radios.find_handle(each); old && each != here)
+                master_.radios.send(*old, location_cancel{.ipei = where.ipei});
+        if (again == repeated::yes)
+            endpoint->refresh_registration(true, false);
+    }
+}
+
+// ---- The old radio lets it go
+
+void handset_locations::cancel_confirmed(dectmaster_reg& radio, const std::string& ipei) {
+    dectmaster_ep* const endpoint = master_.endpoints.find(ipei);
+    if (!endpoint)
+        return;
+    remove(*endpoint, radio.handle());
+    const auto waiting = pending_.find(ipei);
+    if (waiting == pending_.end())
+        return;
+    if (waiting->second->radio != radio.handle())
+        return old_radio_confirmed(*endpoint);
+    pending_.erase(waiting);
+    if (endpoint->locations.empty())
+        endpoint->unregister();
+}
+
+void handset_locations::old_radio_confirmed(dectmaster_ep& endpoint) {
+    const context_t there = pending_.find(endpoint.ipei())->second->radio;
+    const auto is_old = [&](context_t each) { return each != there; };
+    const dectmaster_reg* const radio = master_.radios.find_handle(there);
+    if (!radio || std::ranges::any_of(endpoint.locations, is_old))
+        return;
+    if (endpoint.locations.empty())
+        add(endpoint, there);
+    confirm(endpoint, *radio, true);
+    pending_.erase(endpoint.ipei());
+    register_over_trunk(endpoint, repeated::no);
+    endpoint.monitors.tell(&dectmaster_ep_monitor::location_changed);
+    move_calls(endpoint, there);
+}
+
+// Those that no radio has answered yet also ring where the handset is now.
+void handset_locations::move_calls(dectmaster_ep& endpoint, context_t radio) {
+    for (dectmaster_call_if* call : std::vector(endpoint.calls))
+        if (!call->legs.selected() && !call->legs.has_radio(radio))
+            master_.calls.offer(*call, radio, leg_offer::leg_kind::paged);
+}
+
+void handset_locations::old_radio_silent(const std::string& ipei) {
+    pending_.erase(ipei);
+    if (dectmaster_ep* endpoint = master_.endpoints.find(ipei))
+        unregister_unless_forwarded(*endpoint);
+}
+
+void handset_locations::given_up(dectmaster_reg& radio, const std::string& ipei) {
+    dectmaster_ep* const endpoint = master_.endpoints.find(ipei);
+    if (!endpoint) {
+        const dectendpoint_if* handset = master_.users.find_handset(ipei);
+        if (handset && handset->is_anonymous() && handset->subscription.empty())
+            master_.users.update_subscription({.ipei = ipei}, radio.handle());
+        return;
+    }
+    remove(*endpoint, radio.handle());
+    if (!endpoint->locations.empty())
+        return;
+    endpoint->features.language = endpoint->features.char_coding = dect_unknown;
+    if (endpoint->cf_counter())
+        return;
+    endpoint->unregister();
+    endpoint->monitors.tell(&dectmaster_ep_monitor::location_changed);
+}
+
+void handset_locations::radio_gone(context_t handle) {
+    std::vector<std::string> on_the_way;
+    for (const auto& [ipei, waiting] : pending_)
+        if (waiting->radio == handle)
+            on_the_way.push_back(ipei);
+    for (const std::string& ipei : on_the_way)
+        old_radio_silent(ipei);
+
+    const auto there = at_radio_.extract(handle);
+    if (!there)
+        return;
+    for (const std::string& ipei : there.mapped()) {
+        dectmaster_ep* const endpoint = master_.endpoints.find(ipei);
+        if (!endpoint)
+            continue;
+        std::erase(endpoint->locations, handle);
+        if (!endpoint->locations.empty())
+            continue;
+        if (pending(*endpoint))
+            old_radio_confirmed(*endpoint);
+        else
+            unregister_unless_forwarded(*endpoint);
+    }
+}
+
+// ---- "lr" and "lp": the radio serves the handset
+
+void handset_locations::register_at(dectmaster_reg& radio, const handset_location& where) {
+    const context_t here = radio.handle();
+    dectmaster_ep* const endpoint = master_.endpoints.find(where.ipei);
+    if (!endpoint) {
+        if (!master_.users.find_handset(where.ipei))
+            master_.radios.send(radio, location_cancel{.ipei = where.ipei, .error = "unknown"});
+        return;
+    }
+    const bool may_come =
+        !master_.trunk_mode() || master_.options.pbx_kind() != pbx_type::wex ||
+        (endpoint->handset() && endpoint->handset()->get_master_id() == master_.options.id.value());
+    if (!is_at(*endpoint, here) && may_come) {
+        take_features(*endpoint, where);
+        start_registration(master_, *endpoint);
+        add(*endpoint, here, true);
+        if (!pending(*endpoint)) {
+            master_.users.location_update(where.ipei, here);
+            endpoint->monitors.tell(&dectmaster_ep_monitor::location_changed);
+        }
+    }
+    const auto waiting = pending_.find(where.ipei);
+    if (waiting != pending_.end() && waiting->second->radio != here)
+        master_.radios.send(radio, location_cancel{.ipei = where.ipei});
+}
+
+void handset_locations::complete(dectmaster_reg& radio, const handset_location& where) {
+    dectmaster_ep* const endpoint = master_.endpoints.find(where.ipei);
+    if (!endpoint)
+        return;
+    take_features(*endpoint, where);
+    start_registration(master_, *endpoint);
+    master_.displays.transmit(where.ipei, radio.handle());
+    endpoint->monitors.tell(&dectmaster_ep_monitor::location_changed);
 }
 
 } // namespace tarv_os

@@ -4,11 +4,14 @@
 #include "common/dect/master/handsets/dectmaster_ep.h"
 #include "common/dect/protocol/radio_messages.h"
 
+#include <set>
+
 namespace tarv_os {
 
 class dectmaster_location_upd;
 class dectmaster_reg;
 
+// Alone changes the locations that endpoints keep.
 class handset_locations {
 public:
     explicit handset_locations(master_context& master);
@@ -29,10 +32,28 @@ public:
     void cancel(const std::string& ipei, const char* error = nullptr); // "lc" to all its radios
     void radio_gone(context_t handle);
     void move(dectmaster_ep& from, dectmaster_ep& to); // which follows it
+    void forget(dectmaster_ep& endpoint);
     bool pending(const dectmaster_ep& endpoint) const; // an update waits for the old radio
 
 private:
+    enum class repeated : bool { no, yes };
+
+    void update(dectmaster_reg& radio, const handset_location& where, repeated again);
+    void register_at(dectmaster_reg& radio, const handset_location& where);
+    void complete(dectmaster_reg& radio, const handset_location& where);
+
+    void add(dectmaster_ep& endpoint, context_t radio, bool first = false);
+    bool remove(dectmaster_ep& endpoint, context_t radio); // whether it was there
+    void confirm(dectmaster_ep& endpoint, const dectmaster_reg& radio, bool roaming);
+    void register_over_trunk(dectmaster_ep& endpoint, repeated again);
+    void take_features(dectmaster_ep& endpoint, const handset_location& where);
+    void move_calls(dectmaster_ep& endpoint, context_t radio);
+    void old_radio_confirmed(dectmaster_ep& endpoint);
+    void old_radio_silent(const std::string& ipei);
+    void unregister_unless_forwarded(dectmaster_ep& endpoint);
+
     master_context& master_;
+    std::map<context_t, std::set<std::string>> at_radio_; // IPEIs
     std::map<std::string, std::unique_ptr<dectmaster_location_upd>, std::less<>>
         pending_; // by IPEI
 };

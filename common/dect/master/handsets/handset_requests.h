@@ -17,6 +17,9 @@ public:
     void cancel_cipher_index(const cki_cancel& promised);
 
 private:
+    void forward(dectmaster_reg& radio, const radio_request& wanted);
+    bool gives_out_indexes() const; // itself, without a mobility master
+
     master_context& master_;
 };
 

@@ -1,19 +1,84 @@
 #include "common/dect/master/handsets/idle_displays.h"
 
+#include "common/dect/dect_text.h"
+#include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/master_context.h"
+#include "common/dect/master/radios/radio_table.h"
+#include "common/os/part_timer.h"
 
 namespace tarv_os {
 
-class dectmaster_idle_display_pending {};
+constexpr uint32_t transmission_delay = 100;
+
+// What changes until it goes out goes out with it.
+class dectmaster_idle_display_pending {
+public:
+    MEM_CLASS(dectmaster_idle_display_pending, "dectmaster_idle_display_pending")
+    dectmaster_idle_display_pending(serial& master, std::function<void()> expired)
+        : timer_(master, std::move(expired), transmission_delay) {}
+
+private:
+    part_timer timer_;
+};
 
 idle_displays::idle_displays(master_context& master) : master_(master) {}
 
-idle_displays::~idle_displays() {}
+idle_displays::~idle_displays() = default;
 
-void idle_displays::set(dectmaster_ep&, uint8_t, text) {}
+// ---- The texts of an endpoint
 
-void idle_displays::clear(dectmaster_ep&, uint8_t) {}
+void idle_displays::set(dectmaster_ep& endpoint, uint8_t key, text shown) {
+    if (!shown || endpoint.ipei().empty())
+        return;
+    std::map<uint8_t, text>& texts = endpoint.idle_texts;
+    const auto [at, is_new] = texts.try_emplace(key, shown);
+    if (!is_new && at->second == shown)
+        return;
+    at->second = std::move(shown);
+    if (!is_new || at == texts.begin())
+        transmit(endpoint.ipei());
+}
 
-void idle_displays::set_not_registered(dectmaster_ep&) {}
+void idle_displays::clear(dectmaster_ep& endpoint, uint8_t key) {
+    if (endpoint.ipei().empty())
+        return;
+    endpoint.idle_texts.erase(key);
+    transmit(endpoint.ipei());
+}
+
+void idle_displays::set_not_registered(dectmaster_ep& endpoint) {
+    const uint8_t known = endpoint.features.language;
+    const auto language =
+        known == dect_unknown ? static_cast<uint8_t>(master_.users.settings().language()) : known;
+    set(endpoint, key_not_registered, dect_text(language, dect_text_id::pbx_out_of_service));
+}
+
+// ---- On their way to the handset
+
+void idle_displays::transmit(const std::string& ipei, context_t radio) {
+    pending_[ipei] = std::make_unique<dectmaster_idle_display_pending>(
+        master_.self, [this, ipei, radio] { send(ipei, radio); });
+}
+
+void idle_displays::send(const std::string& ipei, context_t radio) {
+    pending_.erase(ipei);
+    const dectendpoint_if* handset = master_.users.find_handset(ipei);
+    const dectmaster_ep* endpoint = master_.endpoints.find(ipei);
+    const bool everywhere = master_.users.settings().idle_display_update;
+    if (!handset || !endpoint || (!master_.role.member() && !everywhere))
+        return;
+    const std::map<uint8_t, text>& texts = endpoint->idle_texts;
+    const idle_display_message message{.ipei = ipei,
+                                       .shown = texts.empty() ? handset->display_name
+                                                              : texts.begin()->second.c_str()};
+
+    const std::vector<context_t> one{radio};
+    const std::vector<context_t>& radios = radio ? one : endpoint->locations;
+    for (const context_t each : radios)
+        if (const dectmaster_reg* there = master_.radios.find_handle(each))
+            master_.radios.send(*there, message);
+    if (radios.empty() && everywhere)
+        master_.radios.send_to_all(message);
+}
 
 } // namespace tarv_os

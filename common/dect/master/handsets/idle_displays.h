@@ -30,6 +30,8 @@ public:
     void transmit(const std::string& ipei, context_t radio = 0);
 
 private:
+    void send(const std::string& ipei, context_t radio);
+
     master_context& master_;
     std::map<std::string, std::unique_ptr<dectmaster_idle_display_pending>> pending_; // by IPEI
 };

@@ -1,45 +1,331 @@
 #include "common/dect/master/handsets/master_endpoints.h"
 
+#include "common/dect/master/call/incoming_calls.h"
+#include "common/dect/master/handsets/gk_dummy_call.h"
+#include "common/dect/master/handsets/handset_locations.h"
+#include "common/dect/master/handsets/idle_displays.h"
+#include "common/dect/master/master_context.h"
+#include "common/dect/master/peers/mobility_link.h"
+#include "common/dect/master/peers/standby_masters.h"
+#include "common/dect/master/radios/radio_gatekeeper.h"
+#include "common/dect/master/radios/radio_supervision.h"
+#include "common/dect/master/registration_supervision.h"
+#include "common/dect/master/trunks/trunk_table.h"
+
 namespace tarv_os {
 
-master_endpoints::~master_endpoints() {}
+master_endpoints::master_endpoints(master_context& master)
+    : master_(master), last_context_(first_endpoint) {}
 
-dectmaster_ep* master_endpoints::find(std::string_view) const {
-    return {};
+static void release_monitors(dectmaster_ep& endpoint) {
+    while (dectmaster_ep_monitor* monitor = endpoint.monitors.first()) {
+        monitor->stop_observing();
+        monitor->endpoint_changed(nullptr);
+    }
 }
 
-dectmaster_ep* master_endpoints::find_number(std::string_view) const {
-    return {};
+master_endpoints::~master_endpoints() {
+    for (const auto& [ipei, endpoint] : endpoints_)
+        release_monitors(*endpoint);
 }
 
-dectmaster_ep* master_endpoints::find_context(context_t) const {
-    return {};
+// ---- Finding
+
+dectmaster_ep* master_endpoints::find(std::string_view ipei) const {
+    const auto found = endpoints_.find(ipei);
+    return found == endpoints_.end() ? nullptr : found->second.get();
 }
 
-void master_endpoints::handset_added(dectendpoint_if&) {}
-
-void master_endpoints::handset_changed(dectendpoint_if&, uint16_t) {}
-
-void master_endpoints::handset_removed(dectendpoint_if&) {}
-
-void master_endpoints::update_keys() {}
-
-void master_endpoints::rebuild_emergency() {}
-
-void master_endpoints::add_all() {}
-
-void master_endpoints::remove_all() {}
-
-std::unique_ptr<dectmaster_ep> master_endpoints::make_trunk(const ep_registration_config&) {
-    return {};
+dectmaster_ep* master_endpoints::find_number(std::string_view number) const {
+    const dectuser_if* user =
+        master_.users.find_user_by_number(party_number::from_text(number, 34));
+    const dectendpoint_if* handset = user ? user->get_handset() : nullptr;
+    return handset ? find(handset->ipei) : nullptr;
 }
 
-void master_endpoints::close(std::unique_ptr<dectmaster_ep>) {}
+dectmaster_ep* master_endpoints::find_context(context_t context) const {
+    const auto found = by_context_.find(context);
+    return found == by_context_.end() ? nullptr : found->second;
+}
 
-void master_endpoints::pbx_event(context_t, serial*, event&) {}
+context_t master_endpoints::enter(dectmaster_ep& made) {
+    by_context_.emplace(++last_context_, &made);
+    return last_context_;
+}
 
-void master_endpoints::closed(serial*) {}
+// ---- What the database tells
 
-void master_endpoints::add(dectmaster_eps_monitor&) {}
+static void tell_standbys(master_context& master, const dectendpoint_if& handset,
+                          standby_masters::handset_change change) {
+    if (handset.is_anonymous() && master.role.acting() &&
+        master.role.mode() != master_mode::standby)
+        master.standbys.anonymous_handset(handset, change);
+}
+
+dectmaster_ep* master_endpoints::add_endpoint(dectendpoint_if& handset) {
+    master_.mobility.handset_added(handset);
+    tell_standbys(master_, handset, standby_masters::handset_change::added);
+    if (handset.subscription.empty())
+        return nullptr;
+    return (endpoints_[handset.ipei] = std::make_unique<dectmaster_ep>(
+                master_, dectmaster_ep::serves::handset, &handset, ep_registration_config{}))
+        .get();
+}
+
+// One of several masters only registers the handsets at its own radios.
+void master_endpoints::start(dectmaster_ep& made) {
+    const dectendpoint_if& handset = *made.handset();
+    const bool is_here = !master_.trunk_mode() || master_.options.pbx_kind() != pbx_type::wex ||
+                         handset.get_master_id() == master_.options.id.value();
+    const bool is_ours = !master_.role.started_as_member() || (!made.locations.empty() && is_here);
+    if (is_ours && !handset.is_anonymous() && master_.role.acting())
+        made.start_registration();
+}
+
+void master_endpoints::handset_added(dectendpoint_if& handset) {
+    if (!master_.role.keeps_endpoints())
+        return;
+    if (find(handset.ipei))
+        return replace(handset);
+    dectmaster_ep* const made = add_endpoint(handset);
+    if (!made)
+        return;
+    start(*made);
+    if (!handset.is_anonymous())
+        master_.missing_radios.check_later();
+    monitors_.tell(&dectmaster_eps_monitor::endpoint_added, *made);
+}
+
+// The endpoint that it had stays valid until the handler that is running returns.
+void master_endpoints::replace(dectendpoint_if& handset) {
+    master_.mobility.handset_removed(handset);
+    dectmaster_ep* const old = find(handset.ipei);
+    if (old)
+        close(std::move(endpoints_.extract(handset.ipei).mapped()));
+    dectmaster_ep* const now = add_endpoint(handset);
+    if (!old) {
+        if (!now)
+            return;
+        start(*now);
+        return monitors_.tell(&dectmaster_eps_monitor::endpoint_added, *now);
+    }
+    if (!now) {
+        master_.locations.forget(*old);
+        return release_monitors(*old);
+    }
+
+    now->features = old->features;
+    master_.locations.move(*old, *now);
+    while (dectmaster_ep_monitor* monitor = old->monitors.first()) {
+        now->monitors.add(*monitor);
+        monitor->endpoint_changed(now);
+    }
+    start(*now);
+    for (uint16_t forwarded = old->cf_counter(); forwarded; --forwarded)
+        now->cf_counter_up();
+}
+
+void master_endpoints::handset_changed(dectendpoint_if& handset, uint16_t mask) {
+    using namespace handset_change;
+    constexpr uint16_t registration = subscription_added | subscription_removed | user_h323 |
+                                      user_number | user_password | handset_change::mcid;
+    if (!master_.role.keeps_endpoints())
+        return;
+    const text& own_id = master_.options.id.value();
+    const text its_master = handset.get_master_id();
+    if (mask == user_password && !master_.options.reg_system_password) {
+        if (dectmaster_ep* endpoint = find(handset.ipei))
+            take_key(*endpoint);
+    } else if (mask & registration) {
+        replace(handset);
+    } else if (mask & (handset_change::cki | handset_change::cipher_key)) {
+        master_.mobility.handset_removed(handset);
+        master_.mobility.handset_added(handset);
+        tell_standbys(master_, handset, standby_masters::handset_change::added);
+    } else if (mask & handset_change::master_id && !own_id.empty() && !its_master.empty() &&
+               own_id != its_master) {
+        master_.locations.cancel(handset.ipei);
+        if (dectmaster_ep* endpoint = find(handset.ipei))
+            endpoint->unregister();
+    }
+    if (dectmaster_ep* endpoint = find(handset.ipei))
+        master_.displays.set(*endpoint, key_name, handset.display_name);
+}
+
+// Its endpoint goes in any mode: the record ends.
+void master_endpoints::handset_removed(dectendpoint_if& handset) {
+    const bool keeps = master_.role.keeps_endpoints();
+    if (keeps) {
+        master_.mobility.handset_removed(handset);
+        tell_standbys(master_, handset, standby_masters::handset_change::removed);
+    }
+    if (auto node = endpoints_.extract(handset.ipei))
+        forget(std::move(node.mapped()));
+    if (keeps)
+        master_.missing_radios.check();
+}
+
+// ---- What the master changes
+
+void master_endpoints::take_key(dectmaster_ep& endpoint) {
+    const dectuser_if* user = endpoint.handset() ? endpoint.handset()->get_user() : nullptr;
+    text password;
+    if (master_.options.reg_system_password)
+        password = master_.users.admin_password();
+    else if (user && !user->password.empty())
+        password = user->password;
+    endpoint.update_key(password.or_null());
+}
+
+void master_endpoints::update_keys() {
+    for (const auto& [ipei, endpoint] : endpoints_)
+        take_key(*endpoint);
+    if (emergency_)
+        take_key(*emergency_);
+}
+
+void master_endpoints::rebuild_emergency() {
+    const text& name = master_.options.em_reg_name.value();
+    const text& number = master_.options.em_reg_number.value();
+    if (emergency_)
+        close(std::move(emergency_));
+    if (!master_.role.acting() || (name.empty() && number.empty()))
+        return;
+    emergency_ =
+        std::make_unique<dectmaster_ep>(master_, dectmaster_ep::serves::emergency, nullptr,
+                                        ep_registration_config{.name = name, .number = number});
+    emergency_->start_registration();
+}
+
+void master_endpoints::add_all() {
+    std::string last;
+    while (dectendpoint_if* next = master_.users.next_handset(last)) {
+        last = next->ipei;
+        handset_added(*next);
+    }
+}
+
+// The standbys and the mirror, which acts now, keep their handsets.
+void master_endpoints::remove_all() {
+    for (auto& [ipei, endpoint] : std::exchange(endpoints_, {}))
+        forget(std::move(endpoint));
+}
+
+std::unique_ptr<dectmaster_ep> master_endpoints::make_trunk(const ep_registration_config& config) {
+    return std::make_unique<dectmaster_ep>(master_, dectmaster_ep::serves::trunk, nullptr, config);
+}
+
+void master_endpoints::add(dectmaster_eps_monitor& monitor) {
+    for (const auto& [ipei, endpoint] : endpoints_)
+        monitor.endpoint_added(*endpoint);
+    monitors_.add(monitor);
+}
+
+// ---- The end of an endpoint
+
+void master_endpoints::forget(std::unique_ptr<dectmaster_ep> endpoint) {
+    dectmaster_ep& gone = *endpoint;
+    master_.locations.forget(gone);
+    close(std::move(endpoint));
+    release_monitors(gone);
+}
+
+void master_endpoints::close(std::unique_ptr<dectmaster_ep> endpoint) {
+    dectmaster_ep& gone = *endpoint;
+    const bool waits = gone.owns_signaling();
+    gone.close();
+    if (waits) {
+        closing_[gone.context()] = std::move(endpoint);
+        return;
+    }
+    bury(std::move(endpoint));
+}
+
+void master_endpoints::bury(std::unique_ptr<dectmaster_ep> endpoint) {
+    for (const auto& call : endpoint->dummy_calls_)
+        dummy_calls_.erase(call.get());
+    by_context_.erase(endpoint->context());
+    retire(std::move(endpoint));
+}
+
+void master_endpoints::closing_event(dectmaster_ep& at, serial* sender, event& e) {
+    if (e.is<sig_event_setup>()) {
+        master_.self.send(sender, sig_event_accept{});
+    } else if (e.is<sig_event_listen_cancel_complete>() && at.signaling_) {
+        if (call* listener = at.listener_.take())
+            master_.self.send(*at.signaling_.get(), serial_event_close{.closing = listener});
+        at.signaling_.unregister();
+    } else if (e.is<ras_event_unregister_confirm>()) {
+        bury(std::move(closing_.extract(at.context()).mapped()));
+    }
+}
+
+// ---- Events of their signalings
+
+void master_endpoints::pbx_event(context_t context, serial* sender, event& e) {
+    dectmaster_ep* const at = find_context(context);
+    if (!at)
+        return;
+    if (at->state() == ep_state::closing)
+        closing_event(*at, sender, e);
+    else if (auto* setup = e.as<sig_event_setup>())
+        master_.incoming.offer(*at, sender, *setup);
+    else if (const auto* up = e.as<ras_event_registration_up>())
+        on_registration_up(*at, *up);
+    else if (const auto* down = e.as<ras_event_registration_down>())
+        on_registration_down(*at, *down);
+    else if (const auto* update = e.as<ras_event_registration_update>())
+        at->registration_update(*update);
+    else if (at->what() != dectmaster_ep::serves::trunk)
+        return;
+    else if (e.is<sig_event_rel, sig_event_status>())
+        master_.trunks.answer_received(at->stack());
+    else if (const auto* facility = e.as<sig_event_facility>(); facility && master_.trunk_mode())
+        on_facility(*at, *facility);
+}
+
+void master_endpoints::on_registration_up(dectmaster_ep& at, const ras_event_registration_up& up) {
+    if (at.handset())
+        master_.displays.clear(at, key_not_registered);
+    at.registration_up(up);
+    if (&at == emergency_.get())
+        master_.registrations.emergency_up();
+    master_.registrations.check();
+}
+
+void master_endpoints::on_registration_down(dectmaster_ep& at,
+                                            const ras_event_registration_down& down) {
+    if (at.handset())
+        master_.displays.set_not_registered(at);
+    at.registration_down(down);
+    if (&at == emergency_.get()) {
+        if (master_.options.verify_pbx_conn)
+            master_.gatekeeper.verify_all();
+        master_.registrations.emergency_down();
+    }
+    master_.registrations.check_later();
+}
+
+// To the trunk itself, or to the handset of the number that it names.
+void master_endpoints::on_facility(dectmaster_ep& trunk, const sig_event_facility& e) {
+    dectmaster_ep* const to = e.cdpn.digit_count() ? find_number(e.cdpn.digits()) : &trunk;
+    if (to)
+        to->facility_received(e);
+}
+
+// ---- Dummy calls
+
+void master_endpoints::add_dummy_call(dectmaster_ep& registered) {
+    auto made = std::make_unique<dectmaster_gk_dummy_call>(master_.self, registered.pbx(),
+                                                           master_.call_options);
+    dummy_calls_[made.get()] = registered.context();
+    registered.dummy_calls_.push_back(std::move(made));
+}
+
+void master_endpoints::closed(serial* object) {
+    const auto call = dummy_calls_.extract(object);
+    if (dectmaster_ep* owner = call ? find_context(call.mapped()) : nullptr)
+        std::erase_if(owner->dummy_calls_, [&](const auto& each) { return each.get() == object; });
+}
 
 } // namespace tarv_os

@@ -13,7 +13,7 @@ class master_endpoints {
 public:
     using by_ipei = std::map<std::string, std::unique_ptr<dectmaster_ep>, std::less<>>;
 
-    explicit master_endpoints(master_context& master) : master_(master) {}
+    explicit master_endpoints(master_context& master);
     ~master_endpoints();
 
     const by_ipei& all() const { return endpoints_; }
@@ -38,7 +38,6 @@ public:
 
     // Trunk endpoints belong to the trunk table, but get their events from here too.
     std::unique_ptr<dectmaster_ep> make_trunk(const ep_registration_config& config);
-    void close(std::unique_ptr<dectmaster_ep> endpoint); // kept until its registration has ended
 
     void pbx_event(context_t context, serial* sender, event& e);
     void closed(serial* object); // a dummy call has sent SERIAL_CLOSE
@@ -47,13 +46,29 @@ public:
 
 private:
     friend class dectmaster_ep;
+    context_t enter(dectmaster_ep& made); // gives the context by which its events find it
+    void add_dummy_call(dectmaster_ep& registered);
+
+    dectmaster_ep* add_endpoint(dectendpoint_if& handset); // null for one without subscription
+    void start(dectmaster_ep& made);
+    void replace(dectendpoint_if& handset);
+    void take_key(dectmaster_ep& endpoint);
+    void close(std::unique_ptr<dectmaster_ep> endpoint); // kept until its registration has ended
+    void forget(std::unique_ptr<dectmaster_ep> endpoint);
+    void bury(std::unique_ptr<dectmaster_ep> endpoint);
+
+    void on_registration_up(dectmaster_ep& at, const ras_event_registration_up& up);
+    void on_registration_down(dectmaster_ep& at, const ras_event_registration_down& down);
+    void on_facility(dectmaster_ep& trunk, const sig_event_facility& e);
+    void closing_event(dectmaster_ep& at, serial* sender, event& e);
 
     master_context& master_;
     context_t last_context_;
     by_ipei endpoints_;
     std::map<context_t, dectmaster_ep*> by_context_;
     std::unique_ptr<dectmaster_ep> emergency_;
-    std::vector<std::unique_ptr<dectmaster_ep>> closing_;
+    std::map<context_t, std::unique_ptr<dectmaster_ep>> closing_;
+    std::map<const serial*, context_t> dummy_calls_; // and whose they are
     size_t failed_count_ = 0;
     observer_list<dectmaster_eps_monitor> monitors_;
 };

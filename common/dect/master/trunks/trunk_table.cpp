@@ -23,7 +23,7 @@ const dectmaster_ep* trunk_table::serving(const trunk_line&) const {
     return {};
 }
 
-dectmaster_ep* trunk_table::next_up(const signaling*) const {
+dectmaster_ep* trunk_table::next_in_use() {
     return {};
 }
 

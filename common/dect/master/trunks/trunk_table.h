@@ -29,7 +29,7 @@ public:
 
     const std::vector<std::unique_ptr<dectmaster_ep>>& all() const { return trunks_; }
     const dectmaster_ep* serving(const trunk_line& line) const; // null for none
-    dectmaster_ep* next_up(const signaling* after) const;       // around the list; null for none
+    dectmaster_ep* next_in_use();                               // each in turn; null for none
     dectmaster_ep* at(const signaling& stack) const;
     bool healthy(const dectmaster_ep& trunk) const;
 

@@ -1,0 +1,22 @@
+// A call without number that an endpoint makes after each H.323 registration: by its setup the
+// gatekeeper learns what the endpoint is.
+#pragma once
+
+#include "common/voip/call_end.h"
+
+namespace tarv_os {
+
+// Ends when the gatekeeper releases the call, and then sends SERIAL_CLOSE to the master.
+class dectmaster_gk_dummy_call final : public serial {
+public:
+    MEM_CLASS(dectmaster_gk_dummy_call, "dectmaster_gk_dummy_call")
+    dectmaster_gk_dummy_call(serial& master, const shared_signaling& on, uint32_t call_options);
+
+private:
+    void serial_event(serial* sender, event& e) override;
+
+    serial& master_;
+    call_end call_{*this, 0};
+};
+
+} // namespace tarv_os

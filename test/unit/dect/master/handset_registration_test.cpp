@@ -1,0 +1,49 @@
+#include "common/dect/master/handsets/dectmaster_ep.h"
+#include "test/unit/rig/dect_master_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+static constexpr char pbx_signaling[] = "MASTER_EP-SIG";
+static constexpr char ipei[] = "000010000011";
+
+static std::string aliases(const fake_signaling& sig) {
+    std::string all;
+    for (const alias_entry& each : alias_list_entries(sig.config.alias))
+        all += each.type == alias_type::h323 ? str::ucs2_to_utf8(each.name()) : each.value;
+    return all;
+}
+
+TEST(handset_registration, each_handset_has_one_at_the_pbx) {
+    dect_master_rig rig("/mode ACTIVE /gk 192.0.2.10 /alt-gk 192.0.2.11 /gk-id PBX /reg-ttl 60");
+    rig.add_handset("anna", "10", ipei);
+    fake_signaling& sig = rig.pbx().signaling_of(pbx_signaling);
+    EXPECT_EQ(aliases(sig), "anna");
+    EXPECT_EQ(sig.config.addr, ip_addr::v4(192, 0, 2, 10));
+    EXPECT_EQ(sig.config.alt_gk, ip_addr::v4(192, 0, 2, 11));
+    EXPECT_EQ(sig.config.gk_id, "PBX");
+    EXPECT_EQ(sig.config.options, 0x13 | 0x400000ull << 32);
+    EXPECT_EQ(sig.heard(), "RAS_STOP RAS_START");
+    dectmaster_ep& endpoint = *rig.master().find_ep_by_number("10");
+    EXPECT_FALSE(endpoint.is_registered());
+
+    const ip_addr at = ip_addr::v4(192, 0, 2, 10);
+    sig.send_bound(ras_event_registration_up{.addr = at});
+    serial_queue_run();
+    EXPECT_TRUE(endpoint.is_registered());
+    EXPECT_EQ(rig.users().find_handset(ipei)->registered_at, at);
+    fake_call_ptr dummy = sig.take_call();
+    ASSERT_TRUE(dummy);
+    EXPECT_FALSE(dummy->setup().cdpn);
+    dummy->hang_up();
+    EXPECT_TRUE(dummy->closed());
+    EXPECT_TRUE(mem_client_count_is("dectmaster_gk_dummy_call", 0));
+
+    rig.users().delete_handset(ipei);
+    serial_queue_run();
+    EXPECT_EQ(rig.pbx().count(pbx_signaling), 0u);
+    EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 0));
+}
+
+} // namespace tarv_os
