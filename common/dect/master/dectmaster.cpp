@@ -95,7 +95,6 @@ void dectmaster::on_closed(serial_event_close& e) {
     handovers_.closed(e.closing);
     system_.closed(e.closing);
     endpoints_.closed(e.closing);
-    trunks_.closed(e.closing);
     broadcast_.closed(e.closing);
     standbys_.closed(e.closing);
     mirror_.closed(e.closing);

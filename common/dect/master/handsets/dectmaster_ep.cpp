@@ -18,8 +18,11 @@ dectmaster_ep::dectmaster_ep(master_context& master, serves what, dectendpoint_i
         create_signaling(config);
 }
 
-// The master may have ended before it.
-dectmaster_ep::~dectmaster_ep() = default;
+// One that closed in time has no listener any more, and may outlive the master.
+dectmaster_ep::~dectmaster_ep() {
+    if (listener_ && owns_signaling())
+        master_.self.send(*signaling_.get(), serial_event_close{.closing = listener_});
+}
 
 void dectmaster_ep::enter(ep_state next) {
     const auto counts = [this] { return what_ == serves::handset && is_reg_failed(); };

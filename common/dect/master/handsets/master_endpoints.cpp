@@ -245,6 +245,7 @@ void master_endpoints::bury(std::unique_ptr<dectmaster_ep> endpoint) {
     for (const auto& call : endpoint->dummy_calls_)
         dummy_calls_.erase(call.get());
     by_context_.erase(endpoint->context());
+    endpoint->listener_ = {};
     retire(std::move(endpoint));
 }
 

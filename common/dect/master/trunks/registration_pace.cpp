@@ -1,5 +1,6 @@
 #include "common/dect/master/trunks/registration_pace.h"
 
+#include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/master_context.h"
 
 namespace tarv_os {
@@ -7,8 +8,40 @@ namespace tarv_os {
 registration_pace::registration_pace(master_context& master)
     : master_(master), timer_(master.self, [this] { next(); }) {}
 
-void registration_pace::start(const signaling*) {}
+void registration_pace::start(signaling* only_on) {
+    if (!master_.trunk_mode())
+        return;
+    last_.clear();
+    filtered_ = only_on;
+    only_on_ = only_on;
+    timer_.start(1);
+}
 
-void registration_pace::next() {}
+// False behind the last handset.
+bool registration_pace::register_next() {
+    const auto& all = master_.endpoints.all();
+    for (auto at = all.upper_bound(last_); at != all.end(); ++at) {
+        dectmaster_ep& endpoint = *at->second;
+        last_ = at->first;
+        const bool wants_it = endpoint.is_registered() || endpoint.state() == ep_state::registering;
+        if (!wants_it || (filtered_ && endpoint.stack() != only_on_.get()))
+            continue;
+        endpoint.refresh_registration(false, true);
+        return true;
+    }
+    return false;
+}
+
+void registration_pace::next() {
+    constexpr uint32_t milliseconds_per_tick = 1000 / ticks_per_second;
+    const master_options& options = master_.options;
+    const bool full = in_progress_ >= options.reg_max_pending;
+    if (!full && !register_next())
+        return;
+    uint32_t interval = full ? options.reg_speed_slow / 2 : options.reg_speed_slow;
+    if (options.reg_fast_enable)
+        interval = options.reg_speed_fast;
+    timer_.start(std::max(interval, milliseconds_per_tick) / milliseconds_per_tick);
+}
 
 } // namespace tarv_os

@@ -2,19 +2,20 @@
 #pragma once
 
 #include "common/os/part_timer.h"
+#include "common/os/serial_ptr.h"
+#include "common/voip/signaling.h"
 
 #include <string>
 
 namespace tarv_os {
 
-class signaling;
 struct master_context;
 
 class registration_pace {
 public:
     explicit registration_pace(master_context& master);
 
-    void start(const signaling* only_on = nullptr); // all, or those on that trunk
+    void start(signaling* only_on = nullptr); // all, or those on that trunk
     bool running() { return timer_.running(); }
 
     void sent() { ++in_progress_; }
@@ -22,10 +23,11 @@ public:
 
 private:
     void next();
+    bool register_next();
 
     master_context& master_;
     std::string last_; // IPEI of the handset that was registered last
-    serial_ref only_on_;
+    serial_ptr<signaling> only_on_;
     bool filtered_ = false;
     unsigned in_progress_ = 0;
     part_timer timer_;

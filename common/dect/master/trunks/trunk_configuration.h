@@ -1,4 +1,4 @@
-// The trunks to the PBX on the master's command line:
+// The trunks to the PBX on the master's command line, where their descriptions are URL-encoded:
 //     /trunks ADDR,LOCAL-PORT,GK-PORT,PRIMARY,DESCRIPTION,NUMBER:ADDR...
 #pragma once
 
@@ -20,5 +20,11 @@ struct trunk_line {
 };
 
 std::vector<trunk_line> read_trunk_lines(std::string_view option); // with numbers and passwords
+
+// The first of every second number from `first` on that none of the lines has.
+uint16_t free_trunk_number(const std::vector<trunk_line>& lines, uint16_t first);
+
+// The passwords are kept in the store of variables; an empty one is none.
+void store_trunk_password(uint16_t number, const std::string& password);
 
 } // namespace tarv_os

@@ -1,52 +1,291 @@
 #include "common/dect/master/trunks/trunk_table.h"
 
+#include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/master_context.h"
+#include "common/dect/master/role_change.h"
+#include "common/dect/master/trunks/registration_pace.h"
 
 namespace tarv_os {
 
+constexpr uint32_t trunk_alarm = 0x30205;
+
 trunk_table::trunk_table(master_context& master)
-    : master_(master), supervision_(master.self, [this] { supervision_over(); }) {}
+    : master_(master), supervision_(master.self, [this] {
+          use_primary();
+          tell_observers();
+      }) {}
 
-trunk_table::~trunk_table() {}
+// ---- The configuration
 
-void trunk_table::clear_configuration() {}
-
-void trunk_table::read_configuration(std::string_view) {}
-
-void trunk_table::set_password(uint16_t, std::string) {}
-
-bool trunk_table::apply_configuration() {
-    return {};
+void trunk_table::clear_configuration() {
+    lines_.clear();
 }
 
-const dectmaster_ep* trunk_table::serving(const trunk_line&) const {
-    return {};
+void trunk_table::read_configuration(std::string_view value) {
+    lines_ = read_trunk_lines(value);
+}
+
+void trunk_table::set_password(uint16_t number, std::string password) {
+    for (trunk_line& line : lines_)
+        if (line.number == number)
+            line.password = password;
+}
+
+bool running_trunk::runs(const trunk_line& line) const {
+    constexpr uint16_t default_port = 1720;
+    return addr == line.addr && gk_port == line.gk_port &&
+           (local_port == line.local_port || (!local_port && line.local_port == default_port));
+}
+
+bool trunk_table::apply_configuration() {
+    if (!master_.trunk_mode() || master_.role.mode() == master_mode::off)
+        return true;
+    bool restart = false;
+    size_t matched = 0;
+    const size_t before = trunks_.size();
+    for (const trunk_line& line : lines_) {
+        if (matched < before && !trunks_[matched].runs(line)) {
+            restart = true;
+            continue;
+        }
+        if (matched == trunks_.size())
+            trunks_.push_back(
+                {.addr = line.addr,
+                 .local_port = line.local_port,
+                 .gk_port = line.gk_port,
+                 .endpoint = master_.endpoints.make_trunk({.gk = line.addr,
+                                                           .port = line.local_port,
+                                                           .gk_port = line.gk_port,
+                                                           .password = line.password})});
+        dectmaster_ep& trunk = *trunks_[matched++].endpoint;
+        trunk.primary_trunk = line.primary;
+        trunk.update_key(line.password.c_str());
+    }
+    restart |= matched < before;
+
+    const bool is_new = trunks_.size() > before;
+    bool activated = false;
+    for (running_trunk& trunk : trunks_) {
+        const bool primary = trunk.endpoint->primary_trunk;
+        if (master_.options.status_inq_enabled && primary) {
+            supervise(trunk);
+            continue;
+        }
+        trunk.monitor.reset();
+        if (is_new)
+            set_state(trunk, trunk_line_state::standby);
+        if (primary && trunk.endpoint->trunk_state != trunk_line_state::active) {
+            set_state(trunk, trunk_line_state::active);
+            activated = true;
+        }
+    }
+    if (in_use_ == trunk_use::redundant)
+        use_redundant();
+    else if (activated)
+        master_.pace.start(); // handsets that came before the trunks still wait for one
+    return !restart;
+}
+
+// ---- Those that run
+
+running_trunk* trunk_table::find(const signaling* stack) {
+    const auto found = std::ranges::find_if(
+        trunks_, [&](const running_trunk& each) { return each.endpoint->stack() == stack; });
+    return stack && found != trunks_.end() ? &*found : nullptr;
+}
+
+dectmaster_ep* trunk_table::at(const signaling& stack) const {
+    running_trunk* found = const_cast<trunk_table*>(this)->find(&stack);
+    return found ? found->endpoint.get() : nullptr;
+}
+
+const dectmaster_ep* trunk_table::serving(const trunk_line& line) const {
+    const auto found =
+        std::ranges::find_if(trunks_, [&](const running_trunk& each) { return each.runs(line); });
+    return found == trunks_.end() ? nullptr : found->endpoint.get();
+}
+
+dectmaster_ep* trunk_table::next_up(const signaling* after) const {
+    size_t start = 0;
+    while (start < trunks_.size() && trunks_[start].endpoint->stack() != after)
+        ++start;
+    for (size_t i = 1; i <= trunks_.size(); ++i) {
+        const size_t next = start == trunks_.size() ? i - 1 : (start + i) % trunks_.size();
+        if (trunks_[next].endpoint->trunk_state == trunk_line_state::active)
+            return trunks_[next].endpoint.get();
+    }
+    return nullptr;
 }
 
 dectmaster_ep* trunk_table::next_in_use() {
-    return {};
+    dectmaster_ep* const next = next_up(last_used_);
+    if (next)
+        last_used_ = next->stack();
+    return next;
 }
 
-dectmaster_ep* trunk_table::at(const signaling&) const {
-    return {};
+bool trunk_table::healthy(const dectmaster_ep& trunk) const {
+    return std::ranges::any_of(trunks_, [&](const running_trunk& each) {
+        return each.endpoint.get() == &trunk && each.is_healthy();
+    });
 }
 
-bool trunk_table::healthy(const dectmaster_ep&) const {
-    return {};
+bool trunk_table::any_healthy(bool primary) const {
+    return std::ranges::any_of(trunks_, [&](const running_trunk& each) {
+        return each.endpoint->primary_trunk == primary && each.is_healthy();
+    });
 }
+
+// ---- Their states
+
+void trunk_table::set_state(running_trunk& trunk, trunk_line_state state) {
+    trunk.endpoint->trunk_state = state;
+    trunk.endpoint->send_status();
+}
+
+void trunk_table::apply_states() {
+    for (const running_trunk& trunk : trunks_)
+        if (trunk.endpoint->trunk_state == trunk_line_state::active)
+            trunk.endpoint->send_status();
+}
+
+void trunk_table::supervise(running_trunk& trunk) {
+    if (!trunk.monitor)
+        trunk.monitor = std::make_unique<dectmaster_status_monitor>(master_, *trunk.endpoint);
+}
+
+void trunk_table::answer_received(const signaling* from) {
+    running_trunk* const trunk = find(from);
+    if (!trunk || !trunk->monitor)
+        return;
+    trunk->monitor->answered();
+    const bool primary = trunk->endpoint->primary_trunk;
+    const trunk_line_state state = trunk->endpoint->trunk_state;
+    if (state == trunk_line_state::active || state == trunk_line_state::up)
+        return;
+    if (primary == (in_use_ == trunk_use::primary)) {
+        set_state(*trunk, trunk_line_state::active);
+    } else if (primary) {
+        set_state(*trunk, trunk_line_state::up);
+    } else {
+        trunk->endpoint->trunk_state = trunk_line_state::standby;
+        return;
+    }
+    trunk_up(*trunk);
+}
+
+void trunk_table::fail(dectmaster_ep& trunk) {
+    running_trunk* const failed = find(trunk.stack());
+    if (!failed || trunk.trunk_state == trunk_line_state::down)
+        return;
+    trunk.trunk_state = trunk_line_state::down;
+    trunk_down(*failed);
+    trunk.send_status();
+}
+
+// ---- What follows
+
+static std::string alarm_source(const master_context& master, const running_trunk& trunk) {
+    return lib_string("%s: trunk %i", master.name, mem_stamp(trunk.endpoint.get()));
+}
+
+void trunk_table::clear_alarm(const running_trunk& trunk) {
+    if (master_.options.trunk_log)
+        master_.log.send(
+            log_event_clear_alarm{.code = trunk_alarm, .source = alarm_source(master_, trunk)});
+}
+
+void trunk_table::tell_observers() {
+    master_.change.monitors().tell(&master_state_monitor::trunks_changed, in_use_);
+}
+
+void trunk_table::trunk_down(running_trunk& trunk) {
+    const bool primary = trunk.endpoint->primary_trunk;
+    if (master_.options.trunk_log)
+        master_.log.send(log_event_alarm{
+            .code = trunk_alarm,
+            .message =
+                lib_string("%s trunk (%a:%i:%i) is down.", primary ? "Primary" : "Redundant",
+                           trunk.addr, trunk.local_port ? trunk.local_port : 1720, trunk.gk_port),
+            .source = alarm_source(master_, trunk)});
+
+    const auto move_handsets = [&] {
+        master_.pace.start(master_.pace.running() ? nullptr : trunk.endpoint->stack());
+    };
+    if (in_use_ == trunk_use::primary)
+        any_healthy(true) ? move_handsets() : use_redundant();
+    else if (primary && !any_healthy(true))
+        supervision_.stop();
+    else if (!primary && any_healthy(false))
+        move_handsets();
+    else if (!primary && any_healthy(true))
+        use_primary();
+    else if (!primary)
+        master_.pace.start();
+    tell_observers();
+}
+
+void trunk_table::trunk_up(running_trunk& trunk) {
+    const bool primary = trunk.endpoint->primary_trunk;
+    const bool stands_by =
+        master_.role.mode() == master_mode::standby && !master_.role.taken_over();
+    clear_alarm(trunk);
+    if (in_use_ == trunk_use::redundant && (!any_healthy(false) || (stands_by && primary))) {
+        use_primary();
+    } else {
+        if (in_use_ == trunk_use::redundant && primary && master_.options.prio_primary &&
+            !supervision_.running())
+            supervision_.start(master_.options.supervision * ticks_per_second);
+        master_.pace.start();
+    }
+    tell_observers();
+}
+
+// ---- The switch between them
 
 bool trunk_table::may_switch_back() const {
-    return {};
+    return in_use_ == trunk_use::redundant && master_.role.acting() && any_healthy(true);
 }
 
-void trunk_table::switch_to_primary() {}
+void trunk_table::switch_to_primary() {
+    use_primary();
+    tell_observers();
+}
 
-void trunk_table::apply_states() {}
+void trunk_table::use_primary() {
+    supervision_.stop();
+    for (running_trunk& trunk : trunks_) {
+        if (!trunk.endpoint->primary_trunk) {
+            trunk.monitor.reset();
+            set_state(trunk, trunk_line_state::standby);
+            clear_alarm(trunk);
+        } else if (trunk.endpoint->trunk_state != trunk_line_state::active &&
+                   (trunk.is_healthy() || !master_.options.status_inq_enabled)) {
+            set_state(trunk, trunk_line_state::active);
+        }
+    }
+    in_use_ = trunk_use::primary;
+    master_.pace.start();
+}
 
-void trunk_table::answer_received(const signaling*) {}
-
-void trunk_table::closed(serial*) {}
-
-void trunk_table::supervision_over() {}
+void trunk_table::use_redundant() {
+    supervision_.stop();
+    bool any = false;
+    for (running_trunk& trunk : trunks_) {
+        if (trunk.endpoint->primary_trunk)
+            continue;
+        any = true;
+        if (master_.options.status_inq_enabled) {
+            supervise(trunk);
+            continue;
+        }
+        trunk.monitor.reset();
+        set_state(trunk, trunk_line_state::standby);
+        set_state(trunk, trunk_line_state::active);
+    }
+    in_use_ = trunk_use::redundant;
+    if (!any)
+        master_.pace.start();
+}
 
 } // namespace tarv_os

@@ -3,18 +3,25 @@
 #pragma once
 
 #include "common/dect/master/handsets/dectmaster_ep.h"
+#include "common/dect/master/trunks/status_monitor.h"
 #include "common/dect/master/trunks/trunk_configuration.h"
 #include "common/dect/master_state.h"
-#include "common/os/part_timer.h"
 
 namespace tarv_os {
 
-class dectmaster_status_monitor;
+struct running_trunk {
+    ip_addr addr;
+    uint16_t local_port = 0, gk_port = 0;
+    std::unique_ptr<dectmaster_ep> endpoint;
+    std::unique_ptr<dectmaster_status_monitor> monitor; // null: it isn't supervised
+
+    bool runs(const trunk_line& line) const; // that line, and no other
+    bool is_healthy() const { return !monitor || !monitor->is_failing(); }
+};
 
 class trunk_table {
 public:
     explicit trunk_table(master_context& master);
-    ~trunk_table();
 
     // ---- The configuration
 
@@ -25,11 +32,12 @@ public:
     // False when only a restart applies it.
     bool apply_configuration();
 
-    // ---- Those that run
+    // ---- Those that run; null for none
 
-    const std::vector<std::unique_ptr<dectmaster_ep>>& all() const { return trunks_; }
-    const dectmaster_ep* serving(const trunk_line& line) const; // null for none
-    dectmaster_ep* next_in_use();                               // each in turn; null for none
+    const std::vector<running_trunk>& all() const { return trunks_; }
+    const dectmaster_ep* serving(const trunk_line& line) const;
+    dectmaster_ep* next_up(const signaling* after) const; // in use, around the list
+    dectmaster_ep* next_in_use();                         // each in turn
     dectmaster_ep* at(const signaling& stack) const;
     bool healthy(const dectmaster_ep& trunk) const;
 
@@ -39,14 +47,26 @@ public:
     void apply_states(); // the master has begun or ceased to act
 
     void answer_received(const signaling* from); // to a status inquiry
-    void closed(serial* object);                 // has sent SERIAL_CLOSE
 
 private:
-    void supervision_over();
+    friend class dectmaster_status_monitor;
+
+    running_trunk* find(const signaling* stack);
+    void supervise(running_trunk& trunk);
+    void set_state(running_trunk& trunk, trunk_line_state state);
+    void fail(dectmaster_ep& trunk); // its monitor may end
+    void trunk_down(running_trunk& trunk);
+    void trunk_up(running_trunk& trunk);
+    void use_primary();
+    void use_redundant();
+    bool any_healthy(bool primary) const;
+    void clear_alarm(const running_trunk& trunk);
+    void tell_observers();
 
     master_context& master_;
     std::vector<trunk_line> lines_;
-    std::vector<std::unique_ptr<dectmaster_ep>> trunks_;
+    std::vector<running_trunk> trunks_; // in the order of the lines
+    const signaling* last_used_ = nullptr;
     trunk_use in_use_ = trunk_use::primary;
     part_timer supervision_; // before the primary trunks are used again
 };

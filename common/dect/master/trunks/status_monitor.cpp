@@ -1,0 +1,55 @@
+#include "common/dect/master/trunks/status_monitor.h"
+
+#include "common/dect/master/call/master_call_table.h"
+#include "common/dect/master/master_context.h"
+#include "common/dect/master/trunks/trunk_table.h"
+
+namespace tarv_os {
+
+constexpr uint32_t answer_time = 150;
+constexpr uint32_t answer_time_when_failing = 500;
+
+static uint32_t down_delay(const master_options& options) {
+    return options.pbx_kind() == pbx_type::zuk ? options.status_inq_down_delay * ticks_per_second
+                                               : 0;
+}
+
+dectmaster_status_monitor::dectmaster_status_monitor(master_context& master, dectmaster_ep& trunk)
+    : master_(master), trunk_(trunk), period_(master.options.status_inq_period * ticks_per_second),
+      down_delay_(down_delay(master.options)),
+      inquiry_(
+          master.self, [this] { period_over(); }, answer_time),
+      answer_(master.self, [this] { answer_missed(); }),
+      down_(master.self, [this] { master_.trunks.fail(trunk_); }) {
+    ask();
+}
+
+// Over a call when there is one, which then is known to stand.
+void dectmaster_status_monitor::ask() {
+    if (trunk_.stack() && !master_.calls.on_trunk(*trunk_.stack(), sig_event_status_inq{}))
+        master_.self.send(*trunk_.stack(), sig_event_status_inq{});
+}
+
+void dectmaster_status_monitor::period_over() {
+    ask();
+    answer_.start(answer_time);
+    if (down_delay_)
+        down_.start(down_delay_);
+}
+
+void dectmaster_status_monitor::answer_missed() {
+    ++missed_;
+    ask();
+    answer_.start(missed_ > 2 ? answer_time_when_failing : answer_time);
+    if (is_failing() && !down_delay_)
+        master_.trunks.fail(trunk_);
+}
+
+void dectmaster_status_monitor::answered() {
+    answer_.stop();
+    down_.stop();
+    missed_ = 0;
+    inquiry_.start(period_);
+}
+
+} // namespace tarv_os

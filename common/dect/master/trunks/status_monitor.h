@@ -1,0 +1,35 @@
+// Asks a trunk for its status from time to time. Without answers it takes the trunk down.
+#pragma once
+
+#include "common/os/memory.h"
+#include "common/os/part_timer.h"
+
+namespace tarv_os {
+
+class dectmaster_ep;
+struct master_context;
+
+class dectmaster_status_monitor {
+public:
+    MEM_CLASS(dectmaster_status_monitor, "dectmaster_status_monitor")
+    dectmaster_status_monitor(master_context& master, dectmaster_ep& trunk);
+
+    bool is_failing() const { return missed_ > 0; }
+    void answered();
+
+private:
+    void ask();
+    void period_over();
+    void answer_missed();
+
+    master_context& master_;
+    dectmaster_ep& trunk_;
+    const uint32_t period_;     // in ticks, as are all
+    const uint32_t down_delay_; // 0: missed answers decide
+    int missed_ = -2;           // the first three are forgiven
+    part_timer inquiry_;
+    part_timer answer_;
+    part_timer down_;
+};
+
+} // namespace tarv_os
