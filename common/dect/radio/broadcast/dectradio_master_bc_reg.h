@@ -4,12 +4,12 @@
 #include "common/dect/dect_registration.h"
 #include "common/dect/radio/radio_context.h"
 #include "common/dect/radio/registration/dectradio_reg_if.h"
+#include "common/dect/radio/registration/master_link.h"
 
 #include <functional>
+#include <list>
 
 namespace tarv_os {
-
-class broadcast_gate;
 
 // Registers at a master for broadcast calls, beside the ordinary registration there, and takes up
 // to ten other radios, to which it passes these calls on.
@@ -32,23 +32,55 @@ public:
     void registration_up(); // the ordinary one
     void registration_down();
 
-    const ip_addr& address() const; // of the master, when it is registered there
-    std::string xml() const;        // "bc-regs": the radios below
+    const ip_addr& address() const { return above_.address(); } // unspecified without a master
+    std::string xml() const;                                    // "bc-regs": the radios below
 
     context_t reference() const override { return beside_.reference(); }
     const master_settings& settings() const override { return beside_.settings(); }
-    shared_signaling master_signaling() const override;
-    call* listen_call() const override;
-    broadcast_children* children() override;
-    shared_signaling child_signaling() const override;
+    shared_signaling master_signaling() const override { return above_.shared(); }
+    call* listen_call() const override { return listener_; }
+    broadcast_children* children() override { return &children_; }
+    shared_signaling child_signaling() const override { return below_.shared(); }
     serial* keep_broadcast(std::unique_ptr<serial> call) override;
 
 private:
+    enum class state : uint8_t { created, stopped, started };
+
     void inc_usage() override { beside_.inc_usage(); }
     void dec_usage() override { beside_.dec_usage(); }
 
+    void serial_event(serial* sender, event& e) override;
+    void on_up(ras_event_registration_up& e, serial*);
+    void on_down(ras_event_registration_down& e, serial*);
+    void on_setup(sig_event_setup& setup, serial*);
+    void on_discovery(ras_event_discovery& e, serial*);
+    void on_registration(ras_event_registration& e, serial*);
+    void on_unregistration(ras_event_unregistration& e, serial*);
+    void on_data(ras_event_tarvelonics_data& e, serial* sender);
+    void on_broadcast_ended(serial_event_close& e, serial*);
+
+    bool is_test() const { return at_.test_index; }
+    std::string device_name() const;
+    signaling_config config_above();
+    signaling_config config_below();
+    bool takes_radios() const;
+    broadcast_child& add_radio(const ras_event_registration& e, std::string_view name);
+    void send_away_all();
+    void report_total();
+
+    const place at_;
     dectradio_reg_if& beside_;
-    std::unique_ptr<broadcast_gate> gate_;
+    master_link above_;
+    master_link below_; // a signaling of its own for the calls to the radios
+    serial_ref gatekeeper_;
+    serial_ptr<call> listener_;
+    state state_ = state::created;
+
+    broadcast_children children_;
+    context_t last_child_ = 0;
+    uint32_t reported_total_ = 0;
+    uint32_t in_calls_ = 0;
+    std::list<std::unique_ptr<serial>> broadcasts_; // that go on without a leg here
 };
 
 } // namespace tarv_os

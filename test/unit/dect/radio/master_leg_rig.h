@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-class master_leg_rig final : public played_radio, master_leg_owner {
+class master_leg_rig : public played_radio, master_leg_owner {
 public:
     struct leg_under_test {
         std::unique_ptr<radio_master_leg> leg;
@@ -24,20 +24,18 @@ public:
     // A leg as it begins: the master has called, or the handset has.
     leg_under_test& add_leg(call_direction direction,
                             radio_master_leg::keep kept = radio_master_leg::keep::no) {
-        return add_leg(direction, registration, kept);
-    }
-    leg_under_test& add_leg(call_direction direction, dectradio_reg_if& on,
-                            radio_master_leg::keep kept = radio_master_leg::keep::no) {
-        leg_under_test& made = *legs_.emplace_back(std::make_unique<leg_under_test>());
-        made.leg = make_mastercall(context(), *this, on, direction, legs_.size() - 1, nullptr);
-        made.master =
-            static_cast<fake_signaling&>(*on.master_signaling().get()).open_calls().back();
-        if (direction == call_direction::from_handset)
-            made->send_to_master(sig_event_setup{.cdpn = party_number(0x80, "20")});
-        else
-            made->deliver(
-                sig_event_setup{.cgpn = party_number(0x80, "30"), .media = {.channel = -1}}, kept);
+        if (direction == call_direction::to_handset)
+            return add_leg(registration,
+                           {.cgpn = party_number(0x80, "30"), .media = {.channel = -1}}, kept);
+        leg_under_test& made = make_leg(direction, registration);
+        made->send_to_master(sig_event_setup{.cdpn = party_number(0x80, "20")});
         serial_queue_run();
+        return made;
+    }
+    leg_under_test& add_leg(dectradio_reg_if& on, sig_event_setup setup,
+                            radio_master_leg::keep kept = radio_master_leg::keep::no) {
+        leg_under_test& made = make_leg(call_direction::to_handset, on);
+        made->deliver(std::move(setup), kept);
         return made;
     }
     leg_under_test& leg(size_t n) { return *legs_[n]; }
@@ -47,6 +45,13 @@ public:
     std::string news() { return std::exchange(results, {}); }
 
 private:
+    leg_under_test& make_leg(call_direction direction, dectradio_reg_if& on) {
+        leg_under_test& made = *legs_.emplace_back(std::make_unique<leg_under_test>());
+        made.leg = make_mastercall(context(), *this, on, direction, legs_.size() - 1, nullptr);
+        made.master =
+            static_cast<fake_signaling&>(*on.master_signaling().get()).open_calls().back();
+        return made;
+    }
     leg_under_test& of(radio_master_leg& leg) { return *legs_[leg.number()]; }
     void note(const std::string& what) { results += (results.empty() ? "" : " ") + what; }
     static std::string number_of(radio_master_leg* leg) {

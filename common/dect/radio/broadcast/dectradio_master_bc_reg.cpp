@@ -1,0 +1,191 @@
+#include "common/dect/radio/broadcast/dectradio_master_bc_reg.h"
+
+#include "common/lib/str.h"
+#include "common/os/debug.h"
+#include "common/os/kernel.h"
+
+namespace tarv_os {
+
+// ---- Life
+
+dectradio_master_bc_reg::dectradio_master_bc_reg(radio_context& radio, dectradio_reg_if& beside,
+                                                 place at)
+    : serial(radio.self, "DECTRADIO-MASTER-BC-REG", mem_stamp_of_block(this)), at_(std::move(at)),
+      beside_(beside), above_(*this, radio.provider, config_above()),
+      below_(*this, radio.provider, config_below()) {
+    if (!above_.stack())
+        return;
+    voip_provider& provider = *radio.provider;
+    if (!radio.options.no_tls)
+        provider.allow_tls(*above_.stack());
+    provider.set_signaling_option(*above_.stack());
+    above_.tell(ras_event_stop{});
+    listener_ = above_.stack()->create_call(*this, 0, dect_call_options,
+                                            "DECTRADIO-LISTEN-MASTER-BC", radio.self.trace);
+    gatekeeper_ = provider.create_gatekeeper(at_.master.gk_id.c_str(), *this, 0, nullptr);
+    if (!gatekeeper_.get())
+        assertion_failed("can't create gatekeeper");
+    send(gatekeeper_, ras_event_start{});
+    below_.tell(ras_event_stop{});
+}
+
+dectradio_master_bc_reg::~dectradio_master_bc_reg() {
+    broadcasts_.clear();
+    if (listener_)
+        send(*listener_, sig_event_listen_cancel{});
+    send(gatekeeper_, ras_event_stop{});
+}
+
+std::string dectradio_master_bc_reg::device_name() const {
+    return is_test() ? lib_string("%s-0-0-%04u", kernel::get_product_short(), at_.test_index)
+                     : dect_device_id();
+}
+
+signaling_config dectradio_master_bc_reg::config_above() {
+    constexpr char abilities[] = "b"; // takes broadcast calls
+    signaling_config config = dect_registration(
+        "DECTRADIO-SIG-MASTER-BC", *this, at_.master,
+        dect_alias(dect_role::broadcast, lib_string("%s:%s", device_name(), abilities)));
+    config.port = at_.master_port;
+    return config;
+}
+
+signaling_config dectradio_master_bc_reg::config_below() {
+    return dect_registrar("DECTRADIO-SIG-RADIO-BC", *this, at_.radios_port);
+}
+
+// ---- The registration at the master
+
+void dectradio_master_bc_reg::registration_up() {
+    if (state_ == state::started)
+        return;
+    above_.tell(ras_event_start{});
+    if (std::exchange(state_, state::started) == state::created && listener_)
+        send(*listener_, sig_event_listen{});
+}
+
+void dectradio_master_bc_reg::registration_down() {
+    if (state_ != state::started)
+        return;
+    state_ = state::stopped;
+    above_.tell(ras_event_stop{});
+    above_.went_down(above_.reason());
+    send_away_all();
+}
+
+void dectradio_master_bc_reg::serial_event(serial* sender, event& e) {
+    using self = dectradio_master_bc_reg;
+    dispatch<&self::on_up, &self::on_down, &self::on_setup, &self::on_discovery,
+             &self::on_registration, &self::on_unregistration, &self::on_data,
+             &self::on_broadcast_ended>(*this, e, sender);
+}
+
+void dectradio_master_bc_reg::on_up(ras_event_registration_up& e, serial*) {
+    above_.came_up(e);
+}
+
+void dectradio_master_bc_reg::on_down(ras_event_registration_down& e, serial*) {
+    above_.went_down(e.reason);
+    send_away_all();
+}
+
+void dectradio_master_bc_reg::on_setup(sig_event_setup& setup, serial*) {
+    ++in_calls_;
+    if (at_.on_call)
+        at_.on_call(*this, std::move(setup));
+}
+
+serial* dectradio_master_bc_reg::keep_broadcast(std::unique_ptr<serial> call) {
+    broadcasts_.push_back(std::move(call));
+    return this;
+}
+
+void dectradio_master_bc_reg::on_broadcast_ended(serial_event_close& e, serial*) {
+    broadcasts_.remove_if([&](const auto& each) { return each.get() == e.closing; });
+}
+
+// ---- The radios below. They find their way to the master through this one, so it takes none while
+// it has no way itself, or when that only leads to the master in its own box.
+
+bool dectradio_master_bc_reg::takes_radios() const {
+    return above_.registered() && (!ip_addr_is_loopback(above_.address()) || is_test());
+}
+
+static text broadcast_name(const packet& aliases) {
+    return dect_name_in_role(dect_alias_text(aliases), dect_role::broadcast, role_case::ignored);
+}
+
+void dectradio_master_bc_reg::on_discovery(ras_event_discovery& e, serial*) {
+    const bool sends_away = ip_addr_is_loopback(above_.address()) && children_.full();
+    if (!e.own_id || !takes_radios() || sends_away || !broadcast_name(e.alias))
+        return send(gatekeeper_, ras_event_discovery_reject{.context = e.context});
+    send(gatekeeper_,
+         ras_event_discovery_confirm{
+             .context = e.context, .addr = e.addr, .port = e.port, .password = at_.master.key});
+}
+
+void dectradio_master_bc_reg::on_registration(ras_event_registration& e, serial*) {
+    const text name = broadcast_name(e.alias);
+    ras_event_registration_reject refusal{.context = e.context};
+    if (!e.authenticated || !takes_radios() || !name)
+        return send(gatekeeper_, std::move(refusal));
+    const broadcast_child* radio = e.verify ? children_.find(e.refreshed) : nullptr;
+    if (!radio && children_.full()) {
+        if (!is_test()) {
+            broadcast_child& other =
+                *children_.first_least_loaded(broadcast_children::loopback::counts);
+            refusal.addr = other.addr;
+            ++other.count;
+        }
+        send(gatekeeper_, std::move(refusal));
+        return report_total();
+    }
+    if (!radio)
+        radio = &add_radio(e, name);
+    send(gatekeeper_,
+         ras_event_registration_confirm{.context = e.context,
+                                        .reference = radio->reference,
+                                        .sig = below_.stack(),
+                                        .alias = dect_alias(dect_role::broadcast, dect_device_id()),
+                                        .verify = e.verify});
+    report_total();
+}
+
+broadcast_child& dectradio_master_bc_reg::add_radio(const ras_event_registration& e,
+                                                    std::string_view name) {
+    return children_.add(++last_child_, str::take_until(name, ":"), e.addr);
+}
+
+void dectradio_master_bc_reg::on_unregistration(ras_event_unregistration& e, serial*) {
+    children_.remove(e.reference);
+    report_total();
+}
+
+void dectradio_master_bc_reg::on_data(ras_event_tarvelonics_data& e, serial* sender) {
+    broadcast_child* const radio =
+        sender && sender == below_.stack() ? children_.find(e.reference) : nullptr;
+    const std::optional<dect_message> message = read_dect_message(e.data);
+    if (const auto* served = dect_message_as<broadcast_count>(message); served && radio) {
+        radio->count = served->registrations;
+        report_total();
+    }
+}
+
+void dectradio_master_bc_reg::send_away_all() {
+    send(gatekeeper_, ras_event_registration_verify{.unregister = true});
+}
+
+void dectradio_master_bc_reg::report_total() {
+    const uint32_t total = children_.total();
+    if (std::exchange(reported_total_, total) != total)
+        above_.send(dect_message(broadcast_count{total}));
+}
+
+std::string dectradio_master_bc_reg::xml() const {
+    return children_.xml({.source = lib_string("%s.%u", name(), level()),
+                          .count = reported_total_,
+                          .name = is_test() ? text(device_name()) : text(),
+                          .in_calls = in_calls_});
+}
+
+} // namespace tarv_os

@@ -1,0 +1,51 @@
+// A radio's signaling to a gatekeeper of a master: whether it is registered there, and the messages
+// that wait for that.
+#pragma once
+
+#include "common/dect/protocol/dect_message.h"
+#include "common/os/serial_ptr.h"
+#include "common/voip/call_end.h"
+#include "common/voip/ras_event.h"
+
+namespace tarv_os {
+
+class master_link {
+public:
+    enum class state : uint8_t { down, up, standby };
+
+    // Without a provider, or when that makes none, there is no signaling and nothing ever happens.
+    master_link(serial& user, voip_provider* provider, const signaling_config& config);
+    master_link(const master_link&) = delete;
+    ~master_link(); // closes the signaling, if close() hasn't
+
+    signaling* stack() const { return signaling_; }
+    voip_provider* provider() const { return provider_; }
+    shared_signaling shared() const; // for calls, which end before this
+
+    bool registered() const { return state_ != state::down; } // also at a standby master
+    bool up() const { return state_ == state::up; }
+    const ip_addr& address() const { return address_; } // where it is registered
+    uint16_t reason() const { return reason_; }         // of the last loss; 0 when registered
+    void set_reason(uint16_t reason) { reason_ = reason; }
+
+    void came_up(const ras_event_registration_up& e); // sends what has waited
+    void went_down(uint16_t reason);                  // and drops it
+    void send(packet message);                        // now, or when it comes up
+    void send(dect_message message) { send(write_dect_message(std::move(message))); }
+
+    void tell(event e); // RAS_START and the like
+    void close();       // after RAS_UNREGISTER_CONFIRM
+
+private:
+    void transmit(packet message);
+
+    serial& user_;
+    serial_ptr<voip_provider> provider_;
+    serial_ptr<signaling> signaling_;
+    state state_ = state::down;
+    ip_addr address_;
+    uint16_t reason_ = 0;
+    std::vector<packet> waiting_;
+};
+
+} // namespace tarv_os
