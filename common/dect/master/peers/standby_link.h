@@ -1,28 +1,28 @@
 // A standby master's registration at its primary. When it is lost, the standby takes over.
 #pragma once
 
-#include "common/os/serial_ptr.h"
+#include "common/dect/master/peers/master_registration.h"
 #include "common/voip/ras_event.h"
-#include "common/voip/signaling.h"
 
 namespace tarv_os {
 
-struct master_context;
-
 class standby_link {
 public:
-    explicit standby_link(master_context& master) : master_(master) {}
+    explicit standby_link(master_context& master);
 
     void start(); // nothing before all is there that it needs, or when it exists
-    bool exists() const { return registration_; }
+    bool exists() const { return registration_.exists(); }
     void send_radio_info(); // the own region and the state of the directory
+    void send(packet message) { registration_.send(std::move(message)); }
     void registration_event(event& e);
 
 private:
-    void message(ras_event_tarvelonics_data& data);
+    void on_up(ras_event_registration_up&);
+    void on_down(ras_event_registration_down& e);
+    void on_message(ras_event_tarvelonics_data& data);
 
     master_context& master_;
-    serial_ptr<signaling> registration_;
+    master_registration registration_;
 };
 
 } // namespace tarv_os

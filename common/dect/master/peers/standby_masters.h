@@ -3,6 +3,7 @@
 
 #include "common/dect/master/radios/dectmaster_reg.h"
 #include "common/dect/protocol/master_messages.h"
+#include "common/dect/protocol/users_message.h"
 
 #include <memory>
 
@@ -30,22 +31,30 @@ public:
     void admit(std::unique_ptr<dectmaster_reg> standby);
     void leave(dectmaster_reg& standby);
 
-    // ---- To all of them, and to the mirror
+    // ---- To all of them, and to the mirror, while this master acts
 
     enum class radio_change : uint8_t { update, removal };
     void radio_changed(const dectmaster_reg& radio, radio_change what);
     enum class handset_change : uint8_t { added, removed };
     void anonymous_handset(const dectendpoint_if& handset, handset_change what);
 
-    // ---- What a standby gets: the list of its primary's radios
-    void take_radio(const standby_radio& message);
+    // ---- The list of radios, as it goes to a standby or a mirror and is taken there
+
+    std::vector<standby_radio> radio_list() const;
+    void take_radio(const standby_radio& message); // nothing while this master acts
 
     std::string document() const; // "standbys", for the mobility master
     void closed(serial* object);  // has sent SERIAL_CLOSE
 
 private:
+    void remember(const ip_addr& address);
+    void remove_unlisted(std::string_view before);
+    template <class Message>
+    void send_to_all(const Message& message);
+
     master_context& master_;
     std::vector<std::unique_ptr<dectmaster_reg>> standbys_;
+    std::vector<std::unique_ptr<dectmaster_standby_info_timer>> transfers_;
     ip_addr address_;
     std::string last_radio_; // of the list that comes in
 };

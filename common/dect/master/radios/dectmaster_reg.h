@@ -69,4 +69,7 @@ private:
     serial_ptr<signaling> stack_;
 };
 
+// What a product text calls the device: "Lobby" in "ZB11:Lobby".
+std::string_view behind_colon(std::string_view product);
+
 } // namespace tarv_os

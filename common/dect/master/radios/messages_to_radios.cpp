@@ -20,6 +20,8 @@ void radio_table::send(const dectmaster_reg& to, dect_message message) {
 }
 
 void radio_table::send(context_t handle, const packet& message) {
+    if (!handle)
+        return master_.primary.send(message);
     const dectmaster_reg* to = find_handle(handle);
     if (!to)
         to = master_.standbys.find_handle(handle);

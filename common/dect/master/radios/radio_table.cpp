@@ -126,7 +126,7 @@ void radio_table::changed(const dectmaster_reg& radio) {
         return;
     if (the_vars)
         the_vars->create(store().c_str(), radio.name(), -1,
-                         lib_string("%s,%s", radio.id_, radio.product), vars_type::text);
+                         lib_string("%s,%s", radio.id_, radio.product.view()), vars_type::text);
     monitors_.tell(&dectmaster_radios_monitor::radio_added, radio);
     master_.standbys.radio_changed(radio, standby_masters::radio_change::update);
 }

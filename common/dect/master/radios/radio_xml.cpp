@@ -10,7 +10,7 @@ void radio_table::write_xml(xml_io& xml, xml_io::index parent) const {
         write_xml(*radio, xml, parent);
 }
 
-static std::string_view behind_colon(std::string_view product) {
+std::string_view behind_colon(std::string_view product) {
     const size_t colon = product.find(':');
     return colon == product.npos ? product : product.substr(colon + 1);
 }

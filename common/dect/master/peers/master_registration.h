@@ -1,0 +1,39 @@
+// This master's registration at another one: at its primary, its mirror or a mobility master.
+#pragma once
+
+#include "common/dect/dect_registration.h"
+#include "common/dect/protocol/dect_message.h"
+#include "common/os/serial_ptr.h"
+
+namespace tarv_os {
+
+struct master_context;
+
+// The other master, or this one, has ended a registration on purpose: it still serves its radios.
+constexpr bool is_meant_loss(uint16_t reason) {
+    return reason == 2 || reason == 3;
+}
+
+class master_registration {
+public:
+    master_registration(master_context& master, serial& user, context_t context = 0)
+        : master_(master), user_(user), context_(context) {}
+
+    // Under the own device's name in that role. Nothing when there is one already, or no stack.
+    void start(const char* name, std::string_view role, const dect_registrar_place& at);
+    void unregister(); // confirmed by RAS_UNREGISTER_CONFIRM, after which it is to be closed
+    void close();
+
+    bool exists() const { return signaling_; }
+    bool is(const serial* sender) const { return sender && sender == signaling_.get(); }
+    void send(packet message);
+    void send(dect_message message) { send(write_dect_message(std::move(message))); }
+
+private:
+    master_context& master_;
+    serial& user_;
+    const context_t context_;
+    serial_ptr<signaling> signaling_;
+};
+
+} // namespace tarv_os

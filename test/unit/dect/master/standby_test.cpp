@@ -1,0 +1,175 @@
+#include "test/unit/rig/dect_master_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+namespace {
+
+constexpr ip_addr standby_address = ip_addr::v4(192, 0, 2, 30);
+
+void add_anonymous(dect_master_rig& rig, int count, size_t key_length = 2) {
+    const std::string key(key_length, 'k');
+    for (int i = 1; i <= count; ++i)
+        rig.users().update_subscription({.ipei = lib_string("00001000%04u", i),
+                                         .subscription = octets(byte_view(std::string_view(key)))},
+                                        0);
+    serial_queue_run();
+}
+
+dect_test_radio add_standby(dect_master_rig& rig, const std::string& name) {
+    return rig.register_at("DECT", "MASTER-STANDBY:" + name,
+                           {.addr = standby_address, .port = 1718, .authenticated = 1});
+}
+
+// "init a=1 init" and "add-anon 10", a word or two for a message.
+std::string summary(const std::string& heard) {
+    std::string all;
+    for (std::string_view rest = heard; !rest.empty();) {
+        const auto message = read_dect_message(packet(str::take_line(rest)));
+        if (const auto* radio = dect_message_as<standby_radio>(message)) {
+            static constexpr const char* commands[] = {"init", "update", "delete"};
+            all += commands[static_cast<size_t>(radio->command)];
+            if (radio->name)
+                all += lib_string(" %s=%s", radio->name, radio->value);
+        } else if (const auto* users = dect_message_as<users_message>(message)) {
+            static constexpr const char* commands[] = {"add", "del", "clear"};
+            const auto& told = std::get<users_handsets>(*users);
+            all += lib_string("%s %u", commands[static_cast<size_t>(told.command)],
+                              told.handsets.size());
+        }
+        all += "; ";
+    }
+    return all;
+}
+
+// The standby's side: what its primary does.
+struct standby_rig : dect_master_rig {
+    standby_rig() : dect_master_rig("/mode STANDBY /pri-ip 192.0.2.1") {}
+
+    fake_signaling& primary() { return radios().signaling_of("DECTMASTER-STANDBY"); }
+    void tell(event e) {
+        primary().send_bound(std::move(e));
+        serial_queue_run();
+    }
+    void tell(dect_message message) {
+        tell(ras_event_tarvelonics_data{.data = write_dect_message(std::move(message))});
+    }
+    void list(const char* name, const char* id) { tell(standby_radio{.name = name, .value = id}); }
+    std::string stored_radios() {
+        std::string all;
+        for (auto at = vars.read_next_left("DECT/RADIOS", nullptr);
+             at && at->name.view().starts_with("DECT/RADIOS/");
+             at = vars.read_next_left(at->name.c_str(), nullptr))
+            all += lib_string("%s=%s ", at->name.view().substr(12), at->str());
+        return all;
+    }
+};
+
+} // namespace
+
+TEST(standby_masters, a_standby_learns_the_radios_and_the_anonymous_handsets) {
+    dect_master_rig rig;
+    rig.add_radio("b-2");
+    rig.add_radio("a-1", ":9").leave(); // it comes and goes
+    rig.add_radio("a-1");
+    add_anonymous(rig, 25);
+    const dect_test_radio standby = add_standby(rig, "box-1");
+    EXPECT_EQ(summary(standby.heard()), "init a-1=; init b-2=; init; ");
+    EXPECT_EQ(rig.vars.value("MASTER", "STANDBY"), "192.0.2.30");
+    run_for(4);
+    EXPECT_EQ(standby.heard(), "");
+    for (const char* batch : {"clear 0; add 10; ", "add 10; ", "add 5; ", ""}) {
+        run_for(batch[0] == 'c' ? 1 : 5);
+        EXPECT_EQ(summary(standby.heard()), batch);
+    }
+    EXPECT_TRUE(mem_client_count_is("dectmaster_standby_info_timer", 0));
+
+    rig.add_radio("c-3");
+    EXPECT_EQ(summary(standby.heard()), "update c-3=; ");
+    EXPECT_EQ(add_standby(rig, "box-1").reason, 40);
+    standby.leave();
+    EXPECT_NE(add_standby(rig, "box-1").reference, 0u);
+}
+
+// Its receiver reads no more than 2047 bytes of a message.
+TEST(standby_masters, handsets_with_long_keys_arrive_too) {
+    dect_master_rig rig;
+    add_anonymous(rig, 25, 32);
+    const dect_test_radio standby = add_standby(rig, "box-1");
+    run_for(100);
+    size_t arrived = 0;
+    const std::string heard = standby.heard();
+    for (std::string_view rest = heard; !rest.empty();) {
+        const std::string_view line = str::take_line(rest);
+        EXPECT_LE(line.size(), max_dect_message);
+        for (size_t at = 0; (at = line.find("<ep ", at)) != line.npos; ++at)
+            ++arrived;
+    }
+    EXPECT_EQ(arrived, 25u);
+}
+
+TEST(standby_link, takes_over_when_the_primary_is_lost_and_steps_back) {
+    static constexpr std::pair<uint16_t, bool> losses[] = {
+        {1, true}, {2, false}, {3, false}, {288, true}};
+    for (const auto& [reason, takes_over] : losses) {
+        standby_rig rig;
+        rig.tell(ras_event_registration_up{});
+        EXPECT_EQ(rig.add_radio("a-1").reason, 36);
+        rig.tell(ras_event_registration_down{.reason = reason});
+        EXPECT_EQ(rig.alarms(), takes_over ? "+30201 DECT\n" : "") << reason;
+        EXPECT_EQ(rig.add_radio("a-1").reference != 0, takes_over) << reason;
+        rig.tell(ras_event_registration_up{});
+        EXPECT_EQ(rig.alarms(), takes_over ? "-30201 DECT\n" : "") << reason;
+        EXPECT_EQ(rig.add_radio("b-2").reason, 36);
+    }
+}
+
+TEST(standby_link, keeps_a_copy_of_the_primarys_radios) {
+    standby_rig rig;
+    for (const char* name : {"a-1", "b-2", "d-4"})
+        rig.list(name, "7,x");
+    rig.tell(standby_radio{});
+    EXPECT_EQ(rig.stored_radios(), "a-1=7, b-2=7, d-4=7, ");
+
+    rig.list("b-2", "8");
+    rig.list("c-3", "9"); // the connection is lost, and the list begins anew
+    rig.list("b-2", "8");
+    rig.tell(standby_radio{});
+    EXPECT_EQ(rig.stored_radios(), "b-2=8, ");
+
+    rig.tell(standby_radio{.command = standby_command::update, .name = "e-5", .value = "5"});
+    rig.tell(standby_radio{.command = standby_command::remove, .name = "b-2", .value = "8"});
+    EXPECT_EQ(rig.stored_radios(), "e-5=5, ");
+
+    // They are missed only when they have had the time to come.
+    rig.tell(ras_event_registration_down{.reason = 1});
+    rig.alarms();
+    run_for(15000);
+    EXPECT_EQ(rig.alarms(), "+30204 DECT: e-5\n");
+}
+
+TEST(standby_link, takes_over_with_all_handsets) {
+    std::string told;
+    {
+        dect_master_rig rig;
+        add_anonymous(rig, 25);
+        const dect_test_radio standby = add_standby(rig, "box-1");
+        run_for(100);
+        told = standby.heard();
+    }
+    standby_rig rig;
+    add_anonymous(rig, 1, 3);
+    for (std::string_view rest = told; !rest.empty();)
+        rig.tell(ras_event_tarvelonics_data{.data = packet(str::take_line(rest))});
+    size_t known = 0;
+    for (dectendpoint_if* each = rig.users().next_handset(""); each;
+         each = rig.users().next_handset(each->ipei)) {
+        EXPECT_TRUE(each->is_anonymous());
+        EXPECT_EQ(each->subscription.size(), 2u);
+        ++known;
+    }
+    EXPECT_EQ(known, 25u);
+}
+
+} // namespace tarv_os
