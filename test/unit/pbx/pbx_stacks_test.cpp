@@ -1,8 +1,10 @@
 // Registrations and calls with the real protocol stacks between the PBX and its peers.
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/client/calls/client_makecall.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/module/pbx_links.h"
 #include "common/pbx/module/peer_systems.h"
+#include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
@@ -11,6 +13,8 @@
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
 #include "test/unit/protocol/sip/sip_peer.h"
+#include "test/unit/protocol/soap_client.h"
+#include "test/unit/rig/browser.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/pbx_admin_client.h"
 
@@ -122,6 +126,44 @@ TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_one_is_unplugged) {
     net.plug_in(b.addr);
     run_for(600 * ticks_per_second);
     EXPECT_EQ(std::pair(phones_of_anna(), phones_at_standby()), std::pair(1ul, 0ul));
+}
+
+TEST_F(pbx_stacks, a_browser_calls_a_sip_phone) {
+    const auto lines = start_module<module_entity>("dummyvoip", "LINES", "0");
+    box.pbx().interfaces().add(provider_in(*lines));
+    const std::string password = hex_of_bytes(*box.pbx().secrets().encipher("hers"));
+    box.put_user(
+        "anna", "10",
+        {"<user pwd='" + password + "'/>", "<device hw='web'><reg voip='LINES'/></device>"});
+    box.put_user("carl", "30");
+    register_stranger("carl", "192.0.2.66");
+    stranger.take_datagrams();
+
+    browser anna(box);
+    anna.log_in("anna", "hers");
+    anna.say(R"({"messageType":"CreateSig"})");
+    soap_client app(box.pbx().own_serial(), {.admin = true});
+    app.call("Initialize", "<user>anna</user><vx1100/>");
+    app.call("UserInitialize", "<session>1</session><user>anna</user>");
+    app.call("UserCall", "<user>2</user><e164>30</e164>");
+    anna.send_media("Answer", 1, 4000);
+    anna.send_media("Offer", 2, 4002);
+    const sip_sent invite{stranger.take_datagrams().back().data.str()};
+    EXPECT_TRUE(invite.header("From").starts_with("<sip:10@pbx.example;")) << invite.data;
+    EXPECT_TRUE(str::contains(invite.body(), "m=audio 4002")) << invite.data;
+
+    const sip_peer carl{.contact = "<sip:carl@192.0.2.66>"};
+    anna.heard();
+    stranger.send_to(
+        {b.addr, 5060},
+        carl.response(invite, 200, {.body = sdp_at("192.0.2.66", "m=audio 7000 RTP/AVP 8")}));
+    const std::string heard = anna.heard();
+    EXPECT_TRUE(str::contains(heard, R"("Answer","sdp":)") && str::contains(heard, "audio 7000"))
+        << heard;
+    anna.log_out();
+    run_for(1);
+    EXPECT_EQ(sip_sent{stranger.take_datagrams().back().data.str()}.kind(), "BYE");
+    EXPECT_EQ(box.user("anna").registrations().count(), 0u);
 }
 
 // Two SIP endpoints at the stranger's address: Carl, and the line behind which Bob's mobile is.

@@ -43,25 +43,6 @@ protected:
         start_module<module_entity>("dummyvoip", "LINES", "0");
 };
 
-// Of a message with a description only the command and the first port.
-std::string gist(const std::string& message) {
-    const size_t command = message.find("\"command\":\""), port = message.find("m=audio ");
-    if (command == message.npos)
-        return message;
-    const std::string word =
-        message.substr(command + 11, message.find('"', command + 11) - command - 11);
-    return port == message.npos
-               ? word
-               : word + lib_string(" %u", str::to_unsigned(message.substr(port + 8)));
-}
-
-std::string media_message(const char* command, int channel, int port) {
-    return lib_string(R"({"messageType":"SigChannels","id":1,"channelId":%u,"command":"%s","sdp":)"
-                      R"("v=0\r\no=- 1 1 IN IP4 192.0.2.1\r\ns=-\r\nt=0 0\r\na=ice-pwd:hidden\r\n)"
-                      R"(c=IN IP4 192.0.2.1\r\nm=audio %u RTP/AVPF 8\r\n"})",
-                      channel, command, port);
-}
-
 TEST_F(pbx_websockets, both_sides_prove_that_they_know_the_password) {
     put_user("open", "30");
     browser client(*this);
@@ -135,20 +116,20 @@ TEST_F(pbx_websockets, two_browsers_call_each_other) {
     app.call("Initialize", "<user>anna</user><vx1100/>");
     app.call("UserInitialize", "<session>1</session><user>anna</user>");
     app.call("UserCall", "<user>2</user><e164>20</e164>");
-    EXPECT_EQ(gist(anna.heard()), "Offer 9");
-    EXPECT_EQ(gist(anna.say(media_message("Answer", 1, 4000))), "OfferRequest");
-    anna.say(media_message("Offer", 2, 4002));
+    EXPECT_EQ(anna.heard_media(), "Offer 9");
+    EXPECT_EQ(anna.send_media("Answer", 1, 4000), "OfferRequest");
+    anna.send_media("Offer", 2, 4002);
     EXPECT_EQ(bob.heard(), R"({"messageType":"SigRingOn","id":1,"channelId":1})");
 
     user("bob").calls().legs().back()->xmit_fty(fty_event_tarvelonics_remote_control{});
-    EXPECT_EQ(gist(bob.heard()), "Offer 4002");
-    bob.say(media_message("Answer", 1, 5000));
-    EXPECT_EQ(gist(anna.heard()), "Answer 5000");
+    EXPECT_EQ(bob.heard_media(), "Offer 4002");
+    bob.send_media("Answer", 1, 5000);
+    EXPECT_EQ(anna.heard_media(), "Answer 5000");
     EXPECT_FALSE(str::contains(kernel.debug, "hidden"));
 
     EXPECT_EQ(bob.say(R"({"messageType":"DeleteSig","id":1})"),
               R"({"messageType":"SigDeleted","id":1})");
-    EXPECT_EQ(gist(anna.heard()), "CloseRequest");
+    EXPECT_EQ(anna.heard_media(), "CloseRequest");
     EXPECT_EQ(pbx().legs().count(), 0u);
 }
 

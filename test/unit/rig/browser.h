@@ -76,6 +76,30 @@ public:
         return say(login.encode().str());
     }
     std::string server_digest; // that proves the PBX
+
+    // For its first line: with a description whose media end at that port.
+    std::string send_media(const char* command, int channel, int port) {
+        return gist(say(
+            lib_string(R"({"messageType":"SigChannels","id":1,"channelId":%u,"command":"%s","sdp":)"
+                       R"("v=0\r\no=- 1 1 IN IP4 192.0.2.1\r\ns=-\r\nt=0 0\r\na=ice-pwd:hidden\r\n)"
+                       R"(c=IN IP4 192.0.2.1\r\nm=audio %u RTP/AVPF 8\r\n"})",
+                       channel, command, port)));
+    }
+    std::string heard_media() { return gist(heard()); }
+
+private:
+    // "Offer 4000" of a message about media: the command and the first port. All of any other.
+    static std::string gist(const std::string& message) {
+        constexpr std::string_view command = "\"command\":\"", media = "m=audio ";
+        const size_t at = message.find(command), port = message.find(media);
+        if (at == message.npos)
+            return message;
+        std::string_view word = std::string_view(message).substr(at + command.size());
+        return std::string(str::take_until(word, "\"")) +
+               (port == message.npos
+                    ? ""
+                    : lib_string(" %u", str::to_unsigned(message.substr(port + media.size()))));
+    }
 };
 
 } // namespace tarv_os
