@@ -1,6 +1,8 @@
 // Clients, phones and the administrator do anything at any time. When all have gone, nothing is
 // left.
 #include "common/pbx/legs/leg_table.h"
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "test/unit/rig/browser.h"
 #include "test/unit/rig/client_rig.h"
 #include "test/unit/rig/disorder.h"
 
@@ -11,14 +13,16 @@ namespace {
 class client_disorder_players : chance {
 public:
     explicit client_disorder_players(unsigned seed) : chance(seed) {
+        rig_.pbx().interfaces().add(*get_interface<voip_provider>(*lines_->get_serial()));
         for (size_t user = 0; user < std::size(names); ++user) {
             phones_.push_back(add(user));
             clients_.push_back(std::make_unique<pbx_client_app>(rig_, names[user]));
+            browsers_.push_back(open_browser(user));
         }
     }
 
     void step() {
-        switch (below(12)) {
+        switch (below(14)) {
         case 0:
         case 1:
             one_of(phones_).dial(any_number());
@@ -35,6 +39,10 @@ public:
             if (one_in(4))
                 change_user();
             break;
+        case 7:
+        case 8:
+            browser_acts();
+            break;
         default:
             client_acts();
         }
@@ -44,6 +52,7 @@ public:
     void wind_up() {
         for (const char* name : names)
             rig_.delete_entry(name);
+        browsers_.clear();
         run_for(200 * ticks_per_second);
         for (int round = 0; round < 5; ++round)
             for (fake_signaling* on : {&rig_.phones(), &rig_.tones()})
@@ -58,9 +67,11 @@ private:
     static constexpr const char* numbers[] = {"10", "20", "30"};
 
     pbx_phone add(size_t user) {
-        return rig_.add_account(names[user], numbers[user], "",
-                                {"<grp name='all' mode='active'/>",
-                                 "<allow name='all' grp='true' act='true' dialog='true'/>"});
+        return rig_.add_account(
+            names[user], numbers[user], "",
+            {"<device hw='" + std::string(names[user]) + "-web'><reg voip='LINES'/></device>",
+             "<grp name='all' mode='active'/>",
+             "<allow name='all' grp='true' act='true' dialog='true'/>"});
     }
     std::string any_number() { return pick({"10", "20", "30", "99", ""}); }
     std::string any_id() { return std::to_string(below(4)); }
@@ -81,6 +92,27 @@ private:
         default:
             return call.answer();
         }
+    }
+
+    std::unique_ptr<browser> open_browser(size_t user) {
+        auto opened = std::make_unique<browser>(rig_);
+        opened->log_in(names[user], lib_string("secret-%s", names[user]));
+        opened->say(R"({"messageType":"CreateSig"})");
+        return opened;
+    }
+    void browser_acts() {
+        static constexpr const char* messages[] = {
+            R"("CreateSig")", R"("DeleteSig","id":1)", R"("SubscribeEndpoint","number":"10")",
+            R"("SubscribeEndpoint","name":"Bob")", R"("UnsubscribeEndpoint","name":"bob")"};
+        const size_t user = below(std::size(names));
+        std::unique_ptr<browser>& own = browsers_[user];
+        if (one_in(3))
+            own->say(lib_string(R"({"messageType":%s})", one_of(messages)));
+        else if (one_in(8))
+            own = open_browser(user);
+        else
+            own->send_media(pick({"Offer", "Answer", "OfferRequest", "CloseRequest"}), below(3) + 1,
+                            4000);
     }
 
     void change_user() {
@@ -143,10 +175,12 @@ private:
         client->updates();
     }
 
+    const std::unique_ptr<module_entity> lines_ = start_module<module_entity>("dummyvoip", "LINES");
     client_rig rig_{"/audioconf 30 /appshare-type static /appshare-url http://p.example "
                     "/appshare-audience-url http://a.example"};
     std::vector<pbx_phone> phones_;
     std::vector<std::unique_ptr<pbx_client_app>> clients_;
+    std::vector<std::unique_ptr<browser>> browsers_;
 };
 
 } // namespace
@@ -157,5 +191,6 @@ TEST(client_disorder, leaves_nothing_behind) {
         {"pbx_client_session", "pbx_client_call", "pbx_client_makecall", "pbx_client_ep_request",
          "pbx_client_gui_session", "pbx_client_contact", "pbx_client_contact_call",
          "pbx_client_ldap", "pbx_client_ldap_config", "pbx_client_im_session", "pbx_client_im_call",
-         "pbx_client_im_meeting", "pbx_im_session", "pbx_connector"});
+         "pbx_client_im_meeting", "pbx_im_session", "pbx_websocket_session", "pbx_websocket_sig",
+         "pbx_websocket_subscription", "dummyvoip_call_state", "pbx_connector"});
 }
