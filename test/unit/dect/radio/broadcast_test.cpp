@@ -86,4 +86,77 @@ TEST(dect_radio_broadcast, the_first_who_answers_has_the_call) {
     }
 }
 
+// A user who refuses a call speaks for his handset, wherever it is; but not for all handsets.
+TEST(dect_radio_broadcast, a_refusal_ends_only_the_call_of_a_single_handset) {
+    const struct {
+        const char* called;
+        uint8_t own_cause;
+        uint8_t radio_cause;
+        int after_own; // the cause that the master has got by then; -1 for none
+        int after_both;
+    } rows[] = {{"000010000011", cause_user_busy, 0, cause_user_busy, cause_user_busy},
+                {"000010000011", cause_no_circuit, cause_call_rejected, -1, cause_call_rejected},
+                {"000010000011", cause_no_circuit, cause_no_circuit, -1, cause_no_circuit},
+                {"*", cause_user_busy, cause_no_circuit, -1, cause_no_circuit}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(lib_string("%s %u", row.called, row.own_cause));
+        broadcast_rig rig;
+        rig.identity = row.called;
+        const context_t radio = rig.add_radio("A");
+        const fake_call_ptr master = rig.above().offer({.cdpn = party_number(0x80, row.called)});
+        const fake_call_ptr copy = rig.below().take_call(radio);
+        rig.own->leg->send_to_master(sig_event_rel{.cause = cause_ie::of(row.own_cause)});
+        serial_queue_run();
+        EXPECT_EQ(master->cause(), row.after_own);
+        copy->hang_up(row.radio_cause);
+        EXPECT_EQ(master->cause(), row.after_both);
+        EXPECT_EQ(
+            live("dectradio_mastercall") + live("dectradio_bc_reg_call") + live("forked_call"), 0u);
+    }
+}
+
+TEST(dect_radio_broadcast, ten_radios_are_served_and_others_sent_to_them) {
+    broadcast_rig rig;
+    EXPECT_EQ(rig.stack.admit("RADIO:A", {.authenticated = 1}), 0u);
+    EXPECT_EQ(rig.stack.admit("RADIO-BC:A:b", {}), 0u);
+    context_t first = 0;
+    for (uint8_t n = 0; n < 10; ++n) {
+        const context_t radio =
+            rig.stack.admit(lib_string("RADIO-BC:R%u:b", n),
+                            {.addr = ip_addr::v4(192, 0, 2, 10 + n), .authenticated = 1});
+        EXPECT_TRUE(radio);
+        first = first ? first : radio;
+    }
+    rig.reported();
+    rig.below().send_bound(
+        ras_event_tarvelonics_data{.reference = first, .data = packet("<radio-bc regs=\"3\"/>")});
+    serial_queue_run();
+    EXPECT_EQ(rig.reported(), "<radio-bc regs=\"13\"/>");
+
+    for (const uint8_t place : {11, 12}) { // the first has the fewest places left
+        EXPECT_FALSE(rig.add_radio("late"));
+        EXPECT_EQ(rig.stack.gatekeeper.last<ras_event_registration_reject>().addr,
+                  ip_addr::v4(192, 0, 2, place));
+    }
+    // One that registers again keeps its place.
+    EXPECT_EQ(
+        rig.stack.admit("RADIO-BC:R0:b", {.verify = true, .authenticated = 1, .refreshed = first}),
+        first);
+    rig.stack.unregister(first);
+    EXPECT_TRUE(rig.add_radio("late"));
+    EXPECT_TRUE(str::contains(rig.registration_for_broadcasts->xml(), "<reg name=\"late\""));
+
+    rig.registration_for_broadcasts->registration_down();
+    serial_queue_run();
+    EXPECT_TRUE(rig.stack.gatekeeper.last<ras_event_registration_verify>().unregister);
+    EXPECT_FALSE(rig.add_radio("early"));
+}
+
+// The radio in the master's own box has no place of its own in the tree.
+TEST(dect_radio_broadcast, at_a_loopback_address_only_tests_take_radios) {
+    const ip_addr loopback = ip_addr::v4(127, 0, 0, 1);
+    EXPECT_FALSE(broadcast_rig(loopback).add_radio("A"));
+    EXPECT_TRUE(broadcast_rig(loopback, 1).add_radio("A"));
+}
+
 } // namespace tarv_os

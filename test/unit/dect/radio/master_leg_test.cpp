@@ -1,4 +1,5 @@
 #include "test/unit/dect/radio/master_leg_rig.h"
+#include "test/unit/rig/ldap_rig.h"
 
 namespace tarv_os {
 
@@ -34,6 +35,18 @@ static const std::map<std::string_view, leg_step> leg_steps = {
 static void play(master_leg_rig::leg_under_test& leg, std::string_view steps) {
     while (!steps.empty()) {
         leg_steps.at(str::take_until(steps, " "))(leg);
+        serial_queue_run();
+    }
+}
+
+// Each step with the number of its leg in front; "later": half a minute passes twice.
+static void play(master_leg_rig& rig, std::string_view steps) {
+    while (!steps.empty()) {
+        const std::string_view step = str::take_until(steps, " ");
+        if (step == "later")
+            rig.time.pass(3000);
+        else
+            play(rig.leg(step[0] - '0'), step.substr(1));
         serial_queue_run();
     }
 }
@@ -162,16 +175,138 @@ TEST(dect_master_leg, a_transfer_ends_in_each_way) {
         EXPECT_TRUE(first->transfer_to(*second.leg));
         EXPECT_FALSE(first->transfer_to(*second.leg));
         EXPECT_FALSE(first->deflect(fty_event_ct_initiate{}));
-        std::string_view steps = row.steps;
-        while (!steps.empty()) {
-            const std::string_view step = str::take_until(steps, " ");
-            if (step == "later")
-                rig.time.pass(3000);
-            else
-                play(rig.leg(step[0] - '0'), step.substr(1));
-        }
+        play(rig, row.steps);
         EXPECT_EQ(first.master->heard(), row.first_master);
         EXPECT_EQ(rig.news(), row.result);
+    }
+}
+
+// The master has his first call transferred, for which the second one is made.
+TEST(dect_master_leg, a_transfer_for_the_master_ends_in_each_way) {
+    using step = transfer_step;
+    const struct {
+        step asked;
+        const char* steps;
+        const char* first_master;
+        const char* result;
+    } rows[] = {
+        {step::asked_to_transfer, "1<proc 1<alert 1<conn", "SIG_REL(FTY_CT_INITIATE_RESULT)",
+         "joined(1,0)=done"},
+        {step::asked_to_reroute, "1<conn", "SIG_REL(FTY_DIVERSION_CALLREROUTE_RESULT)",
+         "joined(1,0)=done"},
+        {step::asked_to_transfer, "1<rel", "SIG_FACILITY(FTY_CT_INITIATE_RESULT)",
+         "joined(1,0)=failed"},
+        {step::asked_to_reroute, "later", "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE_RESULT)",
+         "joined(1,0)=failed"},
+        {step::asked_to_transfer, "1<alert 1<disc", "SIG_FACILITY(FTY_CT_INITIATE_RESULT)",
+         "joined(1,0)=done joined(1,0)=failed"},
+        {step::asked_to_transfer, "0<rel 1<conn", "", "joined(1,none)=done"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.steps);
+        master_leg_rig rig;
+        auto& first = rig.add_leg(call_direction::from_handset);
+        auto& second = rig.add_leg(call_direction::from_handset);
+        play(first, "<conn");
+        first.master->heard();
+        if (row.asked == step::asked_to_transfer)
+            first->expect_initiate(*second.leg);
+        else
+            first->expect_reroute(*second.leg);
+        second->complete_for(*first.leg);
+        play(rig, row.steps);
+        EXPECT_EQ(first.master->heard(), row.first_master);
+        EXPECT_EQ(rig.news(), row.result);
+    }
+}
+
+TEST(dect_master_leg, a_ringing_call_is_diverted_and_another_one_transferred) {
+    for (const bool rings : {true, false}) {
+        master_leg_rig rig;
+        auto& leg = rig.add_leg(call_direction::to_handset);
+        play(leg, rings ? ">alert" : ">alert >conn");
+        EXPECT_TRUE(leg->deflect(fty_event_ct_initiate{.rerouting = party_number(0x80, "44")}));
+        serial_queue_run();
+        EXPECT_EQ(rings ? leg.master->last<fty_event_diversion_callreroute>().called.number
+                        : leg.master->last<fty_event_ct_initiate>().rerouting,
+                  party_number(0x80, "44"));
+        play(leg, "<done");
+        EXPECT_EQ(rig.news(), "transfer(0,none)=0");
+    }
+}
+
+TEST(dect_master_leg, a_held_party_joins_a_conference_and_leaves_it) {
+    const struct {
+        const char* steps; // of the held leg; "unit" hangs up for the conference unit
+        const char* told;
+        const char* result;
+    } rows[] = {
+        {"unit", "", "conference(0) ended"}, {"<rel", "SIG_REL", ""}, {">rel", "SIG_REL", ""}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.steps);
+        master_leg_rig rig;
+        auto& leg = rig.add_leg(call_direction::from_handset);
+        play(leg, "<conn >hold");
+        rig.registration.master.take_call();
+        leg->open_conference_leg(party_number(0x80, "900"));
+        const fake_call_ptr unit = rig.registration.master.take_call();
+        ASSERT_TRUE(unit);
+        EXPECT_EQ(unit->setup().cgpn.digits(), "000010000011");
+        EXPECT_TRUE(leg.master->paused());
+
+        leg.master->heard();
+        unit->say(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+        EXPECT_EQ(first_port_of(leg.master->last<sig_event_channels>().media), 4002);
+        unit->answer();
+        EXPECT_FALSE(leg.master->paused());
+        EXPECT_TRUE(str::contains(leg.xml(), "<conference-call dir=\"&lt;&gt;\" e164=\"900\""))
+            << leg.xml();
+
+        leg.told.heard();
+        if (row.steps == std::string("unit"))
+            unit->hang_up();
+        else
+            play(leg, row.steps);
+        EXPECT_TRUE(unit->closed());
+        EXPECT_EQ(leg.told.heard(), row.told);
+        EXPECT_EQ(rig.news(), row.result);
+        EXPECT_EQ(live_legs(), leg.leg ? 2u : 0u);
+    }
+}
+
+// The box's own directory, which is asked as any other.
+TEST(dect_master_leg, a_caller_has_the_name_that_the_directory_knows) {
+    const struct {
+        const char* number;
+        const char* name;
+    } rows[] = {
+        {"30", "Anna Berg"}, {"00711555", "Ben Tal"}, // whatever separators the directory has
+        {"31", ""},          {"*", ""},
+        {"3*", ""},          {"31)(cn=*", ""},
+        {"\\2a", ""}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.number);
+        master_leg_rig rig;
+        const started_directory directory("LDAPDIR0");
+        {
+            directory_user writer(directory, "PBX0");
+            writer.put("anna", {{"givenName", "Anna"}, {"sn", "Berg"}, {"e164", "30"}});
+            writer.put("ben",
+                       {{"givenName", "Ben"}, {"sn", "Tal"}, {"telephoneNumber", "+49 (711) 555"}});
+        }
+        rig.registration.told = {
+            .directory = {.user = "cn=PBX0",
+                          .base = "cn=PBX0",
+                          .name_attributes = "givenName,sn",
+                          .number_attributes = "e164,telephoneNumber"},
+            .numbers = {.cc = "49", .ac = "711", .ntp = "0", .itp = "00", .col = "0"}};
+        auto& leg = rig.add_leg(rig.registration, {.cgpn = party_number(0x80, row.number)});
+        play(leg, ">alert");
+        EXPECT_STREQ(leg->remote().dn.c_str(), row.name);
+        EXPECT_EQ(leg.told.heard(),
+                  *row.name ? "SIG_SETUP SIG_FACILITY(FTY_NAME_IDENTIFICATION)" : "SIG_SETUP");
+        play(leg, "<rel");
+        EXPECT_EQ(mem_init("quickdb_ldap", 0).live(), 0u);
     }
 }
 
