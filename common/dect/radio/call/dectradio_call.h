@@ -4,6 +4,7 @@
 #include "common/dect/radio/call/leg_factory.h"
 #include "common/dect/radio/radio_context.h"
 #include "common/dect/radio/registration/dectradio_reg_if.h"
+#include "common/os/part_timer.h"
 
 namespace tarv_os {
 
@@ -57,7 +58,7 @@ public:
     bool has_air_leg() const;
     bool has_air_connection() const; // the handset is at this radio
     bool has_postponed_legs() const;
-    bool has_ended() const; // and waits to be deleted: it takes no more calls
+    bool has_ended() const { return has_ended_; } // and waits to be deleted: it takes no more calls
 
     void write_xml(xml_body_node calls) const; // an element "call"
 
@@ -65,6 +66,7 @@ public:
 
 private:
     static void describe(const void* object, packet& into);
+    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
 
     // ---- From the legs
     void from_air(event e, std::vector<event> facilities) override;
@@ -79,7 +81,19 @@ private:
     void conference_leg_ended(radio_master_leg& leg) override;
     void fault(log_event_error fault) override;
 
+    void on_setup(sig_event_setup& setup, std::vector<event>& facilities);
+    void on_info(sig_event_info& info);
+    void on_disc(const sig_event_disc& disc);
+    void on_rel(const sig_event_rel& rel);
+    void to_active(event e, std::vector<event> facilities);
+
+    void follow(radio_master_leg& leg, event& e); // a call that goes on
+    void follow_conn(radio_master_leg& leg, sig_event_conn& conn);
+    void end_check();
+
     const std::unique_ptr<radio_call_parts> parts_;
+    serial_ref handover_out_;
+    bool has_ended_ = false;
 };
 
 } // namespace tarv_os

@@ -1,0 +1,42 @@
+// The calls of a handset without user. It dials "*", the id of a master, "*" and a number, or only
+// a number at the master that it knows.
+#pragma once
+
+#include "common/os/part_timer.h"
+#include "common/voip/sig_event.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+struct radio_call_parts;
+
+class anonymous_dialling {
+public:
+    explicit anonymous_dialling(radio_call_parts& parts);
+
+    void begin(sig_event_setup setup, std::vector<event> facilities);
+    void dial(const sig_event_info& keys); // nothing unless the handset is dialling
+    void stop() { retry_.stop(); }         // asking for the master
+
+private:
+    void read_master_id();
+    void choose_master();
+    void place_call(uint8_t signal);
+    void fail(uint8_t cause);
+
+    struct kept_setup {
+        sig_event_setup setup;
+        std::vector<event> facilities;
+    };
+
+    radio_call_parts& parts_;
+    std::optional<kept_setup> kept_; // until the call is placed
+    std::string digits_;
+    std::optional<std::string> master_id_;
+    bool recall_pressed_ = false;
+    unsigned retries_ = 0;
+    part_timer retry_;
+};
+
+} // namespace tarv_os

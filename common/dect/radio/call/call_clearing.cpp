@@ -1,0 +1,151 @@
+#include "common/dect/radio/call/radio_call_parts.h"
+
+namespace tarv_os {
+
+call_clearing::call_clearing(radio_call_parts& parts)
+    : parts_(parts), timer_(parts.self, [this] { parts_.handset.to_air(sig_event_rel{}); }) {}
+
+void call_clearing::release_in(uint32_t ticks) {
+    delay_ = ticks;
+    timer_.start(ticks);
+}
+
+void call_clearing::begin_anew() {
+    delay_ = 0;
+    timer_.stop();
+}
+
+void call_clearing::somebody_waits() {
+    constexpr uint32_t longest = 200;
+    if (timer_.running() && !parts_.radio.users.settings().short_busy_tone &&
+        parts_.legs.count(leg_place::waiting) <= 1 && delay_ > longest)
+        release_in(longest);
+}
+
+clearing_situation call_clearing::situation(const radio_master_leg& leg) const {
+    return {.handset_was_called = parts_.handset.is_called(),
+            .handset_was_connected = parts_.handset.was_connected(),
+            .handset_has_media = parts_.handset.has_media(),
+            .master_was_connected = leg.was_connected(),
+            .other_calls_wait = parts_.legs.any({leg_place::waiting}),
+            .short_busy_tone = parts_.radio.users.settings().short_busy_tone};
+}
+
+bool call_clearing::completes_transfer(const radio_master_leg& leg, const cause_ie& cause) const {
+    return !parts_.legs.active() && leg.step() == transfer_step::initiated && is_plain_end(cause);
+}
+
+// ---- SIG_DISC
+
+bool call_clearing::disconnected(radio_master_leg& leg, sig_event_disc& disc) {
+    const leg_place place = parts_.legs.place_of(leg);
+    if (place == leg_place::conference) {
+        parts_.conference.end(parts_.legs.active());
+        return false;
+    }
+    if (place == leg_place::active ? !active_disconnected(leg, disc)
+                                   : !other_disconnected(leg, place, disc))
+        return false;
+    const bool has_announcement = disc.in_band_info && !parts_.handset.was_connected();
+    if (!has_announcement)
+        release_in(release_delay(disc, situation(leg)));
+    disc.in_band_info = true;
+    parts_.handset.show_state(&leg);
+    return true;
+}
+
+bool call_clearing::active_disconnected(radio_master_leg& leg, const sig_event_disc& disc) {
+    parts_.signals.set(signal_after(disc));
+    if (!parts_.handset || leg.was_connected())
+        leg.send_to_master(sig_event_disc{});
+    return parts_.handset &&
+           !parts_.legs.any({leg_place::held, leg_place::waiting, leg_place::joined});
+}
+
+bool call_clearing::other_disconnected(radio_master_leg& leg, leg_place place,
+                                       sig_event_disc& disc) {
+    if (place == leg_place::released)
+        return false;
+    if (place == leg_place::held)
+        parts_.menu.held_leg_ended(leg);
+    if (place == leg_place::waiting)
+        parts_.waiting.ended(leg);
+    if (place == leg_place::joined && completes_transfer(leg, disc.cause)) {
+        disc.cause = cause_ie::of(cause_normal);
+        disc.signal = {handset_signal::confirmed};
+        parts_.signals.confirm();
+        if (!parts_.legs.conference())
+            parts_.handset.show_state(&leg);
+    }
+
+    // The last one that the handset has heard of takes the handset with it.
+    const radio_master_leg* const active = parts_.legs.active();
+    const size_t known = parts_.legs.count(leg_place::waiting) +
+                         parts_.legs.count(leg_place::held) + parts_.legs.count(leg_place::joined);
+    if (parts_.handset && place != leg_place::postponed && known == 1 && !timer_.running() &&
+        (!active || active->state() == master_leg_state::disc_in))
+        return true;
+    if (active)
+        parts_.calls.release(leg, disc.cause);
+    else
+        leg.send_to_master(sig_event_disc{});
+    return false;
+}
+
+// ---- SIG_REL
+
+bool call_clearing::released(radio_master_leg& leg, sig_event_rel& rel) {
+    const leg_place place = parts_.legs.place_of(leg);
+    bool ends_call = false;
+    if (place == leg_place::conference) {
+        parts_.conference.end(parts_.legs.active());
+        retire(parts_.legs.remove(leg));
+    } else if (place == leg_place::active) {
+        retire(parts_.legs.remove(leg));
+        active_released(leg, rel);
+    } else {
+        ends_call = other_released(leg, place, rel);
+    }
+
+    constexpr uint32_t until_handset_clears = 50;
+    const bool alone = !parts_.legs.any(
+        {leg_place::active, leg_place::waiting, leg_place::held, leg_place::joined});
+    if (!ends_call && parts_.handset && alone && !timer_.running() && !parts_.calls.resumes())
+        release_in(until_handset_clears);
+    return ends_call;
+}
+
+void call_clearing::active_released(const radio_master_leg& leg, const sig_event_rel& rel) {
+    const clearing_situation now = situation(leg);
+    if (const auto signal =
+            signal_after(rel, {parts_.signals.current(), parts_.signals.is_timed()}, now))
+        parts_.signals.set(*signal);
+    if (!parts_.handset || parts_.legs.any({leg_place::held, leg_place::joined}) ||
+        (timer_.running() && !now.handset_was_called))
+        return;
+    if (parts_.radio.users.settings().kp)
+        parts_.handset.to_air(sig_event_disc{.cause = rel.cause, .in_band_info = true});
+    release_in(release_delay(rel, now));
+}
+
+bool call_clearing::other_released(const radio_master_leg& leg, leg_place place,
+                                   sig_event_rel& rel) {
+    if (place == leg_place::held)
+        parts_.menu.held_leg_ended(leg);
+    if (place == leg_place::waiting)
+        parts_.waiting.ended(leg);
+    if ((place == leg_place::joined || place == leg_place::released) &&
+        completes_transfer(leg, rel.cause)) {
+        rel.cause = cause_ie::of(cause_normal);
+        parts_.signals.confirm();
+    }
+    retire(parts_.legs.remove(leg));
+    if (parts_.legs.conference() &&
+        parts_.legs.count(leg_place::held) + parts_.legs.count(leg_place::active) < 2)
+        parts_.conference.end(parts_.legs.newest(leg_place::held));
+    return parts_.handset && !timer_.running() &&
+           !parts_.legs.any(
+               {leg_place::active, leg_place::waiting, leg_place::held, leg_place::joined});
+}
+
+} // namespace tarv_os

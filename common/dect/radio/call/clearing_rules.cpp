@@ -1,0 +1,57 @@
+#include "common/dect/radio/call/clearing_rules.h"
+
+#include "common/dect/radio/call/signal_control.h"
+
+namespace tarv_os {
+
+using namespace handset_signal;
+
+static uint32_t busy_tone_time(const clearing_situation& situation) {
+    return situation.short_busy_tone ? 40 : 200;
+}
+
+static uint8_t tone_for(const cause_ie& cause) {
+    return cause.is(cause_normal) || cause.is(cause_user_busy) ? busy : failed;
+}
+
+bool is_plain_end(const cause_ie& cause) {
+    return cause.is(cause_normal) || cause.is(cause_answered_elsewhere);
+}
+
+uint8_t signal_after(const sig_event_disc& disc) {
+    if (disc.in_band_info)
+        return off;
+    return disc.signal.empty() ? tone_for(disc.cause) : disc.signal.view()[0];
+}
+
+uint32_t release_delay(const sig_event_disc& disc, const clearing_situation& situation) {
+    const auto carries = [&](uint8_t signal) {
+        return !disc.signal.empty() && disc.signal.view()[0] == signal;
+    };
+    if (carries(confirmed) && is_plain_end(disc.cause))
+        return 250;
+    if (disc.cause.is(cause_answered_elsewhere))
+        return 1;
+    if (carries(failed) && disc.cause.is(cause_normal))
+        return 500;
+    return situation.handset_was_connected ? busy_tone_time(situation) : 1500;
+}
+
+std::optional<uint8_t> signal_after(const sig_event_rel& rel, heard_signal heard,
+                                    const clearing_situation& situation) {
+    const bool hears_the_end = heard.signal == busy || heard.signal == failed;
+    if (!hears_the_end || heard.timed)
+        return tone_for(rel.cause);
+    if (heard.signal == busy && !situation.master_was_connected)
+        return failed;
+    return {};
+}
+
+uint32_t release_delay(const sig_event_rel& rel, const clearing_situation& situation) {
+    const bool never_answered = situation.handset_was_called && !situation.handset_was_connected;
+    const bool at_once = situation.other_calls_wait || !situation.handset_has_media ||
+                         never_answered || rel.cause.is(cause_answered_elsewhere);
+    return at_once ? 1 : busy_tone_time(situation);
+}
+
+} // namespace tarv_os

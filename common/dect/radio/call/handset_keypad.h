@@ -1,0 +1,29 @@
+// What the handset dials.
+#pragma once
+
+#include "common/voip/sig_event.h"
+
+namespace tarv_os {
+
+struct radio_call_parts;
+class radio_master_leg;
+
+constexpr char recall_character = 0x15; // the R key in a keypad
+constexpr size_t max_dialled = 30;      // digits at once
+
+class handset_keypad {
+public:
+    explicit handset_keypad(radio_call_parts& parts) : parts_(parts) {}
+
+    // True when the keys, which the event then has as a called number, are for the master.
+    bool take(sig_event_info& keys);
+    void send_digits(radio_master_leg& leg, sig_event_info keys); // into the conversation
+
+private:
+    enum class echo : uint8_t { single_key, all_keys };
+    bool dial(sig_event_info& keys, echo shown);
+
+    radio_call_parts& parts_;
+};
+
+} // namespace tarv_os

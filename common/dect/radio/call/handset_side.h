@@ -1,0 +1,60 @@
+// The handset's side of its calls: the leg over the air, and the texts that the handset shows.
+#pragma once
+
+#include "common/dect/display/dectdisplay_if.h"
+#include "common/dect/radio/call/leg_set.h"
+
+namespace tarv_os {
+
+// Owns the air leg. Without one it counts as released, and whatever is for the handset is dropped.
+class handset_side {
+public:
+    explicit handset_side(std::unique_ptr<dectdisplay_call_if> display)
+        : display_(std::move(display)) {}
+
+    explicit operator bool() const { return leg_ != nullptr; }
+    air_leg* leg() const { return leg_.get(); }
+    void begin(std::unique_ptr<air_leg> leg) { leg_ = std::move(leg); }
+    void end() { retire(std::move(leg_)); }
+
+    air_state state() const { return leg_ ? leg_->state() : air_state::released; }
+    bool is_clearing() const { return state() >= air_state::disc_sent; }
+    bool is_called() const { return leg_ && leg_->direction() == call_direction::to_handset; }
+    bool was_connected() const { return leg_ && leg_->was_connected(); }
+    bool has_media() const { return leg_ && leg_->has_media(); }
+    packet channels() const { return leg_ ? leg_->channels() : packet(); }
+    call_media media(channels_command command) const { // for a master
+        return {.channels = channels(), .command = command, .channel = -1};
+    }
+
+    void to_air(event e, std::vector<event> facilities = {});
+    void send_facility(event facility);
+    void play(uint8_t signal);
+    void pause();
+    void unpause();
+
+    // ---- Texts. An event from a master, or one that stands for what the radio does itself;
+    // without a leg, of the call that is still to come.
+    void show_event(const radio_master_leg* leg, event& e, std::vector<event>& facilities);
+    void show_signal(const radio_master_leg* leg, uint8_t signal); // of the network
+    void show_sent(const radio_master_leg* leg, const event& e, const event& facility = {});
+    void tell(const radio_master_leg& leg, const event& facility); // what the handset has asked for
+    void show_keys(const radio_master_leg* leg, std::string_view keys);
+    void show_state(const radio_master_leg* leg); // of its call, the current one from now on
+    void show_notice(const radio_master_leg& leg);
+    void mark(const radio_master_leg& leg, bool selected);
+    enum class member : uint32_t { left, joined, failed };
+    void show_member(const radio_master_leg& leg, member result); // of a conference
+    void show_conference(const radio_master_leg& unit);
+
+    // The handset keeps a list of the calls that wait for it.
+    void report_waiting(const radio_master_leg& leg);
+
+private:
+    void show(const octets& text);
+
+    std::unique_ptr<air_leg> leg_;
+    const std::unique_ptr<dectdisplay_call_if> display_; // null: no texts
+};
+
+} // namespace tarv_os

@@ -1,0 +1,138 @@
+#include "common/dect/radio/call/radio_call_parts.h"
+
+namespace tarv_os {
+
+leg_switch::leg_switch(radio_call_parts& parts)
+    : parts_(parts), resume_(parts.self, [this] { resume(); }) {}
+
+// ---- Beginning and ending
+
+std::unique_ptr<radio_master_leg> leg_switch::make(dectradio_reg_if& registration,
+                                                   call_direction direction,
+                                                   std::unique_ptr<facility_entity> entity) {
+    return parts_.radio.legs.make_master_leg(parts_.self, registration, direction,
+                                             parts_.legs.free_number(), std::move(entity));
+}
+
+radio_master_leg& leg_switch::call_out(leg_place place) {
+    return parts_.legs.add(make(*parts_.registration, call_direction::from_handset), place);
+}
+
+sig_event_setup leg_switch::setup_to(const party_number& called, const ucs2_text& name) const {
+    constexpr uint8_t made_by_radio = 0x81; // the master takes 0x80 for the handset itself
+    std::string digits = parts_.ipei;
+    std::erase_if(digits, [](char c) { return c < '0' || c > '9'; });
+    sig_event_setup setup{.cgpn = party_number(made_by_radio, digits),
+                          .dest_email = name,
+                          .media = parts_.handset.media(channels_command::proposal)};
+    setup.set_called(called);
+    return setup;
+}
+
+void leg_switch::send_out(radio_master_leg& leg, event e, std::vector<event> facilities) {
+    parts_.handset.show_sent(&leg, e, facilities.empty() ? event() : facilities.front().clone());
+    leg.send_to_master(std::move(e), std::move(facilities));
+}
+
+void leg_switch::release(radio_master_leg& leg, const cause_ie& cause) {
+    if (parts_.legs.has(&leg, leg_place::released))
+        return;
+    parts_.legs.move(leg, leg_place::released);
+    if (leg.state() != master_leg_state::released)
+        leg.send_to_master(sig_event_rel{.cause = cause});
+}
+
+// ---- Changing
+
+void leg_switch::hold(radio_master_leg& leg) {
+    parts_.handset.tell(leg, fty_event_remote_hold{});
+    leg.remote_hold();
+}
+
+void leg_switch::answer(radio_master_leg& leg) {
+    leg.send_to_master(sig_event_conn{.media = parts_.handset.media(channels_command::select)});
+}
+
+void leg_switch::activate(radio_master_leg* leg) {
+    if (!parts_.handset)
+        return;
+    radio_master_leg* const current = parts_.legs.active();
+    if (current && current != leg) {
+        hold(*current);
+        if (leg)
+            parts_.legs.move(*current, leg_place::held);
+    }
+    if (leg) {
+        parts_.legs.move(*leg, leg_place::active);
+        if (leg->state() == master_leg_state::waiting) {
+            answer(*leg);
+            parts_.waiting.announce_soon();
+            parts_.handset.report_waiting(*leg);
+        }
+        parts_.signals.refresh();
+        if (leg->state() == master_leg_state::hold) {
+            parts_.handset.tell(*leg, fty_event_remote_retrieve{});
+            leg->remote_retrieve(radio_master_leg::when::media_are_back);
+        }
+        parts_.handset.unpause();
+    } else {
+        parts_.handset.pause();
+    }
+    resume_.stop();
+}
+
+bool leg_switch::consult() {
+    if (parts_.handset.is_clearing())
+        return false;
+    std::unique_ptr<radio_master_leg> made =
+        make(*parts_.registration, call_direction::from_handset);
+    radio_master_leg& leg = parts_.legs.add(std::move(made), leg_place::held);
+    activate(&leg);
+    send_out(leg, setup_to({}));
+    parts_.signals.set(handset_signal::off);
+    parts_.signals.expect_dial_tone(true);
+    return true;
+}
+
+void leg_switch::resume_soon() {
+    constexpr uint32_t time_to_see_the_result = 150;
+    resume_.start(time_to_see_the_result);
+}
+
+void leg_switch::resume() {
+    if (parts_.legs.heard())
+        return;
+    if (radio_master_leg* const held = parts_.legs.newest(leg_place::held))
+        activate(held);
+    else
+        parts_.handset.to_air(sig_event_rel{});
+}
+
+// ---- Postponed calls
+
+// A caller who has given up meanwhile is only waited for.
+static bool still_calls(const radio_master_leg* leg) {
+    return leg->state() < master_leg_state::disc_out;
+}
+
+void leg_switch::take_postponed() {
+    std::vector<radio_master_leg*> postponed = parts_.legs.all(leg_place::postponed);
+    std::erase_if(postponed, [](const radio_master_leg* leg) { return !still_calls(leg); });
+    if (parts_.handset) {
+        for (radio_master_leg* leg : postponed) {
+            parts_.legs.move(*leg, leg_place::waiting);
+            leg->replay_kept();
+            parts_.waiting.add(*leg);
+        }
+    } else if (!postponed.empty() && !parts_.legs.active()) {
+        radio_master_leg& first = *postponed.front();
+        parts_.menu.close();
+        parts_.handset.begin(
+            parts_.radio.legs.make_air_leg(parts_.self, call_direction::to_handset, {}));
+        parts_.legs.move(first, leg_place::active);
+        parts_.clearing.begin_anew();
+        first.replay_kept();
+    }
+}
+
+} // namespace tarv_os

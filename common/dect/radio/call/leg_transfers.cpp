@@ -1,0 +1,233 @@
+#include "common/dect/radio/call/radio_call_parts.h"
+
+namespace tarv_os {
+
+leg_transfers::leg_transfers(radio_call_parts& parts)
+    : parts_(parts), confirmation_(parts.self, [this] { alerting_was_confirmed(); }) {}
+
+// ---- By the handset
+
+void leg_transfers::join(radio_master_leg& leg, radio_master_leg& with) {
+    if (!leg.transfer_to(with)) {
+        parts_.signals.refuse();
+        return;
+    }
+    parts_.legs.move(leg, leg_place::joined);
+    if (!parts_.legs.has(&with, leg_place::active)) {
+        parts_.legs.move(with, leg_place::joined);
+        return;
+    }
+    if (with.state() == master_leg_state::alerting)
+        confirm_alerting(with);
+    parts_.legs.move(with, leg_place::joined);
+    parts_.handset.pause();
+}
+
+bool leg_transfers::deflect(radio_master_leg& leg, const sig_party& to) {
+    const event initiate = fty_event_ct_initiate{.rerouting = to.number, .name = to.name};
+    parts_.handset.tell(leg, initiate);
+    if (!leg.deflect(initiate.clone()))
+        return false;
+    parts_.legs.move(leg, leg_place::joined);
+    return true;
+}
+
+void leg_transfers::confirm_alerting(const radio_master_leg& leg) {
+    constexpr uint32_t time_to_see_it = 250;
+    parts_.signals.set(handset_signal::confirmed);
+    parts_.handset.show_signal(&leg, handset_signal::confirmed);
+    confirmation_.start(time_to_see_it);
+}
+
+void leg_transfers::alerting_was_confirmed() {
+    if (!parts_.handset || parts_.legs.any({leg_place::active, leg_place::held}) ||
+        parts_.menu.is_open() || parts_.clearing.is_running())
+        return;
+    event rel = sig_event_rel{.cause = cause_ie::of(cause_normal)};
+    std::vector<event> none;
+    if (const radio_master_leg* const joined = parts_.legs.newest(leg_place::joined))
+        parts_.handset.show_event(joined, rel, none);
+    parts_.handset.to_air(std::move(rel));
+}
+
+// The caller's ringing tone at a call that has been given away.
+bool leg_transfers::rings_unheard(const radio_master_leg& leg) const {
+    return !parts_.legs.heard() && parts_.legs.has(&leg, leg_place::joined) &&
+           leg.step() == transfer_step::target_asked;
+}
+
+// ---- The handset hangs up
+
+static sig_party called_party(const radio_master_leg& leg) {
+    return {leg.remote().number, leg.remote().h323};
+}
+
+bool leg_transfers::join_at_hang_up(radio_master_leg& held) {
+    if (parts_.legs.conference()) {
+        radio_master_leg* const earlier = parts_.legs.before_newest(leg_place::held);
+        if (!earlier || !earlier->established() || !earlier->transfer_to(held))
+            return false;
+        parts_.legs.move(*earlier, leg_place::joined);
+        parts_.legs.move(held, leg_place::joined);
+        return true;
+    }
+    radio_master_leg* const active = parts_.legs.active();
+    if (!active)
+        return false;
+    const bool has_number = active->remote().number.digit_count();
+    switch (active->state()) {
+    case master_leg_state::proceeding:
+    case master_leg_state::alerting:
+    case master_leg_state::connected:
+    case master_leg_state::hold:
+        if (!held.transfer_to(*active))
+            return false;
+        parts_.legs.move(*active, leg_place::joined);
+        parts_.legs.move(held, leg_place::joined);
+        return true;
+    case master_leg_state::init:
+    case master_leg_state::dialing:
+        return has_number && deflect(held, called_party(*active));
+    case master_leg_state::disc_in: // busy, or gone before it answered
+        return has_number && active->direction() == call_direction::from_handset &&
+               !active->was_connected() && deflect(held, {active->remote().number, {}});
+    case master_leg_state::postponed:
+    case master_leg_state::paging:
+    case master_leg_state::proceeding_here:
+    case master_leg_state::ringing:
+    case master_leg_state::waiting:
+    case master_leg_state::disc_out:
+    case master_leg_state::released:
+        break;
+    }
+    return false;
+}
+
+bool leg_transfers::hang_up(const sig_event_disc& disc) {
+    radio_master_leg* const held = parts_.legs.newest(leg_place::held);
+    const bool joined = !parts_.radio.users.settings().disc_no_ct && held && held->established() &&
+                        join_at_hang_up(*held);
+    if (radio_master_leg* const active = parts_.legs.active();
+        active && active->state() < master_leg_state::disc_out)
+        active->send_to_master(sig_event_disc{.cause = disc.cause});
+    for (radio_master_leg* const leg : parts_.legs.from_newest(leg_place::held))
+        parts_.calls.release(*leg, disc.cause);
+    return joined;
+}
+
+// ---- By a master
+
+bool leg_transfers::place_for(radio_master_leg& leg, const sig_party& called, event why,
+                              void (radio_master_leg::*expect)(radio_master_leg&)) {
+    const leg_place place = parts_.legs.place_of(leg);
+    if (leg.step() != transfer_step::none ||
+        (place != leg_place::active && place != leg_place::held))
+        return false;
+    radio_master_leg& target = parts_.legs.add_beside(
+        parts_.calls.make(*parts_.registration, call_direction::from_handset), leg);
+    parts_.legs.move(leg, leg_place::joined);
+    std::vector<event> facilities;
+    facilities.push_back(std::move(why));
+    parts_.calls.send_out(target, parts_.calls.setup_to(called.number, called.name),
+                          std::move(facilities));
+    if (place == leg_place::active)
+        parts_.handset.unpause();
+    (leg.*expect)(target);
+    target.complete_for(leg);
+    return true;
+}
+
+bool leg_transfers::initiate(radio_master_leg& leg, const fty_event_ct_initiate& initiate) {
+    const sig_party party = called_party(leg);
+    return place_for(
+        leg, {initiate.rerouting, initiate.name},
+        fty_event_ct_setup{.id = initiate.id, .transferring = party.number, .name = party.name},
+        &radio_master_leg::expect_initiate);
+}
+
+bool leg_transfers::reroute(radio_master_leg& leg, const fty_event_diversion_callreroute& reroute) {
+    return place_for(leg, {reroute.called.number, reroute.called.name},
+                     fty_event_diverting_leg2{.counter = static_cast<uint16_t>(reroute.counter),
+                                              .reason = reroute.reason,
+                                              .original_reason = reroute.reason,
+                                              .diverting = reroute.last_rerouting,
+                                              .original_called = reroute.original_called},
+                     &radio_master_leg::expect_reroute);
+}
+
+// ---- Reports of the legs
+
+void leg_transfers::finished(radio_master_leg& leg, radio_master_leg* partner, uint32_t error) {
+    constexpr uint32_t no_sound = 183;
+    const bool partner_is_joined = parts_.legs.has(partner, leg_place::joined);
+    const bool is_over = parts_.handset.is_clearing();
+    if (!error && !is_over && !parts_.legs.active())
+        parts_.signals.confirm();
+    if (!error || is_over) {
+        parts_.calls.release(leg);
+        if (partner_is_joined)
+            parts_.calls.release(*partner);
+        return;
+    }
+    if (partner_is_joined && partner->established())
+        parts_.legs.move(*partner, leg_place::held);
+    else if (partner_is_joined)
+        parts_.calls.release(*partner);
+    if (!parts_.legs.has(&leg, leg_place::released))
+        take_back(leg);
+    if (error != no_sound)
+        parts_.signals.refuse();
+}
+
+void leg_transfers::take_back(radio_master_leg& leg) {
+    if (leg.state() == master_leg_state::waiting) {
+        parts_.legs.move(leg, leg_place::waiting);
+        parts_.waiting.announce_if_oldest(leg);
+    } else if (parts_.legs.heard()) {
+        parts_.legs.move(leg, leg_place::held);
+    } else {
+        parts_.calls.activate(&leg);
+    }
+}
+
+static void invite(radio_master_leg& leg, const radio_master_leg& unit) {
+    leg.open_conference_leg(unit.remote().number);
+}
+
+void leg_transfers::placed(radio_master_leg& leg, radio_master_leg* partner) {
+    if (parts_.legs.has(partner) && partner->is_held())
+        partner->local_hold();
+    if (const radio_master_leg* const unit = parts_.legs.conference();
+        unit && !parts_.legs.active() && leg.established())
+        invite(leg, *unit);
+    parts_.signals.refresh();
+}
+
+void leg_transfers::restore(radio_master_leg& leg, radio_master_leg& partner) {
+    constexpr uint32_t moment = 100;
+    const leg_place place = parts_.legs.place_of(leg);
+    if (!parts_.handset) {
+        parts_.calls.release(partner, cause_ie::of(cause_normal));
+        return;
+    }
+    if (place == leg_place::active || place == leg_place::held)
+        parts_.legs.move_beside(partner, leg);
+    else
+        parts_.legs.move_behind_all(partner, leg_place::held);
+    if (const radio_master_leg* const unit = parts_.legs.conference()) {
+        invite(partner, *unit);
+    } else if (place != leg_place::active) {
+        partner.remote_hold();
+    } else {
+        parts_.signals.set(handset_signal::busy, moment);
+        parts_.handset.unpause();
+    }
+}
+
+void leg_transfers::not_placed(radio_master_leg& leg, radio_master_leg* partner) {
+    if (parts_.legs.has(partner, leg_place::joined))
+        restore(leg, *partner);
+    parts_.calls.release(leg);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,44 @@
+// Calls of the handset that are joined with each other or sent to another number.
+#pragma once
+
+#include "common/dect/radio/call/leg_set.h"
+#include "common/os/part_timer.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+struct radio_call_parts;
+
+class leg_transfers {
+public:
+    explicit leg_transfers(radio_call_parts& parts);
+
+    // ---- By the handset
+    void join(radio_master_leg& leg, radio_master_leg& with);
+    bool deflect(radio_master_leg& leg, const sig_party& to);
+    bool hang_up(const sig_event_disc& disc);           // true when calls go on without the handset
+    void confirm_alerting(const radio_master_leg& leg); // and let the handset go
+    bool rings_unheard(const radio_master_leg& leg) const;
+
+    // ---- By a master, for one of its legs. False: not now.
+    bool initiate(radio_master_leg& leg, const fty_event_ct_initiate& initiate);
+    bool reroute(radio_master_leg& leg, const fty_event_diversion_callreroute& reroute);
+
+    // ---- Reports of the legs
+    void finished(radio_master_leg& leg, radio_master_leg* partner, uint32_t error);
+    void placed(radio_master_leg& leg, radio_master_leg* partner); // the new call proceeds
+    void not_placed(radio_master_leg& leg, radio_master_leg* partner);
+
+private:
+    bool join_at_hang_up(radio_master_leg& held);
+    bool place_for(radio_master_leg& leg, const sig_party& called, event why,
+                   void (radio_master_leg::*expect)(radio_master_leg&));
+    void take_back(radio_master_leg& leg);
+    void restore(radio_master_leg& leg, radio_master_leg& partner);
+    void alerting_was_confirmed();
+
+    radio_call_parts& parts_;
+    part_timer confirmation_;
+};
+
+} // namespace tarv_os

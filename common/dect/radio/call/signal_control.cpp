@@ -1,0 +1,80 @@
+#include "common/dect/radio/call/radio_call_parts.h"
+
+namespace tarv_os {
+
+using namespace handset_signal;
+
+signal_control::signal_control(radio_call_parts& parts)
+    : parts_(parts), timer_(parts.self, [this] { refresh(); }) {}
+
+// One of the pauses lasts for ever.
+static bool ends_by_itself(const ph_event_tone_on& tone) {
+    for (size_t pause = 1; pause < tone.cadence.size(); pause += 2)
+        if (tone.cadence[pause] == ph_event_tone_on::without_end)
+            return true;
+    return false;
+}
+
+static bool replaces_speech(const ph_event_tone_on& tone) {
+    constexpr uint16_t beside_speech = 0x4000;
+    return !(tone.tone & beside_speech) && !tone.flag;
+}
+
+void signal_control::set(uint8_t signal, uint32_t ticks) {
+    const event tone = parts_.radio.tone_for_signal(signal);
+    const auto* const sound = tone.as<ph_event_tone_on>();
+    if (const radio_master_leg* heard = parts_.legs.heard())
+        parts_.handset.show_signal(heard, signal);
+    if (signal != signal_) {
+        signal_ = signal;
+        parts_.handset.play(signal);
+        if (sound && ends_by_itself(*sound))
+            signal_ = off;
+    }
+    if (radio_master_leg* const heard = parts_.legs.heard())
+        sound&& replaces_speech(*sound) ? heard->local_hold() : heard->local_retrieve();
+    if (ticks)
+        timer_.start(ticks);
+    else
+        timer_.stop();
+}
+
+void signal_control::refresh() {
+    if (timer_.running())
+        return;
+    const radio_master_leg* const active = parts_.legs.active();
+    const auto active_is = [&](master_leg_state state) {
+        return active && active->state() == state;
+    };
+    const radio_master_leg* const waiting = parts_.waiting.next();
+    if (waiting && !active_is(master_leg_state::proceeding) &&
+        !active_is(master_leg_state::alerting)) {
+        if (parts_.handset.state() == air_state::connected) {
+            parts_.handset.show_notice(*waiting);
+            set(call_waits);
+        }
+        if (active_is(master_leg_state::init))
+            parts_.handset.show_state(parts_.legs.heard());
+        return;
+    }
+    parts_.handset.show_state(parts_.legs.heard());
+    set(active_is(master_leg_state::alerting) ? ringback : off);
+}
+
+void signal_control::confirm() {
+    constexpr uint32_t moment = 60;
+    set(confirmed, parts_.legs.heard() ? moment : 0);
+}
+
+void signal_control::refuse() {
+    constexpr uint32_t moment = 80;
+    set(failed, moment);
+}
+
+void signal_control::digit_dialled() {
+    if (signal_ == dial_tone || signal_ == prompt)
+        set(off);
+    dial_tone_is_due_ = false;
+}
+
+} // namespace tarv_os
