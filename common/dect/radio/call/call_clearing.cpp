@@ -26,6 +26,7 @@ clearing_situation call_clearing::situation(const radio_master_leg& leg) const {
     return {.handset_was_called = parts_.handset.is_called(),
             .handset_was_connected = parts_.handset.was_connected(),
             .handset_has_media = parts_.handset.has_media(),
+            .handset_hung_up = parts_.handset.state() == air_state::disc_received,
             .master_was_connected = leg.was_connected(),
             .other_calls_wait = parts_.legs.any({leg_place::waiting}),
             .short_busy_tone = parts_.radio.users.settings().short_busy_tone};

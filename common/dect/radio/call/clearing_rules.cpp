@@ -49,8 +49,9 @@ std::optional<uint8_t> signal_after(const sig_event_rel& rel, heard_signal heard
 
 uint32_t release_delay(const sig_event_rel& rel, const clearing_situation& situation) {
     const bool never_answered = situation.handset_was_called && !situation.handset_was_connected;
-    const bool at_once = situation.other_calls_wait || !situation.handset_has_media ||
-                         never_answered || rel.cause.is(cause_answered_elsewhere);
+    const bool nobody_listens = !situation.handset_has_media || situation.handset_hung_up;
+    const bool at_once = situation.other_calls_wait || nobody_listens || never_answered ||
+                         rel.cause.is(cause_answered_elsewhere);
     return at_once ? 1 : busy_tone_time(situation);
 }
 

@@ -9,6 +9,7 @@ struct clearing_situation {
     bool handset_was_called = false; // rather than having called
     bool handset_was_connected = false;
     bool handset_has_media = false;
+    bool handset_hung_up = false; // first
     bool master_was_connected = false;
     bool other_calls_wait = false;
     bool short_busy_tone = false; // the system's setting

@@ -1,0 +1,181 @@
+// One handset's call at a radio. The test plays the handset and the masters behind the call's legs.
+//
+//     radio_call_rig rig;
+//     rig.play("out 0<conn in >R >2"); // the handset calls, is answered, and takes a second call
+//     EXPECT_EQ(rig.masters(), "0:SETUP(23) ...");
+//     EXPECT_EQ(rig.handset(), "...");
+//
+// A word that begins with the number of a leg is what its master does, and one with ">" is from the
+// handset: an event or a key. "+75" lets 75 ticks pass. Who hears that the other side has released,
+// confirms it; who hears SIG_DISC from the radio releases.
+#pragma once
+
+#include "common/dect/radio/call/dectradio_call.h"
+#include "test/unit/rig/played_radio.h"
+
+namespace tarv_os {
+
+class radio_call_rig;
+
+class played_air_leg final : public air_leg {
+public:
+    MEM_CLASS(played_air_leg, "played_air_leg")
+
+    played_air_leg(radio_call_rig& rig, air_leg_owner& call, call_direction direction)
+        : call(call), rig_(rig), direction_(direction) {}
+    ~played_air_leg() override;
+
+    void say(event e, std::vector<event> facilities = {}); // the handset
+
+    air_state state() const override { return state_; }
+    call_direction direction() const override { return direction_; }
+    bool was_connected() const override { return was_connected_; }
+    bool has_air_call() const override { return true; }
+    bool has_media() const override { return true; }
+    void take_setup(sig_event_setup setup) override { say(std::move(setup)); }
+    void to_air(event e, std::vector<event> facilities) override;
+    void show(std::string_view text) override;
+    void play(uint8_t signal) override;
+    void inband_digits(sig_event_info digits) override;
+    void send_facility(event facility) override;
+    void to_media(event e) override;
+    void pause_media() override;
+    void unpause_media() override;
+    packet channels() const override { return packet("air", 3); }
+    bool handover_request(dectradio_reg_if&, sig_event_setup&, std::unique_ptr<facility_entity>&,
+                          const event&) override {
+        return true;
+    }
+    void write_xml(xml_body_node of) const override { of.add("dect"); }
+
+    air_leg_owner& call;
+
+private:
+    radio_call_rig& rig_;
+    const call_direction direction_;
+    air_state state_ = air_state::init;
+    bool was_connected_ = false;
+};
+
+class played_master_leg final : public radio_master_leg {
+public:
+    MEM_CLASS(played_master_leg, "played_master_leg")
+
+    played_master_leg(radio_call_rig& rig, master_leg_owner& call, context_t registration,
+                      call_direction direction, unsigned number)
+        : call(call), registration(registration), rig_(rig), direction_(direction), number_(number),
+          identity_(lib_string("id%u", number)) {}
+    ~played_master_leg() override;
+
+    void say(event e, std::vector<event> facilities = {}); // the master
+    void say_facility(event facility);
+    void finish_transfer(uint32_t error);
+    void place(master_leg_owner::outcome result); // of the transfer that this call completes
+
+    unsigned number() const override { return number_; }
+    master_leg_state state() const override { return state_; }
+    transfer_step step() const override { return step_; }
+    call_direction direction() const override { return direction_; }
+    bool was_connected() const override { return was_connected_; }
+    bool is_held() const override { return false; }
+    bool takes_dtmf() const override { return true; }
+    const endpoint_addr& remote() const override { return remote_; }
+    const char* transfer_id() const override { return identity_.c_str(); }
+    packet channels() const override { return {}; }
+    void send_to_master(event e, std::vector<event> facilities) override;
+    void send_master_facility(event facility) override;
+    void deliver(sig_event_setup setup, keep for_later) override;
+    void replay_kept() override;
+    void send_channel_event(event e) override;
+    void local_hold() override {}
+    void local_retrieve() override {}
+    void remote_hold() override;
+    void remote_retrieve(when) override;
+    void call_waiting() override;
+    bool deflect(event initiate) override;
+    bool transfer_to(radio_master_leg& target) override;
+    void expect_initiate(radio_master_leg& target) override;
+    void expect_reroute(radio_master_leg& target) override;
+    void complete_for(radio_master_leg& transferred) override;
+    void open_conference_leg(const party_number& unit) override;
+    void close_conference_leg() override;
+    bool has_conference_leg() const override { return in_conference_; }
+    void write_xml(xml_body_node of) const override {
+        of.add("master-call").number_attribute("n", number_);
+    }
+
+    master_leg_owner& call;
+    const context_t registration;
+
+private:
+    void note(const std::string& what);
+    void forget_partner();
+
+    radio_call_rig& rig_;
+    const call_direction direction_;
+    const unsigned number_;
+    const std::string identity_;
+    master_leg_state state_ = master_leg_state::init;
+    transfer_step step_ = transfer_step::none;
+    played_master_leg* partner_ = nullptr;
+    endpoint_addr remote_;
+    std::optional<sig_event_setup> kept_;
+    bool was_connected_ = false;
+    bool in_conference_ = false;
+};
+
+class radio_call_rig final : radio_leg_factory, radio_masters {
+public:
+    explicit radio_call_rig(bool is_anonymous = false);
+    ~radio_call_rig();
+
+    void play(std::string_view steps);
+    std::string masters() { return std::exchange(from_radio_, {}); }
+    std::string handset() { return std::exchange(to_handset_, {}); }
+    // Both sides hang up, and time passes. False when something is left.
+    bool wind_up();
+
+    played_radio radio;
+    played_registration other_master{2, "OTHER"};
+    choice next_master{choice::outcome::unknown}; // the answer for the next id that is dialled
+    std::string asked_for;                        // ids of masters
+
+    dectradio_call* call = nullptr; // until it has ended
+    played_air_leg* air = nullptr;
+    std::map<unsigned, played_master_leg*> legs; // by number
+    void offer(dectradio_call::turn when = dectradio_call::turn::now);
+    void settle(); // all confirm what they have heard
+
+private:
+    friend class played_air_leg;
+    friend class played_master_leg;
+    void step(std::string_view word);
+    void from_handset(std::string_view word);
+    void from_master(played_master_leg& leg, std::string_view word);
+    static void note(std::string& log, const std::string& what) {
+        log += (log.empty() ? "" : " ") + what;
+    }
+
+    std::unique_ptr<air_leg> make_air_leg(radio_call& owner, call_direction direction,
+                                          std::unique_ptr<facility_entity>) override;
+    std::unique_ptr<radio_master_leg> make_master_leg(radio_call& owner,
+                                                      dectradio_reg_if& registration,
+                                                      call_direction direction, unsigned number,
+                                                      std::unique_ptr<facility_entity>) override;
+    dectradio_reg_if* primary() const override { return nullptr; }
+    dectradio_reg_if* find(context_t) const override { return nullptr; }
+    void send(context_t, dect_message) override {}
+    choice select_master(std::string_view id, std::string_view) override;
+    text recording_address() const override { return "radio"; }
+
+    struct owner final : serial { // of the call
+        explicit owner(radio_call_rig& rig) : serial("RADIO"), rig(rig) {}
+        void serial_event(serial*, event& e) override;
+        radio_call_rig& rig;
+    };
+    owner owner_{*this};
+    std::string from_radio_, to_handset_;
+    radio_context context_;
+};
+
+} // namespace tarv_os
