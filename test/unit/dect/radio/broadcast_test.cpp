@@ -1,5 +1,6 @@
 #include "common/dect/radio/broadcast/dectradio_master_bc_reg.h"
 #include "test/unit/dect/radio/master_leg_rig.h"
+#include "test/unit/rig/h323_rig.h"
 
 namespace tarv_os {
 
@@ -157,6 +158,58 @@ TEST(dect_radio_broadcast, at_a_loopback_address_only_tests_take_radios) {
     const ip_addr loopback = ip_addr::v4(127, 0, 0, 1);
     EXPECT_FALSE(broadcast_rig(loopback).add_radio("A"));
     EXPECT_TRUE(broadcast_rig(loopback, 1).add_radio("A"));
+}
+
+// On real stacks: the master, this radio, and one below it whose handset takes the call.
+TEST(dect_radio_broadcast, a_call_reaches_a_handset_two_radios_away) {
+    h323_rig net;
+    h323_box far_radio(net.net, "C", ip_addr::v4(192, 0, 2, 3));
+    const octets key = net.a.provider().protect_password("secret");
+    h323_registrar& master = net.a.add_gatekeeper("DECT");
+    master.password = key;
+
+    master_leg_rig radio;
+    radio.context().provider = &net.b.provider();
+    master_leg_rig::leg_under_test* own = nullptr;
+    auto registration = std::make_unique<dectradio_master_bc_reg>(
+        radio.context(), radio.registration,
+        dectradio_master_bc_reg::place{.master = {.addr = net.a.addr, .gk_id = "DECT", .key = key},
+                                       .radios_port = dect_port::broadcast_radios,
+                                       .master_port = dect_port::broadcast_master,
+                                       .on_call = [&](dectradio_reg_if& on, sig_event_setup setup) {
+                                           own = &radio.add_leg(on, std::move(setup));
+                                       }});
+    registration->registration_up();
+    run_for(500);
+    EXPECT_EQ(registration->address(), net.a.addr);
+    h323_line& far = far_radio.add_line(
+        dect_registration("", radio.self, {.addr = net.b.addr, .gk_id = "DECT", .key = key},
+                          dect_alias(dect_role::broadcast, "C:b")));
+    far.tell(ras_event_start{});
+    run_for(500);
+    EXPECT_EQ(registration->children()->total(), 1u);
+
+    app_call& call = master.line->dial({.cdpn = party_number(0x80, "*"),
+                                        .reference = master.last_reference,
+                                        .media = app_media(channels_command::proposal)});
+    run_for(50);
+    ASSERT_TRUE(own) << call.heard() << net.wire();
+    app_call& taken = far.accept();
+    taken.tell(sig_event_conn{.media = app_media(channels_command::select, 4002)});
+    run_for(50);
+    EXPECT_EQ(own->told.heard(), "SIG_SETUP SIG_REL");
+    EXPECT_TRUE(str::contains(call.heard(), "SIG_CONN"));
+    call.tell(sig_event_rel{});
+    run_for(50);
+    EXPECT_TRUE(str::contains(taken.heard_to_the_end(), "SIG_REL"));
+    taken.close();
+    run_for(50);
+    EXPECT_EQ(live("dectradio_mastercall") + live("dectradio_bc_reg_call") + live("forked_call"),
+              0u);
+
+    registration.reset();
+    run_for(50);
+    far_radio.lines.clear();
 }
 
 } // namespace tarv_os

@@ -10,7 +10,7 @@ class master_leg_rig : public played_radio, master_leg_owner {
 public:
     struct leg_under_test {
         std::unique_ptr<radio_master_leg> leg;
-        fake_call_ptr master;  // its other end
+        fake_call_ptr master;  // its other end; null on a real stack
         event_recorder<> told; // what the radio call hears of it
 
         radio_master_leg* operator->() const { return leg.get(); }
@@ -48,8 +48,8 @@ private:
     leg_under_test& make_leg(call_direction direction, dectradio_reg_if& on) {
         leg_under_test& made = *legs_.emplace_back(std::make_unique<leg_under_test>());
         made.leg = make_mastercall(context(), *this, on, direction, legs_.size() - 1, nullptr);
-        made.master =
-            static_cast<fake_signaling&>(*on.master_signaling().get()).open_calls().back();
+        if (auto* stack = dynamic_cast<fake_signaling*>(on.master_signaling().get()))
+            made.master = stack->open_calls().back();
         return made;
     }
     leg_under_test& of(radio_master_leg& leg) { return *legs_[leg.number()]; }
