@@ -3,7 +3,8 @@
 
 #include "common/dect/protocol/dect_message.h"
 #include "common/lib/document/xml.h"
-#include "common/os/event.h"
+#include "common/os/serial_ptr.h"
+#include "common/protocol/ldap/ldap_api.h"
 
 #include <memory>
 
@@ -21,7 +22,7 @@ public:
     void connect(const char* directory_server, const char* directory);
     void update();   // the radios' gatekeeper appeared or has a new name
     void activate(); // by hand; also before the mirror runs
-    void release();  // the master is no mirror any more
+    void release();  // the master is no mirror, or not any more
     bool exists() const { return mirror_ != nullptr; }
 
     void send(const dect_message& message); // to the other one
@@ -34,7 +35,7 @@ private:
     master_context& master_;
     std::unique_ptr<dectmaster_mirror> mirror_;
     serial_ref directory_server_;
-    serial_ref directory_;
+    serial_ptr<ldapapi> directory_;
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/dect/master/peer_messages.h"
 
 #include <gtest/gtest.h>
 
@@ -8,39 +8,9 @@ namespace {
 
 constexpr ip_addr standby_address = ip_addr::v4(192, 0, 2, 30);
 
-void add_anonymous(dect_master_rig& rig, int count, size_t key_length = 2) {
-    const std::string key(key_length, 'k');
-    for (int i = 1; i <= count; ++i)
-        rig.users().update_subscription({.ipei = lib_string("00001000%04u", i),
-                                         .subscription = octets(byte_view(std::string_view(key)))},
-                                        0);
-    serial_queue_run();
-}
-
 dect_test_radio add_standby(dect_master_rig& rig, const std::string& name) {
     return rig.register_at("DECT", "MASTER-STANDBY:" + name,
                            {.addr = standby_address, .port = 1718, .authenticated = 1});
-}
-
-// "init a=1 init" and "add-anon 10", a word or two for a message.
-std::string summary(const std::string& heard) {
-    std::string all;
-    for (std::string_view rest = heard; !rest.empty();) {
-        const auto message = read_dect_message(packet(str::take_line(rest)));
-        if (const auto* radio = dect_message_as<standby_radio>(message)) {
-            static constexpr const char* commands[] = {"init", "update", "delete"};
-            all += commands[static_cast<size_t>(radio->command)];
-            if (radio->name)
-                all += lib_string(" %s=%s", radio->name, radio->value);
-        } else if (const auto* users = dect_message_as<users_message>(message)) {
-            static constexpr const char* commands[] = {"add", "del", "clear"};
-            const auto& told = std::get<users_handsets>(*users);
-            all += lib_string("%s %u", commands[static_cast<size_t>(told.command)],
-                              told.handsets.size());
-        }
-        all += "; ";
-    }
-    return all;
 }
 
 // The standby's side: what its primary does.
@@ -162,14 +132,7 @@ TEST(standby_link, takes_over_with_all_handsets) {
     add_anonymous(rig, 1, 3);
     for (std::string_view rest = told; !rest.empty();)
         rig.tell(ras_event_tarvelonics_data{.data = packet(str::take_line(rest))});
-    size_t known = 0;
-    for (dectendpoint_if* each = rig.users().next_handset(""); each;
-         each = rig.users().next_handset(each->ipei)) {
-        EXPECT_TRUE(each->is_anonymous());
-        EXPECT_EQ(each->subscription.size(), 2u);
-        ++known;
-    }
-    EXPECT_EQ(known, 25u);
+    EXPECT_EQ(count_anonymous(rig), 25u);
 }
 
 } // namespace tarv_os

@@ -1,0 +1,53 @@
+// What masters tell each other, in a few words.
+#pragma once
+
+#include "test/unit/rig/dect_master_rig.h"
+
+namespace tarv_os {
+
+inline void add_anonymous(dect_master_rig& rig, int count, size_t key_length = 2) {
+    const std::string key(key_length, 'k');
+    for (int i = 1; i <= count; ++i)
+        rig.users().update_subscription({.ipei = lib_string("00001000%04u", i),
+                                         .subscription = octets(byte_view(std::string_view(key)))},
+                                        0);
+    serial_queue_run();
+}
+
+// With a key of two bytes.
+inline size_t count_anonymous(const dect_master_rig& rig) {
+    size_t count = 0;
+    for (const dectendpoint_if* each = rig.users().next_handset(""); each;
+         each = rig.users().next_handset(each->ipei))
+        count += each->is_anonymous() && each->subscription.size() == 2;
+    return count;
+}
+
+// "init a=1 init" and "add-anon 10", a word or two for a message.
+inline std::string summary(const std::string& heard) {
+    std::string all;
+    for (std::string_view rest = heard; !rest.empty();) {
+        const auto message = read_dect_message(packet(str::take_line(rest)));
+        if (const auto* radio = dect_message_as<standby_radio>(message)) {
+            static constexpr const char* commands[] = {"init", "update", "delete"};
+            all += commands[static_cast<size_t>(radio->command)];
+            if (radio->name)
+                all += lib_string(" %s=%s", radio->name, radio->value);
+        } else if (const auto* users = dect_message_as<users_message>(message)) {
+            static constexpr const char* commands[] = {"add", "del", "clear"};
+            const auto& told = std::get<users_handsets>(*users);
+            all += lib_string("%s %u", commands[static_cast<size_t>(told.command)],
+                              told.handsets.size());
+        }
+        if (const auto* mirror = dect_message_as<mirror_message>(message)) {
+            static constexpr const char* commands[] = {"info", "start", "complete"};
+            all += commands[static_cast<size_t>(mirror->command)];
+            if (mirror->state)
+                all += *mirror->state == mirror_state::active ? " active" : " inactive";
+        }
+        all += "; ";
+    }
+    return all;
+}
+
+} // namespace tarv_os
