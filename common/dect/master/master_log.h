@@ -28,6 +28,7 @@ public:
 
     void connect(); // to the module "LOG0"
     bool connected() const { return log_.get(); }
+    const serial_ref& receiver() const { return log_; }   // of faults and lines; may be gone
     void send(event e);                                   // nothing without the module
     uint32_t set_mask(bool on, std::string_view letters); // the mask, as it is from now on
 

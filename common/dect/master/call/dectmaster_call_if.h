@@ -17,6 +17,7 @@ public:
     virtual const char* radio_name() const { return "no reference"; }
     virtual context_t radio() const { return 0; } // its handle; 0 when it has unregistered
 
+    virtual void selected() {}  // by its call
     virtual void send(event) {} // towards the handset
     virtual void send_channel(event) {}
 

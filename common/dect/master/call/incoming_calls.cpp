@@ -1,7 +1,117 @@
 #include "common/dect/master/call/incoming_calls.h"
 
+#include "common/dect/dectuser_if.h"
+#include "common/dect/master/call/dectmaster_call.h"
+#include "common/dect/master/call/paging.h"
+#include "common/dect/master/handsets/master_endpoints.h"
+#include "common/dect/master/master_context.h"
+#include "common/dect/master/radios/radio_table.h"
+#include "common/dect/master/trunks/trunk_table.h"
+
 namespace tarv_os {
 
-void incoming_calls::offer(dectmaster_ep&, serial*, sig_event_setup&) {}
+namespace ring {
+constexpr uint8_t call_waiting = 0x07;
+constexpr uint8_t internal = 0x40;
+constexpr uint8_t external = 0x41;
+constexpr uint8_t trunk_special = 0x42;
+constexpr uint8_t handset_special = 0x44;
+} // namespace ring
+
+constexpr uint8_t type_of_number = 0x70;
+constexpr uint8_t international = 0x10;
+constexpr uint8_t national = 0x20;
+constexpr uint8_t numbering_plan = 0x0f;
+constexpr uint8_t private_plan = 9;
+
+static const dectuser_if* user_of(const dectmaster_ep& endpoint) {
+    return endpoint.handset() ? endpoint.handset()->get_user() : nullptr;
+}
+
+// Behind a trunk the number tells whom the call is for.
+dectmaster_ep* incoming_calls::called_over_trunk(const sig_event_setup& setup) const {
+    const dectuser_if* user = master_.users.find_user_by_number(setup.cdpn);
+    const dectendpoint_if* handset =
+        user && user->address.is_prefix_of(setup.cdpn) ? user->get_handset() : nullptr;
+    dectmaster_ep* endpoint = handset ? master_.endpoints.find(handset->ipei) : nullptr;
+    return endpoint && !endpoint->locations.empty() ? endpoint : nullptr;
+}
+
+// The number as the handset has to dial it.
+void incoming_calls::adapt_caller(sig_event_setup& setup) const {
+    party_number& caller = setup.cgpn;
+    if (!caller.digit_count())
+        return;
+    const uint8_t type = caller.octet3() & type_of_number;
+    const text& prefix = type == international ? master_.options.prefix_int.value()
+                                               : master_.options.prefix_nat.value();
+    if ((type == international || type == national) && !prefix.empty()) {
+        std::vector<uint8_t> octets(caller.view().begin(), caller.view().end());
+        octets[0] &= ~type_of_number;
+        caller = party_number(octets);
+        caller.prefix(prefix);
+    }
+    if (master_.trunk_mode() && setup.signal == element<1>{ring::external})
+        caller.prefix(master_.options.prefix_ars.value());
+}
+
+void incoming_calls::choose_ring(sig_event_setup& setup) const {
+    const uint8_t given = setup.signal.empty() ? 0 : setup.signal.octets[0];
+    if (master_.trunk_mode()) {
+        if (given == ring::trunk_special)
+            setup.signal = {ring::handset_special};
+        return;
+    }
+    if (!setup.signal.empty() && given != ring::call_waiting)
+        return;
+    const uint32_t longest = master_.options.int_num_len;
+    const uint32_t digits = setup.cgpn.digit_count();
+    const bool is_private = (setup.cgpn.octet3() & numbering_plan) == private_plan;
+    setup.signal = {digits && (is_private || digits <= longest) ? ring::internal : ring::external};
+}
+
+void incoming_calls::offer(dectmaster_ep& at, serial* listener, sig_event_setup& setup) {
+    if (!at.stack() || !listener)
+        return;
+    const auto refuse = [&](cause_ie cause) {
+        master_.self.send(*listener, sig_event_accept{.cause = cause});
+    };
+    if (at.what() == dectmaster_ep::serves::emergency)
+        return refuse({});
+    dectmaster_ep* const endpoint = master_.trunk_mode() ? called_over_trunk(setup) : &at;
+    if (!endpoint)
+        return refuse(cause_ie::of(cause_subscriber_absent));
+    adapt_caller(setup);
+    if (master_.options.check_cdpn) {
+        const dectuser_if* user = user_of(*endpoint);
+        if (!user || !user->address.is_prefix_of(setup.cdpn))
+            return refuse(cause_ie::of(cause_unallocated_number));
+    }
+
+    dectmaster_call& call =
+        master_.calls.add(*endpoint, at.pbx(), master_call_table::from::pbx, setup);
+    master_.self.send(*listener, sig_event_accept{.taker = call.pbx_call()});
+    call.send_to_pbx(
+        sig_event_call_proc{.media = {.command = channels_command::select, .channel = -1}});
+    call.set_caller(setup);
+    choose_ring(setup);
+    ring_handset(call, *endpoint, setup);
+}
+
+void incoming_calls::ring_handset(dectmaster_call& call, dectmaster_ep& endpoint,
+                                  const sig_event_setup& setup) {
+    dectmaster_radio_call_if* taken = nullptr;
+    master_.radios.monitors().tell([&](dectmaster_radios_monitor& monitor) {
+        taken = taken ? taken : monitor.take_pbx_call(endpoint, call, setup);
+    });
+    if (taken && !call.legs.selected())
+        call.legs.select(*taken);
+    if (taken)
+        return;
+    if (setup.media.channel)
+        master_.pages.start(call, &endpoint, setup, call.fty_decode(setup.facilities));
+    else
+        call.send_to_pbx(sig_event_rel{});
+}
 
 } // namespace tarv_os

@@ -6,12 +6,19 @@
 
 namespace tarv_os {
 
+class dectmaster_call;
+
 class incoming_calls {
 public:
     explicit incoming_calls(master_context& master) : master_(master) {}
     void offer(dectmaster_ep& at, serial* listener, sig_event_setup& setup);
 
 private:
+    dectmaster_ep* called_over_trunk(const sig_event_setup& setup) const; // null: not here
+    void adapt_caller(sig_event_setup& setup) const;
+    void choose_ring(sig_event_setup& setup) const;
+    void ring_handset(dectmaster_call& call, dectmaster_ep& endpoint, const sig_event_setup& setup);
+
     master_context& master_;
 };
 

@@ -49,7 +49,13 @@ void leg_offer::select(dectmaster_radio_call_if& leg) {
     add(leg);
     legs_.pop_back();
     selected_ = &leg;
+    leg.selected();
     clear_others(&leg, by::disc);
+}
+
+void leg_offer::withdraw() {
+    setup.reset();
+    offer_in_turn::remove();
 }
 
 void leg_offer::clear_others(const dectmaster_radio_call_if* but, by how) {

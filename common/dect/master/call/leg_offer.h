@@ -2,6 +2,7 @@
 // alert or answer is selected.
 #pragma once
 
+#include "common/lib/containers.h"
 #include "common/os/event.h"
 #include "common/voip/sig_event.h"
 
@@ -10,8 +11,13 @@ namespace tarv_os {
 class dectmaster_call_if;
 class dectmaster_radio_call_if;
 
+// An offer stands in two lists, and leaves them at its end: that of its handset's endpoint, and
+// that of the calls that wait for their turn to be paged.
+struct offer_of_handset : list_element {};
+struct offer_in_turn : list_element {};
+
 // Owns none of the legs.
-class leg_offer {
+class leg_offer : public offer_of_handset, public offer_in_turn {
 public:
     explicit leg_offer(dectmaster_call_if& call) : call_(call) {}
     leg_offer(const leg_offer&) = delete;
@@ -42,6 +48,10 @@ public:
     // What each leg starts with, for as long as the call may be offered again.
     std::optional<sig_event_setup> setup;
     std::vector<event> facilities;
+    std::string paged; // the IPEI that it waits for; empty: any handset
+    void withdraw();   // from now on it gets no more legs
+
+    dectmaster_call_if& call() const { return call_; }
 
 private:
     dectmaster_call_if& call_;

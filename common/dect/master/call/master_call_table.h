@@ -13,6 +13,7 @@ namespace tarv_os {
 
 class dectmaster_call;
 class dectmaster_radio_call;
+class dectmaster_reg_if;
 struct master_context;
 
 class master_call_table {
@@ -21,22 +22,27 @@ public:
     ~master_call_table();
 
     enum class from : uint8_t { pbx, handset };
-    dectmaster_call& add(dectmaster_ep& endpoint, const shared_signaling& pbx, from side,
+    dectmaster_call& add(const dectmaster_ep& endpoint, const shared_signaling& pbx, from side,
                          sig_event_setup& setup);
-    // A call from a handset, of which the leg stands for the radio; null when none can be made.
+    // A call from a handset, of which the leg stands for the radio.
     dectmaster_call_if* add_for_leg(dectmaster_radio_call_if& leg, dectmaster_ep& endpoint,
                                     sig_event_setup& setup, const std::vector<event>& facilities);
-    // A leg of a call that is offered; broadcast: at a registration of the broadcast gatekeeper.
+
+    // A leg of a call that is offered; broadcast: to any handset, so that no radio speaks for it.
     // Nothing when the radio has left, or the call has no setup for it.
     void offer(dectmaster_call_if& call, context_t radio, leg_offer::leg_kind kind);
+    // That of a call that a radio offers, with the entity that has decoded its setup; null when
+    // there can be none.
+    dectmaster_radio_call* add_leg(const dectmaster_reg_if& radio, bool with_media,
+                                   std::unique_ptr<facility_entity> entity);
 
-    dectmaster_call* find_selected_at_radio(const dectmaster_ep& endpoint) const; // for a handover
-    dectmaster_radio_call_if* running_leg(const dectmaster_ep& endpoint) const;   // null for none
+    // The legs over which the handset's calls run, the oldest first. All are at a radio.
+    std::vector<dectmaster_radio_call_if*> running_legs(const dectmaster_ep& endpoint) const;
+    void add_running(const std::string& ipei, dectmaster_radio_call& leg); // it has been selected
+
     bool on_trunk(const signaling& trunk, event inquiry); // to its first call; false without one
-
-    void release_pbx(const dectmaster_ep& endpoint); // SIG_REL to each call's PBX side
-    void radio_gone(context_t handle);
-    void closed(serial* object); // has sent SERIAL_CLOSE
+    void release_pbx(const dectmaster_ep& endpoint);      // SIG_REL to each call's PBX side
+    void closed(serial* object);                          // has sent SERIAL_CLOSE
 
     // ---- For the administration
     bool empty() const { return calls_.empty(); }
@@ -46,10 +52,17 @@ public:
     void clear(uint16_t id, const call_identifier& conference);
 
 private:
+    dectmaster_radio_call* add_leg(const dectmaster_reg_if& radio, leg_offer::leg_kind kind,
+                                   bool with_media, std::unique_ptr<facility_entity> entity);
+
     master_context& master_;
     std::map<serial*, std::unique_ptr<dectmaster_call>> calls_;
+    std::map<uint64_t, dectmaster_call*> by_age_;
+    std::multimap<std::string, dectmaster_call*, std::less<>> by_ipei_;
     std::map<serial*, std::unique_ptr<dectmaster_radio_call>> legs_;
-    uint16_t last_id_ = 0;
+    std::multimap<std::string, dectmaster_radio_call*, std::less<>> running_;
+    uint64_t last_call_ = 0; // its lower half is the number that people see
+    uint16_t last_leg_ = 0;
 };
 
 } // namespace tarv_os

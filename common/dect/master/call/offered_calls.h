@@ -3,9 +3,14 @@
 #pragma once
 
 #include "common/voip/sig_event.h"
+#include "common/voip/signaling.h"
 
 namespace tarv_os {
 
+class dectmaster_call_if;
+class dectmaster_ep;
+class dectmaster_reg;
+class dectmaster_reg_if;
 struct master_context;
 
 class offered_calls {
@@ -15,6 +20,26 @@ public:
     void offer(serial* listener, sig_event_setup& setup);
 
 private:
+    // One call that is being decided on.
+    struct offered {
+        serial& listener;
+        sig_event_setup& setup;
+        const dectmaster_reg& radio;
+        std::string ipei;
+        std::unique_ptr<facility_entity> entity;
+        std::vector<event> kept; // facilities for the PBX
+        bool has_media() const { return setup.media.channel != 0; }
+    };
+    void refuse(const offered& call, uint8_t cause = 0);
+    bool hand_over(offered& call, const dectmaster_ep& endpoint);
+    const dectmaster_reg_if* holder_of_call(const dectmaster_ep& endpoint) const;
+    dectmaster_call_if* taken_by_monitor(const offered& call, dectmaster_ep& endpoint);
+    void serve(offered& call, dectmaster_ep& endpoint);
+    void call_pbx(offered& call);
+    bool choose_trunk(dectmaster_ep& endpoint, sig_event_setup& setup);
+    bool prepare_for_pbx(offered& call, dectmaster_ep& endpoint);
+    void connect(offered& call, dectmaster_call_if& to);
+
     master_context& master_;
 };
 

@@ -1,17 +1,101 @@
 #include "common/dect/master/call/paging.h"
 
+#include "common/dect/master/call/call_event_rules.h"
+#include "common/dect/master/call/master_call_table.h"
+#include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/master_context.h"
+#include "common/dect/master/radios/broadcast_gatekeeper.h"
+#include "common/dect/master/radios/radio_table.h"
+#include "common/voip/channels.h"
+#include "common/voip/fty_event.h"
 
 namespace tarv_os {
+
+constexpr std::string_view any_handset = "*";
+constexpr uint32_t broadcast_interval = 25; // ticks
 
 paging::paging(master_context& master)
     : master_(master), timer_(master.self, [this] { next_turn(); }) {}
 
-void paging::start(dectmaster_call_if&, dectmaster_ep*, const sig_event_setup&,
-                   const std::vector<event>&) {}
+// The radio finds the handset by the called number.
+static sig_event_setup setup_for_radios(sig_event_setup setup, std::string_view ipei,
+                                        bool allow_rtp_dtmf) {
+    setup.cdpn = party_number(party_number::unknown, ipei);
+    packet& offered = setup.media.channels;
+    if (offered && channels_packet_peek(offered).type == channels_type::none)
+        offered = packet("");
+    else if (offered && !allow_rtp_dtmf)
+        drop_rtp_dtmf(offered);
+    return setup;
+}
 
-void paging::call_ended(const dectmaster_call_if&) {}
+void paging::start(dectmaster_call_if& call, dectmaster_ep* endpoint, const sig_event_setup& setup,
+                   const std::vector<event>& facilities) {
+    call.legs.paged = endpoint ? endpoint->ipei() : "";
+    if (endpoint)
+        endpoint->calls.put_tail(call.legs);
+    if (!call.legs.setup) {
+        call.legs.setup = setup_for_radios(setup, endpoint ? endpoint->ipei() : any_handset,
+                                           master_.options.allow_rtp_dtmf);
+        call.legs.facilities.clear();
+        for (const event& facility : facilities)
+            call.legs.facilities.push_back(facility.clone());
+    }
+    if (endpoint && master_.role.started_as_member())
+        page_at_locations(call, *endpoint);
+    else if (timer_.running())
+        waiting_.put_tail(call.legs);
+    else
+        broadcast(call);
+}
 
-void paging::next_turn() {}
+static void release_without_leg(dectmaster_call_if& call) {
+    if (call.legs.empty())
+        call.radio_event(nullptr, sig_event_rel{.cause = cause_ie::of(cause_subscriber_absent)});
+}
+
+// ---- Where the handset is
+
+static bool goes_to_running_call(const leg_offer& offer) {
+    return offer.setup->media.channel != 0 ||
+           std::ranges::any_of(offer.facilities, [](const event& facility) {
+               const auto* transfer = facility.as<fty_event_ct_setup>();
+               return transfer && transfer->id;
+           });
+}
+
+// A handset that is in a call is reached where that call runs, though it may have moved since.
+void paging::page_at_locations(dectmaster_call_if& call, const dectmaster_ep& endpoint) {
+    if (goes_to_running_call(call.legs))
+        for (const dectmaster_radio_call_if* leg : master_.calls.running_legs(endpoint))
+            if (leg->call() != &call && master_.radios.find_handle(leg->radio()) &&
+                !call.legs.has_radio(leg->radio()))
+                master_.calls.offer(call, leg->radio(), leg_offer::leg_kind::paged);
+    if (call.legs.empty()) {
+        const std::vector<context_t> locations = endpoint.locations;
+        for (const context_t radio : locations)
+            master_.calls.offer(call, radio, leg_offer::leg_kind::paged);
+    }
+    release_without_leg(call);
+}
+
+// ---- Everywhere
+
+void paging::broadcast(dectmaster_call_if& call) {
+    const auto kind =
+        call.legs.paged.empty() ? leg_offer::leg_kind::broadcast : leg_offer::leg_kind::paged;
+    for (const dectmaster_reg_if* radio : master_.broadcast.radios())
+        master_.calls.offer(call, radio->handle(), kind);
+    timer_.start(master_.options.no_broadcast_delay ? 1 : broadcast_interval);
+    release_without_leg(call);
+}
+
+void paging::next_turn() {
+    while (leg_offer* next = waiting_.get_head()) {
+        if (next->paged.empty() || master_.endpoints.find(next->paged))
+            return broadcast(next->call());
+        release_without_leg(next->call()); // the handset has gone
+    }
+}
 
 } // namespace tarv_os

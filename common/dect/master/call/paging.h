@@ -4,8 +4,6 @@
 #include "common/dect/master/call/dectmaster_call_if.h"
 #include "common/os/part_timer.h"
 
-#include <list>
-
 namespace tarv_os {
 
 struct master_context;
@@ -14,19 +12,17 @@ class paging {
 public:
     explicit paging(master_context& master);
 
+    // Null: to any handset. A call that no radio can take is released.
     void start(dectmaster_call_if& call, dectmaster_ep* endpoint, const sig_event_setup& setup,
                const std::vector<event>& facilities);
-    void call_ended(const dectmaster_call_if& call); // it waits no more
 
 private:
-    struct waiting {
-        dectmaster_call_if* call;
-        std::string ipei; // empty for a call without endpoint
-    };
+    void page_at_locations(dectmaster_call_if& call, const dectmaster_ep& endpoint);
+    void broadcast(dectmaster_call_if& call);
     void next_turn();
 
     master_context& master_;
-    std::list<waiting> waiting_;
+    list<leg_offer, offer_in_turn> waiting_;
     part_timer timer_;
 };
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/dect/dectendpoint_if.h"
+#include "common/dect/master/call/leg_offer.h"
 #include "common/lib/document/xml.h"
 #include "common/lib/observer_list.h"
 #include "common/os/retire.h"
@@ -109,9 +110,9 @@ public:
     // ---- What the parts of the master keep with it
 
     handset_features features;
-    std::vector<context_t> locations;       // handles of radios
-    std::vector<dectmaster_call_if*> calls; // the oldest first
-    std::map<uint8_t, text> idle_texts;     // by key
+    std::vector<context_t> locations;        // handles of radios
+    list<leg_offer, offer_of_handset> calls; // offered to it, the oldest first
+    std::map<uint8_t, text> idle_texts;      // by key
     observer_list<dectmaster_ep_monitor> monitors;
 
     // ---- Of a trunk

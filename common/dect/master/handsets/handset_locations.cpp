@@ -240,9 +240,9 @@ void handset_locations::old_radio_confirmed(dectmaster_ep& endpoint) {
 
 // Those that no radio has answered yet also ring where the handset is now.
 void handset_locations::move_calls(dectmaster_ep& endpoint, context_t radio) {
-    for (dectmaster_call_if* call : std::vector(endpoint.calls))
-        if (!call->legs.selected() && !call->legs.has_radio(radio))
-            master_.calls.offer(*call, radio, leg_offer::leg_kind::paged);
+    for (leg_offer& offer : endpoint.calls)
+        if (!offer.selected() && !offer.has_radio(radio))
+            master_.calls.offer(offer.call(), radio, leg_offer::leg_kind::paged);
 }
 
 void handset_locations::old_radio_silent(const std::string& ipei) {

@@ -207,7 +207,6 @@ void radio_table::leave(dectmaster_reg& radio) {
     const context_t handle = radio.handle();
     if (radio.kind != radio_kind::unconfigured) {
         master_.locations.radio_gone(handle);
-        master_.calls.radio_gone(handle);
         master_.users.radio_unregistered(handle);
         std::erase(registered_, &radio);
     }

@@ -1,0 +1,126 @@
+#include "common/dect/master/call/dectmaster_call.h"
+
+#include "common/dect/dectuser_if.h"
+#include "common/dect/master/handsets/master_endpoints.h"
+#include "common/dect/master/master_context.h"
+#include "common/dect/master/master_report.h"
+#include "common/dect/master/master_statistics.h"
+#include "common/dect/master/radios/radio_table.h"
+#include "common/dect/master/trunks/trunk_table.h"
+#include "common/os/kernel.h"
+
+namespace tarv_os {
+
+dectmaster_call::dectmaster_call(master_context& master, const std::string& ipei, from side,
+                                 uint64_t number)
+    : serial(master.self, "DECTMASTER-CALL", static_cast<uint16_t>(number)), master_(master),
+      ipei_(ipei), from_(side), number_(number), report_(master_report(master, "MASTER", id_)),
+      started_(kernel::get_uptime()) {
+    trace = master.log.traces(master_trace::calls);
+}
+
+void dectmaster_call::begin(shared_signaling on, sig_event_setup& setup) {
+    for (const running_trunk& trunk : master_.trunks.all())
+        trunk_retries_ += trunk.endpoint->trunk_state == trunk_line_state::up ||
+                          trunk.endpoint->trunk_state == trunk_line_state::active;
+    const bool with_media = setup.media.channel != 0;
+    open_pbx_side(std::move(on), with_media);
+    if (with_media) {
+        ++(from_ == from::pbx ? master_.statistics.calls_in : master_.statistics.calls_out);
+        master_.statistics.count_attempt();
+    }
+    if (from_ == from::handset) {
+        const dectmaster_reg* radio = master_.radios.find_handle(setup.reference);
+        if (radio && radio->region_code != master_.options.region_code.value())
+            dialling_.region_prefix = radio->region_code.view();
+        return;
+    }
+    media_.pbx.take_address(setup.media.channels);
+    line("%s < Setup %n (-,%a:%u)", ipei_, setup.cdpn, media_.pbx.addr, media_.pbx.port);
+    if (master_.options.discard_gk_display)
+        setup.display = {};
+    if (const uint32_t seconds = master_.options.response_timeout) {
+        awaits_response_ = true;
+        response_timer_.start(seconds * ticks_per_second);
+    }
+}
+
+void dectmaster_call::open_pbx_side(shared_signaling on, bool with_media) {
+    pbx_.create_call(std::move(on), master_.call_options, "GK-CALL", trace);
+    pbx_.create_facility_entity("GK-FTY", trace);
+    pbx_.send(sig_event_bind{});
+    if (!with_media || !pbx_.create_channel(channel_kind::audio, "GK-CHANNEL"))
+        return;
+    const system_settings& settings = master_.users.settings();
+    pbx_.send_to_channel(channel_event_init{settings.coder});
+    coder_config local = settings.lcoder;
+    local.local = true;
+    pbx_.send_to_channel(channel_event_init{std::move(local)});
+}
+
+void dectmaster_call::set_caller(const sig_event_setup& setup) {
+    dialling_.set_remote(setup.cgpn, setup.source_email, phase_);
+}
+
+dectmaster_ep* dectmaster_call::get_ep() const {
+    return master_.endpoints.find(ipei_);
+}
+
+// ---- Facilities in the PBX's encoding
+
+std::vector<event> dectmaster_call::fty_decode(const packet_list& packets) {
+    std::vector<event> facilities = pbx_.decode(packets);
+    for (event& facility : facilities)
+        if (auto* info = facility.as<sig_event_media_info>())
+            on_pbx_media_info(*info);
+    return facilities;
+}
+
+packet_list dectmaster_call::fty_encode(const std::vector<event>& facilities) {
+    return pbx_.encode(facilities);
+}
+
+// ---- Its end
+
+void dectmaster_call::to_pbx(event e) {
+    if (pbx_.get_call())
+        return pbx_.send(std::move(e));
+    // The stack had no call for it, or has gone: nobody is going to release.
+    if (!ended_)
+        end({.cause = cause_ie::of(cause_temporary_failure)});
+}
+
+void dectmaster_call::end(const sig_event_rel& rel) {
+    ended_ = true;
+    legs.withdraw();
+    dialling_.stop();
+    stop_response_timer();
+    pbx_.close();
+    legs.release_all(rel);
+    send(master_.self, serial_event_close{.closing = this});
+}
+
+void dectmaster_call::clear() {
+    switch (phase_) {
+    case phase::pbx_proceeds:
+    case phase::pbx_alerts:
+    case phase::radio_proceeds:
+    case phase::radio_alerts:
+    case phase::connected:
+        phase_ = phase::cleared;
+        return to_pbx(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+    case phase::begun:
+    case phase::pbx_awaits_digits:
+    case phase::cleared:
+    case phase::pbx_disconnects:
+        break;
+    }
+}
+
+void dectmaster_call::no_response() {
+    awaits_response_ = false;
+    if (phase_ == phase::begun)
+        pbx_.send(sig_event_disc{.cause = cause_ie::of(cause_no_user_responding)});
+}
+
+} // namespace tarv_os

@@ -1,0 +1,123 @@
+// Joins a call of the PBX with the handset's call on the radios.
+#pragma once
+
+#include "common/dect/master/call/dectmaster_call_if.h"
+#include "common/dect/master/call/handset_dialling.h"
+#include "common/dect/master/call/master_call_media.h"
+#include "common/dect/master/call/master_call_table.h"
+#include "common/dect/master/master_report.h"
+
+namespace tarv_os {
+
+// It lives until the PBX has released: then it asks the master by SERIAL_CLOSE to delete it.
+class dectmaster_call final : public serial, public dectmaster_call_if {
+public:
+    MEM_CLASS(dectmaster_call, "dectmaster_call")
+    using from = master_call_table::from;
+
+    dectmaster_call(master_context& master, const std::string& ipei, from side, uint64_t number);
+
+    // Opens the PBX's side.
+    void begin(shared_signaling on, sig_event_setup& setup);
+    // Of a call from the PBX: the other party, which called.
+    void set_caller(const sig_event_setup& setup);
+
+    uint64_t number() const { return number_; } // rises from call to call
+    const std::string& ipei() const { return ipei_; }
+    signaling* trunk() const { return pbx_.stack(); }
+    call* pbx_call() const { return pbx_.get_call(); } // null: the stack has none for it
+    void send_to_pbx(event e) { pbx_.send(std::move(e)); }
+    void clear(); // as an administrator wants it, unless it is ending anyway
+
+    void write_xml(xml_body_node parent) const;
+
+    // ---- dectmaster_call_if
+    void radio_event(dectmaster_radio_call_if* leg, event e) override;
+    void radio_channel_event(dectmaster_radio_call_if* leg, event e) override;
+    std::vector<event> fty_decode(const packet_list& packets) override;
+    packet_list fty_encode(const std::vector<event>& facilities) override;
+    dectmaster_ep* get_ep() const override;
+
+private:
+    using phase = master_call_phase;
+    using leg = dectmaster_radio_call_if;
+
+    void serial_event(serial* sender, event& e) override;
+    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void serial_timeoutx(p_timer&, context_t timer) override { part_timer::expire(timer); }
+
+    void open_pbx_side(shared_signaling on, bool with_media);
+    void to_pbx(event e);
+    void end(const sig_event_rel& rel);
+    void no_response();
+
+    // ---- dectmaster_call_pbx.cpp: events of the PBX's side
+    void pbx_event(event& e);
+    void pbx_channel_event(event& e);
+    void pbx_event_while_offered(event& e);
+    void on_pbx_setup_ack(sig_event_setup_ack& ack, leg& to);
+    void on_pbx_call_proc(sig_event_call_proc& proc, leg& to);
+    void on_pbx_progress(sig_event_progress& progress, leg& to);
+    void on_pbx_alert(sig_event_alert& alert, leg& to);
+    void on_pbx_conn(sig_event_conn& conn, leg& to);
+    void on_pbx_channels(sig_event_channels& channels, leg& to);
+    void on_pbx_facility(sig_event_facility& facility, leg& to);
+    void on_pbx_status(sig_event_status& status);
+    void on_pbx_media_info(sig_event_media_info& info);
+    void on_pbx_disc(sig_event_disc& disc);
+    void on_pbx_rel(sig_event_rel& rel);
+    void on_fault(log_event_error& fault);
+    dectmaster_ep* other_trunk(const cause_ie& cause) const;
+    void move_to(const dectmaster_ep& trunk);
+
+    // ---- dectmaster_call_radio.cpp: events of the legs
+    void offer_event(leg& from, event& e);
+    void take_leg(leg& chosen, event answer);
+    void on_offer_released(sig_event_rel& rel, leg& from);
+    void selected_event(leg& from, event& e);
+    void on_setup(sig_event_setup& setup, leg& from);
+    void on_info(sig_event_info& info, leg& from);
+    void on_channels(sig_event_channels& channels, leg& from);
+    void on_call_proc(sig_event_call_proc& proc, leg& from);
+    void on_alert(sig_event_alert& alert, leg& from);
+    void on_conn(sig_event_conn& conn, leg& from);
+    void on_facility(sig_event_facility& facility, leg& from);
+    void on_user_info(sig_event_user_info& info, leg& from);
+    void on_disc(sig_event_disc& disc, leg& from);
+    void on_rel(sig_event_rel& rel, leg& from);
+    bool leg_clears(cause_ie& cause, leg& from, const char* step);
+    cause_ie cause_for_pbx(const cause_ie& cause) const;
+    void count_response();
+    void stop_response_timer();
+
+    // ---- dectmaster_call_report.cpp
+    void report_fault(log_event_error fault) const;
+    void report_abnormal_release(const leg& releasing, const cause_ie& cause) const;
+    template <class... Values>
+    void line(format_for<Values...> format, const Values&... values) const {
+        if (master_.options.log)
+            report_.line(format, values...);
+    }
+
+    master_context& master_;
+    const std::string ipei_;
+    const from from_;
+    const uint64_t number_;
+    const uint16_t id_ = static_cast<uint16_t>(number_); // that people see
+    const call_report report_;
+
+    call_end pbx_{*this, 0};
+    phase phase_ = phase::begun;
+    bool ended_ = false;
+    bool counted_ = false; // among those that a radio has delivered
+    uint32_t started_;     // uptime; again when it rings and when it is answered
+    octets pbx_display_;   // for the leg that is going to be selected
+    size_t trunk_retries_ = 0;
+
+    master_call_media media_;
+    handset_dialling dialling_{master_, *this, pbx_};
+    bool awaits_response_ = false;
+    part_timer response_timer_{*this, [this] { no_response(); }};
+};
+
+} // namespace tarv_os

@@ -1,0 +1,196 @@
+#include "common/dect/master/call/dectmaster_call.h"
+
+#include "common/dect/dect_text.h"
+#include "common/dect/master/call/call_event_rules.h"
+#include "common/dect/master/master_context.h"
+#include "common/dect/master/master_statistics.h"
+#include "common/dect/master/trunks/trunk_table.h"
+#include "common/os/kernel.h"
+#include "common/voip/ph_event.h"
+
+namespace tarv_os {
+
+void dectmaster_call::serial_event(serial* sender, event& e) {
+    if (ended_ || !sender)
+        return;
+    if (sender == pbx_.get_call())
+        pbx_event(e);
+    else if (sender == pbx_.channel())
+        pbx_channel_event(e);
+}
+
+void dectmaster_call::pbx_event(event& e) {
+    if (master_.options.discard_gk_display)
+        drop_display(e);
+    if (!master_.options.allow_rtp_dtmf)
+        drop_rtp_dtmf(e);
+    if (dispatch<&dectmaster_call::on_pbx_status, &dectmaster_call::on_pbx_media_info,
+                 &dectmaster_call::on_fault, &dectmaster_call::on_pbx_disc,
+                 &dectmaster_call::on_pbx_rel>(*this, e))
+        return;
+    leg* const to = legs.selected();
+    if (!to)
+        return pbx_event_while_offered(e);
+    if (dispatch<&dectmaster_call::on_pbx_setup_ack, &dectmaster_call::on_pbx_call_proc,
+                 &dectmaster_call::on_pbx_progress, &dectmaster_call::on_pbx_alert,
+                 &dectmaster_call::on_pbx_conn, &dectmaster_call::on_pbx_channels,
+                 &dectmaster_call::on_pbx_facility>(*this, e, *to) ||
+        e.is<sig_event_info, sig_event_user_info>())
+        to->send(std::move(e));
+}
+
+// ---- Before a leg is selected
+
+void dectmaster_call::pbx_event_while_offered(event& e) {
+    const std::vector<leg*> offered = legs.offered();
+    if (auto* info = e.as<sig_event_info>()) {
+        if (info->display)
+            pbx_display_ = std::move(info->display);
+        for (leg* to : offered)
+            to->send(
+                sig_event_info{.cdpn = info->cdpn, .keypad = info->keypad, .signal = info->signal});
+    } else if (e.is<sig_event_user_info>()) {
+        for (leg* to : offered)
+            to->send(e.clone());
+    } else if (const auto* facility = e.as<sig_event_facility>()) {
+        for (leg* to : offered)
+            to->send(sig_event_facility{.facilities = to->fty_to_radio(facility->facilities)});
+    }
+}
+
+// ---- With a selected leg, which gets the event when the handler returns
+
+void dectmaster_call::on_pbx_setup_ack(sig_event_setup_ack& ack, leg&) {
+    line("%s < SetupAck", ipei_);
+    phase_ = phase::pbx_awaits_digits;
+    ack.in_band_info |= master_.trunk_mode(); // the trunk's dial tone
+}
+
+void dectmaster_call::on_pbx_call_proc(sig_event_call_proc&, leg&) {
+    line("%s < CallProc", ipei_);
+    phase_ = phase::pbx_proceeds;
+}
+
+// Media alone are no progress to a radio, so they go in front of it.
+void dectmaster_call::on_pbx_progress(sig_event_progress& progress, leg& to) {
+    if (!progress.media.channels)
+        return;
+    media_.pbx.take_address(progress.media.channels);
+    to.send(sig_event_channels{.media = std::exchange(progress.media, {})});
+    progress.media.command = channels_command::select;
+}
+
+void dectmaster_call::on_pbx_alert(sig_event_alert& alert, leg& to) {
+    media_.pbx.take_address(alert.media.channels);
+    line("%s < Alert (%a:%u,%a:%u)", ipei_, media_.radio.addr, media_.radio.port, media_.pbx.addr,
+         media_.pbx.port);
+    phase_ = phase::pbx_alerts;
+    started_ = kernel::get_uptime();
+    alert.facilities = to.fty_to_radio(alert.facilities);
+}
+
+void dectmaster_call::on_pbx_conn(sig_event_conn& conn, leg& to) {
+    media_.pbx.take_address(conn.media.channels);
+    line("%s < Conn (%a:%u,%a:%u)", ipei_, media_.radio.addr, media_.radio.port, media_.pbx.addr,
+         media_.pbx.port);
+    phase_ = phase::connected;
+    started_ = kernel::get_uptime();
+    conn.facilities = to.fty_to_radio(conn.facilities);
+    dialling_.connected();
+}
+
+void dectmaster_call::on_pbx_channels(sig_event_channels& channels, leg&) {
+    media_.pbx.take_address(channels.media.channels);
+}
+
+void dectmaster_call::on_pbx_facility(sig_event_facility& facility, leg& to) {
+    facility.facilities = to.fty_to_radio(facility.facilities);
+}
+
+// ---- In any phase
+
+void dectmaster_call::on_pbx_status(sig_event_status&) {
+    master_.trunks.answer_received(pbx_.stack());
+}
+
+void dectmaster_call::on_pbx_media_info(sig_event_media_info& info) {
+    media_.take(master_call_media::side::pbx, info);
+}
+
+void dectmaster_call::on_fault(log_event_error& fault) {
+    report_fault(std::move(fault));
+}
+
+// ---- Clearing
+
+void dectmaster_call::on_pbx_disc(sig_event_disc& disc) {
+    line("%s < Disc %u", ipei_, disc.cause.value());
+    legs.withdraw();
+    phase_ = phase::pbx_disconnects;
+    if (other_trunk(disc.cause)) // it is tried when this one has released
+        return pbx_.send(sig_event_disc{});
+    if (leg* to = legs.selected()) {
+        if (master_.trunk_mode() && disc.cause.value() == cause_no_circuit) {
+            disc.signal = {3};
+            const dectmaster_ep* endpoint = get_ep();
+            const uint8_t language = endpoint ? endpoint->features.language : dect_unknown;
+            if (const char* shown = dect_text(language, dect_text_id::all_lines_busy))
+                disc.display = octets(shown, strlen(shown));
+        }
+        return to->send(std::move(disc));
+    }
+    if (legs.empty())
+        return pbx_.send(sig_event_disc{});
+    const std::vector<leg*> offered = legs.offered();
+    for (leg* to : offered)
+        to->send(sig_event_disc{.cause = disc.cause});
+}
+
+void dectmaster_call::on_pbx_rel(sig_event_rel& rel) {
+    legs.withdraw();
+    if (const dectmaster_ep* trunk = other_trunk(rel.cause))
+        return move_to(*trunk);
+    line("%s - Rel %u", ipei_, rel.cause.value());
+    if (from_ == from::pbx && rel.cause.value() == cause_answered_elsewhere) {
+        ++master_.statistics.calls_in;
+        master_.statistics.calls_in_response += counted_;
+    }
+    const signaling* trunk = pbx_.stack();
+    end(rel);
+    if (master_.trunk_mode())
+        master_.trunks.answer_received(trunk);
+}
+
+// ---- Another trunk, when the first has no channel
+
+dectmaster_ep* dectmaster_call::other_trunk(const cause_ie& cause) const {
+    const bool retries = dialling_.can_repeat() && from_ == from::handset && trunk_retries_ &&
+                         master_.options.pbx_kind() == pbx_type::zuk &&
+                         cause.value() == cause_channel_unavailable && get_ep();
+    dectmaster_ep* next = retries ? master_.trunks.next_up(pbx_.stack()) : nullptr;
+    return next && next->stack() && next->stack() != pbx_.stack() ? next : nullptr;
+}
+
+void dectmaster_call::move_to(const dectmaster_ep& trunk) {
+    --trunk_retries_;
+    line("%s < Trunk down", ipei_);
+    sig_event_setup setup = dialling_.repeat();
+    open_pbx_side(trunk.pbx(), setup.media.channel != 0);
+    to_pbx(std::move(setup));
+    phase_ = phase::begun;
+    if (dectmaster_ep* endpoint = get_ep())
+        endpoint->send_location_registration();
+}
+
+// ---- The channel
+
+void dectmaster_call::pbx_channel_event(event& e) {
+    if (e.is<ph_event_deactivate>())
+        pbx_.close_channel();
+    else if (e.is<channel_event_msg>() && legs.selected())
+        legs.selected()->send_channel(std::move(e));
+    else if (auto* fault = e.as<log_event_error>())
+        on_fault(*fault);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,217 @@
+#include "common/dect/master/call/call_event_rules.h"
+#include "common/dect/master/call/dectmaster_call.h"
+#include "common/dect/master/call/paging.h"
+#include "common/dect/master/master_context.h"
+#include "common/dect/master/master_statistics.h"
+#include "common/os/kernel.h"
+#include "common/voip/ph_event.h"
+
+namespace tarv_os {
+
+constexpr uint8_t cause_handset_lost = 112; // as radios say it
+
+void dectmaster_call::radio_event(leg* from, event e) {
+    if (ended_)
+        return;
+    drop_fast_start(e);
+    if (!master_.options.allow_rtp_dtmf)
+        drop_rtp_dtmf(e);
+    if (!from)
+        to_pbx(std::move(e));
+    else if (const auto* info = e.as<sig_event_media_info>())
+        media_.take(master_call_media::side::radio, *info);
+    else if (legs.selected())
+        selected_event(*from, e);
+    else
+        offer_event(*from, e);
+}
+
+void dectmaster_call::radio_channel_event(leg*, event e) {
+    if (auto* fault = e.as<log_event_error>())
+        return on_fault(*fault);
+    const auto* key = e.as<ph_event_dtmf>();
+    if (key && pbx_.channel() && legs.selected())
+        dialling_.pressed(key->digit);
+    else if (e.is<channel_event_msg>())
+        pbx_.send_to_channel(std::move(e));
+}
+
+// ---- Before a leg is selected
+
+void dectmaster_call::offer_event(leg& from, event& e) {
+    if (auto* alert = e.as<sig_event_alert>()) {
+        phase_ = phase::radio_alerts;
+        media_.radio.take_address(alert->media.channels);
+        line("%s > Alert %s (%a:%u,%a:%u)", ipei_, from.radio_name(), media_.radio.addr,
+             media_.radio.port, media_.pbx.addr, media_.pbx.port);
+        alert->facilities = from.fty_to_pbx(alert->facilities);
+        take_leg(from, std::move(e));
+    } else if (const auto* conn = e.as<sig_event_conn>()) {
+        phase_ = phase::connected;
+        media_.radio.take_address(conn->media.channels);
+        line("%s > Conn %s (%a:%u,%a:%u)", ipei_, from.radio_name(), media_.radio.addr,
+             media_.radio.port, media_.pbx.addr, media_.pbx.port);
+        take_leg(from, std::move(e));
+    } else if (e.is<sig_event_disc>()) {
+        from.send(sig_event_rel{});
+    } else if (auto* rel = e.as<sig_event_rel>()) {
+        on_offer_released(*rel, from);
+    } else if (auto* facility = e.as<sig_event_facility>()) {
+        facility->facilities = from.fty_to_pbx(facility->facilities);
+        to_pbx(std::move(e));
+    }
+}
+
+void dectmaster_call::take_leg(leg& chosen, event answer) {
+    started_ = kernel::get_uptime();
+    stop_response_timer();
+    to_pbx(std::move(answer));
+    if (ended_)
+        return;
+    legs.select(chosen);
+    if (pbx_display_)
+        chosen.send(sig_event_info{.display = std::exchange(pbx_display_, {})});
+}
+
+// The last leg has gone, or one that spoke for the handset.
+void dectmaster_call::on_offer_released(sig_event_rel& rel, leg& from) {
+    line("%s > Rel %u", ipei_, rel.cause.value());
+    stop_response_timer();
+    if (rel.cause.value() == cause_handset_lost)
+        report_abnormal_release(from, rel.cause);
+    if (rel.cause.value() == cause_user_busy)
+        count_response();
+    rel.cause = cause_for_pbx(rel.cause);
+    phase_ = phase::cleared;
+    to_pbx(std::move(rel));
+}
+
+// ---- With a selected leg
+
+void dectmaster_call::selected_event(leg& from, event& e) {
+    dispatch<&dectmaster_call::on_setup, &dectmaster_call::on_info, &dectmaster_call::on_channels,
+             &dectmaster_call::on_call_proc, &dectmaster_call::on_alert, &dectmaster_call::on_conn,
+             &dectmaster_call::on_facility, &dectmaster_call::on_user_info,
+             &dectmaster_call::on_disc, &dectmaster_call::on_rel>(*this, e, from);
+}
+
+void dectmaster_call::on_setup(sig_event_setup& setup, leg& from) {
+    for (packet& facility : fty_encode(from.take_held_facilities()))
+        setup.facilities.add(std::move(facility));
+    media_.radio.take_address(setup.media.channels);
+    line("%s > Setup %s (%a:%u,-)", ipei_, from.radio_name(), media_.radio.addr, media_.radio.port);
+    setup.reference = 0;
+    if (dialling_.setup(setup) == handset_dialling::next::forward)
+        to_pbx(std::move(setup));
+    else
+        from.send(sig_event_setup_ack{.in_band_info = master_.trunk_mode()});
+}
+
+void dectmaster_call::on_info(sig_event_info& info, leg&) {
+    if (dialling_.info(info, phase_) == handset_dialling::next::forward)
+        to_pbx(std::move(info));
+}
+
+void dectmaster_call::on_channels(sig_event_channels& channels, leg&) {
+    media_.radio.take_address(channels.media.channels);
+    to_pbx(std::move(channels));
+}
+
+void dectmaster_call::on_call_proc(sig_event_call_proc& proc, leg&) {
+    line("%s > CallProc", ipei_);
+    phase_ = phase::radio_proceeds;
+    to_pbx(std::move(proc));
+}
+
+void dectmaster_call::on_alert(sig_event_alert& alert, leg& from) {
+    if (pbx_.channel())
+        count_response();
+    phase_ = phase::radio_alerts;
+    started_ = kernel::get_uptime();
+    media_.radio.take_address(alert.media.channels);
+    line("%s > Alert %s (%a:%u,%a:%u)", ipei_, from.radio_name(), media_.radio.addr,
+         media_.radio.port, media_.pbx.addr, media_.pbx.port);
+    to_pbx(std::move(alert));
+}
+
+void dectmaster_call::on_conn(sig_event_conn& conn, leg&) {
+    if (pbx_.channel())
+        count_response();
+    phase_ = phase::connected;
+    started_ = kernel::get_uptime();
+    media_.radio.take_address(conn.media.channels);
+    line("%s > Conn (%a:%u,%a:%u)", ipei_, media_.radio.addr, media_.radio.port, media_.pbx.addr,
+         media_.pbx.port);
+    conn.display = {};
+    to_pbx(std::move(conn));
+}
+
+void dectmaster_call::on_facility(sig_event_facility& facility, leg& from) {
+    facility.facilities = from.fty_to_pbx(facility.facilities);
+    to_pbx(std::move(facility));
+}
+
+void dectmaster_call::on_user_info(sig_event_user_info& info, leg&) {
+    to_pbx(std::move(info));
+}
+
+// ---- Clearing
+
+void dectmaster_call::on_disc(sig_event_disc& disc, leg& from) {
+    if (leg_clears(disc.cause, from, "Disc"))
+        to_pbx(std::move(disc));
+    else
+        from.send(sig_event_rel{});
+}
+
+void dectmaster_call::on_rel(sig_event_rel& rel, leg& from) {
+    rel.facilities = from.fty_to_pbx(rel.facilities);
+    if (leg_clears(rel.cause, from, "Rel"))
+        to_pbx(std::move(rel));
+}
+
+// False: the call is offered again, since the handset has gone elsewhere.
+bool dectmaster_call::leg_clears(cause_ie& cause, leg& from, const char* step) {
+    line("%s > %s %u", ipei_, step, cause.value());
+    dectmaster_ep* const endpoint = get_ep();
+    if (cause.value() == cause_handset_lost || cause.value() == cause_interworking) {
+        report_abnormal_release(from, cause);
+    } else if (cause == master_.options.rejected_cause() && !counted_) {
+        count_response();
+    } else if (cause.value() == cause_answered_elsewhere && legs.setup && endpoint) {
+        legs.release_selected();
+        master_.pages.start(*this, endpoint, *legs.setup, legs.facilities);
+        return false;
+    }
+    cause = cause_for_pbx(cause);
+    dialling_.stop();
+    phase_ = phase::cleared;
+    return true;
+}
+
+// Trunks understand fewer causes.
+cause_ie dectmaster_call::cause_for_pbx(const cause_ie& cause) const {
+    if (!master_.trunk_mode())
+        return cause;
+    const bool wex = master_.options.pbx_kind() == pbx_type::wex;
+    switch (cause.value()) {
+    case cause_user_busy:
+        return cause_ie::of(cause_call_rejected);
+    case cause_no_user_responding:
+        return cause_ie::of(wex ? cause_subscriber_absent : cause_normal_unspecified);
+    case cause_temporary_failure:
+        return cause_ie::of(wex ? cause_normal_unspecified : cause_subscriber_absent);
+    }
+    return cause;
+}
+
+void dectmaster_call::count_response() {
+    master_.statistics.calls_in_response += !std::exchange(counted_, true);
+}
+
+void dectmaster_call::stop_response_timer() {
+    if (std::exchange(awaits_response_, false))
+        response_timer_.stop();
+}
+
+} // namespace tarv_os

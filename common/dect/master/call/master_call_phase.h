@@ -1,0 +1,20 @@
+// How far a call between a handset and the PBX has come.
+#pragma once
+
+#include <cstdint>
+
+namespace tarv_os {
+
+enum class master_call_phase : uint8_t {
+    begun,
+    pbx_awaits_digits,
+    pbx_proceeds,
+    pbx_alerts,
+    radio_proceeds,
+    radio_alerts,
+    connected,
+    cleared,        // by the master or the handset
+    pbx_disconnects // and may still play an announcement
+};
+
+} // namespace tarv_os
