@@ -13,7 +13,16 @@ static module_of<recording_module<fake_signaling>> fake_signaling_kind("test_fak
 
 static uint32_t last_fake_channel_ref = 0;
 
-fake_call::channel::channel() : serial("CHANNEL"), ref(++last_fake_channel_ref) {}
+fake_call::channel::channel(const std::vector<uint16_t>& coders)
+    : event_recorder("CHANNEL"), ref(++last_fake_channel_ref) {
+    if (!coders.empty())
+        own_coders.emplace(coders);
+}
+
+void* fake_call::channel::get_interface(interface_id wanted) {
+    return wanted == channel_ctrl::id && own_coders ? static_cast<channel_ctrl*>(&*own_coders)
+                                                    : nullptr;
+}
 
 void fake_call::channel::serial_event(serial*, event& e) {
     if (e.is<channel_event_pause, channel_event_unpause>()) {
@@ -25,13 +34,15 @@ void fake_call::channel::serial_event(serial*, event& e) {
         partner_ref = ack->ref;
     } else if (const auto* key = e.as<ph_event_dtmf>()) {
         digits += key->digit;
+    } else {
+        events.push_back(std::move(e));
     }
 }
 
 fake_call::fake_call(fake_signaling& on) : event_recorder("CALL"), signaling_(&on) {}
 
 serial* fake_call::create_channel(int, serial& user, context_t context, const char*, uint32_t) {
-    channel_ = std::make_unique<channel>();
+    channel_ = std::make_unique<channel>(signaling_ ? signaling_->coders : std::vector<uint16_t>());
     channel_->bind(user, context);
     return channel_.get();
 }
@@ -56,6 +67,12 @@ void fake_call::answer() {
 void fake_call::press(char digit) {
     if (channel_ && channel_->open)
         channel_->send_bound(ph_event_dtmf{.digit = digit});
+    serial_queue_run();
+}
+
+void fake_call::media_says(event e) {
+    if (channel_ && channel_->open)
+        channel_->send_bound(std::move(e));
     serial_queue_run();
 }
 

@@ -35,6 +35,9 @@ public:
     // The two have been told of each other in the last unpause.
     bool joined_anew_with(const fake_call& other) const;
     std::string digits() const { return channel_ ? channel_->digits : ""; } // that it was sent
+    // What else its channel was sent, and an event from there.
+    event_recorder<>& media() const { return *channel_; }
+    void media_says(event e);
 
     // It lets a release wait for finish_release(), as a slow network would.
     bool slow = false;
@@ -44,9 +47,17 @@ public:
 
 private:
     friend class fake_signaling;
-    struct channel final : serial {
-        channel();
+    struct lister final : channel_ctrl {
+        explicit lister(const std::vector<uint16_t>& coders) : coders(coders) {}
+        coder_list get_coders() override { return {.coders = coders}; }
+        const std::vector<uint16_t> coders;
+    };
+    struct channel final : event_recorder<> {
+        explicit channel(const std::vector<uint16_t>& coders);
         void serial_event(serial*, event& e) override;
+        void* get_interface(interface_id wanted) override;
+
+        std::optional<lister> own_coders;
 
         const uint32_t ref;
         uint32_t partner_ref = 0;
@@ -81,6 +92,7 @@ public:
     std::vector<fake_call_ptr> open_calls() const; // the oldest first, without the listener
 
     signaling_config config;
+    std::vector<uint16_t> coders; // that the channels of its calls list; empty: they list none
 
     voip_protocol get_prot() override { return voip_protocol::h323; }
     call* create_call(serial& user, context_t context, uint32_t, const char*, bool) override;

@@ -1,0 +1,208 @@
+#include "common/dect/radio/air/incoming_handovers.h"
+
+#include "common/dect/radio/master_leg/master_leg.h"
+
+namespace tarv_os {
+
+// ---- Another radio asks for the call
+
+bool incoming_handovers::start(dectradio_reg_if& registration, sig_event_setup& setup,
+                               std::unique_ptr<facility_entity>& entity, const event& handover) {
+    if (!at_.media.is_open() || pending() || (!at_.handset.has_air_call() && !any()))
+        return false;
+    auto made = std::make_unique<dectradio_handover_in>(at_.radio, registration, &at_.owner,
+                                                        at_.ipei, std::move(entity), setup.addr);
+    dectradio_handover_in& leg = *made;
+    leg.take_setup(std::move(setup));
+    if (!leg.open_media(at_.media)) {
+        constexpr uint32_t no_resources = 0x30101;
+        at_.self.send(at_.radio.users.log(),
+                      log_event_error{.code = no_resources,
+                                      .message = "Necessary CPU resources are not available.",
+                                      .source = at_.self.name()});
+        legs_.push_back(std::move(made));
+        leg.say(sig_event_rel{.cause = cause_ie::of(cause_resource_unavailable)});
+        return true;
+    }
+    new_leg_ = &leg;
+    for (const auto& earlier : legs_) {
+        earlier->result_pending = true;
+        earlier->say_facility(handover.clone());
+    }
+    if (at_.handset.has_air_call()) {
+        handset_asked_ = true;
+        at_.handset.send_facility(handover.clone());
+    }
+    legs_.push_back(std::move(made));
+    return true;
+}
+
+bool incoming_handovers::pending() const {
+    return handset_asked_ ||
+           std::ranges::any_of(legs_, [](const auto& leg) { return leg->result_pending; });
+}
+
+// ---- The handset's answer
+
+bool incoming_handovers::answered(dectradio_handover_in* from) {
+    return std::exchange(from ? from->result_pending : handset_asked_, false);
+}
+
+void incoming_handovers::facilities_came(dectradio_handover_in* from,
+                                         const std::vector<event>& facilities) {
+    for (const event& each : facilities) {
+        const auto* result = each.as<fty_event_tarvelonics_handover_result>();
+        if (result && answered(from))
+            result_came(*result);
+        else if (from && each.is<fty_event_tarvelonics_handover_complete>())
+            complete(*from, each);
+    }
+}
+
+void incoming_handovers::result_came(const fty_event_tarvelonics_handover_result& result) {
+    dectradio_handover_in* const to = std::exchange(new_leg_, nullptr);
+    if (!to)
+        return;
+    if (result.error)
+        to->say(sig_event_disc{.cause = cause_ie::of(cause_interworking)});
+    else
+        hand_over(*to, result);
+}
+
+// The new radio brings its handset to where the call stands.
+void incoming_handovers::hand_over(dectradio_handover_in& to, event result) {
+    constexpr uint8_t no_signal = 0x3f, ringing_signal = 0x40;
+    const radio_master_leg* const heard = at_.call.media_leg();
+    call_media media{.channels = heard ? heard->channels() : packet(),
+                     .command = channels_command::select,
+                     .channel = -1};
+    std::vector<event> facilities = event_list(std::move(result));
+    switch (at_.handset.state()) {
+    case air_state::alerting:
+        to.say(sig_event_alert{.media = std::move(media), .in_band_info = true},
+               std::move(facilities));
+        break;
+    case air_state::ringing:
+        to.say(sig_event_alert{.media = std::move(media),
+                               .in_band_info = true,
+                               .signal = {ringing_signal}},
+               std::move(facilities));
+        break;
+    case air_state::connected:
+        if (!media.channels)
+            media.channels = packet_from_type(channels_type::relay);
+        to.say(sig_event_conn{.media = std::move(media)}, std::move(facilities));
+        break;
+    case air_state::disc_sent:
+    case air_state::disc_received:
+        to.say(sig_event_disc{});
+        break;
+    case air_state::init:
+    case air_state::setup_sent:
+    case air_state::setup_received:
+    case air_state::setup_ack_sent:
+    case air_state::setup_ack_received:
+    case air_state::call_proc_sent:
+    case air_state::released:
+        to.say(sig_event_setup_ack{.in_band_info = true});
+        to.say(sig_event_channels{.media = std::move(media)});
+        to.say(sig_event_facility{}, std::move(facilities));
+        break;
+    }
+    if (const uint8_t signal = at_.call.signal(); signal != no_signal)
+        to.say(sig_event_info{.signal = {signal}});
+}
+
+void incoming_handovers::complete(dectradio_handover_in& leg, const event& completion) {
+    leg.completed = true;
+    for (const auto& other : legs_)
+        if (other.get() != &leg)
+            other->say_facility(completion.clone());
+    at_.handset.send_facility(completion.clone());
+    switch (at_.handset.state()) {
+    case air_state::setup_received:
+    case air_state::setup_ack_sent:
+    case air_state::call_proc_sent:
+    case air_state::alerting:
+    case air_state::connected:
+        leg.activate_media();
+        break;
+    case air_state::ringing: // it is activated when the handset answers
+    case air_state::init:
+    case air_state::setup_sent:
+    case air_state::setup_ack_received:
+    case air_state::disc_sent:
+    case air_state::disc_received:
+    case air_state::released:
+        break;
+    }
+}
+
+// ---- Whoever was asked may go without an answer
+
+void incoming_handovers::nobody_answers() {
+    if (new_leg_ && !pending())
+        new_leg_->say(sig_event_disc{});
+}
+
+void incoming_handovers::air_call_released() {
+    if (answered(nullptr))
+        nobody_answers();
+}
+
+void incoming_handovers::leg_released(dectradio_handover_in& leg) {
+    const auto found = std::ranges::find(legs_, &leg, &std::unique_ptr<dectradio_handover_in>::get);
+    if (found == legs_.end())
+        return;
+    closing_.push_back(std::move(*found));
+    legs_.erase(found);
+    if (new_leg_ == &leg)
+        new_leg_ = nullptr;
+    else if (answered(&leg))
+        nobody_answers();
+}
+
+void incoming_handovers::leg_closed(dectradio_handover_in& leg) {
+    const auto found =
+        std::ranges::find(closing_, &leg, &std::unique_ptr<dectradio_handover_in>::get);
+    if (found == closing_.end())
+        return;
+    retire(std::move(*found));
+    closing_.erase(found);
+}
+
+// ---- What the handset hears
+
+void incoming_handovers::say(const event& e, const packet_list& facilities) {
+    for (const auto& leg : legs_)
+        if (leg.get() != new_leg_ || e.is<sig_event_rel>())
+            leg->say(e.clone(), fty_packets_to_events(facilities));
+}
+
+void incoming_handovers::say_facility(const event& facility) {
+    for (const auto& leg : legs_)
+        leg->say_facility(facility.clone());
+}
+
+void incoming_handovers::tell_channels() {
+    const radio_master_leg* const heard = at_.call.media_leg();
+    for (const auto& leg : legs_) {
+        const call_media media{.channels = heard ? heard->channels() : packet(),
+                               .command = channels_command::select,
+                               .channel = -1};
+        if (std::exchange(leg->wants_channels, false))
+            leg->say(sig_event_conn{.media = media});
+        else
+            leg->say(sig_event_channels{.media = media});
+    }
+}
+
+void incoming_handovers::write_xml(xml_body_node dect) const {
+    for (const auto& leg : legs_) {
+        dect.document().add_content(dect.index(), "        ");
+        leg->write_xml(dect);
+        dect.document().add_content(dect.index(), "\r\n");
+    }
+}
+
+} // namespace tarv_os
