@@ -87,4 +87,55 @@ private:
     std::vector<std::unique_ptr<leg_under_test>> legs_;
 };
 
+using leg_step = void (*)(master_leg_rig::leg_under_test&);
+
+// What the master does with a leg's call ("<"), and the radio call (">").
+inline const std::map<std::string_view, leg_step> leg_steps = {
+    {"<ack", [](auto& leg) { leg.master->say(sig_event_setup_ack{}); }},
+    {"<proc", [](auto& leg) { leg.master->say(sig_event_call_proc{}); }},
+    {"<alert", [](auto& leg) { leg.master->alert(); }},
+    {"<conn",
+     [](auto& leg) {
+         leg.master->say(sig_event_conn{.media = app_media(channels_command::select)});
+     }},
+    {"<disc", [](auto& leg) { leg.master->say(sig_event_disc{}); }},
+    {"<rel", [](auto& leg) { leg.master->hang_up(); }},
+    {"<hold", [](auto& leg) { leg.master->say_facility(fty_event_remote_hold{}); }},
+    {"<notify", [](auto& leg) { leg.master->say_facility(fty_event_hold_notify{}); }},
+    {"<retrieve", [](auto& leg) { leg.master->say_facility(fty_event_retrieve_notify{}); }},
+    {"<id", [](auto& leg) { leg.master->say_facility(fty_event_ct_identify_result{.id = 7}); }},
+    {"<done", [](auto& leg) { leg.master->say_facility(fty_event_ct_initiate_result{}); }},
+    {"<fail",
+     [](auto& leg) { leg.master->say_facility(fty_event_ct_initiate_result{.error = 5}); }},
+    {">ack", [](auto& leg) { leg->send_to_master(sig_event_setup_ack{}); }},
+    {">proc", [](auto& leg) { leg->send_to_master(sig_event_call_proc{}); }},
+    {">alert", [](auto& leg) { leg->send_to_master(sig_event_alert{}); }},
+    {">conn", [](auto& leg) { leg->send_to_master(sig_event_conn{}); }},
+    {">disc", [](auto& leg) { leg->send_to_master(sig_event_disc{}); }},
+    {">rel", [](auto& leg) { leg->send_to_master(sig_event_rel{}); }},
+    {">wait", [](auto& leg) { leg->call_waiting(); }},
+    {">hold", [](auto& leg) { leg->remote_hold(); }},
+    {">local", [](auto& leg) { leg->local_hold(); }},
+    {">back", [](auto& leg) { leg->local_retrieve(); }},
+};
+
+inline void play(master_leg_rig::leg_under_test& leg, std::string_view steps) {
+    while (!steps.empty()) {
+        leg_steps.at(str::take_until(steps, " "))(leg);
+        serial_queue_run();
+    }
+}
+
+// Each step with the number of its leg in front; "later": half a minute passes twice.
+inline void play(master_leg_rig& rig, std::string_view steps) {
+    while (!steps.empty()) {
+        const std::string_view step = str::take_until(steps, " ");
+        if (step == "later")
+            rig.time.pass(3000);
+        else
+            play(rig.leg(step[0] - '0'), step.substr(1));
+        serial_queue_run();
+    }
+}
+
 } // namespace tarv_os
