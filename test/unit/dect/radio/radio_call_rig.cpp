@@ -137,7 +137,12 @@ void played_air_leg::unpause_media() {
 
 played_master_leg::~played_master_leg() {
     forget_partner();
-    rig_.legs.erase(number_);
+    leave();
+}
+
+void played_master_leg::leave() {
+    if (const auto at = rig_.legs.find(number_); at != rig_.legs.end() && at->second == this)
+        rig_.legs.erase(at);
 }
 
 void played_master_leg::note(const std::string& what) {
@@ -166,6 +171,8 @@ void played_master_leg::say(event e, std::vector<event> facilities) {
         place(master_leg_owner::outcome::failed);
     else if (is_over && step_ == transfer_step::waits_for_target)
         finish_transfer(1);
+    if (e.is<sig_event_rel>())
+        leave(); // the call gives its number to the next one
     call.from_master(*this, std::move(e), std::move(facilities));
 }
 
@@ -176,6 +183,8 @@ void played_master_leg::say_facility(event facility) {
 }
 
 void played_master_leg::finish_transfer(uint32_t error) {
+    if (step_ != transfer_step::waits_for_target && step_ != transfer_step::deflected)
+        return;
     step_ = transfer_step::none;
     played_master_leg* const partner = partner_;
     if (partner)
@@ -185,6 +194,8 @@ void played_master_leg::finish_transfer(uint32_t error) {
 }
 
 void played_master_leg::place(master_leg_owner::outcome result) {
+    if (step_ != transfer_step::completing)
+        return;
     step_ = transfer_step::none;
     played_master_leg* const partner = partner_;
     if (partner)
@@ -300,16 +311,13 @@ void played_master_leg::close_conference_leg() {
 
 // ---- The radio
 
-radio_call_rig::radio_call_rig(bool is_anonymous)
-    : context_{.self = owner_,
-               .name = "RADIO",
-               .options = radio.options,
-               .users = radio.context().users,
-               .masters = *this,
-               .legs = *this,
-               .streams = radio.context().streams} {
-    call = new dectradio_call(context_, radio.registration,
-                              {.ipei = "000010000011", .dials_anonymously = is_anonymous});
+void radio_call_rig::begin() {
+    context_.faults = &faults;
+    if (chosen_ == option::with_texts)
+        context_.display = this;
+    call = new dectradio_call(
+        context_, radio.registration,
+        {.ipei = "000010000011", .dials_anonymously = chosen_ == option::anonymous});
 }
 
 radio_call_rig::~radio_call_rig() {
@@ -347,10 +355,53 @@ radio_masters::choice radio_call_rig::select_master(std::string_view id, std::st
     return next_master;
 }
 
+sig_event_setup radio_call_rig::setup_of_master() {
+    return {.cgpn = party_number(party_number::unknown, "30"), .media = {.channel = -1}};
+}
+
 void radio_call_rig::offer(dectradio_call::turn when) {
-    call->offer(radio.registration,
-                {.cgpn = party_number(party_number::unknown, "30"), .media = {.channel = -1}},
-                nullptr, when);
+    call->offer(radio.registration, setup_of_master(), nullptr, when);
+}
+
+bool radio_call_rig::replace(std::string_view identity) {
+    sig_event_setup setup = setup_of_master();
+    std::unique_ptr<facility_entity> entity;
+    return call->replace(radio.registration, setup, entity, identity);
+}
+
+// ---- Texts, which tell what they stand for
+
+class played_display final : public dectdisplay_call_if {
+    static octets text_of(const std::string& text) { return octets(byte_view(text)); }
+
+    octets network_event(unsigned call, event& e, std::vector<event>&) override {
+        return e.is<sig_event_disc>() ? text_of(lib_string("%u ends", call)) : octets();
+    }
+    octets handset_event(unsigned call, const event& e, const event&) override {
+        return e.is<sig_event_setup>() ? text_of(lib_string("%u begins", call)) : octets();
+    }
+    octets echo_key(unsigned call, uint8_t key) override {
+        keys_ += static_cast<char>(key);
+        return text_of(lib_string("%u dials %s", call, keys_));
+    }
+    octets take_display(unsigned call) override { return text_of(lib_string("%u", call)); }
+    octets call_notice(unsigned call) override { return text_of(lib_string("%u waits", call)); }
+    octets mark_call(unsigned call, bool selected) override {
+        return text_of(lib_string("%u %s", call, selected ? "goes to" : "stays"));
+    }
+    octets conference_result(unsigned call, uint32_t result) override {
+        return text_of(lib_string("%u is member %u", call, result));
+    }
+    octets show_conference(unsigned call) override {
+        return text_of(lib_string("%u is the conference", call));
+    }
+    void set_diversion_mode(bool) override {}
+
+    std::string keys_;
+};
+
+std::unique_ptr<dectdisplay_call_if> radio_call_rig::create_display_record(const dectendpoint_if*) {
+    return std::make_unique<played_display>();
 }
 
 void radio_call_rig::settle() {
@@ -390,6 +441,8 @@ void radio_call_rig::step(std::string_view word) {
         run_for(atoi(std::string(word.substr(1)).c_str()));
     else if (word[0] == '>')
         from_handset(word.substr(1));
+    else if (word.ends_with('='))
+        EXPECT_TRUE(replace(lib_string("id%c", word[0])));
     else if (const auto leg = legs.find(word[0] - '0'); leg != legs.end())
         from_master(*leg->second, word.substr(2));
     else
@@ -437,6 +490,9 @@ void radio_call_rig::from_master(played_master_leg& leg, std::string_view word) 
     else if (word == "reroute")
         leg.say_facility(fty_event_diversion_callreroute{
             .called = party_number(party_number::unknown, "40"), .reason = 1, .counter = 1});
+    else if (word == "meet")
+        leg.say_facility(
+            fty_event_tarvelonics_remote_control{.control = remote_control::three_party_on});
     else if (word == "done")
         leg.finish_transfer(0);
     else if (word == "refused")

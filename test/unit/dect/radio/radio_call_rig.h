@@ -6,10 +6,11 @@
 //     EXPECT_EQ(rig.handset(), "...");
 //
 // A word that begins with the number of a leg is what its master does, and one with ">" is from the
-// handset: an event or a key. "+75" lets 75 ticks pass. Who hears that the other side has released,
-// confirms it; who hears SIG_DISC from the radio releases.
+// handset: an event or keys. "1=" replaces that leg by a new one. "+75" lets 75 ticks pass. Who
+// hears that the other side has released, confirms it; who hears SIG_DISC from the radio releases.
 #pragma once
 
+#include "common/dect/display/dectdisplay_if.h"
 #include "common/dect/radio/call/dectradio_call.h"
 #include "test/unit/rig/played_radio.h"
 
@@ -110,6 +111,7 @@ public:
 private:
     void note(const std::string& what);
     void forget_partner();
+    void leave();
 
     radio_call_rig& rig_;
     const call_direction direction_;
@@ -124,12 +126,16 @@ private:
     bool in_conference_ = false;
 };
 
-class radio_call_rig final : radio_leg_factory, radio_masters {
+class radio_call_rig final : radio_leg_factory, radio_masters, dectdisplay_if {
 public:
-    explicit radio_call_rig(bool is_anonymous = false);
+    enum class option : uint8_t { none, anonymous, with_texts };
+    explicit radio_call_rig(option chosen = option::none) : chosen_(chosen) { begin(); }
     ~radio_call_rig();
 
+    void begin(); // another call, when there is none
+
     void play(std::string_view steps);
+    void step(std::string_view word); // and nobody confirms it
     std::string masters() { return std::exchange(from_radio_, {}); }
     std::string handset() { return std::exchange(to_handset_, {}); }
     // Both sides hang up, and time passes. False when something is left.
@@ -140,16 +146,19 @@ public:
     choice next_master{choice::outcome::unknown}; // the answer for the next id that is dialled
     std::string asked_for;                        // ids of masters
 
+    event_recorder<> faults{"LOG0"};
+
     dectradio_call* call = nullptr; // until it has ended
     played_air_leg* air = nullptr;
     std::map<unsigned, played_master_leg*> legs; // by number
     void offer(dectradio_call::turn when = dectradio_call::turn::now);
+    bool replace(std::string_view identity);
+    static sig_event_setup setup_of_master();
     void settle(); // all confirm what they have heard
 
 private:
     friend class played_air_leg;
     friend class played_master_leg;
-    void step(std::string_view word);
     void from_handset(std::string_view word);
     void from_master(played_master_leg& leg, std::string_view word);
     static void note(std::string& log, const std::string& what) {
@@ -167,15 +176,24 @@ private:
     void send(context_t, dect_message) override {}
     choice select_master(std::string_view id, std::string_view) override;
     text recording_address() const override { return "radio"; }
+    std::unique_ptr<dectdisplay_call_if> create_display_record(const dectendpoint_if*) override;
+    octets idle_text(std::string_view, const dectendpoint_if&) override { return {}; }
 
     struct owner final : serial { // of the call
         explicit owner(radio_call_rig& rig) : serial("RADIO"), rig(rig) {}
         void serial_event(serial*, event& e) override;
         radio_call_rig& rig;
     };
+    const option chosen_;
     owner owner_{*this};
     std::string from_radio_, to_handset_;
-    radio_context context_;
+    radio_context context_{.self = owner_,
+                           .name = "RADIO",
+                           .options = radio.options,
+                           .users = radio.context().users,
+                           .masters = *this,
+                           .legs = *this,
+                           .streams = radio.context().streams};
 };
 
 } // namespace tarv_os

@@ -136,4 +136,130 @@ TEST(dect_radio_call, either_side_clears_in_each_state) {
         expect(row);
 }
 
+TEST(dect_radio_call, calls_are_joined_and_sent_elsewhere) {
+    constexpr const char* second_rings = "out 0<conn >R 1<alert";
+    constexpr const char* one_held = "out 0<conn >R 1<conn";
+    constexpr const char* being_joined = "out 0<conn >R 1<conn >R >4";
+    const call_story rows[] = {
+        // By the handset
+        {second_rings, ">disc 0<done", "0:join1 0:REL 1:REL", "DISC REL"},
+        {"out 0<conn >R >4 >0", ">disc", "0:FTY_CT_INITIATE(40) 1:DISC16", "DISC tone4"},
+        {"out 0<conn >R >4 >0 1<disc17", ">disc", "0:FTY_CT_INITIATE(40)", "DISC"},
+        {being_joined, "0<done", "0:REL 1:REL", "tone5 REL"},
+        {being_joined, "0<refused", "0:retrieve", "unpause tonec"},
+        {"out 0<conn in +2 >R >5 >4 >0 >#", "1<refused +100", "", "tonec tone7"},
+        // By a master
+        {"out 0<conn", "0<transfer", "1:SETUP(40)+FTY_CT_SETUP", "unpause"},
+        {"out 0<conn", "0<reroute", "1:SETUP(40)+FTY_DIVERTING_LEG2", "unpause"},
+        {"out 0<conn 0<transfer", "1<placed 1<conn 0<rel", "", ""},
+        {"out 0<conn 0<transfer", "1<rel", "", "tone4 unpause"},
+        {one_held, "0<transfer 2<placed 2<conn", "2:SETUP(40)+FTY_CT_SETUP 2:hold", ""},
+        {one_held, "0<transfer 2<rel", "2:SETUP(40)+FTY_CT_SETUP", ""},
+        {"out 0<conn in", "1<transfer", "1:FTY_CT_INITIATE_RESULT1", ""},
+        {"out 0<conn in", "1<reroute", "1:FTY_DIVERSION_CALLREROUTE_RESULT1", ""},
+        {"out 0<conn 0<transfer", "0<transfer", "0:FTY_CT_INITIATE_RESULT1", ""},
+    };
+    for (const call_story& row : rows)
+        expect(row);
+    expect({second_rings, ">disc +1", "1:DISC16 0:REL16", "tone4 DISC REL"},
+           [](radio_call_rig& rig) { rig.radio.system.disc_no_ct = true; });
+}
+
+TEST(dect_radio_call, masters_offer_replace_and_connect_calls) {
+    const call_story rows[] = {
+        {"in in", ">alert", "1:waits 0:ALERT", "waiting1=4"},
+        {"in in 1<rel", ">alert", "0:ALERT", ""},
+        {"in in", "0<rel +1", "", "tone4 DISC REL SETUP"},
+        {"in >alert in in", ">conn +2", "0:CONN", "tone7"},
+        {"out 0<conn", "0=", "1:CONN 0:REL", "unpause"},
+        {"in >alert", "0=", "1:ALERT 0:REL", ""},
+        {"out 0<conn in +2", "1=", "2:waits 1:REL", ""},
+        {"out 0<conn >R 1<conn", "0=", "2:CONN 2:hold 0:REL", ""},
+        {"in in", "1= >alert", "1:REL 2:waits 0:ALERT", "waiting2=4"},
+        {"in >alert", "0<connect", "", "unpause FTY_TARVELONICS_REMOTE_CONTROL"},
+        {"in >alert in", "1<connect", "0:waits 1:CONN",
+         "waiting0=4 waiting1=5 unpause FTY_TARVELONICS_REMOTE_CONTROL"},
+        {"out 0<conn", "0<hold 0<retrieve", "", "tone9 tone3f"},
+    };
+    for (const call_story& row : rows)
+        expect(row);
+}
+
+TEST(dect_radio_call, a_handset_without_user_dials_the_master_first) {
+    using outcome = radio_masters::choice::outcome;
+    const struct {
+        const char* keys;
+        outcome master;
+        const char* asked_for;
+        const char* masters;
+        const char* handset;
+        context_t registration = 1;
+    } rows[] = {
+        {">23", outcome::use, "", "0:SETUP(23)", "tone3f"},
+        {">* >12 >*345", outcome::use, "12", "0:SETUP(*345)", "tone3f", 2},
+        {">*12*", outcome::use, "12", "0:SETUP(*)", "tone3f toned", 2},
+        {">*3852*7", outcome::use, "", "0:SETUP(*3852*7)", "tone3f"},
+        {">**", outcome::use, "", "", "tone3f tonec DISC28"},
+        {">*12345678901234567890 >12345678901", outcome::use, "", "", "tone3f tonec DISC28"},
+        {">*12*3 +60", outcome::ask_again, "12 12 12 12", "", "tone3f tonec DISC27"},
+        {">*12*3", outcome::unknown, "12", "", "tone3f tonec DISC27"},
+        {">*12*3", outcome::unusable, "12", "", "tone3f tonec DISC41"},
+        {">disc", outcome::use, "", "", "REL"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.keys);
+        radio_call_rig rig(radio_call_rig::option::anonymous);
+        rig.next_master = {row.master, &rig.other_master};
+        rig.play("dial");
+        EXPECT_EQ(rig.handset(), "toned SETUP_ACK");
+        rig.play(row.keys);
+        EXPECT_EQ(rig.asked_for, row.asked_for);
+        EXPECT_EQ(rig.masters(), row.masters);
+        EXPECT_EQ(rig.handset(), row.handset);
+        EXPECT_TRUE(rig.legs.empty() || rig.legs[0]->registration == row.registration);
+        EXPECT_TRUE(rig.wind_up());
+    }
+    radio_call_rig rig(radio_call_rig::option::anonymous);
+    rig.play("out");
+    EXPECT_EQ(rig.masters(), "0:SETUP(23)");
+    EXPECT_TRUE(rig.wind_up());
+}
+
+TEST(dect_radio_call, the_handset_shows_what_its_calls_do) {
+    const struct {
+        const char* steps;
+        const char* handset;
+    } story[] = {
+        {"out 0<conn", "'0 begins' '0' CONN"},      {"in +2", "waiting1=4 '1 waits' tone7"},
+        {">R >2", "waiting1=5 '1' tone3f unpause"}, {">R >R", "pause toned '1' '1 goes to'"},
+        {">4 >#", "tone3f '1 dials 4' tone5"},
+    };
+    radio_call_rig rig(radio_call_rig::option::with_texts);
+    rig.radio.system.kp = true;
+    for (const auto& [steps, handset] : story) {
+        SCOPED_TRACE(steps);
+        rig.play(steps);
+        EXPECT_EQ(rig.handset(), handset);
+    }
+    EXPECT_TRUE(rig.wind_up());
+}
+
+TEST(dect_radio_call, status_and_faults_name_the_handset) {
+    radio_call_rig rig;
+    rig.play("in >alert >conn in in");
+    xml_body_writer status(xml_declaration::none, "calls");
+    rig.call->write_xml(status.root());
+    EXPECT_EQ(status.str(), "<calls><call ipei=\"000010000011\" dir=\"&lt;\" radio=\"true\">\r\n"
+                            "      <dect/>\r\n"
+                            "      <master-call n=\"1\"/>\r\n"
+                            "      <master-call n=\"2\"/>\r\n"
+                            "      <master-call n=\"0\"/>\r\n"
+                            "    </call></calls>");
+    rig.air->call.fault({.code = 7, .details = packet("<x/>", 4)});
+    serial_queue_run();
+    EXPECT_EQ(rig.faults.last<log_event_error>().details.str(),
+              "<dect><radio ipei=\"000010000011\"><x/></radio></dect>");
+    EXPECT_TRUE(rig.wind_up());
+}
+
 } // namespace tarv_os
