@@ -4,6 +4,7 @@
 #include "common/protocol/inet/dns_record.h"
 #include "common/relay/media/media_relay.h"
 #include "test/unit/rig/disorder.h"
+#include "test/unit/rig/fake_forwarder.h"
 #include "test/unit/rig/relay_rig.h"
 
 #include <gtest/gtest.h>
@@ -28,37 +29,6 @@ struct isdn_port : fake_signaling {
 };
 module_of<recording_module<isdn_port>> isdn_port_kind("test_isdn_port");
 module_of<recording_module<event_recorder<dns_provider>>> asked_dns_kind("test_asked_dns");
-
-// Makes forwarding channels, which keep what they are sent and end when they are disconnected.
-class forwarding_driver final : public serial, public resource_driver {
-public:
-    struct channel : event_recorder<> {
-        using event_recorder::event_recorder;
-        void serial_event(serial*, event& e) override {
-            if (e.is<channel_event_disconnect>())
-                send_bound(ph_event_deactivate{});
-            events.push_back(std::move(e));
-        }
-    };
-
-    forwarding_driver() : serial("FWD") { modman::register_driver(*this); }
-    std::vector<std::unique_ptr<channel>> open;
-    size_t capacity = 100;
-
-private:
-    serial* create_channel(int type, serial& owner, context_t context, const char* name,
-                           serial*) override {
-        if ((type != forwarding_master && type != forwarding_slave) || open.size() == capacity)
-            return nullptr;
-        open.emplace_back(std::make_unique<channel>(name))->bind(owner, context);
-        return open.back().get();
-    }
-    serial& driver_serial() override { return *this; }
-    void serial_event(serial*, event& e) override {
-        if (const auto* close = e.as<serial_event_close>())
-            std::erase_if(open, [&](const auto& each) { return each.get() == close->closing; });
-    }
-};
 
 // The first digit chooses: 1 to 3 a gateway, 4 the port, 5 ENUM and then GW3.
 struct services_rig : relay_surroundings {
@@ -100,7 +70,7 @@ struct services_rig : relay_surroundings {
         return {in, out};
     }
 
-    forwarding_driver driver;
+    fake_forwarder driver;
     std::unique_ptr<isdn_port> port = start_module<isdn_port>("test_isdn_port", "BRI1");
     std::unique_ptr<event_recorder<dns_provider>> dns =
         start_module<event_recorder<dns_provider>>("test_asked_dns", "DNS");

@@ -43,7 +43,7 @@ public:
 
     std::vector<std::unique_ptr<channel>> open;
     size_t capacity = 100;
-    // The slave that the newest master hears; empty without one.
+    // The name of the slave whose media a master exchanges; empty without one.
     std::string active() const {
         for (const auto& each : open)
             if (each->active && std::string_view(each->name()).starts_with("FWD-SLAVE"))

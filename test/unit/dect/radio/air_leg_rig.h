@@ -95,6 +95,22 @@ public:
         }
     }
 
+    // The radio call ends, and then everybody whose call is still open.
+    void clear() {
+        say(sig_event_rel{});
+        for (int round = 0; round < 5; ++round) { // one clearing may cause another
+            carry();
+            for (fake_signaling* side : {&air, &radio.registration.master})
+                for (const fake_call_ptr& call : side->open_calls())
+                    call->hang_up();
+        }
+    }
+    void master_calls_with(sig_event_setup setup) { // nothing but facilities
+        new dectradio_fty_call(radio.context(), radio.registration, ipei,
+                               call_direction::to_handset, nullptr, std::move(setup));
+        serial_queue_run();
+    }
+
     bool all_gone() const {
         for (const char* name :
              {"dectradio_dectcall", "dectradio_ho_in", "dectradio_ho_out", "dectradio_fty_call"})

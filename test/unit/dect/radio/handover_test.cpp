@@ -78,4 +78,153 @@ TEST(dect_handover, a_call_moves_to_another_radio_and_back) {
         }
 }
 
+TEST(dect_handover, a_call_that_cant_move_stays) {
+    enum class why { nobody_asked, declined, left, no_channels, one_is_asked_already };
+    const struct {
+        why reason;
+        int cause; // that the handset hears at the new radio
+    } rows[] = {{why::nobody_asked, 81},
+                {why::declined, cause_interworking},
+                {why::left, 0},
+                {why::no_channels, cause_resource_unavailable},
+                {why::one_is_asked_already, 81}};
+    for (const auto& [reason, cause] : rows) {
+        SCOPED_TRACE(static_cast<int>(reason));
+        air_leg_rig rig;
+        const fake_call_ptr handset = rig.call_from_handset();
+        rig.say(sig_event_conn{});
+        if (reason == why::nobody_asked)
+            handset->hang_up();
+        else if (reason == why::no_channels)
+            rig.forwarder.capacity = 2;
+        else if (reason == why::one_is_asked_already)
+            rig.arrive();
+        const bool taken = reason != why::nobody_asked && reason != why::one_is_asked_already;
+        EXPECT_EQ(rig.arrive(), taken);
+        if (reason == why::declined)
+            handset->say_facility(fty_event_tarvelonics_handover_result{.error = 1});
+        else if (reason == why::left)
+            handset->hang_up();
+        rig.carry();
+        const fake_call& refused = *rig.moves.back().handset;
+        const sig_event_disc* const disc =
+            refused.events.empty() ? nullptr : refused.events.back().as<sig_event_disc>();
+        EXPECT_EQ(disc ? disc->cause.value() : refused.cause(), cause);
+        EXPECT_EQ(rig.leg && rig.leg->has_air_call(),
+                  reason != why::nobody_asked && reason != why::left);
+        EXPECT_EQ(rig.radio.log_lines.heard(), reason == why::no_channels ? "LOG_ERROR" : "");
+        rig.clear();
+        EXPECT_TRUE(rig.all_gone());
+    }
+}
+
+TEST(dect_facility_call, passes_facilities_between_handset_and_master) {
+    air_leg_rig rig;
+    fake_signaling& at_master = rig.radio.registration.master;
+    const packet_list facilities{{event_to_packet(fty_event_mwi_activate{})}};
+
+    const fake_call_ptr handset =
+        rig.air.offer({.facilities = facilities, .media = {.channel = 0}});
+    const fake_call_ptr master = at_master.take_call();
+    EXPECT_EQ(master->heard(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
+    master->say(sig_event_conn{.facilities = facilities});
+    EXPECT_EQ(handset->heard(), "SIG_CONN(FTY_MWI_ACTIVATE)");
+    handset->hang_up(cause_user_busy);
+    EXPECT_EQ(master->cause(), cause_user_busy);
+    EXPECT_TRUE(rig.all_gone());
+
+    rig.master_calls_with({.facilities = facilities, .media = {.channel = 0}});
+    const fake_call_ptr called = rig.air.take_call();
+    EXPECT_EQ(called->heard(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
+    at_master.open_calls().back()->hang_up();
+    EXPECT_TRUE(called->is_over());
+    EXPECT_TRUE(rig.all_gone());
+}
+
+// ---- Disorder
+
+// Handsets, masters and the radio call say anything at any time, and channels run out.
+class air_disorder : public chance {
+public:
+    using chance::chance;
+
+    void step() {
+        rig_.forwarder.capacity = one_in(5) ? below(4) : 100;
+        rig_.signal_now = pick<uint8_t>({0x3f, 0x01});
+        if (!rig_.leg)
+            return one_in(2) ? void(rig_.call_from_handset()) : void(rig_.call_to_handset());
+        switch (below(6)) {
+        case 0:
+            rig_.arrive();
+            break;
+        case 1:
+            rig_.say(anything());
+            break;
+        case 2:
+            rig_.leg->play(below(16));
+            rig_.leg->show("20");
+            break;
+        case 3:
+            rig_.carry();
+            break;
+        default:
+            if (const auto calls = calls_of_anybody(); !calls.empty()) {
+                const fake_call_ptr call = one_of(calls);
+                call->slow = one_in(2);
+                if (one_in(8))
+                    call->hang_up();
+                else
+                    call->say(anything());
+            }
+        }
+    }
+    void wind_up() {
+        rig_.clear();
+        EXPECT_TRUE(rig_.all_gone());
+    }
+
+private:
+    std::vector<fake_call_ptr> calls_of_anybody() {
+        std::vector<fake_call_ptr> calls = rig_.air.open_calls();
+        for (const fake_call_ptr& each : rig_.radio.registration.master.open_calls())
+            calls.push_back(each);
+        return calls;
+    }
+    event anything() {
+        switch (below(12)) {
+        case 0:
+            return sig_event_setup_ack{};
+        case 1:
+            return sig_event_call_proc{};
+        case 2:
+            return sig_event_alert{};
+        case 3:
+            return sig_event_conn{};
+        case 4:
+            return sig_event_disc{.in_band_info = one_in(2)};
+        case 5:
+            return sig_event_channels{};
+        case 6:
+            return sig_event_info{.keypad = octets(pick({"!", "1"}), 1)};
+        case 7:
+            return sig_event_user_info{};
+        case 8:
+            return facility(fty_event_tarvelonics_handover{});
+        case 9:
+            return facility(fty_event_tarvelonics_handover_complete{});
+        default:
+            return facility(fty_event_tarvelonics_handover_result{.error = one_in(4)});
+        }
+    }
+    static event facility(event which) {
+        return sig_event_facility{.facilities = {{event_to_packet(std::move(which))}}};
+    }
+
+    air_leg_rig rig_;
+};
+
+TEST(dect_handover, nothing_stays_after_disorder) {
+    play_disorder<air_disorder>(400, 60, {"dectradio_dectcall", "forked_call"});
+}
+
 } // namespace tarv_os
