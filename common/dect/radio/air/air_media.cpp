@@ -2,6 +2,7 @@
 
 #include "common/os/module.h"
 #include "common/voip/ph_event.h"
+#include "common/voip/voip_options.h"
 
 namespace tarv_os {
 
@@ -20,7 +21,8 @@ bool air_media::open(const system_settings& settings) {
         return false; // those of an earlier try haven't closed yet
     master_.open(forwarder_kind::master, "FWD-MASTER");
     slave_.open(forwarder_kind::slave, "FWD-SLAVE");
-    if (!master_.exists() || !slave_.exists() || !air_.create_channel(1, "DECT-CH")) {
+    if (!master_.exists() || !slave_.exists() ||
+        !air_.create_channel(channel_kind::audio, "DECT-CH")) {
         master_.disconnect();
         slave_.disconnect();
         return false;

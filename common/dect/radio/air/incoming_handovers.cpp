@@ -1,6 +1,7 @@
 #include "common/dect/radio/air/incoming_handovers.h"
 
 #include "common/dect/radio/master_leg/master_leg.h"
+#include "common/os/debug.h"
 
 namespace tarv_os {
 
@@ -63,10 +64,10 @@ void incoming_handovers::result_came(const fty_event_tarvelonics_handover_result
     dectradio_handover_in* const to = std::exchange(new_leg_, nullptr);
     if (!to)
         return;
-    if (result.error)
-        to->say(sig_event_disc{.cause = cause_ie::of(cause_interworking)});
-    else
-        hand_over(*to, result);
+    if (!result.error)
+        return hand_over(*to, result);
+    debug::printf("DECTRADIO_CALL: HANDOVER RESULT error = %u", result.error);
+    to->say(sig_event_disc{.cause = cause_ie::of(cause_interworking)});
 }
 
 // The new radio brings its handset to where the call stands.
