@@ -80,7 +80,8 @@ struct dect_master_rig::command_client : serial {
     std::string answer;
 };
 
-dect_master_rig::dect_master_rig(const std::string& options, stacks how, const std::string& words)
+dect_master_rig::dect_master_rig(const std::string& options, stacks how, const std::string& words,
+                                 const std::map<std::string, std::string>& remembered)
     : directory_(start_module<module_entity>("ldapdir", "LDAPDIR0", "0")),
       log_(start_module<event_recorder<>>("test_recording_log", "LOG0")),
       airsync_(start_module<event_recorder<>>("test_recording_log", "AIRSYNC")),
@@ -100,6 +101,8 @@ dect_master_rig::dect_master_rig(const std::string& options, stacks how, const s
         get_interface<ldapapi>(*directory_->get_serial())->create_conn({.user = &writer_});
     writer_.tell(ldap_event_bind{.dn = "cn=PBX0"});
     put_entry("DECT", {{"pbx", "<dect/>"}});
+    for (const auto& [name, value] : remembered)
+        vars.create("MASTER", name.c_str(), -1, value);
     module_ = start_module<modular>("dectusers", "DECT", "0 LDAPDIR0 PBX0 LOG0 0");
     update(options);
 }

@@ -60,10 +60,11 @@ public:
     enum class stacks : uint8_t { played, h323 };
 
     // The options of the master. `words` stand before them, behind the radios' stack: member, test
-    // calls, IP, air-synchronisation.
+    // calls, IP, air-synchronisation. `remembered` are variables of the module "MASTER".
     explicit dect_master_rig(const std::string& options = "/mode ACTIVE",
                              stacks how = stacks::played,
-                             const std::string& words = "0 TEST IP4 AIRSYNC");
+                             const std::string& words = "0 TEST IP4 AIRSYNC",
+                             const std::map<std::string, std::string>& remembered = {});
     ~dect_master_rig();
 
     bool update(const std::string& options); // another command line; false: a restart is needed

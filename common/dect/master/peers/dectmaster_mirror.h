@@ -45,6 +45,7 @@ public:
 
     void send_to_peers(packet message);
     const ip_addr& peer() const { return peer_; } // unspecified while there is no connection
+    text peer_name() const { return peers_.empty() ? text() : text(peers_.back()->name); }
     void write_xml(xml_io& xml, xml_io::index info) const;
     std::string standbys_document() const;
 

@@ -44,6 +44,10 @@ ip_addr mirror_link::peer() const {
     return mirror_ ? mirror_->peer() : ip_addr();
 }
 
+text mirror_link::peer_name() const {
+    return mirror_ ? mirror_->peer_name() : text();
+}
+
 void mirror_link::write_xml(xml_io& xml, xml_io::index info) const {
     if (mirror_)
         mirror_->write_xml(xml, info);

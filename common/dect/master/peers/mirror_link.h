@@ -27,6 +27,7 @@ public:
 
     void send(const dect_message& message); // to the other one
     ip_addr peer() const;                   // unspecified while there is no connection
+    text peer_name() const;                 // of the one that is registered here, or none
     void write_xml(xml_io& xml, xml_io::index info) const;
     std::string standbys_document() const;
     void closed(serial* object); // has sent SERIAL_CLOSE

@@ -44,6 +44,7 @@ private:
     master_context& master_;
     std::string password_;
     std::unique_ptr<dectmaster_mmreg> registration_;
+    std::vector<std::unique_ptr<dectmaster_mmreg>> closing_; // earlier ones
 };
 
 } // namespace tarv_os

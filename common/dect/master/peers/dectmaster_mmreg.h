@@ -1,0 +1,69 @@
+// One registration at a mobility master. The master tells it of itself and its handsets; it answers
+// what the radios ask for handsets that are at home elsewhere.
+#pragma once
+
+#include "common/dect/master/peers/master_registration.h"
+#include "common/lib/document/xml.h"
+#include "common/os/part_timer.h"
+#include "common/voip/ras_event.h"
+
+namespace tarv_os {
+
+class dectendpoint_if;
+struct master_context;
+
+mobility_handset mobility_entry(const dectendpoint_if& handset);
+
+// Ends by SERIAL_CLOSE to the master.
+class dectmaster_mmreg final : public serial {
+public:
+    MEM_CLASS(dectmaster_mmreg, "dectmaster_mm_reg")
+
+    // Where it is, as the options say now.
+    dectmaster_mmreg(master_context& master, std::string password);
+
+    void start();      // nothing while there is a registration
+    void unregister(); // until it is started again
+    void close();
+
+    bool is_up() const { return state_ == state::registered || state_ == state::refused; }
+    void tell(dect_message message); // nothing while it is down
+    void users_complete();           // all handsets that the directory has are there
+
+    void write_xml(xml_io& xml, xml_io::index info) const;
+
+private:
+    enum class state : uint8_t { registered, refused, idle, closing };
+
+    void serial_event(serial* sender, event& e) override;
+    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void on_up(ras_event_registration_up& e);
+    void on_down(ras_event_registration_down& e);
+    void on_unregistered(ras_event_unregister_confirm&);
+    void on_message(ras_event_tarvelonics_data& e);
+
+    void take(const mobmaster_response& answer);
+    void take(const handset_referral& handset);
+    void take(const mobmaster_registration& told);
+    void take(const mobmaster_delete& moved);
+    void take(const mobmaster_subscriptions& told);
+    void take(const mobmaster_delete_standby& told);
+    void send_to_radio(const text& name, dect_message message);
+
+    void send_handsets();
+    void stop_transfer();
+
+    master_context& master_;
+    dect_registrar_place at_;
+    const std::string password_;
+    master_registration registration_;
+    part_timer transfer_timer_;
+    bool transferring_ = false;
+    std::string last_sent_; // the IPEI
+    ip_addr registered_at_;
+    state state_ = state::idle;
+    text error_;
+    uint16_t reason_ = 0;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,136 @@
+#include "test/unit/dect/master/peer_messages.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+namespace {
+
+struct mobility_rig : dect_master_rig {
+    explicit mobility_rig(const std::string& mode = "ACTIVE")
+        : dect_master_rig("/mm-name campus /mm-ip 192.0.2.40 /id 7 /mode " + mode, stacks::played,
+                          "1 TEST IP4 AIRSYNC", {{"MM-PWD", "secret"}}) {}
+
+    fake_signaling& link() { return radios().signaling_of("DECTMASTER-SIG-MOBMASTER"); }
+    void tell(event e) {
+        link().send_bound(std::move(e));
+        serial_queue_run();
+    }
+    void tell(std::string_view xml) { tell(ras_event_tarvelonics_data{.data = packet(xml)}); }
+    std::string heard() {
+        std::string lines;
+        for (event& e : link().events)
+            if (auto* data = e.as<ras_event_tarvelonics_data>(); data && data->data)
+                lines += std::exchange(data->data, {}).str() + '\n';
+        return lines;
+    }
+    // A radio that brings its id along, as those of a member do.
+    dect_test_radio radio(const std::string& name) {
+        const dect_test_radio made = add_radio(name, ":" + name);
+        made.heard();
+        return made;
+    }
+};
+
+size_t count(std::string_view text, std::string_view part) {
+    size_t found = 0;
+    for (size_t at = 0; (at = text.find(part, at)) != text.npos; ++at)
+        ++found;
+    return found;
+}
+
+} // namespace
+
+TEST(mobility_link, tells_the_mobility_master_of_all_handsets_at_their_pace) {
+    mobility_rig rig;
+    for (int i = 0; i < 120; ++i)
+        rig.add_handset(lib_string("user %u", i), std::to_string(100 + i),
+                        lib_string("00001000%04u", i));
+    rig.tell(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 40)});
+    const std::string first = rig.heard();
+    EXPECT_EQ(first.substr(0, first.find(" key")), "<master id=\"7\" name=\"DECT\"");
+    EXPECT_NE(first.find("<master cmd=\"config\" pari-active=\"false\""), std::string::npos);
+    EXPECT_NE(first.find("<master cmd=\"info\" device-name="), std::string::npos);
+    EXPECT_EQ(count(first, "<ep "), 50u);
+    run_for(49);
+    EXPECT_EQ(rig.heard(), "");
+    run_for(1);
+    EXPECT_EQ(count(rig.heard(), "<ep "), 50u);
+    run_for(50);
+    const std::string last = rig.heard();
+    EXPECT_EQ(count(last, "<ep "), 20u);
+    EXPECT_EQ(last.substr(last.find('\n') + 1), "<master endpoints-complete=\"true\"/>\n");
+
+    rig.tell(ras_event_registration_down{.reason = 1});
+    add_anonymous(rig, 1);
+    EXPECT_EQ(rig.heard(), "");
+}
+
+// What it tells goes to the radio that has asked, in the form that radios know.
+TEST(mobility_link, passes_answers_on_to_the_radio_that_asked) {
+    static constexpr const char* rows[][2] = {
+        {"<mobmaster cmd=\"response\"><ep ref=\"a-1\" ipei=\"000010000011\" ck-request=\"true\" "
+         "name=\"EAST\" key=\"0102\" ip=\"192.0.2.50\" alt-ip=\"192.0.2.51\"/></mobmaster>",
+         "<master cmd=\"response\"><ep ipei=\"000010000011\" ck-request=\"true\" name=\"EAST\" "
+         "key=\"0102\" ip=\"192.0.2.50\" alt-ip=\"192.0.2.51\"/></master>\n"},
+        {"<mobmaster cmd=\"response\"><master ref=\"a-1\" id=\"8\" name=\"EAST\" "
+         "ip=\"192.0.2.50\"/></mobmaster>",
+         "<master cmd=\"response\"><master id=\"8\" name=\"EAST\" ip=\"192.0.2.50\"/></master>\n"},
+        {"<mobmaster cmd=\"response\"><ck ref=\"a-1\" ipei=\"000010000011\" cki=\"0012\"/>"
+         "</mobmaster>",
+         "<ck_ack ipei=\"000010000011\" index=\"0012\"/>\n"},
+        {"<mobmaster cmd=\"response\"><ep ref=\"a-1\" ipei=\"000010000011\" unknown=\"true\"/>"
+         "</mobmaster>",
+         "<master cmd=\"reject\"><ep ipei=\"000010000011\"/></master>\n"},
+        {"<mobmaster cmd=\"response\"><ep ref=\"c-3\" ipei=\"000010000011\" unknown=\"true\"/>"
+         "</mobmaster>",
+         ""},
+    };
+    mobility_rig rig;
+    rig.tell(ras_event_registration_up{});
+    const dect_test_radio asked = rig.radio("a-1"), other = rig.radio("b-2");
+    for (const auto& [told, heard] : rows) {
+        rig.tell(told);
+        EXPECT_EQ(asked.heard(), heard) << told;
+        EXPECT_EQ(other.heard(), "");
+    }
+}
+
+TEST(mobility_link, a_handset_that_moved_away_is_forgotten) {
+    mobility_rig rig;
+    add_anonymous(rig, 2);
+    rig.tell(ras_event_registration_up{});
+    rig.tell("<mobmaster cmd=\"delete\"><ep ipei=\"000010000001\"/></mobmaster>");
+    EXPECT_EQ(count_anonymous(rig), 1u);
+}
+
+TEST(mobility_link, an_old_standby_address_is_given_up) {
+    mobility_rig rig;
+    rig.tell(ras_event_registration_up{});
+    const dect_test_radio standby = rig.register_at(
+        "DECT", "MASTER-STANDBY:box-2", {.addr = ip_addr::v4(192, 0, 2, 30), .authenticated = 1});
+    rig.heard();
+    constexpr char remove[] =
+        "<mobmaster cmd=\"delete-standby-ip\"><master ip=\"192.0.2.30\"/></mobmaster>";
+    rig.tell(remove);
+    EXPECT_EQ(rig.vars.value("MASTER", "STANDBY"), "192.0.2.30") << "it is registered";
+    standby.leave();
+    EXPECT_NE(rig.heard().find("check-standby-ip"), std::string::npos);
+    rig.tell(remove);
+    EXPECT_EQ(rig.vars.value("MASTER", "STANDBY"), "(none)");
+}
+
+// Only the master that acts is registered there.
+TEST(mobility_link, follows_the_role) {
+    mobility_rig rig("STANDBY /pri-ip 192.0.2.9");
+    EXPECT_EQ(rig.radios().count("DECTMASTER-SIG-MOBMASTER"), 0u);
+    fake_signaling& primary = rig.radios().signaling_of("DECTMASTER-STANDBY");
+    primary.send_bound(ras_event_registration_down{.reason = 1});
+    serial_queue_run();
+    rig.tell(ras_event_registration_up{});
+    primary.send_bound(ras_event_registration_up{});
+    serial_queue_run();
+    EXPECT_EQ(rig.radios().count("DECTMASTER-SIG-MOBMASTER"), 0u);
+}
+
+} // namespace tarv_os
