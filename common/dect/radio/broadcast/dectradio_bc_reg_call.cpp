@@ -37,6 +37,8 @@ void dectradio_bc_reg_call::serial_event(serial* sender, event& e) {
     if (sender && sender == end_.channel()) {
         if (e.is<ph_event_deactivate>())
             end_.close_channel();
+        else if (e.is<channel_event_media_initialized>())
+            end_.send_to_channel(channel_event_media_reject{});
         return;
     }
     if (e.is<sig_event_accept_complete>())

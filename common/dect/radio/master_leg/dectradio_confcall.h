@@ -9,13 +9,13 @@ namespace tarv_os {
 // there directly. The radio call hears nothing of it.
 class dectradio_confcall final : public dectradio_mastercall {
 public:
-    MEM_CLASS(dectradio_confcall, "dectradio_confcall")
+    MEM_CLASS_DESCRIBED(dectradio_confcall, "dectradio_confcall", describe)
 
     dectradio_confcall(dectradio_mastercall& partner);
 
 private:
     void pass_to_owner(event e, std::vector<event> facilities) override;
-    void on_channel_event(event) override {}
+    void on_channel_event(event e) override;
     void query_directory() override {}
 
     void on_channels(sig_event_channels& e);

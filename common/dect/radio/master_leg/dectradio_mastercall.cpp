@@ -425,6 +425,8 @@ void dectradio_mastercall::on_conference_media(event e) {
             channel_event_unpause_done{.ref = ref, .channels = as_remote(conference_->channels())});
     } else if (e.is<channel_event_unpause_done>() && retrieve_later_) {
         remote_retrieve(when::now);
+    } else if (e.is<channel_event_media_initialized>()) {
+        send_to_channel(channel_event_media_reject{});
     }
 }
 
@@ -461,6 +463,12 @@ static const char* state_name(master_leg_state state) {
         return "Released";
     }
     return "";
+}
+
+void dectradio_mastercall::describe(const void* object, packet& into) {
+    into.put_tail(
+        lib_string("state=0x%04x ",
+                   static_cast<int>(static_cast<const dectradio_mastercall*>(object)->state_)));
 }
 
 void dectradio_mastercall::write_xml(xml_body_node call) const {

@@ -15,7 +15,7 @@ class dectradio_confcall;
 // what it doesn't deal with itself. Owns the leg by which its remote party is in a conference.
 class dectradio_mastercall : public dectradio_reg_call, public radio_master_leg {
 public:
-    MEM_CLASS(dectradio_mastercall, "dectradio_mastercall")
+    MEM_CLASS_DESCRIBED(dectradio_mastercall, "dectradio_mastercall", describe)
 
     dectradio_mastercall(radio_context& radio, master_leg_owner& owner,
                          dectradio_reg_if& registration, call_direction direction, unsigned number,
@@ -73,6 +73,7 @@ protected:
 
     virtual void pass_to_owner(event e, std::vector<event> facilities);
     virtual void query_directory() { lookup_.start(remote_.number); }
+    static void describe(const void* object, packet& into); // for memory dumps
 
     master_leg_owner& owner_;
 

@@ -85,7 +85,7 @@ quickdb::~quickdb() {
 void quickdb::search(const server& at, ldap_event_search search) {
     const std::string_view place = at.place.empty() ? std::string_view("::1") : at.place;
     const str::ip_text addr = str::to_ip(place);
-    if (!addr || ip_addr_is_unspecified(addr.address))
+    if (!addr || ip_addr_is_any(addr.address))
         return;
     const std::string_view behind = place.substr(addr.end);
     const uint16_t port = static_cast<uint16_t>(

@@ -155,6 +155,7 @@ TEST(dect_radio_broadcast, a_call_reaches_a_handset_two_radios_away) {
     run_for(50);
     EXPECT_EQ(own->told.heard(), "SIG_SETUP SIG_REL");
     EXPECT_TRUE(str::contains(call.heard(), "SIG_CONN"));
+    EXPECT_EQ(first_port_of(call.last<sig_event_conn>().media), 4002);
     call.tell(sig_event_rel{});
     run_for(50);
     EXPECT_TRUE(str::contains(taken.heard_to_the_end(), "SIG_REL"));

@@ -38,13 +38,7 @@ public:
         made->deliver(std::move(setup), kept);
         return made;
     }
-    leg_under_test& leg(size_t n) { return *legs_[n]; }
-
-    std::string results; // "transfer(0,1)=0 joined(1,0)=done"
-    std::string identity = "000010000011";
-    std::string news() { return std::exchange(results, {}); }
-
-private:
+    // One that nothing has come for.
     leg_under_test& make_leg(call_direction direction, dectradio_reg_if& on) {
         leg_under_test& made = *legs_.emplace_back(std::make_unique<leg_under_test>());
         made.leg = make_mastercall(context(), *this, on, direction, legs_.size() - 1, nullptr);
@@ -52,6 +46,13 @@ private:
             made.master = stack->open_calls().back();
         return made;
     }
+    leg_under_test& leg(size_t n) { return *legs_[n]; }
+
+    std::string results; // "transfer(0,1)=0 joined(1,0)=done"
+    std::string identity = "000010000011";
+    std::string news() { return std::exchange(results, {}); }
+
+private:
     leg_under_test& of(radio_master_leg& leg) { return *legs_[leg.number()]; }
     void note(const std::string& what) { results += (results.empty() ? "" : " ") + what; }
     static std::string number_of(radio_master_leg* leg) {
