@@ -64,8 +64,6 @@ public:
     // The radio that it was last seen at; for a radio, the registration that it belongs to.
     virtual context_t get_reg_ref() const { return 0; }
     virtual void set_reg_ref(context_t) {}
-    virtual bool get_local_flag() const { return false; } // it counts as a use of that registration
-    virtual void set_local_flag(bool) {}
 
     // What the handset tells of itself; only a radio's copy keeps it.
     virtual uint8_t get_lang() const { return dect_unknown; }

@@ -58,8 +58,9 @@ private:
 };
 
 struct radio_context {
-    serial& self;     // the parent of calls and legs; hears the SERIAL_CLOSE of those that end
-    const char* name; // of the module's instance
+    serial& self;          // the parent of calls and legs; hears the SERIAL_CLOSE of those that end
+    const char* name;      // of the module's instance
+    const char* full_name; // "DECT RADIO": with that of the radio
     const radio_options& options;
     radio_handsets& users;
     radio_masters& masters;

@@ -21,6 +21,7 @@ enum : uint32_t {
     master_leg = 0x1000,
     transfer = 0x2000,
     broadcast = 0x4000,
+    default_ones = 0x1ac3,
 };
 }
 
@@ -50,6 +51,9 @@ public:
     config_choice<uint32_t> output_power{
         context_, "output-power", {{"normal", "Normal"}, {"reduced", "Reduced"}}};
     config_text record{context_, "record", nullptr};
+
+    // Its clock follows other radios; else others follow it.
+    bool follows_radios() const { return sync_master.given() || alt_sync_master.given(); }
 };
 
 } // namespace tarv_os

@@ -20,6 +20,8 @@ private:
                  &stream::on_login<module_event_login_digest>, &stream::on_login_result,
                  &stream::on_start, &stream::on_read, &stream::on_cmd_result, &stream::on_write>(
             *this, e);
+        if (const auto* line = e.as<module_event_config>())
+            service_.commands.push_back(line->data.str());
         if (e.is<module_event_logout, cmd_event_close>())
             log_out();
         if (e.is<cmd_event_close>())

@@ -29,8 +29,8 @@ public:
     bool upload_result_comes_early = false; // for the pieces before the last
 
     // What the streams were given.
-    std::vector<std::string> commands;
-    std::vector<std::string> logins; // "user@domain"
+    std::vector<std::string> commands; // and lines for the configuration store
+    std::vector<std::string> logins;   // "user@domain"
     std::string uploaded;
     bool upload_complete = false;
 

@@ -1,0 +1,48 @@
+// Further masters at which a radio registers: the option "/add", and its rows in the form.
+//
+//     /add 192.0.2.1,192.0.2.2,BUILDING-2,secret:2001:db8::1,,BUILDING-3,secret
+#pragma once
+
+#include "common/lib/command_line.h"
+#include "common/lib/ip_addr.h"
+#include "common/os/config_writer.h"
+
+#include <string>
+#include <vector>
+
+namespace tarv_os {
+
+struct extra_master {
+    ip_addr addr;
+    ip_addr alternate;
+    std::string name; // the gatekeeper identifier
+    std::string password;
+
+    friend bool operator==(const extra_master&, const extra_master&) = default;
+};
+
+constexpr std::string_view hidden_secret = "********"; // stands for the password that is there
+
+class extra_masters {
+public:
+    const std::vector<extra_master>& all() const { return masters_; }
+
+    // Around the parsing of a command line, which may lack the option.
+    void begin() { read_.clear(); }
+    void read(std::string_view value);
+    bool end(); // whether the masters are others now
+
+    // A field of the form, whose rows end with "/add". False for a field of others.
+    void begin_form();
+    bool form_field(arguments group, std::string& line);
+
+private:
+    void finish_row(std::string& line);
+
+    std::vector<extra_master> masters_;
+    std::vector<extra_master> read_;
+    extra_master row_;
+    bool first_row_ = true;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,142 @@
+#include "common/dect/radio/handsets/air_events.h"
+
+#include "common/dect/radio/handsets/air_relay.h"
+#include "common/dect/radio/radio_parts.h"
+#include "common/dect/radio/registration/master_table.h"
+
+namespace tarv_os {
+
+bool air_events::take(event& e) {
+    return dispatch<&air_events::on_airsync, &air_events::on_added, &air_events::on_deleted,
+                    &air_events::on_all_deleted, &air_events::on_request,
+                    &air_events::on_subscription, &air_events::on_location,
+                    &air_events::on_location_cancelled, &air_events::on_location_cancel_confirmed,
+                    &air_events::on_location_complete, &air_events::on_mwi_shown,
+                    &air_events::on_cipher_key, &air_events::on_cipher_key_cancelled>(*this, e);
+}
+
+// ---- What isn't about one handset
+
+void air_events::on_airsync(sig_event_airsync_data& e) {
+    parts_.masters.send_to_primary(airsync_message{std::move(e.data)});
+}
+
+void air_events::on_all_deleted(sig_event_dect_del_all_ack&) {
+    if (dectradio_reg* const primary = parts_.masters.primary())
+        primary->link().tell(ras_event_start{});
+}
+
+void air_events::on_request(sig_event_dect_req& e) {
+    parts_.air.request(
+        {.ipei = e.ipei.view(), .ar_request = e.ar_request != 0, .ck_request = e.ck_request != 0},
+        parts_.masters.primary());
+}
+
+// ---- Subscriptions
+
+static void take_products(dectlocalendpoint& handset, std::string_view product_id,
+                          std::string_view sw_version, std::string_view oem = {}) {
+    if (!product_id.empty())
+        handset.set_product_id(product_id);
+    if (!sw_version.empty())
+        handset.set_sw_version(sw_version);
+    if (!oem.empty())
+        handset.set_oem(oem);
+}
+
+void air_events::on_subscription(sig_event_dect_subscription& e) {
+    dectlocalendpoint* const handset = parts_.users.find_handset(e.ipei);
+    const dectradio_reg* const primary = parts_.masters.primary();
+    const context_t registration = handset   ? handset->get_reg_ref()
+                                   : primary ? primary->reference()
+                                             : 0;
+    parts_.users.update_subscription({.ipei = std::string(e.ipei),
+                                      .subscription = octets(e.subscription.view()),
+                                      .cki = std::string(e.cki),
+                                      .cipher_key = octets(e.cipher_key.view())},
+                                     registration);
+    if (!handset)
+        return;
+    take_products(*handset, e.product_id, e.sw_version);
+    parts_.air.send_location(location_step::complete, *handset);
+}
+
+void air_events::on_added(sig_event_dect_add_ack& e) {
+    if (const dectlocalendpoint* const handset = parts_.users.find_reference(e.ref))
+        parts_.air.send(*handset, handset_added_ack{.ipei = handset->ipei,
+                                                    .display = std::string(e.display.view())});
+}
+
+void air_events::on_deleted(sig_event_dect_del_ack& e) {
+    if (dectlocalendpoint* const handset = parts_.users.find_reference(e.ref))
+        parts_.users.release(*handset);
+}
+
+// ---- Locations
+
+void air_events::on_location(sig_event_dect_location_update& e) {
+    dectlocalendpoint* const handset = parts_.users.find_reference(e.ref);
+    if (!handset)
+        return;
+    const auto at_least = [](uint8_t value, uint8_t least) {
+        return value >= least && value != dect_unknown;
+    };
+    const bool shows_texts = at_least(e.dsp_cap, 4) && at_least(e.cntl_codes, 2) && e.esc & 1;
+    handset->lines = shows_texts ? e.no_of_lines : 0;
+    handset->columns = shows_texts ? e.char_per_line : 0;
+    if (e.language != dect_unknown)
+        handset->set_lang(e.language);
+    parts_.air.send_location(location_step::update, *handset);
+}
+
+void air_events::on_location_complete(sig_event_dect_location_complete& e) {
+    dectlocalendpoint* const handset = parts_.users.find_reference(e.ref);
+    if (!handset)
+        return;
+    if (e.language != dect_unknown)
+        handset->set_lang(e.language);
+    if (e.char_coding != dect_unknown)
+        handset->set_char_coding(e.char_coding);
+    else if (handset->get_char_coding() == dect_unknown && handset->lines)
+        handset->set_char_coding(0);
+    take_products(*handset, e.product_id, e.sw_version, e.oem);
+    parts_.air.send_location(location_step::complete, *handset);
+}
+
+void air_events::on_location_cancelled(sig_event_dect_location_cancel& e) {
+    dectlocalendpoint* const handset = parts_.users.find_reference(e.ref);
+    if (!handset)
+        return;
+    parts_.air.send(*handset, location_cancel{.ipei = handset->ipei});
+    parts_.air.remove_handset(*handset);
+}
+
+void air_events::on_location_cancel_confirmed(sig_event_dect_location_cancel_cfm& e) {
+    dectlocalendpoint* const handset = parts_.users.find_reference(e.ref);
+    if (!handset)
+        return;
+    parts_.air.send(*handset, location_cancel_confirm{.ipei = handset->ipei});
+    parts_.air.remove_handset(*handset);
+}
+
+// ---- Waiting messages and cipher keys
+
+void air_events::on_mwi_shown(sig_event_dect_mwi_ack& e) {
+    dectlocalendpoint* const handset = parts_.users.find_reference(e.ref);
+    if (!handset)
+        return;
+    parts_.air.send(*handset, mwi_shown{.ipei = handset->ipei, .ack = e.ack});
+    handset->shown_mwi = e.ack;
+}
+
+void air_events::on_cipher_key(sig_event_dect_cipher_key& e) {
+    if (const dectlocalendpoint* const handset = parts_.users.find_reference(e.ref))
+        parts_.air.send(*handset, cki_request{.ipei = handset->ipei, .test_request = e.test});
+}
+
+void air_events::on_cipher_key_cancelled(sig_event_dect_cipher_key_cancel& e) {
+    if (const dectlocalendpoint* const handset = parts_.users.find_reference(e.ref))
+        parts_.air.send(*handset, cki_cancel{.ipei = handset->ipei, .cki = std::string(e.cki)});
+}
+
+} // namespace tarv_os

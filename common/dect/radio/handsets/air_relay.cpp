@@ -1,0 +1,264 @@
+#include "common/dect/radio/handsets/air_relay.h"
+
+#include "common/dect/dect_text.h"
+#include "common/dect/display/dectdisplay_if.h"
+#include "common/dect/radio/call_dispatch.h"
+#include "common/dect/radio/handsets/message_waiting.h"
+#include "common/dect/radio/radio_parts.h"
+#include "common/dect/radio/registration/air_activation.h"
+#include "common/dect/radio/registration/master_table.h"
+
+namespace tarv_os {
+
+void air_relay::tell(event e) {
+    if (parts_.radio.air)
+        parts_.radio.self.send(*parts_.radio.air, std::move(e));
+}
+
+// ---- The settings
+
+constexpr ip_addr own_device{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
+
+sig_event_dect_config_radio air_relay::settings() const {
+    constexpr uint16_t no_mask = 0x100, with_mask = 0x300;
+    constexpr uint16_t without_codes = 2;
+    const radio_options& options = parts_.radio.options;
+    const system_settings& system = parts_.users.settings();
+    const uint32_t mask = system.sys_mask.value_or(~0u);
+    return {.ac_text = system.ac,
+            .ac_mode = parts_.activation.reconfigures() ? without_codes
+                                                        : static_cast<uint16_t>(system.ac_mode),
+            .sys_id = system.sys_id,
+            .mask =
+                static_cast<int32_t>(mask) < 0 ? no_mask : static_cast<uint16_t>(mask | with_mask),
+            .radio_id = static_cast<uint16_t>(options.radio_id),
+            .slave = options.follows_radios(),
+            .master = static_cast<uint16_t>(options.sync_master),
+            .alt_master = static_cast<uint16_t>(options.alt_sync_master),
+            .no_time_display = system.no_time_display,
+            .power = static_cast<uint16_t>(options.output_power),
+            .oem_list = parts_.users.oem_list(),
+            .system_name = system.name};
+}
+
+void air_relay::configure() {
+    radio_context& radio = parts_.radio;
+    if (radio.options.disable)
+        return;
+    const sig_event_dect_config_radio config = settings();
+    if (!radio.air_listener && radio.air)
+        listen();
+    const dectradio_reg* const primary = parts_.masters.primary();
+    if (primary && primary->link().stack() && parts_.users.settings().deployment)
+        primary->link().provider()->set_signaling_address(*primary->link().stack(), own_device);
+    if (!radio.zero_argument || (primary && primary->users_complete))
+        tell(config);
+}
+
+void air_relay::listen() {
+    radio_context& radio = parts_.radio;
+    radio.air_listener = radio.air->create_call(radio.self, 0, radio.air_call_options(),
+                                                "DECTRADIO-LISTEN-DECT", radio.self.trace);
+    if (!radio.air_listener)
+        return;
+    radio.self.send(*radio.air_listener, sig_event_listen{});
+    for (auto* each = parts_.users.next_handset(""); each;
+         each = parts_.users.next_handset(each->ipei))
+        tell(description(*each));
+}
+
+void air_relay::admin_password_changed() {
+    const dectradio_reg* const primary = parts_.masters.primary();
+    if (parts_.users.admin_password() && primary && primary->link().stack())
+        primary->link().provider()->set_signaling_address(*primary->link().stack(), {});
+}
+
+// ---- What the masters tell of handsets
+
+text air_relay::mcid_of(const dectlocalendpoint& handset) const {
+    const dectradio_reg* const registration = parts_.masters.find(handset.get_reg_ref());
+    return registration && !registration->learned() ? handset.get_mcid() : text();
+}
+
+sig_event_dect_add air_relay::description(const dectlocalendpoint& handset) const {
+    octets display;
+    if (parts_.radio.display)
+        display = parts_.radio.display->idle_text(handset.display_name, handset);
+    const dectradio_reg* const registration = parts_.masters.find(handset.get_reg_ref());
+    return {.ref = handset.reference,
+            .ipei = handset.ipei,
+            .anonymous = handset.is_anonymous(),
+            .display = byte_view(display).characters(),
+            .pin = handset.authentication_code,
+            .subscription = byte_view(handset.subscription),
+            .cki = handset.cki,
+            .cipher_key = byte_view(handset.cipher_key),
+            .mcid = mcid_of(handset),
+            .e164 = handset.get_number(),
+            .dev_mm_support = registration ? registration->dev_mm_support : uint8_t{},
+            .user_assigned = handset.is_user_assigned()};
+}
+
+void air_relay::handset_added(dectlocalendpoint& handset) {
+    if (const auto waiting = waiting_messages::read(handset.fc))
+        handset.shown_mwi = waiting->sequence;
+    if (parts_.radio.air_listener)
+        tell(description(handset));
+    count(handset);
+}
+
+void air_relay::handset_changed(dectlocalendpoint& handset, uint16_t changes) {
+    using namespace handset_change;
+    constexpr uint16_t described = 0x02ff;
+    if (parts_.radio.air_listener) {
+        if (changes & described)
+            tell(description(handset));
+        if (changes & mcid)
+            tell(sig_event_dect_mcid_update{handset.reference, mcid_of(handset)});
+        const auto waiting = waiting_messages::read(handset.fc);
+        if (changes & fc && waiting && waiting->sequence != handset.shown_mwi) {
+            handset.shown_mwi = waiting->shown;
+            parts_.waiting.tell(handset);
+        }
+        if (changes & master_id)
+            send_location(location_step::complete, handset);
+        if (changes & cipher_key)
+            tell(sig_event_dect_ciph_update{handset.reference, handset.ipei, handset.cki,
+                                            byte_view(handset.cipher_key)});
+    }
+    count(handset);
+}
+
+bool air_relay::handset_removed(dectlocalendpoint& handset, removal how) {
+    parts_.calls.stop_anonymous_retry(handset.ipei);
+    const auto use = located_.extract(handset.ipei); // given back in the end
+    if (how == removal::announced || !parts_.radio.air_listener)
+        return false;
+    tell(sig_event_dect_del{handset.reference});
+    return true;
+}
+
+void air_relay::send_to_master(context_t registration, const users_message& message) {
+    parts_.masters.send(registration, message);
+}
+
+void air_relay::send_to_primary_master(const users_message& message) {
+    parts_.masters.send_to_primary(message);
+}
+
+// ---- Uses of registrations
+
+void air_relay::count(const dectlocalendpoint& handset) {
+    dectradio_reg* const registration = parts_.masters.find(handset.get_reg_ref());
+    if (parts_.radio.zero_argument || !registration)
+        return;
+    const auto [known, is_new] = located_.try_emplace(handset.ipei, *registration);
+    if (!is_new && &*known->second != registration)
+        known->second = registration_use(*registration);
+}
+
+void air_relay::move_handset(dectlocalendpoint& handset, context_t registration) {
+    const std::string ipei = handset.ipei;
+    if (!parts_.radio.zero_argument)
+        located_.erase(ipei);
+    parts_.users.update_subscription({.ipei = ipei,
+                                      .subscription = handset.subscription,
+                                      .cki = handset.cki,
+                                      .cipher_key = handset.cipher_key},
+                                     registration);
+    if (parts_.radio.zero_argument)
+        return;
+    count(handset);
+    send_location(location_step::update, handset);
+}
+
+void air_relay::remove_handset(dectlocalendpoint& handset) {
+    const auto use = located_.extract(handset.ipei); // which outlives the record
+    if (!parts_.radio.zero_argument)
+        parts_.users.remove_announced(handset);
+}
+
+bool air_relay::cancel_location(std::string_view ipei, bool with_error) {
+    const dectlocalendpoint* const handset = parts_.users.find_handset(ipei);
+    if (handset)
+        tell(sig_event_dect_location_cancel{handset->reference, with_error});
+    return handset;
+}
+
+// ---- Requests
+
+void air_relay::request(const radio_request& wanted, dectradio_reg* registration) {
+    if (wanted.ipei.empty())
+        return;
+    const bool zero_argument = parts_.radio.zero_argument;
+    const dectlocalendpoint* const handset = wanted.ck_request
+                                                 ? parts_.users.find_handset_by_cki(wanted.ipei)
+                                                 : parts_.users.find_handset(wanted.ipei);
+    dectradio_reg* const own = handset ? parts_.masters.find(handset->get_reg_ref()) : nullptr;
+    if (handset && (zero_argument || !own || located_.contains(handset->ipei))) {
+        const bool refused =
+            wanted.ar_request ? !own || !own->usable() : handset->subscription.empty();
+        if (refused)
+            return tell(sig_event_dect_req_reject{wanted.ipei});
+        if (zero_argument || !wanted.ar_request) {
+            const std::optional<radio_request> open = parts_.users.request(wanted);
+            if (!open || !own)
+                return;
+            own->inc_request();
+            return own->link().send(*open);
+        }
+    }
+    if (!registration)
+        return;
+    registration->link().send(wanted);
+    registration->inc_request();
+}
+
+// ---- To the masters
+
+void air_relay::send(const dectlocalendpoint& handset, dect_message message) {
+    parts_.masters.send(handset.get_reg_ref(), std::move(message));
+}
+
+void air_relay::send_location(location_step step, const dectlocalendpoint& handset) {
+    send(handset, handset_location{.step = step,
+                                   .ipei = handset.ipei,
+                                   .language = handset.get_lang(),
+                                   .char_coding = handset.get_char_coding(),
+                                   .product_id = handset.get_product_id(),
+                                   .sw_version = handset.get_sw_version(),
+                                   .oem = handset.get_oem()});
+}
+
+// ---- All handsets of a registration
+
+void air_relay::relocate_handsets(context_t registration) {
+    for (auto* each = parts_.users.next_of(registration, ""); each;
+         each = parts_.users.next_of(registration, each->ipei))
+        send_location(location_step::registration, *each);
+}
+
+void air_relay::master_lost(context_t registration) {
+    if (!parts_.radio.air_listener)
+        return;
+    if (parts_.radio.zero_argument)
+        return tell(sig_event_dect_any_master_down{});
+    for (auto* each = parts_.users.next_of(registration, ""); each;
+         each = parts_.users.next_of(registration, each->ipei)) {
+        const char* const notice = dect_text(each->get_lang(), dect_text_id::master_out_of_service);
+        octets shown;
+        if (notice && parts_.radio.display)
+            shown = parts_.radio.display->idle_text(notice, *each);
+        if (!shown.empty())
+            tell(sig_event_dect_idle_display_update{each->reference, std::move(shown)});
+        tell(sig_event_dect_aux_master_down{each->reference});
+    }
+}
+
+void air_relay::cancel_handsets(context_t registration) {
+    for (auto* each = parts_.users.next_of(registration, ""); each;
+         each = parts_.users.next_of(registration, each->ipei))
+        cancel_location(each->ipei, true);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,80 @@
+#include "common/dect/radio/handsets/dectlocalendpoint.h"
+
+#include "common/lib/document/xml_body.h"
+#include "common/lib/str.h"
+
+namespace tarv_os {
+
+void dectlocalendpoint::take(const handset_entry& told, context_t registration,
+                             std::string_view system_ac) {
+    using namespace handset_change;
+    const auto take = [&](auto& own, const auto& other, uint16_t change) {
+        if (own == other)
+            return;
+        own = other;
+        changes |= change;
+    };
+    const auto take_text = [&](text& own, const text& other, uint16_t change) {
+        if (own.view() != other.view()) // none is as good as empty
+            take(own, other, change);
+    };
+
+    take(anonymous_, told.anonymous, assignment);
+    take(user_assigned_, told.user_assigned, assignment);
+    take(subscription, told.subscription,
+         subscription.empty()        ? subscription_added
+         : told.subscription.empty() ? subscription_removed
+                                     : subscription_changed);
+    take(cki, told.cki.substr(0, 7), handset_change::cki);
+    take(cipher_key, told.cipher_key, handset_change::cipher_key);
+    take(display_name, str::copy_utf8(told.display, 96),
+         display_name.empty() ? display_set : display_changed);
+    set_code(anonymous_ ? system_ac : told.pin);
+    take_text(number_, told.e164, user_number);
+    take_text(mcid_, told.mcid, handset_change::mcid);
+    take_text(fc, told.fc, handset_change::fc);
+    take(registration_, registration, master_id);
+    time_stamp_ = told.time_stamp;
+}
+
+void dectlocalendpoint::set_code(std::string_view code) {
+    code = code.substr(0, 15);
+    if (authentication_code == code)
+        return;
+    changes |= authentication_code.empty() ? handset_change::ac_set : handset_change::ac_changed;
+    authentication_code = code;
+}
+
+static void hex_if_any(xml_body_node ep, const char* name, const octets& bytes) {
+    if (!bytes.empty())
+        ep.attribute(name, lib_string("%H", byte_view(bytes)));
+}
+
+static uint8_t or_nothing(uint8_t told) {
+    return told == dect_unknown ? 0 : told;
+}
+
+std::string dectlocalendpoint::xml() const {
+    xml_io document;
+    const xml_body_node ep =
+        xml_body_node(document, xml_io::none).add("ep").attribute("ipei", ipei);
+    hex_if_any(ep, "subscription", subscription);
+    ep.text_if_any("cki", cki);
+    hex_if_any(ep, "cipher_key", cipher_key);
+    ep.text_if_any("mcid", mcid_)
+        .text_if_any("e164", number_)
+        .text_if_any("pin", authentication_code)
+        .text_if_any("dsp", display_name)
+        .text_if_any("fc", fc)
+        .number_if_any("lang", or_nothing(language_))
+        .number_if_any("number-of-lines", lines)
+        .number_if_any("number-of-characters-per-line", columns)
+        .number_if_any("char-coding", or_nothing(char_coding_))
+        .flag("anonymous", anonymous_)
+        .flag("user-assigned", user_assigned_)
+        .number_if_any("ts", static_cast<int64_t>(time_stamp_))
+        .flag("unknown", is_unknown());
+    return document.encode().str();
+}
+
+} // namespace tarv_os

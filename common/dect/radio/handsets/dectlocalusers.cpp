@@ -1,0 +1,183 @@
+#include "common/dect/radio/handsets/dectlocalusers.h"
+
+#include "common/os/debug.h"
+#include "common/os/vars.h"
+
+namespace tarv_os {
+
+static modular_handler_of<dectlocalusers> dectlocalusers_handler("dectlocalusers");
+
+dectlocalusers::dectlocalusers(modular& owner, arguments args)
+    : modular_entity(owner, args), serial("DECTLOCALUSERS", 0, false, &owner),
+      module_(tarv_os::get_interface<dectusers_if>(owner)) {
+    if (!the_vars)
+        return;
+    const char* const pbx = module_ ? module_->pbx_name() : "PBX0";
+    const auto key = the_vars->read(pbx, "KEY");
+    const auto password = the_vars->read(pbx, "PWD");
+    if (key && password)
+        admin_password_ = password->str();
+}
+
+bool dectlocalusers::cmd(bool is_new, arguments args) {
+    parse(args);
+    settings_.apply_options();
+    trace = trace_;
+    reset_required = is_new && !module_;
+    if (reset_required)
+        debug::print("DECTLOCALUSERS: dectusers modular not found!");
+    if (is_new && module_) {
+        admin_password_ = module_->admin_password();
+        module_->add_users_monitor(*this);
+    }
+    if (trace && reset_required)
+        debug::print("DECTLOCALUSERS: reset required.");
+    return !reset_required;
+}
+
+void dectlocalusers::admin_password_changed() {
+    admin_password_ = module_->admin_password();
+    monitors_.tell(&local_users_monitor::admin_password_changed);
+}
+
+serial* dectlocalusers::log() const {
+    return module_ ? module_->log() : nullptr;
+}
+
+void dectlocalusers::remove_announced(dectlocalendpoint& handset) {
+    handsets_.remove(handset, local_users_monitor::removal::announced);
+}
+
+// ---- What the masters tell
+
+void dectlocalusers::take(const users_message& message, context_t registration) {
+    std::visit([&](const auto& each) { take(each, registration); }, message);
+}
+
+void dectlocalusers::take(const users_handsets& told, context_t registration) {
+    handsets_.take(told, registration, settings().ac);
+}
+
+void dectlocalusers::take(const users_text& told, context_t) {
+    debug::printf("DECTLOCALUSERS: ras message = %s", told.message);
+}
+
+static void store_sys_id(const text& id) {
+    const std::optional<vars_record> known = the_vars->read("DECT", "SARI-PARK");
+    if (id.empty())
+        the_vars->remove("DECT", "SARI-PARK");
+    else if (!known || known->str() != id)
+        the_vars->create("DECT", "SARI-PARK", -1, id.view(), vars_type::text);
+}
+
+void dectlocalusers::take(const users_sys_config& told, context_t) {
+    const xml_body_reader document(told.dect, max_dect_message);
+    const xml_body_element dect = document.root("dect");
+    settings_.take(system_settings::read_xml(dect));
+    if (the_vars) {
+        store_sys_id(settings().sys_id);
+        if (const text config = dect.child("config").content())
+            the_vars->create("DYN-CONFIG", "RADIO", -1, config.view(), vars_type::text);
+    }
+    monitors_.tell(&local_users_monitor::system_arguments_changed);
+    handsets_.set_system_ac(settings().ac);
+}
+
+// ---- What the air side wants
+
+// The 24th byte counts something that handset and radio agree on; only it may differ.
+static void take_counter(octets& agreed, const octets& known) {
+    constexpr size_t identity = 20, counter = 23;
+    if (agreed.size() == known.size() && agreed.size() > counter &&
+        std::equal(agreed.data(), agreed.data() + identity, known.data()))
+        agreed.edit()[counter] = known[counter];
+}
+
+void dectlocalusers::update_subscription(users_subscription agreed, context_t registration) {
+    if (dectlocalendpoint* const handset = find_handset(agreed.ipei)) {
+        take_counter(agreed.subscription, handset->subscription);
+        if (agreed.subscription == handset->subscription &&
+            agreed.cipher_key == handset->cipher_key) {
+            const context_t before = handset->get_reg_ref();
+            if (before == registration)
+                return;
+            monitors_.tell(&local_users_monitor::send_to_master, before,
+                           users_message(users_subscription{.ipei = agreed.ipei}));
+            handset->set_reg_ref(registration);
+            agreed.login = true;
+        }
+    } else if (agreed.ipei.empty()) {
+        return;
+    }
+    monitors_.tell(&local_users_monitor::send_to_master, registration,
+                   users_message(std::move(agreed)));
+}
+
+std::optional<radio_request> dectlocalusers::request(const radio_request& wanted) {
+    dectlocalendpoint* const handset =
+        wanted.ck_request ? find_handset_by_cki(wanted.ipei) : find_handset(wanted.ipei);
+    if (!handset || handset->told == dectlocalendpoint::state::deleted)
+        return wanted;
+    handsets_.tell_again(*handset);
+    return std::nullopt;
+}
+
+// ---- The administration
+
+packet dectlocalusers::path_cmd(serial& requester, arguments words, const char*) {
+    if (words.empty())
+        return packet("Command missed. Try 'help'.\r\n");
+    const std::string_view command = words[0];
+    if (command == "help")
+        return packet("Commands:    \r\nshow-endpoints\r\nshow-sys-id  \r\ninit         \r\n"
+                      "tunneltest <message>\r\n");
+    if (command == "form") {
+        const bool taken = mod_form(*this, requester, full_name(), words.subspan(1));
+        return taken ? packet() : packet("?\r\n");
+    }
+    if (command == "show-endpoints")
+        return show_endpoints();
+    if (command == "show-sys-id")
+        return packet(lib_string("sys-id: %s.\r\n", settings().sys_id.view()));
+    if (command == "tunneltest")
+        return tunnel_test(words.subspan(1));
+    if (command != "init")
+        return packet("Command unknown. Try 'help'.\r\n");
+    if (trace)
+        debug::print("DECTLOCALUSERS: call function system_arguments_changed of a "
+                     "dectusers_monitor");
+    monitors_.tell(&local_users_monitor::system_arguments_changed);
+    return packet("OK.\r\n");
+}
+
+packet dectlocalusers::show_endpoints() const {
+    packet answer(lib_string("<endpoints number=\"%i\">\r\n", handsets_.count()));
+    for (const dectlocalendpoint* each = handsets_.next(""); each;
+         each = handsets_.next(each->ipei))
+        answer.put_tail(each->xml() + "\r\n");
+    answer.put_tail("</endpoints>");
+    return answer;
+}
+
+packet dectlocalusers::tunnel_test(arguments words) const {
+    if (words.empty())
+        return packet("More arguments required.\r\nOK.\r\n");
+    if (trace)
+        debug::print("DECTLOCALUSERS: send ras message to a dectusers_monitor");
+    monitors_.tell(&local_users_monitor::send_to_primary_master,
+                   users_message(users_text{words[0]}));
+    return packet("OK.\r\n");
+}
+
+packet dectlocalusers::xml_info(arguments words) {
+    xml_io document;
+    xml_form(document, document.add_tag(xml_io::none, "info"), words);
+    return document.encode();
+}
+
+void dectlocalusers::serial_event(serial*, event& e) {
+    if (e.is<module_event_config_result>())
+        config_result(*this);
+}
+
+} // namespace tarv_os

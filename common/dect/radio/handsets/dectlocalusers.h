@@ -1,0 +1,85 @@
+// The sub-object "dectlocalusers" of the module `dectusers`: a radio's copy of the handsets and
+// settings of its system, which the masters fill.
+//
+//     USERS-MODULE dectlocalusers USERS [/OPTION ...]
+#pragma once
+
+#include "common/dect/dectusers_if.h"
+#include "common/dect/radio/handsets/handset_copy.h"
+#include "common/dect/radio/handsets/local_settings.h"
+#include "common/dect/radio/handsets/radio_handsets.h"
+#include "common/os/modular.h"
+
+namespace tarv_os {
+
+class dectlocalusers final : public modular_entity,
+                             public radio_handsets,
+                             serial,
+                             config_context,
+                             dectusers_monitor {
+public:
+    MEM_CLASS(dectlocalusers, "dectlocalusers")
+    dectlocalusers(modular& owner, arguments args);
+
+    // ---- For the radio
+    void add_monitor(local_users_monitor& monitor) { monitors_.add(monitor); }
+    text admin_password() const { return admin_password_; } // of the box; none: not set
+    const text& oem_list() const { return settings_.oem_list(); }
+    void write_settings_form(xml_io& form, xml_io::index element) const {
+        settings_.write_form(form, element);
+    }
+
+    // What a master has told on that registration.
+    void take(const users_message& message, context_t registration);
+
+    // What the air side has agreed on with a handset, or that it is served by that registration
+    // now: the masters hear of it.
+    void update_subscription(users_subscription agreed, context_t registration);
+    // A handset wants to come in. The air side is told of a known one again; else the master has to
+    // be asked.
+    std::optional<radio_request> request(const radio_request& wanted);
+
+    void remove_announced(dectlocalendpoint& handset); // as the air side wants it
+    void release(dectlocalendpoint& handset) { handsets_.release(handset); }
+
+    // The first one behind that IPEI that belongs to the registration and hasn't been deleted.
+    dectlocalendpoint* next_of(context_t registration, std::string_view ipei) const {
+        return handsets_.next_of(registration, ipei);
+    }
+
+    // ---- Handsets and settings
+    const system_settings& settings() const override { return settings_.in_force(); }
+    dectlocalendpoint* find_handset(std::string_view ipei) override { return handsets_.find(ipei); }
+    dectlocalendpoint* find_handset_by_cki(std::string_view cki) override {
+        return handsets_.find_cki(cki);
+    }
+    dectlocalendpoint* find_reference(context_t reference) override {
+        return handsets_.find_reference(reference);
+    }
+    dectlocalendpoint* next_handset(std::string_view ipei) override { return handsets_.next(ipei); }
+    serial* log() const override;
+
+private:
+    bool cmd(bool is_new, arguments args) override;
+    packet path_cmd(serial& requester, arguments words, const char* path) override;
+    packet xml_info(arguments words) override;
+    void serial_event(serial* sender, event& e) override;
+    void admin_password_changed() override;
+
+    packet show_endpoints() const;
+    packet tunnel_test(arguments words) const;
+    void take(const users_handsets& told, context_t registration);
+    void take(const users_sys_config& told, context_t registration);
+    void take(const users_text& told, context_t registration);
+    void take(const users_subscription&, context_t) {} // these two are for masters
+    void take(const users_request&, context_t) {}
+
+    config_bool trace_{this, "trace"};
+    local_settings settings_{*this};
+    observer_list<local_users_monitor> monitors_;
+    handset_copy handsets_{monitors_, trace};
+    dectusers_if* const module_; // which owns this; null when it is no user database
+    text admin_password_;
+};
+
+} // namespace tarv_os

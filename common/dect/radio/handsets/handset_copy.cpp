@@ -1,0 +1,232 @@
+#include "common/dect/radio/handsets/handset_copy.h"
+
+#include "common/os/debug.h"
+
+namespace tarv_os {
+
+using state = dectlocalendpoint::state;
+using removal = local_users_monitor::removal;
+
+// The identity of the system that it has subscribed at.
+static std::string dect_id_of(const dectlocalendpoint& handset) {
+    const byte_view subscription(handset.subscription);
+    return subscription.empty() ? "------" : lib_string("%.3H", subscription);
+}
+
+// ---- Looking up
+
+template <class Map>
+static auto found_in(const Map& map, const auto& key) -> dectlocalendpoint* {
+    const auto found = map.find(key);
+    return found == map.end() ? nullptr : &*found->second;
+}
+
+dectlocalendpoint* handset_copy::find(std::string_view ipei) const {
+    return found_in(handsets_, ipei);
+}
+
+dectlocalendpoint* handset_copy::find_cki(std::string_view cki) const {
+    return found_in(by_cki_, cki);
+}
+
+dectlocalendpoint* handset_copy::find_reference(context_t reference) const {
+    return found_in(by_reference_, reference);
+}
+
+dectlocalendpoint* handset_copy::next(std::string_view ipei) const {
+    const auto found = handsets_.upper_bound(ipei);
+    return found == handsets_.end() ? nullptr : found->second.get();
+}
+
+dectlocalendpoint* handset_copy::next_of(context_t registration, std::string_view ipei) const {
+    dectlocalendpoint* handset = next(ipei);
+    while (handset && (handset->get_reg_ref() != registration || handset->told == state::deleted))
+        handset = next(handset->ipei);
+    return handset;
+}
+
+void handset_copy::index_cki(dectlocalendpoint& handset) {
+    if (!handset.cki.empty() && !by_cki_.try_emplace(handset.cki, &handset).second)
+        debug::printf("DECTLOCALUSERS: warning: add PP with IPEI %s, cki exists in endpoint list, "
+                      "can not add.",
+                      handset.ipei);
+}
+
+void handset_copy::unindex_cki(const dectlocalendpoint& handset) {
+    if (find_cki(handset.cki) == &handset)
+        by_cki_.erase(handset.cki);
+}
+
+// ---- What a master tells
+
+void handset_copy::take(const users_handsets& told, context_t registration,
+                        std::string_view system_ac) {
+    switch (told.command) {
+    case users_command::response:
+        for (const handset_entry& each : told.handsets)
+            if (dectlocalendpoint* known = find(each.ipei); known && known->told != state::deleted)
+                known->told = state::known_again;
+        [[fallthrough]];
+    case users_command::add:
+    case users_command::update:
+        for (const handset_entry& each : told.handsets)
+            add_or_update(each, registration, system_ac);
+        break;
+    case users_command::overwrite:
+        take_piece(told, registration, system_ac);
+        break;
+    case users_command::remove:
+        for (const handset_entry& each : told.handsets)
+            if (dectlocalendpoint* known = find(each.ipei);
+                known && known->get_reg_ref() == registration)
+                remove(*known, removal::quiet);
+        break;
+    case users_command::add_anon: // these are for masters
+    case users_command::del_anon:
+    case users_command::del_all_anon:
+        break;
+    }
+}
+
+void handset_copy::add_or_update(const handset_entry& told, context_t registration,
+                                 std::string_view system_ac) {
+    if (told.ipei.empty())
+        return;
+    dectlocalendpoint* const known = find(told.ipei);
+    const bool may_change = !known || known->get_reg_ref() == registration ||
+                            known->is_anonymous() || known->told == state::deleted;
+    if (known && may_change)
+        return update(*known, told, registration, system_ac);
+    if (known) {
+        if (traced_)
+            debug::printf("DECTLOCALUSERS: line %i, add ep, IPEI %s, reg reference dismatch, "
+                          "state %i, del ack %i.",
+                          537, told.ipei, static_cast<int>(known->told), known->holders);
+        return;
+    }
+    auto made = std::make_unique<dectlocalendpoint>(++last_reference_, told.ipei);
+    dectlocalendpoint& handset = *made;
+    handset.take(told, registration, system_ac);
+    handsets_[told.ipei] = std::move(made);
+    by_reference_[handset.reference] = &handset;
+    index_cki(handset);
+    if (traced_)
+        debug::printf("DECTLOCALUSERS: add PP with IPEI %s, DECT Id %s", handset.ipei,
+                      dect_id_of(handset));
+    report(handset);
+}
+
+void handset_copy::update(dectlocalendpoint& handset, const handset_entry& told,
+                          context_t registration, std::string_view system_ac) {
+    unindex_cki(handset);
+    handset.take(told, registration, system_ac);
+    index_cki(handset);
+    if (handset.told == state::deleted) {
+        debug::printf("DECTLOCALENDPOINT: line %i, unexpected ep state %i, del ack %i.", 993,
+                      static_cast<int>(handset.told), handset.holders);
+        handset.told = state::unreported;
+    } else if (handset.changes && handset.told == state::known) {
+        handset.told = state::changed;
+    }
+    if (traced_)
+        debug::printf("DECTLOCALUSERS: update PP with IPEI %s, DECT Id %s, state %i, update mask "
+                      "0x%x",
+                      handset.ipei, dect_id_of(handset), static_cast<int>(handset.told),
+                      handset.changes);
+    report(handset);
+}
+
+void handset_copy::take_piece(const users_handsets& told, context_t registration,
+                              std::string_view system_ac) {
+    std::string& cursor = cursors_[registration];
+    if (told.first)
+        cursor.clear();
+    for (const handset_entry& each : told.handsets) {
+        if (each.ipei.empty())
+            continue;
+        const dectlocalendpoint* known = find(each.ipei);
+        // Who is anonymous at one master may have a user at another.
+        if (!known || known->get_reg_ref() == registration || !each.anonymous)
+            add_or_update(each, registration, system_ac);
+        remove_between(each.ipei, std::exchange(cursor, each.ipei), registration);
+    }
+    if (!told.last)
+        return;
+    remove_between("", cursor, registration);
+    cursors_.erase(registration);
+}
+
+// What the list has passed over is no longer there. An empty `high` is above all.
+void handset_copy::remove_between(const std::string& low, const std::string& high,
+                                  context_t registration) {
+    dectlocalendpoint* handset = next_of(registration, low);
+    while (handset && (high.empty() || handset->ipei < high)) {
+        dectlocalendpoint& gone = *handset;
+        handset = next_of(registration, gone.ipei);
+        remove(gone, removal::quiet);
+    }
+}
+
+void handset_copy::set_system_ac(std::string_view code) {
+    for (const auto& [ipei, handset] : handsets_) {
+        if (!handset->is_anonymous() || handset->told == state::deleted)
+            continue;
+        handset->set_code(code);
+        if (handset->changes)
+            handset->told = state::changed;
+        report(*handset);
+    }
+}
+
+// ---- What the observers hear
+
+void handset_copy::report(dectlocalendpoint& handset) {
+    switch (handset.told) {
+    case state::unreported:
+    case state::known_again:
+        monitors_.tell(&local_users_monitor::handset_added, handset);
+        break;
+    case state::changed:
+        monitors_.tell(&local_users_monitor::handset_changed, handset, handset.changes);
+        break;
+    case state::known:
+    case state::deleted:
+        return;
+    }
+    handset.told = state::known;
+    handset.changes = 0;
+}
+
+void handset_copy::tell_again(dectlocalendpoint& handset) {
+    handset.told = state::known_again;
+    report(handset);
+}
+
+void handset_copy::remove(dectlocalendpoint& handset, removal how) {
+    if (handset.told == state::deleted)
+        return;
+    handset.told = state::deleted;
+    monitors_.tell([&](local_users_monitor& monitor) {
+        if (monitor.handset_removed(handset, how))
+            ++handset.holders;
+    });
+    if (!handset.holders)
+        erase(handset);
+}
+
+void handset_copy::release(dectlocalendpoint& handset) {
+    if (handset.holders)
+        --handset.holders;
+    if (!handset.holders && handset.told == state::deleted)
+        erase(handset);
+}
+
+void handset_copy::erase(dectlocalendpoint& handset) {
+    if (traced_)
+        debug::printf("DECTLOCALUSERS: delete EP 0x%x %s", handset.reference, handset.ipei);
+    unindex_cki(handset);
+    by_reference_.erase(handset.reference);
+    handsets_.erase(handset.ipei);
+}
+
+} // namespace tarv_os

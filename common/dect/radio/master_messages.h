@@ -1,0 +1,14 @@
+// What a radio does with the messages of its masters.
+#pragma once
+
+#include "common/lib/packet.h"
+
+namespace tarv_os {
+
+class dectradio_reg;
+struct radio_parts;
+
+// The registration is null while the radio looks for a master.
+void take_master_message(radio_parts& parts, dectradio_reg* from, const packet& message);
+
+} // namespace tarv_os

@@ -1,0 +1,31 @@
+// All that the parts of a radio, but for its calls, see of each other.
+#pragma once
+
+#include "common/dect/radio/handsets/dectlocalusers.h"
+#include "common/dect/radio/radio_context.h"
+#include "common/os/services.h"
+
+namespace tarv_os {
+
+class air_activation;
+class air_relay;
+class call_dispatch;
+class master_table;
+class message_waiting;
+class radio_reports;
+
+struct radio_parts {
+    radio_context& radio;
+    dectlocalusers& users;
+    master_table& masters;
+    air_activation& activation;
+    air_relay& air;
+    message_waiting& waiting;
+    radio_reports& reports;
+    call_dispatch& calls;
+
+    cmdx* commands = nullptr;  // takes configuration lines; null when there is none
+    context_t last_number = 0; // of a registration
+};
+
+} // namespace tarv_os

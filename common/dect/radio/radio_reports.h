@@ -1,0 +1,44 @@
+// What a radio tells of itself: to its masters now and then and after each change, and to the
+// administration.
+#pragma once
+
+#include "common/dect/protocol/radio_messages.h"
+#include "common/os/part_timer.h"
+#include "common/os/vars.h"
+#include "common/voip/sig_event.h"
+
+namespace tarv_os {
+
+struct radio_parts;
+
+class radio_reports {
+public:
+    explicit radio_reports(radio_parts& parts);
+
+    void on_link(const sig_event_link_info& e); // from the air side
+    void on_version(const vars_notify& e);      // of its firmware
+
+    void send_status(); // to the primary master, and again in a minute or two
+    void send_to_all(); // this, and the short status to the others
+    void send_to_others();
+    packet short_status() const;
+
+    void reset_statistics();
+    std::string statistics_xml() const;
+    std::string call_counter_xml() const;
+    const char* sync_text() const; // "down", "up" or "up-alt"
+
+private:
+    enum class sync : uint8_t { lost, primary, alternate };
+    const char* take_state(uint16_t state);
+    radio_status status() const;
+
+    radio_parts& parts_;
+    part_timer timer_;
+    text info_;    // the last one of the air side
+    text version_; // of its firmware
+    sync sync_ = sync::lost;
+    bool busy_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,74 @@
+#include "common/dect/radio/registration/air_activation.h"
+
+#include "common/dect/radio/handsets/air_relay.h"
+#include "common/dect/radio/radio_parts.h"
+#include "common/dect/radio/radio_reports.h"
+#include "common/dect/radio/registration/master_table.h"
+
+namespace tarv_os {
+
+constexpr uint32_t deactivation_delay = 6000;
+
+air_activation::air_activation(radio_parts& parts)
+    : parts_(parts), deactivation_timer_(parts.radio.self, [this] { deactivate(); }) {}
+
+void air_activation::master_up(const ras_event_registration_up& e) {
+    constexpr size_t longest_name = 128;
+    for (const alias_entry& each : alias_list_entries(e.alias)) {
+        if (each.type == alias_type::h323) {
+            const std::u16string name = each.name().substr(0, longest_name);
+            master_.name = ucs2_text(name);
+            identity_ = std::string(name.begin(), name.end()); // it is plain ASCII
+        } else if (each.type == alias_type::e164) {
+            master_.number = party_number(0x80, each.value);
+        }
+    }
+    const bool zero_argument = parts_.radio.zero_argument;
+    if (!zero_argument)
+        parts_.air.tell(sig_event_dect_master_up{master_});
+    down_told_ = false;
+    parts_.reports.send_status();
+    if (dectradio_reg* const primary = parts_.masters.primary()) {
+        primary->link().send(
+            users_message(users_request{.all = zero_argument, .sys_config = true}));
+        primary->link().send(radio_request{.startup_config = true});
+    }
+}
+
+void air_activation::master_down() {
+    if (std::exchange(down_told_, true))
+        return;
+    parts_.air.tell(sig_event_dect_master_down{});
+    announced_ = false;
+    if (parts_.radio.zero_argument)
+        parts_.air.configure();
+}
+
+void air_activation::check_up() {
+    if (!parts_.radio.zero_argument) {
+        deactivation_timer_.stop();
+        if (!std::exchange(active_, true))
+            parts_.air.tell(sig_event_dect_activate_radio{});
+        return;
+    }
+    if (!parts_.masters.all_users_complete())
+        return;
+    const dectradio_reg* const primary = parts_.masters.primary();
+    if (primary && primary->link().registered() && !std::exchange(announced_, true))
+        parts_.air.tell(sig_event_dect_master_up{master_});
+    if (std::exchange(reconfigures_, false))
+        parts_.air.configure();
+}
+
+void air_activation::check_down() {
+    if (!parts_.radio.zero_argument && !deactivation_timer_.running() && active_ &&
+        !parts_.masters.any_registered())
+        deactivation_timer_.start(deactivation_delay);
+}
+
+void air_activation::deactivate() {
+    parts_.air.tell(sig_event_dect_deactivate_radio{});
+    active_ = false;
+}
+
+} // namespace tarv_os

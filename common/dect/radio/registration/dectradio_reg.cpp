@@ -1,0 +1,222 @@
+#include "common/dect/radio/registration/dectradio_reg.h"
+
+#include "common/dect/radio/call_dispatch.h"
+#include "common/dect/radio/handsets/air_relay.h"
+#include "common/dect/radio/master_messages.h"
+#include "common/dect/radio/radio_parts.h"
+#include "common/dect/radio/radio_reports.h"
+#include "common/dect/radio/registration/air_activation.h"
+#include "common/dect/radio/registration/master_table.h"
+#include "common/os/debug.h"
+
+namespace tarv_os {
+
+constexpr uint32_t announcement_pause = 200;
+constexpr uint32_t losses_until_cancelled = 100;
+
+packet radio_alias(const radio_context& radio) {
+    packet alias = dect_alias(dect_role::radio, dect_device_id());
+    if (radio.zero_argument)
+        alias_list_put_e164(alias, lib_string("%u", radio.options.radio_id.value()));
+    return alias;
+}
+
+// ---- It begins
+
+dectradio_reg::dectradio_reg(radio_parts& parts, const place& at)
+    : serial(parts.radio.self, "DECTRADIO-REG", 0), parts_(parts), number_(++parts.last_number),
+      from_(at.from), at_(at.master), port_(at.port),
+      link_(*this, parts.radio.provider, config_of(at)) {
+    trace = parts.radio.self.trace;
+    if (!link_.stack())
+        return;
+    voip_provider& provider = *link_.provider();
+    if (!learned()) {
+        provider.set_registration_delay(*link_.stack(), at.delay);
+        broadcast_ = std::make_unique<dectradio_master_bc_reg>(
+            parts.radio, *this,
+            dectradio_master_bc_reg::place{
+                .master = at.master,
+                .radios_port = at.broadcast_radios_port,
+                .master_port = at.broadcast_master_port,
+                .test_index = at.test_index,
+                .on_call = [this](dectradio_reg_if& on, sig_event_setup setup) {
+                    parts_.calls.offer_from_master(on, std::move(setup));
+                }});
+    }
+    if (!parts.radio.options.no_tls)
+        provider.allow_tls(*link_.stack());
+    provider.set_signaling_option(*link_.stack());
+    link_.tell(ras_event_start{});
+    listener_ =
+        link_.stack()->create_call(*this, 0, dect_call_options, "DECTRADIO-LISTEN-MASTER", trace);
+    if (listener_)
+        send(*listener_, sig_event_listen{});
+}
+
+signaling_config dectradio_reg::config_of(const place& at) {
+    signaling_config config =
+        dect_registration("DECTRADIO-SIG-MASTER", *this, at.master, radio_alias(parts_.radio));
+    config.port = at.port;
+    config.trace = parts_.radio.self.trace;
+    return config;
+}
+
+dectradio_reg::~dectradio_reg() {
+    if (listener_)
+        send(*listener_, sig_event_listen_cancel{});
+}
+
+// ---- What others ask of it
+
+bool dectradio_reg::is_at(const ip_addr& addr, const ip_addr& alternate) const {
+    const auto given = [](const ip_addr& each) { return !ip_addr_is_unspecified(each); };
+    return (given(addr) && (at_.addr == addr || at_.alternate == addr)) ||
+           (given(alternate) && at_.addr == alternate);
+}
+
+bool dectradio_reg::has_id(std::string_view id) const {
+    return str::equal_nocase(master_id, id);
+}
+
+ip_addr dectradio_reg::broadcast_address() const {
+    return broadcast_ ? broadcast_->address() : ip_addr();
+}
+
+std::string dectradio_reg::broadcast_xml() const {
+    return broadcast_ ? broadcast_->xml() : "<bc-regs/>\r\n";
+}
+
+void dectradio_reg::set_delay(uint32_t seconds) {
+    if (link_.stack())
+        link_.provider()->set_registration_delay(*link_.stack(), seconds);
+}
+
+// ---- Events
+
+void dectradio_reg::serial_event(serial*, event& e) {
+    dispatch<&dectradio_reg::on_listen_cancelled, &dectradio_reg::on_unregistered>(*this, e);
+    if (!ending_)
+        dispatch<&dectradio_reg::on_up, &dectradio_reg::on_down, &dectradio_reg::on_setup,
+                 &dectradio_reg::on_message>(*this, e);
+}
+
+void dectradio_reg::on_up(ras_event_registration_up& e) {
+    const bool is_new = !link_.registered() || link_.address() != e.addr;
+    link_.came_up(e);
+    if (learned())
+        link_.send(parts_.reports.short_status());
+    else
+        parts_.activation.master_up(e);
+    if (broadcast_)
+        broadcast_->registration_up();
+    if (parts_.radio.zero_argument) {
+        // The primary master is asked by master_up().
+        if (this != parts_.masters.primary())
+            link_.send(users_message(users_request{.all = true}));
+    } else {
+        parts_.air.relocate_handsets(number_);
+        if (is_new)
+            announce_handsets();
+        losses_ = 0;
+    }
+    parts_.activation.check_up();
+}
+
+void dectradio_reg::on_down(ras_event_registration_down& e) {
+    const bool zero_argument = parts_.radio.zero_argument;
+    link_.went_down(e.reason);
+    requests_ = 0;
+    if (!learned())
+        parts_.activation.master_down();
+    else if (!zero_argument)
+        end_unused();
+    if (broadcast_)
+        broadcast_->registration_down();
+    users_complete = false;
+    announce_timer_.stop();
+    parts_.air.master_lost(number_);
+    if (!zero_argument && ++losses_ == losses_until_cancelled)
+        parts_.air.cancel_handsets(number_);
+    parts_.activation.check_down();
+}
+
+void dectradio_reg::on_setup(sig_event_setup& setup) {
+    parts_.calls.offer_from_master(*this, std::move(setup));
+}
+
+void dectradio_reg::on_message(ras_event_tarvelonics_data& e) {
+    if (!e.cmd)
+        take_master_message(parts_, this, e.data);
+}
+
+// ---- Announcements
+
+void dectradio_reg::announce_handsets() {
+    last_announced_.clear();
+    announce_next();
+}
+
+void dectradio_reg::announce_next() {
+    const dectlocalendpoint* next =
+        parts_.radio.air_listener ? parts_.users.next_of(number_, last_announced_) : nullptr;
+    if (!next)
+        return static_cast<void>(announce_timer_.stop());
+    last_announced_ = next->ipei;
+    parts_.air.tell(sig_event_dect_aux_master_up{next->reference});
+    announce_timer_.start(announcement_pause);
+}
+
+// ---- Uses, and the end of a learned one
+
+void dectradio_reg::count(uint32_t& counter, int step, const char* what) {
+    if (step < 0 && !counter)
+        return;
+    counter += step;
+    if (trace)
+        debug::printf("DECTRADIO_REG: master id %s, %s counter: %i", master_id, what, counter);
+    if (step < 0)
+        end_unused();
+}
+
+void dectradio_reg::inc_usage() {
+    count(usages_, 1, "inc usage");
+}
+
+void dectradio_reg::dec_usage() {
+    count(usages_, -1, "dec usage");
+}
+
+void dectradio_reg::inc_request() {
+    count(requests_, 1, "inc request");
+}
+
+void dectradio_reg::dec_request() {
+    count(requests_, -1, "dec request");
+}
+
+void dectradio_reg::end_unused() {
+    if (usages_ || requests_ || !learned() || std::exchange(ending_, true))
+        return;
+    if (listener_)
+        send(*listener_, sig_event_listen_cancel{});
+    else
+        close();
+}
+
+void dectradio_reg::on_listen_cancelled(sig_event_listen_cancel_complete&) {
+    ending_ = true;
+    link_.tell(serial_event_close{.closing = listener_.take()});
+    link_.tell(ras_event_unregister{});
+}
+
+void dectradio_reg::on_unregistered(ras_event_unregister_confirm&) {
+    close();
+}
+
+void dectradio_reg::close() {
+    link_.close();
+    send(parts_.radio.self, serial_event_close{.closing = this});
+}
+
+} // namespace tarv_os

@@ -1,0 +1,104 @@
+// A radio's registration at a master.
+#pragma once
+
+#include "common/dect/broadcast_children.h"
+#include "common/dect/dect_registration.h"
+#include "common/dect/radio/broadcast/dectradio_master_bc_reg.h"
+#include "common/dect/radio/registration/dectradio_reg_if.h"
+#include "common/dect/radio/registration/master_link.h"
+#include "common/os/part_timer.h"
+
+namespace tarv_os {
+
+struct radio_parts;
+
+packet radio_alias(const radio_context& radio); // as the radio is known to masters
+
+// The configured ones stay as long as the radio. A learned one, which a master has named for a
+// handset or a call, ends when nobody uses it any more: it sends SERIAL_CLOSE to the radio.
+class dectradio_reg final : public serial, public dectradio_reg_if {
+public:
+    MEM_CLASS(dectradio_reg, "dectradio_reg")
+
+    struct place {
+        enum class origin : uint8_t { configured, extra, test, learned } from;
+        dect_registrar_place master;
+        uint16_t port = 0;
+        uint16_t broadcast_radios_port = 0;
+        uint16_t broadcast_master_port = 0;
+        uint32_t delay = 0;      // of the registration, in seconds
+        uint32_t test_index = 0; // of a test registration
+    };
+    dectradio_reg(radio_parts& parts, const place& at);
+    ~dectradio_reg() override;
+
+    // ---- As calls see it
+    context_t reference() const override { return number_; }
+    shared_signaling master_signaling() const override { return link_.shared(); }
+    call* listen_call() const override { return listener_; }
+    const master_settings& settings() const override { return told; }
+
+    // ---- The master
+    bool learned() const { return from_ == place::origin::learned; }
+    bool ending() const { return ending_; }
+    bool is_at(const ip_addr& addr, const ip_addr& alternate) const; // one of its addresses is this
+    const ip_addr& configured_address() const { return at_.addr; }
+    uint16_t port() const { return port_; }
+    bool usable() const { return link_.up() || told.mirror; } // a standby isn't
+    bool has_id(std::string_view id) const;
+
+    std::string master_id = "unknown"; // as it calls itself, at most 31 characters
+    bool id_conflict = false;          // another one has the same id
+    bool users_complete = false;       // it has told all its handsets
+    master_settings told;
+    uint8_t dev_mm_support = 0;
+
+    master_link& link() { return link_; }
+    const master_link& link() const { return link_; }
+    ip_addr broadcast_address() const;
+    std::string broadcast_xml() const;
+
+    void set_delay(uint32_t seconds);
+    void announce_handsets(); // to the air side, one after the other
+
+    // ---- Requests for handsets that it hasn't answered yet
+    void inc_request();
+    void dec_request();
+
+private:
+    void serial_event(serial* sender, event& e) override;
+    void serial_timeout(context_t timer) override { part_timer::expire(timer); }
+    void on_up(ras_event_registration_up& e);
+    void on_down(ras_event_registration_down& e);
+    void on_setup(sig_event_setup& setup);
+    void on_message(ras_event_tarvelonics_data& e);
+    void on_listen_cancelled(sig_event_listen_cancel_complete&);
+    void on_unregistered(ras_event_unregister_confirm&);
+
+    void inc_usage() override;
+    void dec_usage() override;
+    void count(uint32_t& counter, int step, const char* what);
+    void end_unused();
+    void close();
+
+    signaling_config config_of(const place& at);
+    void announce_next();
+
+    radio_parts& parts_;
+    const context_t number_;
+    const place::origin from_;
+    const dect_registrar_place at_;
+    const uint16_t port_;
+    master_link link_;
+    std::unique_ptr<dectradio_master_bc_reg> broadcast_; // not for a learned one
+    serial_ptr<call> listener_;
+    bool ending_ = false;
+
+    uint32_t usages_ = 0;
+    uint32_t requests_ = 0;
+    uint32_t losses_ = 0; // since it was up
+    part_timer announce_timer_{*this, [this] { announce_next(); }};
+    std::string last_announced_; // the IPEI
+};
+
+} // namespace tarv_os

@@ -1,0 +1,60 @@
+// The registrations of a radio: at the configured master, at further ones, and at those that a
+// master has named. A radio without a configured master looks for one.
+#pragma once
+
+#include "common/dect/radio/registration/dectradio_reg.h"
+#include "common/dect/radio/registration/master_discovery.h"
+
+#include <list>
+
+namespace tarv_os {
+
+struct extra_master;
+
+class master_table final : public radio_masters {
+public:
+    explicit master_table(radio_parts& parts) : parts_(parts) {}
+
+    // The registrations of the options, or the search for a master.
+    void start(std::span<const extra_master> extra_masters, const text& password);
+    void closed(const serial* ended); // nothing when it is none of these
+
+    dectradio_reg* primary() const override { return primary_.get(); }
+    dectradio_reg* find(context_t reference) const override;
+    void send(context_t registration, dect_message message) override;
+    choice select_master(std::string_view id, std::string_view ipei) override;
+    text recording_address() const override;
+
+    template <class Message>
+    void send_to_primary(Message message) { // a dect_message, or one that passes unread
+        if (primary_)
+            primary_->link().send(std::move(message));
+    }
+    void send_to_others(const packet& message); // beside the primary one
+
+    // The master that another one has named, of whom it isn't ending.
+    dectradio_reg* find_at(const ip_addr& addr, const ip_addr& alternate) const;
+    dectradio_reg& learn(const dect_registrar_place& master);
+
+    void find_conflicts(); // between the ids of the masters
+    bool any_conflict() const;
+    bool any_registered() const;
+    bool all_users_complete() const;
+
+    const std::list<std::unique_ptr<dectradio_reg>>& others() const { return others_; }
+    const std::list<std::unique_ptr<dectradio_reg>>& tests() const { return tests_; }
+    master_discovery& discovery() { return discovery_; }
+
+private:
+    void start_tests(const dect_registrar_place& master);
+    bool move_handset(dectradio_reg& to, std::string_view ipei);
+    uint16_t free_port() const;
+
+    radio_parts& parts_;
+    std::unique_ptr<dectradio_reg> primary_;
+    std::list<std::unique_ptr<dectradio_reg>> others_;
+    std::list<std::unique_ptr<dectradio_reg>> tests_;
+    master_discovery discovery_{parts_};
+};
+
+} // namespace tarv_os
