@@ -74,6 +74,7 @@ private:
     }
     dectendpoint_if* find_handset_by_cki(std::string_view) override { return nullptr; }
     dectendpoint_if* next_handset(std::string_view) override { return nullptr; }
+    dectendpoint_if* find_reference(context_t) override { return nullptr; }
     serial* log() const override { return const_cast<event_recorder<>*>(&log_lines); }
 
     dectradio_reg_if* primary() const override {
@@ -104,6 +105,7 @@ private:
     } no_legs_;
     radio_context context_{.self = self,
                            .name = "RADIO",
+                           .full_name = "DECT RADIO",
                            .options = options,
                            .users = *this,
                            .masters = *this,
