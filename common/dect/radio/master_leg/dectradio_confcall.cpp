@@ -50,7 +50,7 @@ void dectradio_confcall::on_disc(sig_event_disc&) {
 }
 
 void dectradio_confcall::on_rel(sig_event_rel&) {
-    partner_.conference_ended();
+    partner_.conference_.unit_leg_ended();
 }
 
 } // namespace tarv_os

@@ -22,7 +22,7 @@ private:
     void on_conn(sig_event_conn&);
     void on_disc(sig_event_disc&);
     void on_rel(sig_event_rel&);
-    bool is_wanted() const { return partner_.in_conference_; }
+    bool is_wanted() const { return partner_.conference_.is_on(); }
 
     dectradio_mastercall& partner_;
 };

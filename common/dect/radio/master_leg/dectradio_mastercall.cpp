@@ -1,7 +1,5 @@
 #include "common/dect/radio/master_leg/dectradio_mastercall.h"
 
-#include "common/dect/radio/master_leg/dectradio_confcall.h"
-
 namespace tarv_os {
 
 constexpr uint32_t call_waiting_timeout = 1500;
@@ -30,6 +28,7 @@ dectradio_mastercall::dectradio_mastercall(radio_context& radio, master_leg_owne
                                  .entity = std::move(entity),
                                  .to_all = owner.ipei() == "*"}),
       owner_(owner), direction_(direction), number_(number), transfer_(*this, owner),
+      conference_(*this, owner),
       lookup_(*this, radio.traces(radio_trace::directory), registration.settings(),
               [this](const std::string& name) { name_found(name); }) {
     trace = radio.traces(radio_trace::master_leg);
@@ -81,9 +80,9 @@ void dectradio_mastercall::on_master_signal(event e, std::vector<event> faciliti
 void dectradio_mastercall::pass_to_owner(event e, std::vector<event> facilities) {
     if (keeps_setup_ && e.is<sig_event_setup>()) {
         kept_ = {std::move(e), std::move(facilities)};
-    } else if (e.is<sig_event_channels>() && in_conference_ && conference_) {
-        on_conference_media(std::move(e));
-    } else if (!e.is<sig_event_rel>() || !conference_) { // else conference_ended() reports it
+    } else if (e.is<sig_event_channels>() && conference_.is_on()) {
+        conference_.take_media(std::move(e));
+    } else if (!e.is<sig_event_rel>() || !conference_.unit_leg()) { // else told when that has ended
         owner_.from_master(*this, std::move(e), std::move(facilities));
     }
 }
@@ -128,10 +127,8 @@ void dectradio_mastercall::on_rel(sig_event_rel& e) {
 }
 
 void dectradio_mastercall::call_ends() {
-    in_conference_ = false;
     transfer_.call_ends();
-    if (conference_)
-        conference_->send_to_master(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+    conference_.party_clears();
 }
 
 // ---- Its facilities. The radio call gets them too.
@@ -185,7 +182,7 @@ void dectradio_mastercall::held_by_remote(leg_hold::remote how) {
         hold_.set_remote(how);
         send_to_channel(hold_.media());
     }
-    tell_conference(fty_event_hold_notify{});
+    conference_.tell_unit(fty_event_hold_notify{});
 }
 
 void dectradio_mastercall::on_remote_retrieve(fty_event_remote_retrieve&) {
@@ -197,7 +194,7 @@ void dectradio_mastercall::on_remote_retrieve(fty_event_remote_retrieve&) {
 void dectradio_mastercall::on_retrieve_notify(fty_event_retrieve_notify&) {
     hold_.set_remote(leg_hold::remote::none);
     send_to_channel(hold_.media());
-    tell_conference(fty_event_retrieve_notify{});
+    conference_.tell_unit(fty_event_retrieve_notify{});
 }
 
 // ---- To the master
@@ -219,7 +216,7 @@ void dectradio_mastercall::send_to_master(event e, std::vector<event> facilities
             *this, e);
     forward_to_master(std::move(e), std::move(facilities));
     if (state_ == master_leg_state::released)
-        close_conference_leg();
+        conference_.close();
 }
 
 void dectradio_mastercall::send_master_facility(event facility) {
@@ -343,158 +340,32 @@ void dectradio_mastercall::on_channel_event(event e) {
         return;
     if (const auto* init = e.as<channel_event_init>())
         takes_dtmf_ = !init->config.no_rtp_dtmf;
-    if (in_conference_)
-        on_conference_media(std::move(e));
+    if (conference_.is_on())
+        conference_.take_media(std::move(e));
     else
         owner_.media_from_master(*this, std::move(e));
 }
 
 void dectradio_mastercall::send_channel_event(event e) {
-    if (in_conference_)
+    if (conference_.is_on())
         return;
-    const bool media_are_back = e.is<channel_event_unpause_done>();
+    const bool ends_pause = e.is<channel_event_unpause_done>();
     if (auto* init = e.as<channel_event_init>())
         init_channel(std::move(init->config));
     else
         send_to_channel(std::move(e));
-    if (media_are_back && retrieve_later_)
+    if (ends_pause)
+        media_are_back();
+}
+
+void dectradio_mastercall::media_are_back() {
+    if (retrieve_later_)
         remote_retrieve(when::now);
 }
 
 void dectradio_mastercall::hold_locally(bool hold) {
     if (hold_.set_local(hold))
         send_channel_event(hold_.media());
-}
-
-// ---- The conference. The channel is joined with itself, so that the remote party gets the media
-// description of the conference unit.
-
-void dectradio_mastercall::open_conference_leg(const party_number& unit) {
-    if (conference_)
-        return;
-    constexpr uint8_t isdn_plan = 0x81;
-    std::string digits = owner_.ipei();
-    std::erase_if(digits, [](char c) { return !str::is_digit(c); });
-    conference_ = std::make_unique<dectradio_confcall>(*this);
-    in_conference_ = true;
-    send_to_channel(channel_event_pause{});
-    conference_->send_to_master(
-        sig_event_setup{.cgpn = party_number(isdn_plan, digits),
-                        .cdpn = unit,
-                        .media = {.channels = packet_from_type(channels_type::remote),
-                                  .command = channels_command::proposal,
-                                  .channel = -1}});
-}
-
-void dectradio_mastercall::close_conference_leg() {
-    in_conference_ = false;
-    if (conference_)
-        conference_->send_to_master(sig_event_rel{});
-}
-
-void dectradio_mastercall::conference_ended() {
-    retire(std::move(conference_));
-    if (state_ == master_leg_state::released && !has_call())
-        return owner_.from_master(*this, sig_event_rel{.cause = release_cause_}, {});
-    if (!in_conference_)
-        return;
-    in_conference_ = false;
-    remote_hold();
-    owner_.conference_leg_ended(*this);
-}
-
-void dectradio_mastercall::tell_conference(event facility) {
-    if (in_conference_ && conference_)
-        conference_->send_master_facility(std::move(facility));
-}
-
-void dectradio_mastercall::on_conference_media(event e) {
-    const auto as_remote = [](packet channels) {
-        if (channels)
-            channels_packet_set_type(channels, channels_type::remote);
-        return channels;
-    };
-    if (auto* media = e.as<sig_event_channels>()) {
-        media->media.channels = as_remote(std::move(media->media.channels));
-        conference_->send_to_master(std::move(e));
-    } else if (const auto* ack = e.as<channel_event_unpause_ack>(); ack && conference_) {
-        const uint32_t ref = ack->ref;
-        send_to_channel(channel_event_unpause_ack{1});
-        send_to_channel(channel_event_unpause_start{ref});
-        send_to_channel(
-            channel_event_unpause_done{.ref = ref, .channels = as_remote(conference_->channels())});
-    } else if (e.is<channel_event_unpause_done>() && retrieve_later_) {
-        remote_retrieve(when::now);
-    } else if (e.is<channel_event_media_initialized>()) {
-        send_to_channel(channel_event_media_reject{});
-    }
-}
-
-// ---- Status
-
-static const char* state_name(master_leg_state state) {
-    switch (state) {
-    case master_leg_state::init:
-        return "Init";
-    case master_leg_state::postponed:
-        return "Postponed";
-    case master_leg_state::dialing:
-        return "Dialing";
-    case master_leg_state::proceeding:
-        return "Proceeding";
-    case master_leg_state::alerting:
-        return "Alerting";
-    case master_leg_state::paging:
-    case master_leg_state::proceeding_here:
-        return "Paging";
-    case master_leg_state::ringing:
-        return "Ringing";
-    case master_leg_state::waiting:
-        return "Waiting";
-    case master_leg_state::connected:
-        return "Connected";
-    case master_leg_state::hold:
-        return "Hold";
-    case master_leg_state::disc_out:
-        return "Disc-Out";
-    case master_leg_state::disc_in:
-        return "Disc-In";
-    case master_leg_state::released:
-        return "Released";
-    }
-    return "";
-}
-
-void dectradio_mastercall::describe(const void* object, packet& into) {
-    into.put_tail(
-        lib_string("state=0x%04x ",
-                   static_cast<int>(static_cast<const dectradio_mastercall*>(object)->state_)));
-}
-
-void dectradio_mastercall::write_xml(xml_body_node call) const {
-    const auto add = [](xml_body_node to, const char* name) {
-        to.document().add_content(to.index(), "\r\n        ");
-        return to.add(name);
-    };
-    const auto describe = [](xml_body_node element, const endpoint_addr& party) {
-        element.attribute("e164", std::string(party.number.digits()));
-        element.text_if_any("h323", party.h323.utf8()).text_if_any("dn", party.dn);
-    };
-    const xml_body_node element = call.add("master-call");
-    element.attribute("dir", direction_ == call_direction::from_handset ? ">" : "<");
-    describe(element, remote_);
-    element.attribute("state", state_name(state_)).flag("remote-hold", is_held());
-    if (conference_) {
-        add(element, "conference-call")
-            .attribute("dir", in_conference_ ? "<>" : "|")
-            .attribute("e164", std::string(conference_->remote().number.digits()))
-            .attribute("state", state_name(conference_->state()));
-        element.document().add_content(element.index(), "\r\n      ");
-    }
-    if (const radio_master_leg* target = transfer_.target()) {
-        describe(add(element, "transfer"), target->remote());
-        element.document().add_content(element.index(), "\r\n      ");
-    }
 }
 
 } // namespace tarv_os

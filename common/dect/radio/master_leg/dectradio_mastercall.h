@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/dect/radio/master_leg/dectradio_reg_call.h"
+#include "common/dect/radio/master_leg/leg_conference.h"
 #include "common/dect/radio/master_leg/leg_hold.h"
 #include "common/dect/radio/master_leg/leg_transfer.h"
 #include "common/dect/radio/master_leg/master_leg.h"
@@ -9,10 +10,8 @@
 
 namespace tarv_os {
 
-class dectradio_confcall;
-
 // Knows the state of the call and who is at its other end, and relays between master and radio call
-// what it doesn't deal with itself. Owns the leg by which its remote party is in a conference.
+// what it doesn't deal with itself.
 class dectradio_mastercall : public dectradio_reg_call, public radio_master_leg {
 public:
     MEM_CLASS_DESCRIBED(dectradio_mastercall, "dectradio_mastercall", describe)
@@ -52,9 +51,9 @@ public:
     void complete_for(radio_master_leg& transferred) override;
     leg_transfer& transfer() { return transfer_; }
 
-    void open_conference_leg(const party_number& unit) override;
-    void close_conference_leg() override;
-    bool has_conference_leg() const override { return conference_ != nullptr; }
+    void open_conference_leg(const party_number& unit) override { conference_.open(unit); }
+    void close_conference_leg() override { conference_.close(); }
+    bool has_conference_leg() const override { return conference_.unit_leg(); }
 
     void write_xml(xml_body_node call) const override;
 
@@ -79,6 +78,7 @@ protected:
 
 private:
     friend class dectradio_confcall;
+    friend class leg_conference;
 
     void serial_timeout(context_t timer) override { part_timer::expire(timer); }
     void enter(master_leg_state state) { state_ = state; }
@@ -119,9 +119,7 @@ private:
     void init_channel(coder_config config);
     void hold_locally(bool hold);
     void held_by_remote(leg_hold::remote how);
-    void tell_conference(event facility);
-    void on_conference_media(event e);
-    void conference_ended(); // its leg has
+    void media_are_back();
 
     const call_direction direction_;
     const unsigned number_;
@@ -144,11 +142,9 @@ private:
     leg_hold hold_;
     bool retrieve_later_ = false; // when the media are back
     leg_transfer transfer_;
+    leg_conference conference_;
     party_lookup lookup_;
     part_timer waiting_timer_{*this, [this] { waited_too_long(); }};
-
-    std::unique_ptr<dectradio_confcall> conference_; // until that leg has ended
-    bool in_conference_ = false;
 };
 
 std::unique_ptr<radio_master_leg> make_mastercall(radio_context& radio, master_leg_owner& owner,

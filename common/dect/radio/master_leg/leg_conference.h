@@ -1,0 +1,39 @@
+// How the remote party of a leg takes part in a conference: by a leg of its own to the conference
+// unit, from which it then has its media.
+#pragma once
+
+#include "common/os/event.h"
+#include "common/voip/party.h"
+
+#include <memory>
+
+namespace tarv_os {
+
+class dectradio_confcall;
+class dectradio_mastercall;
+class master_leg_owner;
+
+class leg_conference {
+public:
+    leg_conference(dectradio_mastercall& leg, master_leg_owner& owner);
+    ~leg_conference();
+
+    bool is_on() const { return on_; }
+    const dectradio_confcall* unit_leg() const { return unit_.get(); } // until that has ended
+
+    void open(const party_number& unit);
+    void close();
+    void party_clears();
+    void unit_leg_ended();
+
+    void tell_unit(event facility); // nothing while it isn't on
+    void take_media(event e);       // of the party's call or its channel, while it is on
+
+private:
+    dectradio_mastercall& leg_;
+    master_leg_owner& owner_;
+    std::unique_ptr<dectradio_confcall> unit_;
+    bool on_ = false;
+};
+
+} // namespace tarv_os
