@@ -99,21 +99,26 @@ void dectmaster_bc::on_registration(ras_event_registration& e) {
     const text told = broadcast_name(e.alias);
     if (state_ != state::active || !e.authenticated || !told)
         return send(gatekeeper_, std::move(refusal));
-    if (children_.full()) {
+    const broadcast_child* radio = e.verify ? children_.find(e.refreshed) : nullptr;
+    if (!radio && children_.full()) {
         broadcast_child& other = *children_.last_least_loaded();
         refusal.addr = other.addr;
         ++other.count;
         return send(gatekeeper_, std::move(refusal));
     }
-    std::string_view rest = told;
-    broadcast_child& radio =
-        children_.add(master_.new_handle(), str::take_until(rest, ":"), e.addr);
-    radios_.push_back(std::make_unique<dectmaster_bc_reg>(radio, signaling_));
+    if (!radio)
+        radio = &add_radio(told, e.addr);
     send(gatekeeper_, ras_event_registration_confirm{
                           .context = e.context,
-                          .reference = radio.reference,
+                          .reference = radio->reference,
                           .sig = signaling_,
                           .alias = dect_alias(dect_role::broadcast, dect_device_id())});
+}
+
+broadcast_child& dectmaster_bc::add_radio(std::string_view name, const ip_addr& addr) {
+    broadcast_child& radio = children_.add(master_.new_handle(), str::take_until(name, ":"), addr);
+    radios_.push_back(std::make_unique<dectmaster_bc_reg>(radio, signaling_));
+    return radio;
 }
 
 void dectmaster_bc::on_unregistration(ras_event_unregistration& e) {

@@ -71,6 +71,17 @@ TEST(broadcast_gatekeeper, knows_how_many_are_below_a_radio) {
     EXPECT_NE(rig.command("bc-regs").find("count=\"0\""), std::string::npos);
 }
 
+TEST(broadcast_gatekeeper, a_radio_that_registers_again_keeps_its_place) {
+    broadcast_rig rig;
+    rig.fill();
+    const context_t last =
+        rig.radios().gatekeeper_of(gatekeeper).last<ras_event_registration_confirm>().reference;
+    const dect_test_radio again =
+        rig.register_at(gatekeeper, "RADIO-BC:r-10:x",
+                        {.addr = place(10), .verify = true, .authenticated = 1, .refreshed = last});
+    EXPECT_EQ(again.reference, last);
+}
+
 TEST(broadcast_gatekeeper, refuses_strangers) {
     broadcast_rig rig;
     EXPECT_EQ(rig.register_at(gatekeeper, "RADIO-BC:r-1", {}).reference, 0u);

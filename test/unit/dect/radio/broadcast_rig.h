@@ -7,10 +7,10 @@
 namespace tarv_os {
 
 // A radio that is registered for broadcast calls, with some radios below it.
-class broadcast_rig final : public master_leg_rig {
+class radio_broadcast_rig final : public master_leg_rig {
 public:
-    explicit broadcast_rig(const ip_addr& master = ip_addr::v4(192, 0, 2, 1),
-                           uint32_t test_index = 0) {
+    explicit radio_broadcast_rig(const ip_addr& master = ip_addr::v4(192, 0, 2, 1),
+                                 uint32_t test_index = 0) {
         context().provider = &stack;
         registration_for_broadcasts = std::make_unique<dectradio_master_bc_reg>(
             context(), registration,
@@ -24,7 +24,7 @@ public:
         above().send_bound(ras_event_registration_up{.addr = master});
         serial_queue_run();
     }
-    ~broadcast_rig() {
+    ~radio_broadcast_rig() {
         registration_for_broadcasts.reset();
         serial_queue_run();
     }

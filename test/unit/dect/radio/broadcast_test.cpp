@@ -10,7 +10,7 @@ static size_t live(const char* memory_class) {
 TEST(dect_radio_broadcast, the_first_who_answers_has_the_call) {
     for (const size_t winner : {0, 1, 2}) { // 0: the radio's own handset
         SCOPED_TRACE(winner);
-        broadcast_rig rig;
+        radio_broadcast_rig rig;
         const context_t radios[] = {rig.add_radio("A"), rig.add_radio("B")};
         const fake_call_ptr master = rig.above().offer({.cdpn = party_number(0x80, "*"),
                                                         .addr = ip_addr::v4(192, 0, 2, 1),
@@ -57,7 +57,7 @@ TEST(dect_radio_broadcast, a_refusal_ends_only_the_call_of_a_single_handset) {
                 {"*", cause_user_busy, cause_no_circuit, -1, cause_no_circuit}};
     for (const auto& row : rows) {
         SCOPED_TRACE(lib_string("%s %u", row.called, row.own_cause));
-        broadcast_rig rig;
+        radio_broadcast_rig rig;
         rig.identity = row.called;
         const context_t radio = rig.add_radio("A");
         const fake_call_ptr master = rig.above().offer({.cdpn = party_number(0x80, row.called)});
@@ -73,7 +73,7 @@ TEST(dect_radio_broadcast, a_refusal_ends_only_the_call_of_a_single_handset) {
 }
 
 TEST(dect_radio_broadcast, ten_radios_are_served_and_others_sent_to_them) {
-    broadcast_rig rig;
+    radio_broadcast_rig rig;
     EXPECT_EQ(rig.stack.admit("RADIO:A", {.authenticated = 1}), 0u);
     EXPECT_EQ(rig.stack.admit("RADIO-BC:A:b", {}), 0u);
     context_t first = 0;
@@ -112,8 +112,8 @@ TEST(dect_radio_broadcast, ten_radios_are_served_and_others_sent_to_them) {
 // The radio in the master's own box has no place of its own in the tree.
 TEST(dect_radio_broadcast, at_a_loopback_address_only_tests_take_radios) {
     const ip_addr loopback = ip_addr::v4(127, 0, 0, 1);
-    EXPECT_FALSE(broadcast_rig(loopback).add_radio("A"));
-    EXPECT_TRUE(broadcast_rig(loopback, 1).add_radio("A"));
+    EXPECT_FALSE(radio_broadcast_rig(loopback).add_radio("A"));
+    EXPECT_TRUE(radio_broadcast_rig(loopback, 1).add_radio("A"));
 }
 
 // On real stacks: the master, this radio, and one below it whose handset takes the call.

@@ -92,7 +92,7 @@ private:
         other->leg->complete_for(*leg.leg);
     }
 
-    broadcast_rig rig_;
+    radio_broadcast_rig rig_;
     std::vector<context_t> radios_;
     std::vector<fake_call_ptr> copies_;
     size_t legs_ = 0;
