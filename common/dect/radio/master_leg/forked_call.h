@@ -26,9 +26,10 @@ public:
     void from_leg(event e, std::vector<event> facilities);
     void from_child(dectradio_bc_reg_call& child, event e);
 
-    // What the leg has of it. Nothing once it has heard SIG_REL.
-    call* leg_call() const { return leg_state_ == leg_state::over ? nullptr : end_.get_call(); }
-    call_end* leg_end() { return leg_call() ? &end_ : nullptr; }
+    // What the leg has of it; null once it has heard SIG_REL.
+    call_end* leg_end() {
+        return leg_state_ != leg_state::over && end_.get_call() ? &end_ : nullptr;
+    }
 
     // The leg is gone; the call goes on while any radio below has to do with it.
     static void leave(std::unique_ptr<forked_call> call, dectradio_reg_if& registration);
