@@ -166,6 +166,7 @@ void dectradio_dectcall::from_handset(event e) {
 
     if (auto* setup = e.as<sig_event_setup>()) {
         setup->clear_addresses();
+        setup->reference = 0; // of the handset at the air side, which means nothing to a master
         setup->media.channels = media_.channels();
     } else if (auto* info = e.as<sig_event_info>()) {
         normalise_keypad(*info);

@@ -22,10 +22,12 @@ dectradio_fty_call::dectradio_fty_call(radio_context& radio, dectradio_reg_if& r
     else
         air_.create_facility_entity("DECT-FTY");
     setup.clear_addresses();
-    if (direction == call_direction::to_handset)
+    if (direction == call_direction::to_handset) {
         take_setup(std::move(setup));
-    else
+    } else {
+        setup.reference = 0; // of the handset at the air side
         from_handset(std::move(setup));
+    }
 }
 
 void dectradio_fty_call::describe(const void* object, packet& into) {

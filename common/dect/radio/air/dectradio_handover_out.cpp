@@ -70,6 +70,7 @@ bool dectradio_handover_out::start(std::unique_ptr<facility_entity> entity, sig_
     if (master_.create_channel(channel_kind::audio, "DECTRADIO-CH-VOIP-HO-OUT"))
         configure_coders();
     setup.clear_addresses();
+    setup.reference = 0;
     setup.facilities = master_.encode(event_list(std::move(handover)));
     if (!setup.media.channels)
         if (channel_ctrl* lister = tarv_os::get_interface<channel_ctrl>(*air_.channel()))
