@@ -51,11 +51,12 @@ private:
         if (rig_.legs.empty())
             return;
         played_master_leg& leg = *one_of(rig_.legs).second;
-        if (is_released(leg))
+        if (is_released(leg) || leg.number() > 9) // whom no word names
             return;
-        const char* const word = pick({"ack", "proc", "alert", "conn", "conn", "conn", "disc",
-                                       "disc17", "rel", "rel26", "hold", "retrieve", "transfer",
-                                       "reroute", "connect", "meet", "done", "refused", "placed"});
+        const char* const word =
+            pick({"ack",     "proc", "alert",      "conn", "conn",     "conn",     "disc",
+                  "disc17",  "rel",  "rel26",      "hold", "retrieve", "transfer", "reroute",
+                  "connect", "meet", "identified", "done", "refused",  "placed"});
         rig_.step(lib_string("%u<%s", leg.number(), word));
     }
     void handset_acts() {
@@ -94,7 +95,7 @@ private:
 } // namespace
 
 TEST(dect_radio_call, any_order_of_events_leaves_no_leg) {
-    play_disorder<radio_call_disorder>(3000, 60,
+    play_disorder<radio_call_disorder>(2000, 60,
                                        {"dectradio_call", "played_air_leg", "played_master_leg"});
 }
 

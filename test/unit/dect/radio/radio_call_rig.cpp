@@ -183,7 +183,8 @@ void played_master_leg::say_facility(event facility) {
 }
 
 void played_master_leg::finish_transfer(uint32_t error) {
-    if (step_ != transfer_step::waits_for_target && step_ != transfer_step::deflected)
+    if (step_ != transfer_step::waits_for_target && step_ != transfer_step::initiated &&
+        step_ != transfer_step::deflected)
         return;
     step_ = transfer_step::none;
     played_master_leg* const partner = partner_;
@@ -191,6 +192,13 @@ void played_master_leg::finish_transfer(uint32_t error) {
         partner->step_ = transfer_step::none;
     forget_partner();
     call.transfer_result(*this, partner, error);
+}
+
+void played_master_leg::go_on_transferring() {
+    if (step_ != transfer_step::waits_for_target)
+        return;
+    step_ = transfer_step::initiated;
+    partner_->step_ = transfer_step::none;
 }
 
 void played_master_leg::place(master_leg_owner::outcome result) {
@@ -493,6 +501,8 @@ void radio_call_rig::from_master(played_master_leg& leg, std::string_view word) 
     else if (word == "meet")
         leg.say_facility(
             fty_event_tarvelonics_remote_control{.control = remote_control::three_party_on});
+    else if (word == "identified")
+        leg.go_on_transferring();
     else if (word == "done")
         leg.finish_transfer(0);
     else if (word == "refused")

@@ -70,6 +70,7 @@ public:
 
     void say(event e, std::vector<event> facilities = {}); // the master
     void say_facility(event facility);
+    void go_on_transferring(); // to the target, which has told its identity
     void finish_transfer(uint32_t error);
     void place(master_leg_owner::outcome result); // of the transfer that this call completes
 

@@ -147,6 +147,8 @@ TEST(dect_radio_call, calls_are_joined_and_sent_elsewhere) {
         {"out 0<conn >R >4 >0 1<disc17", ">disc", "0:FTY_CT_INITIATE(40)", "DISC"},
         {being_joined, "0<done", "0:REL 1:REL", "tone5 REL"},
         {being_joined, "0<refused", "0:retrieve", "unpause tonec"},
+        {being_joined, "0<identified 0<rel 1<rel", "", "tone5 REL"},
+        {being_joined, "0<identified 1<rel 0<disc +250", "0:REL16", "tone5 DISC16 REL"},
         {"out 0<conn in +2 >R >5 >4 >0 >#", "1<refused +100", "", "tonec tone7"},
         // By a master
         {"out 0<conn", "0<transfer", "1:SETUP(40)+FTY_CT_SETUP", "unpause"},
