@@ -88,7 +88,9 @@ dect_master_rig::dect_master_rig(const std::string& options, stacks how, const s
       test_calls_(start_module<fake_signaling>("test_fake_signaling", "TEST")) {
     const ip_addr own = ip_addr::v4(192, 0, 2, 1);
     net.add_host("IP4", own);
-    if (how == stacks::h323) {
+    if (how == stacks::sip)
+        sip_ = start_module<module_entity>("sip", "SIP", "0 IP4");
+    if (how != stacks::played) {
         box_ = std::make_unique<h323_box>(net, "H323", own);
         words_ = "H323 " + words;
     } else {

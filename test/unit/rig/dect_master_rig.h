@@ -57,7 +57,8 @@ class dect_master_rig {
 public:
     // Real H.323 on both sides is for stories: the radios and the PBX are further h323_boxes in
     // the network, and register with dect_registration() and as gatekeepers.
-    enum class stacks : uint8_t { played, h323 };
+    // With `sip` the master also has the SIP module "SIP", for "/prot SIP".
+    enum class stacks : uint8_t { played, h323, sip };
 
     // The options of the master. `words` stand before them, behind the radios' stack: member, test
     // calls, IP, air-synchronisation. `remembered` are variables of the module "MASTER".
@@ -104,6 +105,7 @@ private:
     std::unique_ptr<event_recorder<>> log_, airsync_;
     std::unique_ptr<dect_stack> radios_, pbx_;
     std::unique_ptr<h323_box> box_;
+    std::unique_ptr<module_entity> sip_;
     std::unique_ptr<fake_signaling> test_calls_;
     std::string words_;
     std::unique_ptr<modular> module_;

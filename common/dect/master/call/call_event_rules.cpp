@@ -28,9 +28,4 @@ void drop_display(event& e) {
         e);
 }
 
-void drop_fast_start(event& e) {
-    if (e.is<sig_event_channels, sig_event_alert, sig_event_conn>())
-        sig_media_of(e)->faststart = {};
-}
-
 } // namespace tarv_os

@@ -10,6 +10,5 @@ void drop_rtp_dtmf(packet& channels);
 void drop_rtp_dtmf(event& e); // of a proposal
 
 void drop_display(event& e);
-void drop_fast_start(event& e); // a radio's answer: its media go through H.245
 
 } // namespace tarv_os

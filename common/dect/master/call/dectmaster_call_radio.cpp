@@ -13,7 +13,6 @@ constexpr uint8_t cause_handset_lost = 112; // as radios say it
 void dectmaster_call::radio_event(leg* from, event e) {
     if (ended_)
         return;
-    drop_fast_start(e);
     if (!master_.options.allow_rtp_dtmf)
         drop_rtp_dtmf(e);
     if (!from)

@@ -51,4 +51,123 @@ TEST(master_call, a_handset_calls_the_pbx) {
     EXPECT_TRUE(handset->closed() && pbx->closed());
 }
 
+// A radio that can't reach the handset leaves the others ringing; one that speaks for the handset
+// ends the call, as does the last.
+TEST(master_call, is_cleared_with_the_cause_of_the_handset) {
+    struct clearing {
+        const char* options;
+        enum : uint8_t { offered, ringing, connected } when;
+        uint8_t cause;
+        int at_pbx; // -1: the other radio goes on
+    };
+    static constexpr clearing rows[] = {
+        {"", clearing::offered, cause_no_circuit, -1},
+        {"", clearing::offered, cause_user_busy, cause_user_busy},
+        {"", clearing::offered, cause_call_rejected, cause_user_busy},
+        {"/rejected-mode REJECTED", clearing::offered, cause_call_rejected, cause_call_rejected},
+        {"/rejected-mode NO-RESPONSE", clearing::ringing, cause_call_rejected,
+         cause_no_user_responding},
+        {"", clearing::ringing, cause_no_circuit, cause_no_circuit},
+        {"", clearing::connected, cause_normal, cause_normal},
+    };
+    for (const auto& [options, when, cause, at_pbx] : rows) {
+        SCOPED_TRACE(lib_string("%s %u %u", options, when, cause));
+        dect_call_rig rig(options);
+        rig.locate(rig.kitchen);
+        rig.locate(rig.lobby);
+        const fake_call_ptr pbx = rig.call_handset();
+        const fake_call_ptr kitchen = rig.ringing_at(rig.kitchen);
+        const fake_call_ptr lobby = rig.ringing_at(rig.lobby);
+        if (when != clearing::offered)
+            kitchen->alert();
+        if (when == clearing::connected)
+            kitchen->answer();
+        kitchen->hang_up(cause);
+        EXPECT_EQ(pbx->cause(), at_pbx);
+        EXPECT_EQ(lobby->closed(), at_pbx != -1);
+        pbx->hang_up();
+    }
+}
+
+TEST(master_call, is_offered_again_when_the_handset_has_gone_elsewhere) {
+    dect_call_rig rig;
+    rig.locate(rig.kitchen);
+    const fake_call_ptr pbx = rig.call_handset();
+    const fake_call_ptr first = rig.ringing_at(rig.kitchen);
+    first->alert();
+    first->say(sig_event_disc{.cause = cause_ie::of(cause_answered_elsewhere)});
+    EXPECT_TRUE(first->closed());
+    const fake_call_ptr again = rig.ringing_at(rig.kitchen);
+    ASSERT_TRUE(again);
+    again->answer();
+    EXPECT_EQ(pbx->heard(), "SIG_BIND SIG_CALL_PROC SIG_ALERT SIG_CONN");
+    pbx->hang_up();
+}
+
+TEST(master_call, ends_when_nobody_answers) {
+    dect_call_rig rig("/response-timeout 5");
+    rig.locate(rig.kitchen);
+    const fake_call_ptr silent = rig.call_handset();
+    rig.time.pass(5 * ticks_per_second - 1);
+    EXPECT_FALSE(silent->closed());
+    rig.time.pass(1);
+    EXPECT_EQ(silent->last<sig_event_disc>().cause.value(), cause_no_user_responding);
+    EXPECT_TRUE(silent->closed());
+}
+
+// A master that knows no other one calls a handset at all radios. These calls take turns.
+TEST(paging, goes_everywhere_call_by_call) {
+    dect_call_rig rig("", "0 TEST IP4 AIRSYNC");
+    EXPECT_EQ(rig.call_handset()->cause(), cause_subscriber_absent) << "there is no radio";
+
+    std::vector<dect_test_radio> radios;
+    for (int n = 1; n <= 10; ++n)
+        radios.push_back(rig.register_at("DECT+", lib_string("RADIO-BC:r-%u", n),
+                                         {.addr = ip_addr::v4(192, 0, 2, 30), .authenticated = 1}));
+    fake_signaling& stack = rig.radios().signaling_of("DECTMASTER-SIG-RADIO-BC");
+    const fake_call_ptr first = rig.call_handset();
+    const fake_call_ptr given_up = rig.call_handset();
+    const fake_call_ptr second = rig.call_handset();
+    EXPECT_FALSE(stack.take_call(radios[0].reference)) << "the turn of the first call has not come";
+    given_up->hang_up();
+
+    rig.time.pass(25);
+    EXPECT_TRUE(stack.take_call(radios[0].reference));
+    EXPECT_TRUE(stack.take_call(radios[8].reference));
+    EXPECT_FALSE(stack.take_call(radios[9].reference)) << "ten start at a time";
+    rig.time.pass(4);
+    const fake_call_ptr ringing = stack.take_call(radios[9].reference);
+    ASSERT_TRUE(ringing);
+    ringing->answer();
+    EXPECT_EQ(first->heard(), "SIG_BIND SIG_CALL_PROC SIG_CONN");
+
+    EXPECT_FALSE(stack.take_call(radios[0].reference));
+    rig.time.pass(21);
+    EXPECT_TRUE(stack.take_call(radios[0].reference));
+    second->hang_up();
+    first->hang_up();
+}
+
+TEST(master_call, an_administrator_sees_and_clears_it) {
+    dect_call_rig rig;
+    rig.locate(rig.kitchen);
+    const fake_call_ptr pbx = rig.call_handset();
+    pbx->conf_id = {1, 2, 3};
+    rig.ringing_at(rig.kitchen)->answer();
+    const std::string calls = rig.command("xml-calls");
+    EXPECT_NE(calls.find("<call time=\"1\" dir=\"&lt;&lt;\" state=\"Connected\" "
+                         "conf=\"01020300000000000000000000000000\">"
+                         "<a-leg id=\"1\" dir=\"In\" e164=\"10\" h323=\"anna\">"
+                         "<media addr=\"10.0.0.2\" port=\"4000\" coder=\"-\" flags=\"\"/></a-leg>"
+                         "<b-leg id=\"1\" dir=\"Out\" state=\"Connected\" e164=\"20\">"
+                         "<media addr=\"10.0.0.2\" port=\"4000\" coder=\"-\" flags=\"\"/></b-leg>"
+                         "<radio name=\"ZB11-01\"/></call>"),
+              calls.npos)
+        << calls;
+    rig.command("submit-call /id 1 /clear /conf 01020300000000000000000000000001");
+    EXPECT_FALSE(pbx->closed());
+    rig.command("submit-call /id 1 /clear /conf 01020300000000000000000000000000");
+    EXPECT_TRUE(pbx->closed());
+}
+
 } // namespace tarv_os

@@ -1,0 +1,152 @@
+// A master between real stacks: the radios' is H.323, the PBX's is one or the other.
+#include "common/dect/protocol/dect_message.h"
+#include "test/unit/rig/dect_master_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+namespace {
+
+constexpr char ipei[] = "000010000011";
+constexpr ip_addr master_addr = ip_addr::v4(192, 0, 2, 1);
+constexpr ip_addr pbx_addr = ip_addr::v4(192, 0, 2, 10);
+
+struct played_radio {
+    played_radio(dect_master_rig& rig, const std::string& name, uint8_t host)
+        : box(rig.net, name, ip_addr::v4(192, 0, 2, host)),
+          line(box.create_line(dect_registration(
+              "RADIO", box.provider(), {.addr = master_addr, .gk_id = rig.users().system_name()},
+              dect_alias(dect_role::radio, "ZB11-" + name)))) {
+        line.listen();
+        line.tell(ras_event_start{});
+        line.tell(
+            ras_event_tarvelonics_data{.data = write_dect_message(handset_location{
+                                           .step = location_step::registration, .ipei = ipei})});
+    }
+    h323_box box;
+    h323_line& line;
+};
+
+struct played_pbx {
+    played_pbx(voip_provider& stack, const char* domain)
+        : line(stack, {.voip_type = voip_type::registrar, .options = voip_option::send_facilities}),
+          gatekeeper(stack, domain) {
+        line.listen();
+        gatekeeper.line = &line;
+    }
+    h323_line line;
+    h323_registrar gatekeeper;
+};
+
+// Where that side has been told to send its media.
+uint16_t peer_port(app_call& side) {
+    uint16_t port = 0;
+    for (event& e : side.events)
+        if (const call_media* media = sig_media_of(e))
+            if (const channels told = channels::decode(media->channels); !told.coders.empty())
+                port = told.coders[0].port;
+    return port;
+}
+
+void release(app_call& first, app_call& second) {
+    first.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+    first.heard_to_the_end();
+    if (str::contains(second.heard(), "SIG_DISC"))
+        second.tell(sig_event_rel{});
+    second.heard_to_the_end();
+    for (app_call* side : {&first, &second}) {
+        EXPECT_TRUE(side->events.back().is<sig_event_rel>());
+        side->close();
+    }
+    EXPECT_TRUE(mem_client_count_is("dectmaster_call", 0));
+    EXPECT_TRUE(mem_client_count_is("dectmaster_radio_call", 0));
+}
+
+std::string facilities_heard(app_call& side, h323_line& line) {
+    const auto entity = line.sig().create_facility_entity(line, 0, 0, "FTY", false);
+    std::string all;
+    for (const event& e : side.events)
+        if (const auto* facility = e.as<sig_event_facility>())
+            for (const event& each : entity->decode_list(facility->facilities))
+                all += lib_string("%s ", each.type()->name);
+    side.forget();
+    return all;
+}
+
+// The first calls the second. Then either moves its media.
+void talk(app_call& caller, h323_line& called, app_call& callee) {
+    EXPECT_EQ(first_port_of(called.offer().media), 5000);
+    callee.tell(sig_event_alert{});
+    callee.tell(sig_event_conn{.media = app_media(channels_command::select, 6000)});
+    EXPECT_TRUE(str::contains(caller.heard(), "SIG_ALERT SIG_CONN"));
+    EXPECT_EQ(peer_port(caller), 6000);
+
+    callee.tell(sig_event_channels{.media = app_media(channels_command::proposal, 6002)});
+    EXPECT_EQ(peer_port(caller), 6002);
+    caller.tell(sig_event_channels{.media = app_media(channels_command::select, 5002)});
+    EXPECT_EQ(peer_port(callee), 5002);
+}
+
+void hold(app_call& holder, app_call& held, h323_line& of_held) {
+    held.forget();
+    holder.tell_facility(fty_event_remote_hold{});
+    EXPECT_EQ(facilities_heard(held, of_held), "FTY_REMOTE_HOLD ");
+    holder.tell_facility(fty_event_remote_retrieve{});
+    holder.tell(sig_event_channels{.media = app_media(channels_command::proposal, 5004)});
+    EXPECT_EQ(peer_port(held), 5004);
+    EXPECT_EQ(facilities_heard(held, of_held), "FTY_REMOTE_RETRIEVE ");
+}
+
+void tell_story(played_pbx& pbx, played_radio& radio) {
+    run_for(2 * ticks_per_second);
+    ASSERT_TRUE(pbx.gatekeeper.last_reference);
+    if (str::contains(pbx.line.listener.heard(), "SIG_SETUP")) // the call that keeps H.323 up
+        pbx.line.listener.tell(sig_event_accept{});
+
+    app_call& caller = pbx.line.dial({.cgpn = party_number::from_text("20"),
+                                      .cdpn = party_number::from_text("10"),
+                                      .sending_complete = true,
+                                      .reference = pbx.gatekeeper.last_reference,
+                                      .media = app_media(channels_command::proposal, 5000)});
+    app_call& handset = radio.line.accept();
+    talk(caller, radio.line, handset);
+    if (pbx.line.sig().get_prot() == voip_protocol::sip)
+        hold(caller, handset, radio.line);
+    release(caller, handset);
+
+    app_call& dialling = radio.line.dial({.cgpn = party_number::from_text(ipei),
+                                          .cdpn = party_number::from_text("20"),
+                                          .sending_complete = true,
+                                          .media = app_media(channels_command::proposal, 5000)});
+    EXPECT_EQ(pbx.line.offer().cdpn.digits(), "20");
+    app_call& called = pbx.line.accept();
+    talk(dialling, pbx.line, called);
+    release(dialling, called);
+}
+
+} // namespace
+
+TEST(master_story, a_handset_talks_over_h323) {
+    dect_master_rig rig("/mode ACTIVE /nopwd /pari-active /gk 192.0.2.10 /gk-id PBX",
+                        dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
+    h323_box box(rig.net, "PBX", pbx_addr);
+    played_pbx pbx(box.provider(), "PBX");
+    rig.add_handset("anna", "10", ipei);
+    played_radio radio(rig, "R1", 20);
+    tell_story(pbx, radio);
+}
+
+TEST(master_story, a_handset_talks_over_sip) {
+    dect_master_rig rig("/mode ACTIVE /nopwd /pari-active /gk 192.0.2.10 /gk-id pbx.example "
+                        "/prot SIP",
+                        dect_master_rig::stacks::sip, "1 TEST IP4 AIRSYNC");
+    rig.net.add_host("PBX", pbx_addr);
+    const auto stack = start_module<module_entity>("sip", "SIP_PBX", "0 PBX");
+    played_pbx pbx(*get_interface<voip_provider>(*stack->get_serial()), "pbx.example");
+    rig.add_handset("anna", "10", ipei);
+    played_radio radio(rig, "R1", 20);
+    tell_story(pbx, radio);
+}
+
+} // namespace tarv_os
