@@ -14,8 +14,14 @@ void master_registration::start(const char* name, std::string_view role,
         dect_registration(name, user_, at, dect_alias(role, dect_device_id()));
     config.context = context_;
     signaling_ = provider->create_voip_signaling(config);
+    key_ = at.key;
     if (signaling_)
         user_.send(*signaling_, ras_event_start{});
+}
+
+void master_registration::update_key(const octets& key) {
+    if (signaling_ && std::exchange(key_, key) != key)
+        user_.send(*signaling_, ras_event_update_key{.key = bounded_octets<32>(byte_view(key))});
 }
 
 void master_registration::unregister() {

@@ -21,6 +21,9 @@ public:
 
     // Under the own device's name in that role. Nothing when there is one already, or no stack.
     void start(const char* name, std::string_view role, const dect_registrar_place& at);
+    // The password may have changed. One that stands would be lost by another key, so wait for its
+    // end.
+    void update_key(const octets& key);
     void unregister(); // confirmed by RAS_UNREGISTER_CONFIRM, after which it is to be closed
     void close();
 
@@ -34,6 +37,7 @@ private:
     serial& user_;
     const context_t context_;
     serial_ptr<signaling> signaling_;
+    octets key_;
 };
 
 } // namespace tarv_os

@@ -1,0 +1,33 @@
+// What a radio costs its DECT master that has many others.
+#include "test/bench/ratio.h"
+#include "test/unit/rig/dect_master_rig.h"
+
+using namespace tarv_os;
+
+static void dect_register_radio_among_many(benchmark::State& state) {
+    stopwatch among_few, among_many;
+    for (int round = 0; round < 3; ++round) {
+        dect_master_rig rig;
+        run_for(15000); // missing radios are looked for from now on
+        size_t radios = 0;
+        const auto populate = [&](size_t count) {
+            for (; radios < count; ++radios)
+                if (const dect_test_radio made = rig.add_radio(lib_string("radio-%u", radios));
+                    radios % 2) // half of them are missing
+                    made.leave();
+            run_for(9000);
+        };
+        auto once = [&] {
+            const dect_test_radio radio = rig.add_radio("another-one");
+            if (!radio.reference)
+                fail("the radio was refused");
+            radio.leave();
+        };
+        populate(10);
+        among_few.turns(300, once);
+        populate(2000);
+        among_many.turns(300, once);
+    }
+    show_ratio(state, among_many, among_few, 2);
+}
+RATIO_BENCHMARK(dect_register_radio_among_many);

@@ -1,0 +1,112 @@
+#include "common/dect/users/credentials.h"
+#include "common/dect/users/dectusers.h"
+#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/h323_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+namespace {
+
+struct dect_network : dect_master_rig {
+    explicit dect_network(const std::string& options = "/mode ACTIVE")
+        : dect_master_rig(options, stacks::h323) {
+        dynamic_cast<dectusers&>(users()).secrets().set_password("system secret");
+        run_for(1);
+    }
+
+    // Somebody at another address registers, and is given the time for it.
+    h323_line& add_client(h323_box& from, const char* gatekeeper, const char* password = nullptr,
+                          const char* role = dect_role::radio) {
+        const dect_registrar_place at{.addr = box().addr,
+                                      .gk_id = gatekeeper,
+                                      .key = from.provider().protect_password(password)};
+        h323_line& made = from.create_line(
+            dect_registration("", from.provider(), at, dect_alias(role, "lobby-20")));
+        made.tell(ras_event_start{});
+        run_for(200);
+        return made;
+    }
+};
+
+std::string messages_to(h323_line& line) {
+    std::string all;
+    for (const event& e : line.events)
+        if (const auto* data = e.as<ras_event_tarvelonics_data>())
+            all += data->data.str() + '\n';
+    return all;
+}
+
+} // namespace
+
+TEST(radio_over_h323, only_who_knows_the_password_is_a_radio) {
+    dect_network rig;
+    h323_box lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 20));
+    h323_line& stranger = rig.add_client(lobby, "DECT", "guessed");
+    EXPECT_EQ(messages_to(stranger), "");
+    stranger.close();
+    h323_line& radio = rig.add_client(lobby, "DECT", "system secret");
+    EXPECT_EQ(messages_to(radio),
+              "<master cmd=\"info\" id=\"0\" region-code=\"\" dev-mm-support=\"0\"/>\n");
+    rig.command("unreg lobby-20");
+    EXPECT_EQ(radio.heard(), "RAS_REGISTRATION_UP RAS_TARVELONICS_DATA RAS_REGISTRATION_DOWN");
+    radio.close();
+}
+
+TEST(radio_over_h323, a_stranger_waits_for_his_configuration_and_learns_nothing_else) {
+    dect_network rig;
+    h323_box lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 20));
+    h323_line& stranger = rig.add_client(lobby, "RADIOS-UNINIT");
+    const auto ask = [&](dect_message message) {
+        stranger.tell(ras_event_tarvelonics_data{.data = write_dect_message(std::move(message))});
+        run_for(50);
+    };
+    ask(users_message(users_request{.all = true, .sys_config = true}));
+    ask(radio_request{.ipei = "000010000011", .ar_request = true});
+    EXPECT_EQ(stranger.heard(), "RAS_REGISTRATION_UP");
+
+    rig.command("xml-radios /add lobby-20 /save OK /device-name Lobby");
+    run_for(50);
+    const std::string given = messages_to(stranger);
+    EXPECT_EQ(given.substr(0, given.find(" device-name")),
+              "<config master-ip=\"192.0.2.1\" name=\"DECT\" pwd=\"system secret\"");
+    stranger.close();
+}
+
+// The two are told of a new password one after the other.
+TEST(radio_over_h323, a_standby_comes_back_with_the_new_password) {
+    dect_network rig("/mode STANDBY /pri-ip 192.0.2.20");
+    h323_box primary(rig.net, "PRIMARY", ip_addr::v4(192, 0, 2, 20));
+    h323_registrar& gatekeeper = primary.add_gatekeeper("DECT");
+    const auto register_anew = [&](const char* password) {
+        gatekeeper.password = primary.provider().protect_password(password);
+        gatekeeper.tell(ras_event_registration_verify{.unregister = true});
+        run_for(20000);
+        return gatekeeper.last<ras_event_registration>().authenticated;
+    };
+    register_anew("system secret");
+    EXPECT_NE(register_anew("system secret"), 0u);
+    gatekeeper.forget();
+    dynamic_cast<dectusers&>(rig.users()).secrets().set_password("another one");
+    EXPECT_NE(register_anew("another one"), 0u);
+}
+
+// Three gatekeepers of the master have the system's name, and are asked in turn.
+TEST(radio_over_h323, each_finds_the_gatekeeper_for_his_role) {
+    for (const char* role :
+         {dect_role::radio, dect_role::standby, dect_role::mirror, dect_role::broadcast}) {
+        dect_network rig("/mode MIRROR /pri-ip 192.0.2.20");
+        rig.vars.create("MASTER", "MIRROR-ACTIVE", -1, std::string_view("1000"));
+        run_for(3000); // nobody is there
+        h323_box other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
+        h323_line& made = rig.add_client(other, "DECT", "system secret", role);
+        EXPECT_EQ(made.heard().substr(0, 19), "RAS_REGISTRATION_UP") << role;
+        made.close();
+        h323_line& stranger = rig.add_client(other, "DECT", "guessed", role);
+        EXPECT_EQ(stranger.heard().find("RAS_REGISTRATION_UP"), std::string::npos) << role;
+        stranger.close();
+    }
+}
+
+} // namespace tarv_os
