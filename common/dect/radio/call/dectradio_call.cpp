@@ -88,7 +88,7 @@ void dectradio_call::offer(dectradio_reg_if& registration, sig_event_setup setup
     std::unique_ptr<radio_master_leg> made =
         parts.calls.make(registration, call_direction::to_handset, std::move(entity));
     if (place == leg_place::active)
-        parts.handset.begin(parts.radio.legs.make_air_leg(*this, call_direction::to_handset, {}));
+        parts.calls.call_handset();
     radio_master_leg& leg = parts.legs.add(std::move(made), place);
     leg.deliver(std::move(setup), place == leg_place::postponed ? radio_master_leg::keep::yes
                                                                 : radio_master_leg::keep::no);

@@ -115,6 +115,14 @@ static bool still_calls(const radio_master_leg* leg) {
     return leg->state() < master_leg_state::disc_out;
 }
 
+void leg_switch::call_handset() {
+    parts_.signals.begin_anew();
+    parts_.clearing.begin_anew();
+    parts_.menu.close();
+    parts_.handset.begin(
+        parts_.radio.legs.make_air_leg(parts_.self, call_direction::to_handset, {}));
+}
+
 void leg_switch::take_postponed() {
     std::vector<radio_master_leg*> postponed = parts_.legs.all(leg_place::postponed);
     std::erase_if(postponed, [](const radio_master_leg* leg) { return !still_calls(leg); });
@@ -126,11 +134,8 @@ void leg_switch::take_postponed() {
         }
     } else if (!postponed.empty() && !parts_.legs.active()) {
         radio_master_leg& first = *postponed.front();
-        parts_.menu.close();
-        parts_.handset.begin(
-            parts_.radio.legs.make_air_leg(parts_.self, call_direction::to_handset, {}));
+        call_handset();
         parts_.legs.move(first, leg_place::active);
-        parts_.clearing.begin_anew();
         first.replay_kept();
     }
 }

@@ -30,6 +30,7 @@ public:
     // The handset gets a new call, into which it can dial. False when it can't have one.
     bool consult();
 
+    void call_handset();
     void take_postponed(); // which now reach the handset
 
     // The handset has given a call away, and goes back to one that it holds.

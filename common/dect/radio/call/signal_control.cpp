@@ -71,6 +71,12 @@ void signal_control::refuse() {
     set(failed, moment);
 }
 
+void signal_control::begin_anew() {
+    signal_ = off;
+    dial_tone_is_due_ = false;
+    timer_.stop();
+}
+
 void signal_control::digit_dialled() {
     if (signal_ == dial_tone || signal_ == prompt)
         set(off);

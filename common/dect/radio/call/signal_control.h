@@ -40,6 +40,8 @@ public:
     bool dial_tone_is_due() const { return dial_tone_is_due_; }
     void digit_dialled();
 
+    void begin_anew(); // with a handset that hears nothing yet
+
 private:
     radio_call_parts& parts_;
     uint8_t signal_ = handset_signal::off;

@@ -171,7 +171,8 @@ TEST(dect_radio_call, masters_offer_replace_and_connect_calls) {
     const call_story rows[] = {
         {"in in", ">alert", "1:waits 0:ALERT", "waiting1=4"},
         {"in in 1<rel", ">alert", "0:ALERT", ""},
-        {"in in", "0<rel +1", "", "tone4 DISC REL SETUP"},
+        {"in in", "0<rel +1 >alert >conn 1<disc", "1:ALERT 1:CONN",
+         "tone4 DISC REL SETUP tone4 DISC"},
         {"in >alert in in", ">conn +2", "0:CONN", "tone7"},
         {"out 0<conn", "0=", "1:CONN 0:REL", "unpause"},
         {"in >alert", "0=", "1:ALERT 0:REL", ""},
