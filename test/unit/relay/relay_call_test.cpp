@@ -269,6 +269,7 @@ private:
         }
     }
     void take_calls() {
+        serial_queue_run(); // an interface that has been removed is gone now
         for (const auto& line : rig_.stack().signalings)
             while (const fake_call_ptr call = line->take_call())
                 calls_.push_back(call);
