@@ -1,13 +1,18 @@
 // Where the calls of a radio go, from the air side and from the masters.
 #pragma once
 
-#include "common/dect/radio/registration/dectradio_reg_if.h"
-#include "common/voip/sig_event.h"
+#include "common/dect/radio/air/dectradio_fty_call.h"
+#include "common/dect/radio/air/dectradio_handover_in.h"
+#include "common/dect/radio/air/dectradio_handover_out.h"
+#include "common/dect/radio/call/dectradio_call.h"
+
+#include <list>
 
 namespace tarv_os {
 
 struct radio_parts;
 
+// Owns the calls, and the legs that belong to none, until they send SERIAL_CLOSE to the radio.
 class call_dispatch {
 public:
     explicit call_dispatch(radio_parts& parts) : parts_(parts) {}
@@ -17,11 +22,29 @@ public:
     void offer_from_master(dectradio_reg_if& registration, sig_event_setup setup);
     void closed(const serial* ended); // nothing when it is none of these
     void stop_anonymous_retry(std::string_view ipei);
-    std::string xml() const; // the element "calls", as a part of a document; empty without any
-    std::string handovers_xml() const; // of handsets that came from other radios
+
+    void write_xml(xml_body_node info) const; // the element "calls", if there are any
+    std::string handovers_xml() const;        // of the handsets that came from other radios
 
 private:
+    struct master_offer;
+    void refuse(call* listener, uint8_t cause) const;
+    void hand_over(master_offer& offer, const event& request);
+    bool replace_leg(master_offer& offer, const event& transfer);
+    void call_handset(master_offer& offer);
+    bool take_handover(dectradio_reg_if& registration, std::string_view ipei,
+                       std::unique_ptr<facility_entity>& entity, sig_event_setup& setup);
+
+    dectradio_call& add_call(dectradio_reg_if& registration, dectradio_call::handset who);
+    template <class Fits>
+    dectradio_call* find_call(std::string_view ipei, Fits fits) const; // the oldest, or null
+
     radio_parts& parts_;
+    std::list<std::unique_ptr<dectradio_call>> calls_;
+    std::multimap<std::string, dectradio_call*, std::less<>> by_ipei_; // but for broadcasts
+    std::list<std::unique_ptr<dectradio_fty_call>> facility_calls_;
+    std::list<std::unique_ptr<dectradio_handover_out>> handovers_;
+    std::list<std::unique_ptr<dectradio_handover_in>> refused_handovers_;
 };
 
 } // namespace tarv_os

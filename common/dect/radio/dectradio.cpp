@@ -1,5 +1,7 @@
 #include "common/dect/radio/dectradio.h"
 
+#include "common/dect/radio/air/dectradio_dectcall.h"
+#include "common/dect/radio/master_leg/dectradio_mastercall.h"
 #include "common/dect/radio/master_messages.h"
 #include "common/os/debug.h"
 
@@ -130,15 +132,16 @@ void dectradio::changed() {
 
 // ---- The legs of calls
 
-std::unique_ptr<air_leg> dectradio::make_air_leg(radio_call&, call_direction,
-                                                 std::unique_ptr<facility_entity>) {
-    return nullptr;
+std::unique_ptr<air_leg> dectradio::make_air_leg(radio_call& call, call_direction direction,
+                                                 std::unique_ptr<facility_entity> entity) {
+    return make_dectcall(context_, call, call.ipei(), direction, std::move(entity));
 }
 
-std::unique_ptr<radio_master_leg> dectradio::make_master_leg(radio_call&, dectradio_reg_if&,
-                                                             call_direction, unsigned,
-                                                             std::unique_ptr<facility_entity>) {
-    return nullptr;
+std::unique_ptr<radio_master_leg>
+dectradio::make_master_leg(radio_call& call, dectradio_reg_if& registration,
+                           call_direction direction, unsigned number,
+                           std::unique_ptr<facility_entity> entity) {
+    return make_mastercall(context_, call, registration, direction, number, std::move(entity));
 }
 
 } // namespace tarv_os

@@ -54,10 +54,10 @@ packet dectradio::calls_xml(arguments words) {
     if (str::args_value(words, "/clr") && !level)
         reports_.reset_statistics();
     xml_io document;
-    xml_body_node(document, xml_io::none)
-        .add("info")
-        .attribute("userlevel", level)
-        .add_xml(reports_.statistics_xml() + "\r\n" + calls_.xml());
+    const xml_body_node info =
+        xml_body_node(document, xml_io::none).add("info").attribute("userlevel", level);
+    info.add_xml(reports_.statistics_xml() + "\r\n");
+    calls_.write_xml(info);
     return document.encode();
 }
 

@@ -83,6 +83,29 @@ dect_test_master dect_radio_rig::master(std::string_view name) const {
     return {stack_->signaling_of(name)};
 }
 
+std::string dect_radio_rig::logged() {
+    std::string all;
+    for (const event& e : log_->events)
+        if (const auto* line = e.as<log_event_packet>())
+            all += line->data.str() + '\n';
+    log_->forget();
+    return all;
+}
+
+std::string dect_radio_rig::air_heard() {
+    trace_text all(100'000);
+    for (; air_told_ < air_->events.size(); ++air_told_) {
+        air_->events[air_told_].trace(all);
+        all.print("\n");
+    }
+    return all.str();
+}
+
+void dect_radio_rig::air_says(event e) {
+    air_->send_bound(std::move(e));
+    serial_queue_run();
+}
+
 void dect_radio_rig::add_handset(handset_entry handset) {
     if (handset.subscription.empty())
         handset.subscription = octets("\1\2\3", 3);

@@ -39,11 +39,14 @@ public:
 
     bool update(const std::string& options); // another command line; false: a restart is needed
     std::string command(const std::string& words, const std::string& object = "RADIO");
+    std::string logged();            // the lines since the last call
     std::vector<std::string> stored; // what the answer to a form has written to the store
 
     // The newest one of that name: "DECTRADIO-SIG-MASTER", "DECTRADIO-DISCOVER" ...
     dect_test_master master(std::string_view name = "DECTRADIO-SIG-MASTER") const;
     fake_signaling& air() const { return *air_; }
+    std::string air_heard(); // the traces of the events to it since the last call, a line each
+    void air_says(event e);
     dect_stack& stack() const { return *stack_; }
     command_service& commands() const { return *commands_; }
 
@@ -69,6 +72,7 @@ private:
     std::unique_ptr<modular> module_;
     std::unique_ptr<command_client> client_;
     std::string words_;
+    size_t air_told_ = 0;
     dectlocalusers* users_ = nullptr;
     dectradio* radio_ = nullptr;
 };

@@ -44,6 +44,11 @@ static void take_products(dectlocalendpoint& handset, std::string_view product_i
         handset.set_oem(oem);
 }
 
+// None rather than no bytes.
+static octets bytes_of(std::span<const uint8_t> told) {
+    return told.empty() ? octets() : octets(told);
+}
+
 void air_events::on_subscription(sig_event_dect_subscription& e) {
     dectlocalendpoint* const handset = parts_.users.find_handset(e.ipei);
     const dectradio_reg* const primary = parts_.masters.primary();
@@ -51,9 +56,9 @@ void air_events::on_subscription(sig_event_dect_subscription& e) {
                                    : primary ? primary->reference()
                                              : 0;
     parts_.users.update_subscription({.ipei = std::string(e.ipei),
-                                      .subscription = octets(e.subscription.view()),
+                                      .subscription = bytes_of(e.subscription.view()),
                                       .cki = std::string(e.cki),
-                                      .cipher_key = octets(e.cipher_key.view())},
+                                      .cipher_key = bytes_of(e.cipher_key.view())},
                                      registration);
     if (!handset)
         return;

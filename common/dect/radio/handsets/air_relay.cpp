@@ -157,6 +157,11 @@ void air_relay::count(const dectlocalendpoint& handset) {
         known->second = registration_use(*registration);
 }
 
+dectradio_reg_if* air_relay::registration_of(const dectlocalendpoint& handset) const {
+    const auto located = located_.find(handset.ipei);
+    return located == located_.end() ? parts_.masters.primary() : &*located->second;
+}
+
 void air_relay::move_handset(dectlocalendpoint& handset, context_t registration) {
     const std::string ipei = handset.ipei;
     if (!parts_.radio.zero_argument)

@@ -25,6 +25,9 @@ public:
     void remove_handset(dectlocalendpoint& handset);              // as the air side wants it
     bool cancel_location(std::string_view ipei, bool with_error); // false: it is unknown
 
+    // Where its calls go: the master that counts it here, else the primary one. Null without any.
+    dectradio_reg_if* registration_of(const dectlocalendpoint& handset) const;
+
     // A handset wants to come in, or its CKI is to be known: the registration's master is asked,
     // unless that can be answered here.
     void request(const radio_request& wanted, dectradio_reg* registration);

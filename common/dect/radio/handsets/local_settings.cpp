@@ -68,7 +68,8 @@ void local_settings::take(const system_settings& from_master) {
     in_force_ = from_master;
     in_force_.name = sys_name_;
     const auto& oem = in_force_.oem;
-    oem_list_ = lib_string("%E,%E,%E,%E", oem[0], oem[1], oem[2], oem[3]);
+    oem_list_ =
+        lib_string("%E,%E,%E,%E", oem[0].view(), oem[1].view(), oem[2].view(), oem[3].view());
 }
 
 void local_settings::write_form(xml_io& form, xml_io::index element) const {

@@ -3,13 +3,132 @@
 namespace tarv_os {
 
 TEST(dectradio, registers_at_its_master_and_tells_the_air_side) {
-    dect_radio_rig rig;
+    dect_radio_rig rig("/master 192.0.2.1 /master-name BUILDING");
+    const signaling_config& config = rig.master().signaling.config;
+    EXPECT_EQ(config.gk_id, "BUILDING");
+    EXPECT_EQ(config.port, 1718);
     rig.master().come_up();
     EXPECT_EQ(rig.air().heard(), "SIG_DECT_MASTER_UP SIG_DECT_ACTIVATE_RADIO");
-    EXPECT_EQ(rig.master().heard(), "<radio><sync master=\"true\"/><stats calls-in=\"0\" "
-                                    "calls-out=\"0\" ho=\"0\" ho-failed=\"0\"/></radio>\n"
-                                    "<users cmd=\"request\" sys-config=\"true\"/>\n"
-                                    "<radio cmd=\"request\" startup-config=\"true\"/>\n");
+    constexpr char status[] = "<radio><sync master=\"true\"/><stats calls-in=\"0\" "
+                              "calls-out=\"0\" ho=\"0\" ho-failed=\"0\"/></radio>\n";
+    EXPECT_EQ(rig.master().heard(),
+              status + std::string("<users cmd=\"request\" sys-config=\"true\"/>\n"
+                                   "<radio cmd=\"request\" startup-config=\"true\"/>\n"));
+    run_for(60 * 50 - 1);
+    EXPECT_EQ(rig.master().heard(), "");
+    run_for(60 * 50);
+    EXPECT_EQ(rig.master().heard(), status);
+}
+
+TEST(dectradio, tells_its_masters_how_it_is) {
+    dect_radio_rig rig("/master 192.0.2.1 /sync-master 3 /log", "0");
+    rig.master().come_up();
+    rig.master().heard();
+    rig.air_says(sig_event_link_info{.state = 5});
+    rig.air_says(sig_event_link_info{.state = 7});
+    rig.master().heard();
+    rig.vars.create_text("DECT", "VERSION", -1, "12");
+    serial_queue_run();
+    rig.master().heard();
+    rig.air_says(sig_event_link_info{.state = 9, .info = "warm"});
+    EXPECT_EQ(rig.master().heard(),
+              "<radio info=\"warm\" dect-version=\"12\" busy=\"true\"><sync prim=\"3\" alt=\"0\" "
+              "state=\"1\"/><stats calls-in=\"0\" calls-out=\"0\" ho=\"0\" ho-failed=\"0\"/>"
+              "</radio>\n");
+    EXPECT_EQ(rig.logged(),
+              "DECT RADIO 0 Sync-Gained\nDECT RADIO 0 Radio-Busy\nDECT RADIO 0 warm\n");
+}
+
+TEST(dectradio, needs_a_restart_for_what_it_uses_at_the_start) {
+    const std::string start = "/master 192.0.2.1 /add 192.0.2.2,,TWO,a%3Ab:2001:db8::1,,THREE";
+    const struct {
+        std::string options;
+        bool applied;
+    } rows[] = {
+        {start + " /log /trace", true},
+        {start + " /output-power reduced", false},
+        {start + " /radio-id 4", false},
+        {"/master 192.0.2.1 /add 2001:db8::1,,THREE:192.0.2.2,,TWO,a%3Ab", true},
+        {"/master 192.0.2.1 /add 192.0.2.2,,TWO,a%3Ab", false},
+        {"/master 192.0.2.1", false},
+    };
+    for (const auto& row : rows) {
+        dect_radio_rig rig(start);
+        EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), 3u);
+        EXPECT_EQ(rig.update(row.options), row.applied) << row.options;
+    }
+}
+
+TEST(dectradio, its_form_keeps_hidden_passwords_and_changes_others) {
+    dect_radio_rig rig("/master 192.0.2.1 /add 192.0.2.2,,TWO,a%3Ab");
+    rig.command("form /master-pwd ******** /add.name TWO /add.pwd ******** /add.ip 192.0.2.2 /add "
+                "/add.name /add "
+                "/add.name A%2C1 /add.pwd %2Fx /add.ip 2001:db8::1 /add.alt-ip 192.0.2.3 /add");
+    EXPECT_EQ(rig.stored[1], "add DECT RADIO /add 192.0.2.2,,TWO,a%3Ab:2001:db8::1,192.0.2.3,"
+                             "A%2C1,%2Fx");
+    EXPECT_EQ(rig.vars.value("RADIO", "MASTERPWD"), "(none)");
+    const std::string answer = rig.command("form /master-pwd a%20secret");
+    EXPECT_EQ(rig.vars.value("RADIO", "MASTERPWD").c_str(), std::string("a secret"));
+    EXPECT_TRUE(str::contains(answer, "master-pwd=\"********\""));
+    EXPECT_TRUE(str::contains(answer, "reset=\"true\""));
+    EXPECT_TRUE(str::contains(answer, "<add name=\"TWO\" pwd=\"********\" ip=\"192.0.2.2\""));
+    EXPECT_FALSE(rig.update("/master 192.0.2.1 /add 192.0.2.2,,TWO,a%3Ab"));
+    rig.command("form /master-pwd");
+    EXPECT_EQ(rig.vars.value("RADIO", "MASTERPWD"), "(none)");
+}
+
+TEST(dectradio, shows_its_connection) {
+    const auto shown = [](dect_radio_rig& rig) {
+        const std::string form = rig.command("xml-info");
+        const size_t at = form.find(" sync=") + 1;
+        return form.substr(at, form.find('>', at) - at);
+    };
+    {
+        dect_radio_rig rig("/disable /master 192.0.2.1");
+        EXPECT_EQ(shown(rig), "sync=\"down\" status=\"Radio is disabled.\"");
+    }
+    {
+        dect_radio_rig rig("");
+        EXPECT_EQ(shown(rig),
+                  "sync=\"down\" status=\"Radio is not configured and in discovery mode.\"");
+    }
+    dect_radio_rig rig;
+    rig.master().go_down(40);
+    EXPECT_EQ(shown(rig), "sync=\"down\" status=\"No connection to the Master.\" "
+                          "reason-code=\"0x28\" reason=\"Duplicate registration.\"");
+    rig.master().come_up();
+    EXPECT_EQ(shown(rig), "sync=\"down\" reg=\"192.0.2.1\" bc-reg=\"::\"");
+}
+
+TEST(dectradio, tells_the_air_side_when_all_streams_are_in_use) {
+    dect_radio_rig rig("/master 192.0.2.1 /max-rtp-streams 2");
+    const auto counter = [&] { return rig.command("call-counter"); };
+    stream_in_use first(rig.radio().streams);
+    {
+        stream_in_use second(rig.radio().streams), third(rig.radio().streams);
+        EXPECT_EQ(counter(), "<call-counter type=\"srtp\" current=\"3\" max=\"2\"/>");
+        EXPECT_EQ(rig.air_heard(), "SIG_DECT_BUSY(1)\n");
+    }
+    EXPECT_EQ(counter(), "<call-counter type=\"srtp\" current=\"1\" max=\"2\"/>");
+    EXPECT_EQ(rig.air_heard(), "SIG_DECT_BUSY(0)\n");
+}
+
+TEST(dectradio, traces_what_the_letters_say) {
+    const struct {
+        const char* options;
+        uint32_t mask;
+        bool events;
+    } rows[] = {{"", 1, false},
+                {"/trace", 0x1ac3, true},
+                {"/trace /trace-mask gq", 0x113, false},
+                {"/trace /trace-mask a", 0xffff, true},
+                {"/trace-mask a", 1, false}};
+    dect_radio_rig rig;
+    for (const auto& row : rows) {
+        rig.update(std::string(dect_radio_rig::one_master) + " " + row.options);
+        EXPECT_EQ(rig.radio().trace_mask, row.mask);
+        EXPECT_EQ(rig.radio().self.trace, row.events);
+    }
 }
 
 } // namespace tarv_os

@@ -1,0 +1,193 @@
+// A radio's copy of the handsets, which its masters fill.
+#include "test/unit/rig/dect_radio_rig.h"
+
+namespace tarv_os {
+
+static std::string ipei_of(int handset) {
+    return lib_string("0000100000%02u", handset);
+}
+
+// The air side knows the handsets, since the settings have come.
+struct handset_copy_rig : dect_radio_rig {
+    handset_copy_rig() {
+        master().come_up();
+        master().say(users_message(users_sys_config{packet("<dect sys-id='1' ac='0815'/>")}));
+        air_heard();
+    }
+    void tell(users_command command, std::initializer_list<int> handsets, bool first = false,
+              bool last = false, context_t registration = 1) {
+        users_handsets told{.command = command, .first = first, .last = last};
+        for (const int each : handsets)
+            told.handsets.push_back({.ipei = ipei_of(each)});
+        users().take(users_message(std::move(told)), registration);
+        serial_queue_run();
+    }
+    std::string known() const { // "1 2 5"
+        std::string all;
+        for (auto* each = users().next_handset(""); each; each = users().next_handset(each->ipei))
+            all += (all.empty() ? "" : " ") + std::to_string(std::stoi(each->ipei.substr(10)));
+        return all;
+    }
+    void confirm_deletions() {
+        for (context_t ref = 1; ref < 20; ++ref)
+            air_says(sig_event_dect_del_ack{ref});
+    }
+};
+
+TEST(dect_local_handsets, a_full_list_comes_in_pieces_and_removes_the_others) {
+    handset_copy_rig rig;
+    rig.tell(users_command::add, {1, 2, 3, 4, 5, 6, 7, 8, 9});
+    rig.tell(users_command::add, {15}, false, false, 2); // of another master
+    rig.tell(users_command::overwrite, {19, 8}, true);
+    rig.tell(users_command::overwrite, {5});
+    rig.tell(users_command::overwrite, {4, 2}, false, true);
+    rig.confirm_deletions();
+    EXPECT_EQ(rig.known(), "2 4 5 8 15 19");
+
+    // The next one begins without saying so.
+    rig.tell(users_command::overwrite, {8}, false, true);
+    rig.confirm_deletions();
+    EXPECT_EQ(rig.known(), "8 15");
+    rig.tell(users_command::overwrite, {}, true, true);
+    rig.confirm_deletions();
+    EXPECT_EQ(rig.known(), "15");
+}
+
+TEST(dect_local_handsets, belong_to_the_master_that_has_told_them) {
+    handset_copy_rig rig;
+    const auto tell = [&](context_t registration, bool anonymous) {
+        rig.users().take(
+            users_message(users_handsets{
+                .command = users_command::update,
+                .handsets = {{.ipei = ipei_of(1), .pin = "1234", .anonymous = anonymous}}}),
+            registration);
+        const dectlocalendpoint& handset = rig.handset(ipei_of(1));
+        return lib_string("%u %s", handset.get_reg_ref(), handset.authentication_code);
+    };
+    EXPECT_EQ(tell(1, false), "1 1234");
+    EXPECT_EQ(tell(2, false), "1 1234");
+    EXPECT_EQ(tell(1, true), "1 0815"); // the code of the system
+    EXPECT_EQ(tell(2, false), "2 1234");
+    rig.tell(users_command::remove, {1}, false, false, 1);
+    EXPECT_EQ(rig.known(), "1");
+}
+
+TEST(dect_local_handsets, one_that_comes_back_survives_the_late_answer_to_its_deletion) {
+    handset_copy_rig rig;
+    rig.tell(users_command::add, {1});
+    EXPECT_EQ(rig.air().heard().substr(0, 12), "SIG_DECT_MAS");
+    rig.tell(users_command::remove, {1});
+    EXPECT_EQ(rig.air().heard(), "SIG_DECT_DEL");
+    EXPECT_EQ(rig.known(), "1"); // until the air side has let go
+    rig.tell(users_command::add, {1});
+    EXPECT_EQ(rig.air().heard(), "SIG_DECT_ADD");
+    rig.air_says(sig_event_dect_del_ack{1});
+    EXPECT_EQ(rig.known(), "1");
+    rig.tell(users_command::remove, {1});
+    rig.air_says(sig_event_dect_del_ack{1});
+    EXPECT_EQ(rig.known(), "");
+    EXPECT_TRUE(mem_client_count_is("dectlocalendpoint", 0));
+}
+
+TEST(dect_local_handsets, tell_the_air_side_what_has_changed) {
+    handset_copy_rig rig;
+    handset_entry told{.ipei = ipei_of(1), .subscription = octets("\1", 1), .cki = "0001"};
+    const auto tell = [&] {
+        rig.master().say(
+            users_message(users_handsets{.command = users_command::update, .handsets = {told}}));
+        return rig.air().heard();
+    };
+    tell();
+    EXPECT_EQ(tell(), "");
+    told.display = "Anna";
+    EXPECT_EQ(tell(), "SIG_DECT_ADD");
+    told.mcid = "12";
+    EXPECT_EQ(tell(), "SIG_DECT_MCID_UPDATE");
+    told.fc = "mwi=2:1:1";
+    EXPECT_EQ(tell(), "SIG_DECT_MWI");
+    told.fc = "mwi=1:1:1,cfu=12"; // shown already
+    EXPECT_EQ(tell(), "");
+    told.cipher_key = octets("\1", 1);
+    EXPECT_EQ(tell(), "SIG_DECT_CIPH_UPDATE");
+}
+
+// A handset that subscribes, or that another registration serves now.
+TEST(dect_local_handsets, the_masters_hear_of_subscriptions) {
+    handset_copy_rig rig;
+    std::string subscription(25, 's');
+    rig.add_handset({.ipei = ipei_of(1), .subscription = octets(byte_view(subscription))});
+    rig.master().heard();
+    const auto agree = [&](context_t registration) {
+        rig.users().update_subscription(
+            {.ipei = ipei_of(1), .subscription = octets(byte_view(subscription))}, registration);
+        serial_queue_run();
+        return rig.master().heard();
+    };
+    const context_t here = rig.handset(ipei_of(1)).get_reg_ref();
+    EXPECT_EQ(agree(here), "");
+    subscription[23] = 'x'; // a counter
+    EXPECT_EQ(agree(here), "");
+    subscription[1] = 'x';
+    EXPECT_EQ(agree(here), "<users cmd=\"subscription\" ipei=\"000010000001\" "
+                           "subs=\"73787373737373737373737373737373737373737373737873\"/>\n");
+    subscription[1] = 's';
+    EXPECT_EQ(agree(here + 1), "<users cmd=\"subscription\" ipei=\"000010000001\"/>\n");
+    EXPECT_EQ(rig.handset(ipei_of(1)).get_reg_ref(), here + 1);
+}
+
+TEST(dect_local_handsets, the_settings_are_the_masters) {
+    handset_copy_rig rig;
+    const auto tell = [&](const char* dect) {
+        rig.master().say(users_message(users_sys_config{packet(dect)}));
+    };
+    EXPECT_EQ(rig.vars.value("DECT", "SARI-PARK"), "1");
+    tell("<dect sys-name='Building' sys-id='31100' sys-mask='0x1f' ac-mode='USER' tones='4' "
+         "oem1='a,b' oem3='5'><coder model='G722' frame='20'/><config>&lt;info/></config></dect>");
+    const system_settings& settings = rig.users().settings();
+    EXPECT_EQ(settings.name, "Building");
+    EXPECT_EQ(settings.tones, 4);
+    EXPECT_EQ(settings.coder.coder, coder::g722);
+    EXPECT_EQ(rig.users().oem_list(), "a%2Cb,,5,");
+    EXPECT_EQ(rig.vars.value("DECT", "SARI-PARK"), "31100");
+    EXPECT_EQ(rig.vars.value("DYN-CONFIG", "RADIO"), "<info/>");
+    const auto& sent = rig.air().last<sig_event_dect_config_radio>();
+    EXPECT_EQ(sent.mask, 0x31f);
+    EXPECT_EQ(sent.ac_mode, 0);
+
+    modman::cmd_cmdline("DECT dectlocalusers USERS /trace");
+    EXPECT_EQ(settings.name, "Building"); // a command line doesn't take them back
+    tell("<dect/>");
+    EXPECT_EQ(settings.name, "Building");
+    EXPECT_EQ(rig.vars.value("DECT", "SARI-PARK"), "(none)");
+    EXPECT_EQ(rig.air().last<sig_event_dect_config_radio>().mask, 0x100);
+}
+
+TEST(dect_local_handsets, answer_the_administration) {
+    handset_copy_rig rig;
+    rig.add_handset({.ipei = ipei_of(2), .display = "Anna", .e164 = "11"});
+    rig.add_handset({.ipei = ipei_of(1), .anonymous = true});
+    const struct {
+        const char *command, *answer;
+    } rows[] = {
+        {"", "Command missed. Try 'help'.\r\n"},
+        {"help", "Commands:    \r\nshow-endpoints\r\nshow-sys-id  \r\ninit         \r\n"
+                 "tunneltest <message>\r\n"},
+        {"show-sys-id", "sys-id: 1.\r\n"},
+        {"show-endpoints",
+         "<endpoints number=\"2\">\r\n"
+         "<ep ipei=\"000010000001\" subscription=\"010203\" pin=\"0815\" anonymous=\"true\" "
+         "unknown=\"true\"/>\r\n"
+         "<ep ipei=\"000010000002\" subscription=\"010203\" e164=\"11\" dsp=\"Anna\"/>\r\n"
+         "</endpoints>"},
+        {"tunneltest hello", "OK.\r\n"},
+        {"init", "OK.\r\n"},
+        {"other", "Command unknown. Try 'help'.\r\n"},
+    };
+    rig.master().heard();
+    for (const auto& row : rows)
+        EXPECT_EQ(rig.command(row.command, "USERS"), row.answer);
+    EXPECT_EQ(rig.master().heard(), "<users cmd=\"message\" message=\"hello\"/>\n");
+    EXPECT_TRUE(rig.air_heard().ends_with("slave=0,master=0,alt-master=0,power=0)\n"));
+}
+
+} // namespace tarv_os

@@ -1,0 +1,191 @@
+// The masters of a radio: the configured one, further ones, and those that a master names.
+#include "test/unit/rig/dect_radio_rig.h"
+
+namespace tarv_os {
+
+static const ip_addr second = ip_addr::v4(192, 0, 2, 2), third = ip_addr::v4(192, 0, 2, 3);
+
+static dect_message referral_to(const ip_addr& master, const char* ipei, const char* name = "TWO") {
+    return referral_message{
+        .handsets = {{.ipei = ipei, .ar_request = true, .name = name, .addr = master}}};
+}
+
+TEST(dect_radio_masters, a_named_master_is_asked_for_its_handset_and_left_when_unused) {
+    dect_radio_rig rig;
+    rig.master().come_up();
+    const dect_test_master primary = rig.master();
+    primary.say(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
+    rig.air_says(sig_event_dect_req{.ipei = std::string("000010000011"), .ar_request = 1});
+    primary.say(referral_to(second, "000010000011"));
+    primary.say(referral_to(third, "000010000012", "THREE"));
+    EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), 3u);
+    EXPECT_EQ(rig.master().signaling.config.port, 1730);
+
+    const auto& signalings = rig.stack().signalings;
+    const auto named = std::ranges::find_if(
+        signalings, [](const auto& each) { return each->config.gk_id == "TWO"; });
+    const dect_test_master there{**named};
+    EXPECT_EQ(there.signaling.config.port, 1728);
+    EXPECT_EQ(there.heard(), "");
+    there.come_up({.addr = second});
+    EXPECT_EQ(there.heard(), "<radio cmd=\"request\" ipei=\"000010000011\" ar-request=\"true\"/>\n"
+                             "<radio><sync master=\"true\"/><info region-code=\"\"/></radio>\n");
+
+    // Its handset comes in, and leaves.
+    there.say(users_message(
+        users_handsets{.command = users_command::response,
+                       .handsets = {{.ipei = "000010000011", .subscription = octets("\1", 1)}}}));
+    there.say(users_message(
+        users_handsets{.command = users_command::remove, .handsets = {{.ipei = "000010000011"}}}));
+    EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), 2u);
+    primary.say(referral_to(second, "000010000011"));
+    EXPECT_EQ(rig.master().signaling.config.port, 1728);
+}
+
+TEST(dect_radio_masters, one_that_is_known_is_not_named_again) {
+    dect_radio_rig rig("/master 192.0.2.1 /alt-master 192.0.2.9");
+    rig.master().come_up();
+    const dect_test_master primary = rig.master();
+    const struct {
+        ip_addr addr, alternate;
+        size_t registrations;
+    } rows[] = {
+        {ip_addr::v4(192, 0, 2, 1), {}, 1},
+        {ip_addr::v4(192, 0, 2, 9), {}, 1},
+        {third, ip_addr::v4(192, 0, 2, 1), 1},
+        {{}, {}, 1},
+        {second, {}, 2},
+        {second, third, 2},
+        {third, second, 2},
+        {third, {}, 3},
+    };
+    for (const auto& row : rows) {
+        primary.say(referral_message{
+            .masters = {{.id = "2", .name = "TWO", .addr = row.addr, .alternate = row.alternate}}});
+        EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), row.registrations);
+    }
+}
+
+// A handset dials the id of a master.
+TEST(dect_radio_masters, a_handset_chooses_one_by_its_id) {
+    using outcome = radio_masters::choice::outcome;
+    dect_radio_rig rig;
+    const dect_test_master primary = rig.master();
+    primary.come_up();
+    primary.say(radio_info{.id = "1"});
+    rig.add_handset({.ipei = "000010000011"});
+    primary.say(referral_message{.masters = {{.id = "2", .name = "TWO", .addr = second}}});
+    const dect_test_master other = rig.master();
+    const auto choose = [&](const char* id, const char* ipei = "000010000011") {
+        primary.heard();
+        const outcome result = rig.radio().masters.select_master(id, ipei).result;
+        serial_queue_run();
+        return result;
+    };
+    EXPECT_EQ(choose("1"), outcome::use);
+    EXPECT_EQ(choose("1", "000010000012"), outcome::unusable);
+    EXPECT_EQ(choose("2"), outcome::ask_again);
+    EXPECT_EQ(primary.heard(), "<radio cmd=\"request\" id=\"2\"/>\n");
+    other.come_up({.addr = second, .standby = true});
+    other.say(radio_info{.id = "2"});
+    EXPECT_EQ(choose("2"), outcome::unusable);
+    other.come_up({.addr = second});
+    other.heard();
+    EXPECT_EQ(choose("2"), outcome::ask_again); // the handset moves there
+    EXPECT_EQ(primary.heard(), "<users cmd=\"subscription\" ipei=\"000010000011\"/>\n");
+    EXPECT_EQ(other.heard(), "<users cmd=\"subscription\" ipei=\"000010000011\" login=\"true\" "
+                             "subs=\"010203\"/>\n<lu ipei=\"000010000011\"/>\n");
+    EXPECT_EQ(choose("2"), outcome::use);
+}
+
+TEST(dect_radio_masters, a_radio_with_its_own_handsets_waits_for_all_lists) {
+    dect_radio_rig rig("/master 192.0.2.1 /add 192.0.2.2,,TWO,secret", "0");
+    const dect_test_master extra = rig.master();
+    const dect_test_master primary{*rig.stack().signalings[0]};
+    const auto complete = [](const dect_test_master& master) {
+        master.say(users_message(
+            users_handsets{.command = users_command::overwrite, .first = true, .last = true}));
+    };
+    primary.come_up();
+    extra.come_up({.addr = second});
+    EXPECT_EQ(extra.heard(), "<users cmd=\"request\" all=\"true\"/>\n");
+    complete(primary);
+    EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Down\"/>");
+    complete(extra);
+    EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Up\"/>");
+    EXPECT_TRUE(str::contains(rig.air().heard(), "SIG_DECT_MASTER_UP"));
+
+    primary.say(radio_info{.id = "1"});
+    extra.say(radio_info{.id = "1"});
+    EXPECT_TRUE(str::contains(rig.command("xml-info"), " master-id-error=\"true\""));
+    extra.go_down();
+    EXPECT_TRUE(str::contains(rig.air().heard(), "SIG_DECT_ANY_MASTER_DOWN"));
+    EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Down\"/>");
+}
+
+TEST(dect_radio_masters, a_lost_one_takes_the_radio_off_the_air_after_two_minutes) {
+    dect_radio_rig rig;
+    rig.master().come_up();
+    rig.master().say(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
+    rig.add_handset({.ipei = "000010000011"});
+    rig.air_heard();
+    rig.master().go_down();
+    EXPECT_EQ(rig.air_heard(), "SIG_DECT_MASTER_DOWN\nSIG_DECT_AUX_MASTER_DOWN(ref=0x1)\n");
+    run_for(5999);
+    rig.master().come_up();
+    EXPECT_EQ(rig.air_heard(), "SIG_DECT_MASTER_UP\nSIG_DECT_AUX_MASTER_UP(ref=0x1)\n");
+    rig.master().go_down();
+    rig.air_heard();
+    run_for(6000);
+    EXPECT_EQ(rig.air_heard(), "SIG_DECT_DEACTIVATE_RADIO\n");
+    for (int losses = 2; losses <= 101; ++losses) {
+        rig.master().go_down();
+        EXPECT_EQ(str::contains(rig.air_heard(), "SIG_DECT_LOCATION_CANCEL, err=1\n"),
+                  losses == 100);
+    }
+}
+
+TEST(dect_radio_masters, a_radio_without_one_finds_and_obeys_it) {
+    dect_radio_rig rig("");
+    const dect_test_master search = rig.master("DECTRADIO-DISCOVER");
+    EXPECT_EQ(search.signaling.config.gk_id, "RADIOS-UNINIT");
+    for (uint8_t host = 1; host <= 31; ++host)
+        for (const bool again : {false, true})
+            search.signaling.send_bound(ras_event_discovery_confirm{
+                .context = again, .addr = ip_addr::v4(192, 0, 2, host)});
+    serial_queue_run();
+    EXPECT_EQ(rig.stack().count("DECTRADIO-UNINIT-MASTER"), 30u);
+
+    const dect_test_master found = rig.master("DECTRADIO-UNINIT-MASTER");
+    found.go_down(35);
+    found.go_down(1);
+    EXPECT_TRUE(str::contains(rig.command("xml-info"),
+                              "state=\"Down\" reason-code=\"0x23\" reason=\"Firmware versions are "
+                              "not compatible.\""));
+    found.come_up();
+    rig.vars.create_text("DHCP0", "CFG-MODE", -1, "automatic");
+    found.say(radio_setup{.master = ip_addr::v4(192, 0, 2, 1),
+                          .name = "DECT A",
+                          .password = "a secret of many letters",
+                          .device_name = "Kitchen /x",
+                          .sync_master = "3",
+                          .sync_region = "2",
+                          .variables = {{"X", "Y", "z"}}});
+    EXPECT_EQ(rig.vars.value("RADIO", "MASTERPWD"), std::string("a secret of man\0", 16));
+    EXPECT_EQ(rig.vars.value("X", "Y"), "z");
+    const std::vector<std::string> lines{
+        "rem DECT RADIO /disable /master-name /master /alt-master /radio-id /sync-master "
+        "/alt-sync-master",
+        "add DECT RADIO /master-name DECT+A /master 192.0.2.1 /sync-master 3",
+        "rem CMD0 /name",
+        "add CMD0 /name Kitchen+%2Fx",
+        "rem HTTP0 /home",
+        "add RFPINIT0 /sync-region 2",
+        "rem DHCP0 /mode",
+        "add DHCP0 /mode client",
+        "write",
+        "reset"};
+    EXPECT_EQ(rig.commands().commands, lines);
+}
+
+} // namespace tarv_os
