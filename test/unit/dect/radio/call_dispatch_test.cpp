@@ -29,6 +29,25 @@ struct dect_calls_rig : dect_radio_rig {
         made.reference = handset(anna).reference;
         return made;
     }
+    fake_call_ptr offer_from_master(std::string_view called, event facility = {},
+                                    bool media = true) const {
+        sig_event_setup made = setup(called, media);
+        if (facility)
+            made.facilities = event_to_packet(event_list(std::move(facility)));
+        return master().signaling.offer(std::move(made));
+    }
+    fake_call_ptr offer_from_handset(std::string_view called, event facility) const {
+        sig_event_setup made = from_handset(called);
+        made.facilities = event_to_packet(event_list(std::move(facility)));
+        return air().offer(std::move(made));
+    }
+    void expect_nothing_left() const {
+        for (const char* name : {"dectradio_call", "dectradio_dectcall", "dectradio_mastercall",
+                                 "dectradio_ho_in", "dectradio_ho_out", "dectradio_fty_call"})
+            EXPECT_TRUE(mem_client_count_is(name, 0)) << name;
+        EXPECT_TRUE(forwarder.open.empty());
+        EXPECT_EQ(radio().streams.in_use(), 0u);
+    }
     std::string calls() {
         const std::string all = command("xml-calls");
         const size_t at = all.find("<calls");
@@ -89,6 +108,150 @@ TEST(dect_call_dispatch, refuses_what_belongs_to_nobody) {
     sig_event_setup stranger = dect_calls_rig::setup("12");
     EXPECT_FALSE(rig.air().offer(std::move(stranger)));
     EXPECT_EQ(rig.air().refusal.value(), 87);
+}
+
+TEST(dect_call_dispatch, a_handset_comes_with_a_call_and_gets_the_next_one_when_that_ends) {
+    dect_calls_rig rig;
+    const fake_call_ptr handset = rig.offer_from_handset("", fty_event_tarvelonics_handover{});
+    const fake_call_ptr to_old_radio = rig.master().signaling.take_call();
+    ASSERT_TRUE(to_old_radio);
+    EXPECT_EQ(to_old_radio->heard(), "SIG_SETUP(FTY_TARVELONICS_HANDOVER)");
+    EXPECT_TRUE(str::contains(rig.command("xml-ho"), "<ho><call ipei=\"000010000011\""));
+
+    const fake_call_ptr caller = rig.offer_from_master(anna);
+    EXPECT_FALSE(rig.air().take_call(rig.handset(anna).reference));
+    to_old_radio->hang_up();
+    EXPECT_TRUE(handset->is_over());
+    const fake_call_ptr called = rig.air().take_call(rig.handset(anna).reference);
+    ASSERT_TRUE(called);
+    caller->hang_up();
+    rig.time.pass(2000);
+    rig.expect_nothing_left();
+}
+
+TEST(dect_call_dispatch, another_radio_takes_a_call_or_is_refused) {
+    constexpr uint8_t invalid_call_reference = 81;
+    dect_calls_rig rig;
+    EXPECT_EQ(rig.offer_from_master(anna, fty_event_tarvelonics_handover{})->cause(),
+              invalid_call_reference);
+    const fake_call_ptr handset = rig.air().offer(rig.from_handset("20"));
+    rig.master().signaling.take_call()->answer();
+    handset->heard();
+    const fake_call_ptr other = rig.offer_from_master(anna, fty_event_tarvelonics_handover{});
+    EXPECT_EQ(handset->heard(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER)");
+    handset->say_facility(fty_event_tarvelonics_handover_result{});
+    EXPECT_TRUE(str::contains(other->heard(), "SIG_CONN(FTY_TARVELONICS_HANDOVER_RESULT)"));
+    handset->hang_up();
+    other->say(sig_event_disc{});
+    rig.time.pass(2000);
+    rig.expect_nothing_left();
+}
+
+// ---- Disorder
+
+// Three handsets and their master do anything, while handsets and the registration come and go.
+class radio_disorder : public chance {
+public:
+    using chance::chance;
+
+    void step() {
+        rig_.forwarder.capacity = one_in(10) ? below(4) : 100;
+        const std::string ipei = pick({"000010000011", "000010000022", "000010000033"});
+        dectlocalendpoint* const handset = rig_.users().find_handset(ipei);
+        switch (below(12)) {
+        case 0:
+            if (handset)
+                handset_calls(*handset);
+            break;
+        case 1:
+        case 2:
+            rig_.offer_from_master(one_in(9) ? "*" : ipei, anything_asked(), !one_in(6));
+            break;
+        case 3:
+            rig_.time.pass(below(one_in(4) ? 2000 : 60));
+            break;
+        case 4:
+            if (!handset)
+                rig_.add_handset({.ipei = ipei, .e164 = "22"});
+            else if (one_in(4))
+                remove(ipei);
+            break;
+        case 5:
+            if (one_in(6))
+                rig_.master().go_down();
+            rig_.master().come_up();
+            break;
+        default:
+            if (const auto calls = open_calls(); !calls.empty())
+                say_anything(*one_of(calls));
+        }
+    }
+    void wind_up() {
+        rig_.forwarder.capacity = 100;
+        for (int round = 0; round < 20; ++round) { // one clearing may cause another call
+            for (const fake_call_ptr& call : open_calls())
+                call->hang_up();
+            rig_.time.pass(3000);
+        }
+        rig_.expect_nothing_left();
+    }
+
+private:
+    std::vector<fake_call_ptr> open_calls() {
+        std::vector<fake_call_ptr> calls = rig_.air().open_calls();
+        for (const fake_call_ptr& each : rig_.master().signaling.open_calls())
+            calls.push_back(each);
+        return calls;
+    }
+    event anything_asked() {
+        if (one_in(4))
+            return fty_event_tarvelonics_handover{};
+        if (one_in(6))
+            return fty_event_ct_setup{.id = static_cast<uint32_t>(below(5))};
+        return {};
+    }
+    void handset_calls(const dectlocalendpoint& handset) {
+        event asked = one_in(4) ? event(fty_event_tarvelonics_handover{}) : event();
+        rig_.air().offer(
+            {.cdpn = party_number(0x80, pick({"", "20", "*"})),
+             .facilities = asked ? event_to_packet(event_list(std::move(asked))) : packet_list(),
+             .reference = handset.reference,
+             .media = {.channel = static_cast<int16_t>(one_in(6) ? 0 : -1)}});
+    }
+    void remove(const std::string& ipei) {
+        rig_.master().say(users_message(
+            users_handsets{.command = users_command::remove, .handsets = {{.ipei = ipei}}}));
+    }
+    void say_anything(fake_call& call) {
+        call.slow = one_in(2);
+        switch (below(10)) {
+        case 0:
+            return call.hang_up(pick<uint8_t>({16, 17, 26}));
+        case 1:
+            return call.say(sig_event_disc{.in_band_info = one_in(2)});
+        case 2:
+            return call.say(sig_event_call_proc{});
+        case 3:
+            return call.say(sig_event_alert{});
+        case 4:
+        case 5:
+            return call.say(sig_event_conn{});
+        case 6:
+            return call.say_facility(
+                fty_event_tarvelonics_handover_result{.error = static_cast<uint16_t>(one_in(4))});
+        case 7:
+            return call.say_facility(fty_event_ct_identify{});
+        default:
+            return call.say(sig_event_info{
+                .keypad = octets(byte_view(std::string_view(pick({"\x15", "1", "2", "!", "#"}))))});
+        }
+    }
+
+    dect_calls_rig rig_;
+};
+
+TEST(dect_call_dispatch, nothing_stays_after_disorder) {
+    play_disorder<radio_disorder>(200, 80, {"forked_call"});
 }
 
 } // namespace tarv_os
