@@ -189,6 +189,8 @@ void call_dispatch::call_handset(master_offer& offer) {
     if (!to && moved != handovers_.end()) {
         when = turn::postponed;
         to = (*moved)->waiting_call;
+        if (to && to->has_ended())
+            to = nullptr;
     }
     if (!to) {
         to = &add_call(offer.registration, {.ipei = offer.ipei, .record = offer.handset});

@@ -3,7 +3,7 @@
 
 namespace tarv_os {
 
-static const std::string anna = "000010000011", stranger = "000010000099";
+static const std::string relayed_handset = "000010000011", unknown_handset = "000010000099";
 
 // A radio that is up, with a handset that has the reference 1.
 struct dect_relay_rig : dect_radio_rig {
@@ -11,7 +11,10 @@ struct dect_relay_rig : dect_radio_rig {
         : dect_radio_rig(one_master, argument) {
         master().come_up();
         master().say(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
-        add_handset({.ipei = anna, .display = "Anna", .e164 = "11", .fc = "cfu=12,mwi=3:2:1:77"});
+        add_handset({.ipei = relayed_handset,
+                     .display = "Anna",
+                     .e164 = "11",
+                     .fc = "cfu=12,mwi=3:2:1:77"});
         master().heard();
         air_heard();
     }
@@ -19,7 +22,7 @@ struct dect_relay_rig : dect_radio_rig {
 
 TEST(dect_air_relay, passes_what_handsets_do_to_their_master) {
     dect_relay_rig rig;
-    const context_t ref = rig.handset(anna).reference;
+    const context_t ref = rig.handset(relayed_handset).reference;
     const octets key("\1\2", 2), subscription("\1\2\3\4", 4);
     const struct {
         event from_air;
@@ -36,7 +39,8 @@ TEST(dect_air_relay, passes_what_handsets_do_to_their_master) {
          "<ck ipei=\"000010000011\" test-request=\"true\"/>\n"},
         {sig_event_dect_cipher_key_cancel{ref, std::string("0001")},
          "<cc ipei=\"000010000011\" cki=\"0001\"/>\n"},
-        {sig_event_dect_subscription{.ipei = anna, .subscription = byte_view(subscription)},
+        {sig_event_dect_subscription{.ipei = relayed_handset,
+                                     .subscription = byte_view(subscription)},
          "<users cmd=\"subscription\" ipei=\"000010000011\" subs=\"01020304\"/>\n"
          "<lp ipei=\"000010000011\" lang=\"3\" char-coding=\"1\" product-id=\"P1\" "
          "sw-version=\"2.0\"/>\n"},
@@ -67,7 +71,7 @@ TEST(dect_air_relay, shows_texts_only_on_displays_that_can) {
                                                     .char_per_line = 20,
                                                     .cntl_codes = row.control_codes,
                                                     .esc = row.escapes});
-        EXPECT_EQ(rig.handset(anna).lines, row.lines);
+        EXPECT_EQ(rig.handset(relayed_handset).lines, row.lines);
     }
 }
 
@@ -78,19 +82,22 @@ TEST(dect_air_relay, passes_what_the_master_says_to_the_air_side) {
         const char* air_hears;
         const char* master_hears = "";
     } rows[] = {
-        {location_cancel{.ipei = anna}, "SIG_DECT_LOCATION_CANCEL, err=0\n"},
-        {location_cancel{.ipei = anna, .error = "duplicate"}, "SIG_DECT_LOCATION_CANCEL, err=1\n"},
-        {location_cancel{.ipei = stranger}, "",
+        {location_cancel{.ipei = relayed_handset}, "SIG_DECT_LOCATION_CANCEL, err=0\n"},
+        {location_cancel{.ipei = relayed_handset, .error = "duplicate"},
+         "SIG_DECT_LOCATION_CANCEL, err=1\n"},
+        {location_cancel{.ipei = unknown_handset}, "",
          "<lc_cfm ipei=\"000010000099\" error=\"unknown-endpoint\"/>\n"},
-        {handset_added_ack{.ipei = anna, .display = "Anna"}, "SIG_DECT_ADD_ACK(dsp=\"Anna\")\n"},
-        {cki_answer{.ipei = anna, .index = "0001"},
+        {handset_added_ack{.ipei = relayed_handset, .display = "Anna"},
+         "SIG_DECT_ADD_ACK(dsp=\"Anna\")\n"},
+        {cki_answer{.ipei = relayed_handset, .index = "0001"},
          "SIG_DECT_CIPHER_KEY_ACK(ref=0x1,ipei=000010000011,err=0,cki=\"0001\")\n"},
-        {cki_answer{.ipei = anna, .error = "no_index"},
+        {cki_answer{.ipei = relayed_handset, .error = "no_index"},
          "SIG_DECT_CIPHER_KEY_ACK(ref=0x1,ipei=000010000011,err=3,cki=\"\")\n"},
-        {handset_reject{.ipeis = {stranger}}, "SIG_DECT_REQ_REJECT(ipei=000010000099)\n"},
-        {idle_display_message{.ipei = anna, .shown = "Hi"}, "SIG_DECT_IDLE_DISPLAY_UPDATE\n"},
+        {handset_reject{.ipeis = {unknown_handset}}, "SIG_DECT_REQ_REJECT(ipei=000010000099)\n"},
+        {idle_display_message{.ipei = relayed_handset, .shown = "Hi"},
+         "SIG_DECT_IDLE_DISPLAY_UPDATE\n"},
         {airsync_message{packet("<airsync/>")}, "SIG_AIRSYNC_DATA\n"},
-        {location_answer{.ipei = stranger}, ""},
+        {location_answer{.ipei = unknown_handset}, ""},
     };
     for (const auto& row : rows) {
         rig.master().say(row.from_master);
@@ -115,9 +122,10 @@ TEST(dect_air_relay, answers_a_location_update_and_shows_waiting_messages_later)
     };
     for (const auto& row : rows) {
         dect_relay_rig rig;
-        rig.add_handset({.ipei = anna, .fc = row.features});
+        rig.add_handset({.ipei = relayed_handset, .fc = row.features});
         rig.air_heard();
-        rig.master().say(location_answer{.ipei = anna, .roaming = row.roaming, .error = row.error});
+        rig.master().say(
+            location_answer{.ipei = relayed_handset, .roaming = row.roaming, .error = row.error});
         EXPECT_EQ(rig.air().last<sig_event_dect_location_update_ack>().status, row.status);
         rig.air_heard();
         run_for(249);
@@ -151,11 +159,11 @@ TEST(dect_air_relay, a_handset_asks_to_come_in) {
         if (row.known)
             rig.master().say(users_message(users_handsets{
                 .command = users_command::add,
-                .handsets = {{.ipei = anna,
+                .handsets = {{.ipei = relayed_handset,
                               .subscription = row.subscribed ? octets("\1\2\3", 3) : octets()}}}));
         rig.air_heard();
         rig.master().heard();
-        rig.air_says(sig_event_dect_req{.ipei = anna, .ar_request = row.ar_request});
+        rig.air_says(sig_event_dect_req{.ipei = relayed_handset, .ar_request = row.ar_request});
         EXPECT_EQ(rig.air_heard(), row.air_hears);
         EXPECT_EQ(rig.master().heard(), row.master_hears);
     }

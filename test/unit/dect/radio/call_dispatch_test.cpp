@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-static const std::string anna = "000010000011";
+static const std::string annas_handset = "000010000011";
 
 struct dect_calls_rig : dect_radio_rig {
     fake_forwarder forwarder;
@@ -15,7 +15,7 @@ struct dect_calls_rig : dect_radio_rig {
             return;
         master().come_up();
         master().say(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
-        add_handset({.ipei = anna, .e164 = "11"});
+        add_handset({.ipei = annas_handset, .e164 = "11"});
     }
     static sig_event_setup setup(std::string_view called, bool media = true) {
         sig_event_setup made;
@@ -26,7 +26,7 @@ struct dect_calls_rig : dect_radio_rig {
     }
     sig_event_setup from_handset(std::string_view called, bool media = true) const {
         sig_event_setup made = setup(called, media);
-        made.reference = handset(anna).reference;
+        made.reference = handset(annas_handset).reference;
         return made;
     }
     fake_call_ptr offer_from_master(std::string_view called, event facility = {},
@@ -61,7 +61,7 @@ TEST(dect_call_dispatch, a_handset_calls_and_is_called) {
     ASSERT_TRUE(handset);
     const fake_call_ptr out = rig.master().signaling.take_call();
     ASSERT_TRUE(out);
-    EXPECT_EQ(out->setup().cgpn.digits(), anna);
+    EXPECT_EQ(out->setup().cgpn.digits(), annas_handset);
     EXPECT_EQ(out->setup().cdpn.digits(), "12");
     out->alert();
     out->answer();
@@ -79,9 +79,9 @@ TEST(dect_call_dispatch, a_handset_calls_and_is_called) {
     EXPECT_EQ(rig.calls(), "");
     EXPECT_EQ(rig.radio().streams.in_use(), 0u);
 
-    const fake_call_ptr in = rig.master().signaling.offer(dect_calls_rig::setup(anna));
+    const fake_call_ptr in = rig.master().signaling.offer(dect_calls_rig::setup(annas_handset));
     ASSERT_TRUE(in);
-    const fake_call_ptr ringing = rig.air().take_call(rig.handset(anna).reference);
+    const fake_call_ptr ringing = rig.air().take_call(rig.handset(annas_handset).reference);
     ASSERT_TRUE(ringing);
     ringing->alert();
     ringing->answer();
@@ -103,7 +103,7 @@ TEST(dect_call_dispatch, refuses_what_belongs_to_nobody) {
     EXPECT_EQ(from_master("000010000099", false), 87);
     EXPECT_EQ(from_master("11", true), 87);
     EXPECT_EQ(from_master("*", true), 0);
-    EXPECT_EQ(from_master(anna, false), 0);
+    EXPECT_EQ(from_master(annas_handset, false), 0);
 
     sig_event_setup stranger = dect_calls_rig::setup("12");
     EXPECT_FALSE(rig.air().offer(std::move(stranger)));
