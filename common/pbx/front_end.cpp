@@ -6,8 +6,10 @@
 #include "common/pbx/module/dyn_instances.h"
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/phone/phone_user_config.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_templates.h"
 
 namespace tarv_os {
 
@@ -52,6 +54,15 @@ login_place::login_place(const pbx_user& user) : elsewhere_(home_pbx(user)) {
 bool login_place::is_over(const pbx_user& user) const {
     return (for_active_pbx_ && !user.pbx().peers().standby_active()) ||
            (for_other_location_ && home_pbx(user));
+}
+
+std::string number_as_he_dials(const pbx_user& user, std::string_view number) {
+    phone_user_config phone;
+    phone.merge_elements(user.templates().inherited_phone_config() + user.record().phone);
+    std::optional<std::string> dialled;
+    if (phone.loc != number_settings{})
+        dialled = phone.loc.normalize_and_dial(number, own_extensions::recognised);
+    return dialled.value_or(std::string(number));
 }
 
 static std::string first_name(const text& first, const text& second, const ucs2_text& alias) {

@@ -50,6 +50,9 @@ private:
     bool for_other_location_ = false;
 };
 
+// What he dials for a number in any form, by the conventions that his phones are configured with.
+std::string number_as_he_dials(const pbx_user& user, std::string_view number);
+
 // The display name, else the cn, else the alias; may be empty.
 std::string display_name_of(const endpoint_addr& address);
 // How calls name a party: the cn goes first.

@@ -110,7 +110,7 @@ void pbx_soap_call::note_user_user(std::span<const uint8_t> element) {
         return;
     const bool in_pieces = !uui_.empty() || element[0] == uui_more_pieces;
     uui_.append(element.begin() + 1, element.end());
-    if (!uui_.empty() && (!in_pieces || element[0] == uui_last_piece))
+    if (!in_pieces || element[0] == uui_last_piece)
         add_info({"uui", 0, std::exchange(uui_, {})});
 }
 

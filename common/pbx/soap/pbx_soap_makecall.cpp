@@ -1,5 +1,6 @@
 #include "common/pbx/soap/pbx_soap_makecall.h"
 
+#include "common/pbx/front_end.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/module/pbx_soap_methods.h"
 #include "common/pbx/pbx_api.h"
@@ -14,14 +15,13 @@
 
 namespace tarv_os {
 
-constexpr uint32_t makecall_identity = 9999; // no real transfer is given it
-
 fty_event_tarvelonics_remote_control soap_remote_control(int32_t rc) {
     return {static_cast<uint16_t>(rc == 1 ? 0 : rc)};
 }
 
-pbx_soap_makecall::pbx_soap_makecall(pbx_soap_user& owner, order what)
-    : owner_(&owner), call_(&owner.add_call()), order_(std::move(what)) {
+pbx_soap_makecall::pbx_soap_makecall(pbx_soap_user& owner, const wish& what)
+    : ordered_call(orderer::application, what.destination), owner_(&owner),
+      call_(&owner.add_call()), wish_(what) {
     owner.makecalls().push_back(this);
 }
 
@@ -34,20 +34,20 @@ pbx_soap_makecall* pbx_soap_makecall::of(const pbx_soap_call& call) {
 pbx_soap_call* pbx_soap_makecall::hand_over(const leg_start& start) {
     sig_event_setup& setup = *start.setup;
     const std::string_view dialled = setup.cdpn.digits(),
-                           wanted = order_.destination.number.digits();
+                           wanted = wish_.destination.number.digits();
     if (!call_ || !dialled.starts_with(wanted))
         return nullptr;
-    if (order_.source) {
-        setup.cgpn = order_.source;
+    if (wish_.source) {
+        setup.cgpn = wish_.source;
         setup.source_email = {};
     }
     if (!early_digits_.empty())
         setup.cdpn.append(party_number(party_number::unknown, early_digits_));
     if (std::vector<event>* facilities = start.facilities) {
         erase_facilities<fty_event_ct_setup>(*facilities);
-        if (order_.rc)
-            facilities->push_back(soap_remote_control(order_.rc));
-        if (order_.no_diversion)
+        if (wish_.rc)
+            facilities->push_back(soap_remote_control(wish_.rc));
+        if (wish_.no_diversion)
             facilities->emplace_back(fty_event_diversion_override{});
         facilities->emplace_back(fty_event_ct_complete{
             .redirection = {setup.cgpn, setup.source_email}, // without it SIP hides the caller
@@ -57,19 +57,12 @@ pbx_soap_call* pbx_soap_makecall::hand_over(const leg_start& start) {
 }
 
 bool pbx_soap_makecall::intercept_recv(event& e) {
-    if (e.is<sig_event_conn>()) {
-        leg()->xmit_fty(fty_event_ct_initiate{makecall_identity, order_.destination.number,
-                                              order_.destination.name});
-    } else if (const auto* message = e.as<sig_event_facility>()) {
-        if (find_facility<fty_event_ct_initiate_result>(fty_packets_to_events(message->facilities)))
-            leg()->release();
-    } else if (const auto* release = e.as<sig_event_rel>(); release && call_) {
-        pbx_soap_call& call = *std::exchange(call_, nullptr);
-        call.add_info({"cause", release->cause.empty() ? 0 : release->cause.value()});
-        call.attach_leg(*leg(), "r-rel");
-    } else if (e.is<sig_event_disc>()) { // nobody else would complete it
-        leg()->release(e.as<sig_event_disc>()->cause);
-    }
+    const auto* release = e.as<sig_event_rel>();
+    if (!release || !call_)
+        return ordered_call::intercept_recv(e);
+    pbx_soap_call& call = *std::exchange(call_, nullptr);
+    call.add_info({"cause", release->cause.empty() ? 0 : release->cause.value()});
+    call.attach_leg(*leg(), "r-rel");
     return true;
 }
 
@@ -112,20 +105,30 @@ static party_number makecall_source(std::string_view given) {
     return number.digit_count() ? party_number(0xff, number.digits()) : party_number();
 }
 
+static sig_party makecall_destination(const pbx_user& user, soap_request& request) {
+    sig_party to = soap_party(request);
+    if (const text e164 = request.get_string("e164")) {
+        endpoint_addr dialled;
+        dialled.set_e164(number_as_he_dials(user, e164.view()));
+        to.number = dialled.number;
+    }
+    return to;
+}
+
 static int32_t call_by_phone(pbx_soap_user& owner, const pbx_registration& phone,
                              soap_request& request) {
     pbx_user& user = owner.user();
-    pbx_soap_makecall::order order{soap_party(request),
-                                   makecall_source(request.get_string("srce164").view()),
-                                   request.get_int("rc")};
+    pbx_soap_makecall::wish wish{makecall_destination(user, request),
+                                 makecall_source(request.get_string("srce164").view()),
+                                 request.get_int("rc")};
     if (const pbx_user* named = soap_named_user(request, "cn"))
-        order.destination = {user.pbx().numbers().as_dialled(*named, user.node()),
-                             named->address().h323};
+        wish.destination = {user.pbx().numbers().as_dialled(*named, user.node()),
+                            named->address().h323};
     bool is_audio = false;
     soap_reader infos = request.enter_array("info");
     while (soap_reader info = infos.enter_struct("item")) {
         const text type = info.get_string("type");
-        order.no_diversion |= type.view() == "fty-no-cf";
+        wish.no_diversion |= type.view() == "fty-no-cf";
         is_audio |= type.view() == "audio";
     }
     pbx_connector_api* leg =
@@ -134,8 +137,7 @@ static int32_t call_by_phone(pbx_soap_user& owner, const pbx_registration& phone
     if (!leg)
         return 0;
     owner.mark(*leg);
-    const pbx_soap_call* call =
-        leg->intercepts().make<pbx_soap_makecall>(owner, std::move(order)).call();
+    const pbx_soap_call* call = leg->intercepts().make<pbx_soap_makecall>(owner, wish).call();
     return call ? call->handle() : 0;
 }
 
@@ -149,7 +151,7 @@ static int32_t call_by_mobile(pbx_soap_user& owner, soap_request& request) {
                          source.digits());
     if (source.is_restricted())
         calling.set_restricted(true);
-    const sig_party called = soap_party(request);
+    const sig_party called = makecall_destination(user, request);
     pbx_connector_api* leg = device_call(user, owner.hw().view(),
                                          {.cgpn = calling,
                                           .cdpn = called.number,

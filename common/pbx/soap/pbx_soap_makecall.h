@@ -1,7 +1,7 @@
-// A call that a user's phone is made to place: the PBX calls the phone, which answers by itself and
-// is then transferred to the destination.
+// A call that an application has a user's phone place.
 #pragma once
 
+#include "common/pbx/routing/ordered_call.h"
 #include "common/pbx/soap/pbx_soap_user.h"
 #include "common/voip/fty_event.h"
 
@@ -10,17 +10,17 @@ namespace tarv_os {
 // What an application's "rc" asks of a phone; 0 asks nothing, so 1 stands for that control.
 fty_event_tarvelonics_remote_control soap_remote_control(int32_t rc);
 
-// Hangs at the leg to the phone, and keeps the application's call until the phone's own comes.
-class pbx_soap_makecall final : public pbx_intercept {
+// Keeps the application's call until the phone's own comes.
+class pbx_soap_makecall final : public ordered_call {
 public:
     MEM_CLASS(pbx_soap_makecall, "pbx_soap_makecall")
-    struct order {
+    struct wish {
         sig_party destination;
         party_number source; // none: the user's own
         int32_t rc = 0;
         bool no_diversion = false;
     };
-    pbx_soap_makecall(pbx_soap_user& owner, order what);
+    pbx_soap_makecall(pbx_soap_user& owner, const wish& what);
     static pbx_soap_makecall* of(const pbx_soap_call& call); // null when none keeps it
 
     pbx_soap_call* call() const { return call_; }
@@ -36,7 +36,7 @@ private:
 
     pbx_soap_user* owner_;
     pbx_soap_call* call_;
-    const order order_;
+    const wish wish_;
     std::string early_digits_;
 };
 

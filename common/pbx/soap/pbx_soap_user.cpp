@@ -88,7 +88,9 @@ pbx_soap_call* pbx_soap_user::awaiting_call(const leg_start& start) {
 
 void pbx_soap_user::connector_added(pbx_connector_api& leg, const leg_start& start) {
     const std::string& device = leg.parties().device;
-    if ((hw_ && !device.empty() && device != hw_.view()) || leg.marks().hidden)
+    const bool at_other_device =
+        hw_ && !device.empty() && str::utf8_casecmp(device, hw_.view()) != 0;
+    if (at_other_device || leg.marks().hidden)
         return;
     pbx_soap_call* call = awaiting_call(start);
     if (!call && !leg.marks().shown)

@@ -134,8 +134,10 @@ static void user_park(soap_request& request) {
     if (const pbx_soap_call* call = pbx_soap_call::find(request); call && call->leg()) {
         const pbx_soap_user& owner = call->owner();
         pbx_user* named = soap_named_user(request, "cn");
+        const int32_t position =
+            request.get_string("position") ? request.get_int("position") : any_position;
         if (pbx_user* at = named ? named : call->leg()->user())
-            if (const auto* parked = park(*call->leg(), *at, request.get_int("position")))
+            if (const auto* parked = park(*call->leg(), *at, position))
                 parked_call = owner.call_of(*parked);
     }
     request.answer().put_int("return", parked_call ? parked_call->handle() : 0);

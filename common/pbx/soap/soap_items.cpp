@@ -71,8 +71,22 @@ static void write_groups(soap_writer& item, uint32_t version, const pbx_user& us
                 .put_bool("active", group.active);
 }
 
+// Whether a special object can be called, for which many need no phone.
+static presence::status object_status(const pbx_user& object) {
+    for (const fty_event_presence_notify& entry : object.presence().current())
+        if (entry.contact == user_presence::phones)
+            return static_cast<presence::status>(entry.status);
+    return presence::closed;
+}
+
+static bool is_reachable(const pbx_user& user) {
+    return user.pseudo() ? object_status(user) == presence::open : !user.registrations().empty();
+}
+
 static void write_presence(soap_writer& item, uint32_t version, const pbx_user& user) {
     soap_writer element = item.begin_struct("presence");
+    if (user.pseudo())
+        element.put_string("status", presence_status_name(object_status(user)));
     for (const fty_event_presence_notify& entry : user.presence().current()) {
         if (!entry.activity && !entry.note)
             continue;
@@ -119,7 +133,7 @@ static void write_user(soap_writer& item, uint32_t version, const pbx_soap_user_
     const pbx_user& user = *report.user;
     item.put_bool("active", !report.removed);
     user.address().write_soap(item);
-    item.put_int("state", !user.registrations().empty())
+    item.put_int("state", is_reachable(user))
         .put_int("channel", static_cast<int32_t>(user.calls().busy()))
         .put_int("alert", static_cast<int32_t>(user.calls().alerting()))
         .put_string("guid", soap_id_text(user.record().guid));

@@ -302,6 +302,37 @@ TEST_F(pbx_stacks_mobile, a_phone_places_the_call_that_a_client_orders) {
     EXPECT_TRUE(order.ended);
 }
 
+TEST_F(pbx_stacks_mobile, a_call_that_an_application_orders_keeps_its_handle) {
+    soap_client app(box.pbx().own_serial(), {.admin = true});
+    app.call("Initialize", "<user>carl</user><vx1100/>");
+    app.call("UserInitialize", "<session>1</session><user>carl</user>");
+    app.call("Poll", "<session>1</session>");
+    EXPECT_TRUE(
+        str::contains(app.call("UserCall", "<user>2</user><e164>20</e164>"), "<return>3</return>"));
+    follow(10);
+    ASSERT_EQ(parties.size(), 1u);
+    party& order = parties.back();
+    answer(order);
+    EXPECT_TRUE(order.refers_to.starts_with("<sip:20@")) << order.refers_to;
+
+    party& call = add_party("carl");
+    send(call.dialog.request("INVITE", call.sdp()));
+    ASSERT_EQ(parties.size(), 3u);
+    party& mobile = parties.back();
+    send(order.dialog.request("NOTIFY",
+                              typed("message/sipfrag;version=2.0", "SIP/2.0 200 OK\r\n",
+                                    "Event: refer\r\nSubscription-State: terminated\r\n")));
+    EXPECT_TRUE(order.ended);
+    answer(mobile);
+    EXPECT_TRUE(talk(call, mobile));
+    const std::string items = app.call("Poll", "<session>1</session>");
+    EXPECT_TRUE(str::contains(items, "<call>3</call>") && str::contains(items, "r-conn")) << items;
+    EXPECT_FALSE(str::contains(items, "<call>4</call>")) << items;
+    app.call("UserClear", "<call>3</call>");
+    follow(10);
+    EXPECT_TRUE(call.ended && mobile.ended);
+}
+
 // The call of an H.323 phone whose media end at that port.
 struct media_party {
     app_call& call;

@@ -1,26 +1,22 @@
-// A call that a user's phone is made to place: the PBX calls the phone, which answers by itself and
-// is then asked to call the target.
+// A call that a client has its user's phone place.
 #pragma once
 
-#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/os/memory.h"
+#include "common/pbx/routing/ordered_call.h"
 
 namespace tarv_os {
 
+class pbx_connector_api;
 class pbx_registration;
 
-// Hangs at the leg to the phone, and needs nothing of the client, which may leave meanwhile.
-class pbx_client_makecall final : public pbx_intercept {
+// Needs nothing of the client, which may leave meanwhile.
+class pbx_client_makecall final : public ordered_call {
 public:
     MEM_CLASS(pbx_client_makecall, "pbx_client_makecall")
     // Gives the leg to the phone; null when that can't be called.
     static pbx_connector_api* place(const pbx_registration& phone, const sig_party& target);
-    explicit pbx_client_makecall(const sig_party& target) : target_(target) {}
+    explicit pbx_client_makecall(const sig_party& target) : ordered_call(orderer::client, target) {}
     ~pbx_client_makecall() override;
-
-private:
-    bool intercept_recv(event& e) override;
-
-    const sig_party target_;
 };
 
 } // namespace tarv_os

@@ -77,11 +77,11 @@ TEST_F(pbx_soap, a_call_that_the_phone_places_keeps_its_handle) {
     const auto asked = fty_packets_to_events(order->last<sig_event_facility>().facilities);
     const auto* transfer = find_facility<fty_event_ct_initiate>(asked);
     ASSERT_TRUE(transfer);
-    EXPECT_EQ(transfer->id, 9999u);
+    EXPECT_EQ(transfer->id, 0x39393939u); // "9999"
     EXPECT_EQ(transfer->rerouting.digits(), "20");
 
     const fake_call_ptr out =
-        anna.dial(pbx_phone::setup_to("20", facility_list(fty_event_ct_setup{9999})));
+        anna.dial(pbx_phone::setup_to("20", facility_list(fty_event_ct_setup{transfer->id})));
     const fake_call_ptr in = bob.call();
     ASSERT_TRUE(in);
     EXPECT_EQ(in->setup().cgpn.digits(), "77");
@@ -212,6 +212,32 @@ TEST_F(pbx_soap, users_are_found_and_shown_by_version) {
     EXPECT_HAS(app.call("UserFindDestination", of_anna + "<e164>20</e164>"), "<cn>bob</cn>");
     EXPECT_EQ(ask("UserFindDestination", of_anna + "<e164>2</e164>"), "true");
     EXPECT_EQ(ask("UserLocalNum", of_anna + "<num>20</num>"), "20");
+}
+
+TEST_F(pbx_soap, special_objects_say_whether_they_can_be_called) {
+    put_user("rooms", "50", {"<pseudo type='conference'/>"});
+    put_user("switch", "51", {"<pseudo type='bool'/>"});
+    const auto shown = [&](const char* cn) {
+        const std::string item = app.call("FindUser", "<vx1100/>" + tag("cn", cn));
+        return texts_of(item, "state") + texts_of(item, "status");
+    };
+    EXPECT_EQ(shown("rooms"), "1 open ");
+    EXPECT_EQ(shown("switch"), "0 closed ");
+    EXPECT_EQ(shown("bob"), "1 ");
+}
+
+TEST_F(pbx_soap, numbers_are_dialled_by_the_conventions_of_the_users_site) {
+    put_entry("anna", {{"pbx", "<phone><loc cc='49' ac='7031' ntp='0' itp='00' col='0' "
+                               "pbx='7300'/></phone>"}});
+    for (const auto& [given, dialled] :
+         {std::pair{"+49 (7031) 7300-20", "20"}, {"+49 711 555", "00711555"}, {"30", "30"}}) {
+        ask("UserCall", of_anna + tag("e164", given));
+        const fake_call_ptr order = anna.call();
+        order->answer();
+        const auto asked = fty_packets_to_events(order->last<sig_event_facility>().facilities);
+        EXPECT_EQ(asked.at(0).as<fty_event_ct_initiate>()->rerouting.digits(), dialled);
+        order->hang_up();
+    }
 }
 
 TEST_F(pbx_soap, what_belongs_to_a_deleted_user_ends) {
