@@ -182,6 +182,94 @@ TEST_F(pbx_soap, restricted_numbers_are_shown_nowhere) {
     EXPECT_EQ(texts_of(items, "e164"), "10 ");
 }
 
+TEST_F(pbx_soap, an_answer_brings_thirty_items_and_the_next_one_the_rest) {
+    for (int i = 0; i < 31; ++i)
+        ask("SetPresence", "<presence><note>" + std::to_string(i) +
+                               "</note></presence><guid>*</guid><h323>anna</h323>");
+    const std::string first = poll(), second = poll();
+    EXPECT_EQ(texts_of(first, "cn").size(), 30 * sizeof "anna");
+    EXPECT_HAS(second, "<note>30</note>");
+}
+
+TEST_F(pbx_soap, a_session_of_the_first_version_gets_lists) {
+    soap_client old(pbx().own_serial(), {.admin = true});
+    const std::string own =
+        tag("session", texts_of(old.call("Initialize", "<user>anna</user>"), "return"));
+    old.call("UserInitialize", own + "<user>anna</user>");
+    old.call("Poll", own);
+    ring(bob, "10", anna);
+    const std::string items = old.call("Poll", own);
+    EXPECT_HAS(items, "<call SOAP-ENC:arrayType=\"i:CallInfo[");
+    EXPECT_HAS(items, "<cn>bob</cn><dn>bob</dn><e164>20</e164><h323>bob</h323><msg>");
+    EXPECT_HAS(items, "<reg SOAP-ENC:arrayType=\"i:RegInfo[0]\"");
+}
+
+TEST_F(pbx_soap, one_device_of_a_user_is_watched_and_used) {
+    put_user("dora", "40", {"<device hw='desk'/>", "<device hw='lab'/>"});
+    const pbx_phone desk = register_phone("desk"), lab = register_phone("lab");
+    const std::string of_dora =
+        tag("user", ask("UserInitialize", session + "<user>dora</user><hw>LAB</hw>"));
+    poll();
+    desk.dial("20");
+    EXPECT_EQ(texts_of(poll(), "msg"), "");
+    const std::string handle = ask("UserCall", of_dora + "<e164>2</e164>");
+    EXPECT_FALSE(desk.call());
+    const fake_call_ptr order = lab.call();
+    ASSERT_TRUE(order);
+    app.call("UserInfo", tag("call", handle) + "<cdpn>0</cdpn>");
+    order->answer();
+    bob.call()->hang_up();
+    lab.dial("2");
+    EXPECT_TRUE(bob.call());
+    EXPECT_EQ(polled_call(), handle);
+}
+
+TEST_F(pbx_soap, a_mobile_is_called_for_a_user_without_a_phone) {
+    const pbx_phone line = add_gateway();
+    put_user("mob", "8", {"<pseudo type='mobility'/>"});
+    put_user("mia", "60", {"<fork e164='0171' hw='cell' mobility='mob'/>"});
+    const std::string of_mia =
+        tag("user", ask("UserInitialize", session + "<user>mia</user><hw>cell</hw>"));
+    EXPECT_NE(ask("UserCall", of_mia + "<e164>20</e164>"), "0");
+    const fake_call_ptr mobile = line.call();
+    ASSERT_TRUE(mobile);
+    mobile->answer();
+    EXPECT_TRUE(bob.call());
+}
+
+TEST_F(pbx_soap, the_calls_of_a_transfer_are_shown_on_request) {
+    const std::string of_bob = ask("UserInitialize", session + "<user>bob</user><xfer>true</xfer>");
+    const conversation talk = connect(anna, "20", bob);
+    poll();
+    talk.called->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    EXPECT_TRUE(carol.call());
+    EXPECT_HAS(poll(), "<type>xfer</type><cn/><dn/><e164>");
+}
+
+TEST_F(pbx_soap, media_of_two_calls_are_joined_and_parted) {
+    const conversation first = connect(anna, "20", bob);
+    const std::string a = tag("a", polled_call());
+    const conversation second = connect(anna, "30", carol);
+    const std::string calls = a + tag("b", polled_call());
+    app.call("UserMediaTransfer", calls + "<peer>true</peer>");
+    EXPECT_TRUE(first.called->joined_anew_with(*second.called));
+    app.call("UserMediaTransfer", calls);
+    EXPECT_TRUE(first.called->joined_anew_with(*first.caller));
+    EXPECT_TRUE(second.called->joined_anew_with(*second.caller));
+}
+
+TEST_F(pbx_soap, the_address_of_a_location_is_that_of_its_pbx) {
+    put_user("north", "7", {"<pseudo type='loc'/>"});
+    const std::string_view document = "<slave module='PBX1' http='8080' https='443'/>";
+    stack().admit("north", {.addr = ip_addr::v4(192, 0, 2, 7),
+                            .parameter = octets(document.data(), document.size())});
+    const auto url = [&](const char* asked) { return ask("LocationUrl", asked); };
+    EXPECT_EQ(url("<loc>north</loc>"), "");
+    EXPECT_EQ(url("<vx1100/><loc>south</loc>"), "");
+    EXPECT_EQ(url("<vx1100/><loc>north</loc>"), "http://192.0.2.7:8080/PBX1/user.soap");
+    EXPECT_EQ(url("<vx1100/><loc>north</loc><tls>true</tls>"), "https://192.0.2.7/PBX1/user.soap");
+}
+
 TEST_F(pbx_soap, a_message_reports_its_delivery) {
     EXPECT_EQ(ask("UserMessage", of_anna + "<e164>99</e164><msg>hi</msg>"), "0");
     EXPECT_NE(ask("UserMessage", of_anna + "<e164>20</e164><msg>hi</msg>"), "0");
