@@ -27,6 +27,7 @@ public:
 private:
     master_context& master_;
     std::map<serial*, std::unique_ptr<dectmaster_handover>> handovers_;
+    uint16_t last_number_ = 0;
 };
 
 } // namespace tarv_os

@@ -22,7 +22,7 @@ struct dect_call_rig : dect_master_rig {
     // What is alive of calls.
     static std::string left() {
         std::string all;
-        for (const char* kind : {"dectmaster_call", "dectmaster_radio_call"})
+        for (const char* kind : {"dectmaster_call", "dectmaster_radio_call", "dectmaster_handover"})
             if (!mem_client_count_is(kind, 0))
                 all += lib_string("%s ", kind);
         return all;
