@@ -7,6 +7,7 @@
 
 #include <map>
 #include <memory>
+#include <string>
 
 namespace tarv_os {
 
@@ -29,6 +30,8 @@ public:
 private:
     master_context& master_;
     std::map<serial*, std::unique_ptr<dectmaster_sys_call>> calls_;
+    std::multimap<std::string, dectmaster_sys_call*, std::less<>> by_ipei_;
+    uint16_t last_number_ = 0;
 };
 
 } // namespace tarv_os

@@ -22,7 +22,8 @@ struct dect_call_rig : dect_master_rig {
     // What is alive of calls.
     static std::string left() {
         std::string all;
-        for (const char* kind : {"dectmaster_call", "dectmaster_radio_call", "dectmaster_handover"})
+        for (const char* kind : {"dectmaster_call", "dectmaster_radio_call", "dectmaster_handover",
+                                 "dectmaster_sys_call"})
             if (!mem_client_count_is(kind, 0))
                 all += lib_string("%s ", kind);
         return all;

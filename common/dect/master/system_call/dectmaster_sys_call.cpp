@@ -1,0 +1,188 @@
+#include "common/dect/master/system_call/dectmaster_sys_call.h"
+
+#include "common/dect/dect_registration.h"
+#include "common/dect/master/handsets/idle_displays.h"
+#include "common/dect/master/handsets/master_endpoints.h"
+#include "common/dect/master/radios/dectmaster_reg.h"
+#include "common/voip/ph_event.h"
+
+namespace tarv_os {
+
+constexpr std::string_view test_call_code = "*3852*";
+constexpr char recall_key = 0x15;
+constexpr size_t max_keypad = 32;
+
+dectmaster_sys_call::dectmaster_sys_call(master_context& master, const dectmaster_ep& caller,
+                                         const dectmaster_reg& radio, uint16_t number)
+    : serial(master.self, "DECTMASTER-SYS", number), master_(master), ipei_(caller.ipei()),
+      radio_(radio.handle()) {
+    trace = master.log.traces(master_trace::calls);
+}
+
+void dectmaster_sys_call::start(const dectmaster_reg& radio, serial* offered_by,
+                                sig_event_setup& setup) {
+    if (radio.stack() &&
+        handset_.create_call(*radio.stack(), dect_call_options, "SYS-CALL", trace)) {
+        handset_.create_facility_entity("SYS-FTY", trace);
+        handset_.create_channel(channel_kind::audio, "SYS-CH");
+    }
+    send(serial_ref(offered_by), sig_event_accept{.taker = handset_.get_call()});
+    if (!handset_.get_call())
+        return released(handset_, far_);
+    handset_.send(
+        sig_event_setup_ack{.media = {.command = channels_command::select, .channel = -1}});
+    offer_ = std::move(setup.media);
+    caller_ = setup.cgpn;
+    master_.displays.transmit(ipei_, radio_);
+    if (setup.cdpn || master_.role.deploying())
+        dialled({.cdpn = setup.cdpn});
+    else
+        play(tone::special_dial);
+}
+
+// ---- Digits
+
+static bool is_star_prefix(std::string_view number) {
+    return number == "*" || (number.starts_with(recall_key) && number.substr(1) == "*");
+}
+
+void dectmaster_sys_call::dialled(const sig_event_info& info) {
+    const std::string before(number_.digits());
+    const std::string_view keys(reinterpret_cast<const char*>(info.keypad.data()),
+                                std::min(info.keypad.size(), max_keypad));
+    number_.append(info.cdpn.digits());
+    number_.append(keys);
+    if (master_.role.deploying())
+        return number_complete();
+
+    // The login may exchange the endpoint of this handset.
+    switch (master_.users.keypad_login(caller_, number_)) {
+    case dectusers_if::login_result::logged_in:
+        return login_complete();
+    case dectusers_if::login_result::not_a_login:
+        return number_complete();
+    case dectusers_if::login_result::wait:
+        break;
+    }
+    if (is_star_prefix(number_.digits()))
+        play(tone::special_dial);
+    else if (before.empty() || before == "*")
+        play(tone::off);
+}
+
+void dectmaster_sys_call::number_complete() {
+    if (signaling* test_calls = master_.neighbours.test_calls) {
+        const bool is_code = number_.digits() == test_call_code;
+        if (!master_.role.deploying() && !is_code && test_call_code.starts_with(number_.digits()))
+            return;
+        if ((master_.role.deploying() || is_code) &&
+            call(*test_calls, {"TEST-CALL", "TEST-FTY", "TEST-CH"}, {}))
+            return;
+    }
+    const dectmaster_ep* emergency = master_.endpoints.emergency();
+    if (!emergency || !emergency->is_registered())
+        return clear(tone::refused);
+    play(tone::off);
+    if (!call(emergency->pbx(), {"EM-CALL", "EM-FTY", "EM-CHANNEL"}, number_))
+        clear(tone::refused);
+}
+
+bool dectmaster_sys_call::call(shared_signaling on, const call_names& names, party_number called) {
+    if (!far_.create_call(std::move(on), master_.call_options, names.call, trace))
+        return false;
+    far_.create_facility_entity(names.facilities, trace);
+    far_.create_channel(channel_kind::audio, names.channel);
+    offer_.command = channels_command::proposal;
+    far_.send(sig_event_setup{.cdpn = std::move(called), .media = std::exchange(offer_, {})});
+    return true;
+}
+
+void dectmaster_sys_call::play(tone which) {
+    handset_.send(sig_event_info{.signal = {static_cast<uint8_t>(which)}});
+}
+
+void dectmaster_sys_call::clear(tone which) {
+    if (!std::exchange(cleared_, true))
+        handset_.send(sig_event_disc{.cause = cause_ie::of(cause_normal),
+                                     .signal = {static_cast<uint8_t>(which)}});
+}
+
+// ---- A login. Who began it with the recall key waits for the PBX to take the handset.
+
+void dectmaster_sys_call::login_complete() {
+    if (!number_.digits().starts_with(recall_key))
+        return clear(tone::confirm);
+    play(tone::awaits_login);
+    if (dectmaster_ep* endpoint = master_.endpoints.find(ipei_))
+        endpoint->monitors.add(*this);
+}
+
+void dectmaster_sys_call::endpoint_changed(dectmaster_ep* replacement) {
+    if (!replacement)
+        clear(tone::refused);
+}
+
+void dectmaster_sys_call::login_failed() {
+    if (cleared_)
+        return;
+    clear(tone::refused);
+    master_.users.unassign_handset(ipei_);
+}
+
+// Only a user who shares phones can have logged in here.
+bool dectmaster_sys_call::offer_registration_up(const ras_event_registration_up& up) {
+    if (!up.hot_desk)
+        login_failed();
+    return !up.hot_desk;
+}
+
+void dectmaster_sys_call::registration_up(const ras_event_registration_up&) {
+    clear(tone::confirm);
+}
+
+void dectmaster_sys_call::registration_down(const ras_event_registration_down&) {
+    login_failed();
+}
+
+// ---- What one side says goes to the other
+
+void dectmaster_sys_call::serial_event(serial* sender, event& e) {
+    const bool is_handset = e.context() == handset_side;
+    call_end& own = is_handset ? handset_ : far_;
+    call_end& other = is_handset ? far_ : handset_;
+    if (ended_ || !sender)
+        return;
+    if (e.is<ph_event_deactivate>())
+        own.close_channel();
+    else if (sender == own.channel())
+        other.send_to_channel(std::move(e));
+    else if (sender != own.get_call() || e.is<sig_event_accept_complete>())
+        return;
+    else if (e.is<sig_event_rel>())
+        released(own, other);
+    else if (auto* info = is_handset && !far_.get_call() ? e.as<sig_event_info>() : nullptr)
+        dialled(*info);
+    else if (!e.is<sig_event_disc>())
+        pass_on(own, other, e);
+    else if (other.get_call())
+        other.send(sig_event_disc{});
+    else
+        own.send(sig_event_rel{});
+}
+
+void dectmaster_sys_call::pass_on(call_end& from, call_end& to, event& e) {
+    if (packet_list* facilities = sig_facilities_of(e); facilities && !facilities->empty())
+        *facilities = to.encode(from.decode(*facilities));
+    to.send(std::move(e));
+}
+
+void dectmaster_sys_call::released(call_end& side, call_end& other) {
+    side.close();
+    if (other.get_call())
+        return other.send(sig_event_rel{});
+    ended_ = true;
+    stop_observing();
+    send(master_.self, serial_event_close{.closing = this});
+}
+
+} // namespace tarv_os

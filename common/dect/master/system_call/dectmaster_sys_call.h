@@ -1,0 +1,68 @@
+// A call of a handset that has no user. The master collects what it dials, and connects it with the
+// emergency registration or with the test calls of a deployment.
+#pragma once
+
+#include "common/dect/master/handsets/dectmaster_ep.h"
+#include "common/dect/master/master_context.h"
+
+namespace tarv_os {
+
+class dectmaster_reg;
+
+// It lives until both of its sides have released; then it asks the master by SERIAL_CLOSE to delete
+// it.
+class dectmaster_sys_call final : public serial, public dectmaster_ep_monitor {
+public:
+    MEM_CLASS(dectmaster_sys_call, "dectmaster_sys_call")
+
+    dectmaster_sys_call(master_context& master, const dectmaster_ep& caller,
+                        const dectmaster_reg& radio, uint16_t number);
+    void start(const dectmaster_reg& radio, serial* offered_by, sig_event_setup& setup);
+
+    context_t radio() const { return radio_; } // its handle
+
+private:
+    // What the handset plays, in the values of Q.931 and the system's own.
+    enum class tone : uint8_t {
+        confirm = 5,
+        awaits_login = 0x0b,
+        refused = 0x0c,
+        special_dial = 0x0d,
+        off = 0x3f
+    };
+    enum side : context_t { handset_side, far_side };
+
+    void serial_event(serial* sender, event& e) override;
+    void pass_on(call_end& from, call_end& to, event& e);
+    void released(call_end& side, call_end& other);
+
+    void dialled(const sig_event_info& info);
+    void number_complete();
+    void login_complete();
+    struct call_names {
+        const char *call, *facilities, *channel;
+    };
+    bool call(shared_signaling on, const call_names& names, party_number called);
+    void play(tone which);
+    void clear(tone which);
+
+    // ---- dectmaster_ep_monitor: after a login the handset registers
+    void endpoint_changed(dectmaster_ep* replacement) override;
+    bool offer_registration_up(const ras_event_registration_up& up) override;
+    void registration_up(const ras_event_registration_up& up) override;
+    void registration_down(const ras_event_registration_down& down) override;
+    void login_failed();
+
+    master_context& master_;
+    const std::string ipei_;
+    const context_t radio_;
+    party_number caller_;
+    party_number number_; // dialled so far
+    call_media offer_;    // of the handset, until the far end gets it
+    call_end handset_{*this, handset_side};
+    call_end far_{*this, far_side};
+    bool cleared_ = false;
+    bool ended_ = false;
+};
+
+} // namespace tarv_os

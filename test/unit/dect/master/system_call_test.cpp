@@ -1,0 +1,116 @@
+#include "test/unit/dect/master/dect_call_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+// A handset that has subscribed and belongs to nobody.
+struct system_call_rig : dect_call_rig {
+    static constexpr char stranger[] = "000020000021";
+
+    explicit system_call_rig(const std::string& options) : dect_call_rig(options) {
+        users().update_subscription({.ipei = stranger, .subscription = octets("\1\2", 2)},
+                                    kitchen.reference);
+        serial_queue_run();
+    }
+    fake_call_ptr call(const std::string& dialled) const {
+        return radio_side().offer({.cgpn = party_number(party_number::unknown, stranger),
+                                   .cdpn = party_number::from_text(dialled).if_digits(),
+                                   .reference = kitchen.reference,
+                                   .media = app_media(channels_command::proposal)});
+    }
+};
+
+// The tones that the handset has been told since the last call, "d" in front of that which ends it.
+static std::string tones(fake_call& handset) {
+    std::string all;
+    for (const event& e : handset.events) {
+        if (const auto* info = e.as<sig_event_info>())
+            all += lib_string("%x ", info->signal.octets[0]);
+        else if (const auto* disc = e.as<sig_event_disc>())
+            all += lib_string("d%x ", disc->signal.octets[0]);
+    }
+    handset.forget();
+    return all;
+}
+
+TEST(system_call, serves_a_handset_that_has_no_user) {
+    system_call_rig rig("/em-reg-name help /em-reg-number 112");
+    fake_signaling& emergency = *rig.pbx().signalings.front();
+    EXPECT_EQ(tones(*rig.call("7")), "dc ") << "the emergency number isn't registered";
+
+    emergency.send_bound(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 10)});
+    serial_queue_run();
+    while (const fake_call_ptr dummy = emergency.take_call())
+        dummy->hang_up();
+
+    const fake_call_ptr handset = rig.call("");
+    EXPECT_EQ(handset->heard(), "SIG_SETUP_ACK SIG_INFO");
+    EXPECT_EQ(tones(*handset), "d ");
+    handset->say(sig_event_info{.cdpn = party_number::from_text("1")});
+    EXPECT_EQ(tones(*handset), "3f ");
+    const fake_call_ptr help = emergency.take_call();
+    ASSERT_TRUE(help);
+    EXPECT_EQ(help->setup().cdpn.digits(), "1");
+    handset->say(sig_event_info{.cdpn = party_number::from_text("12")});
+    EXPECT_EQ(help->last<sig_event_info>().cdpn.digits(), "12");
+    help->answer();
+    EXPECT_EQ(handset->heard(), "SIG_CONN");
+    help->hang_up();
+    EXPECT_TRUE(handset->closed());
+}
+
+TEST(system_call, makes_test_calls) {
+    system_call_rig rig("");
+    fake_signaling& tests = *dynamic_cast<fake_signaling*>(modman::find_serial("TEST"));
+    const fake_call_ptr handset = rig.call("*38");
+    EXPECT_FALSE(tests.take_call());
+    handset->say(sig_event_info{.cdpn = party_number::from_text("52*")});
+    const fake_call_ptr test = tests.take_call();
+    ASSERT_TRUE(test);
+    handset->hang_up();
+    EXPECT_TRUE(test->closed());
+}
+
+TEST(system_call, connects_any_digit_in_a_deployment) {
+    dect_master_rig rig("/mode DEPLOY");
+    rig.add_handset("anna", "10", dect_call_rig::ipei);
+    const dect_test_radio radio = rig.add_radio("ZB11-01", "", ip_addr::v4(127, 0, 0, 1));
+    const fake_call_ptr handset = rig.radios()
+                                      .signaling_of("DECTMASTER-SIG-RADIOS")
+                                      .offer({.cgpn = party_number::from_text(dect_call_rig::ipei),
+                                              .reference = radio.reference,
+                                              .media = app_media(channels_command::proposal)});
+    ASSERT_TRUE(handset);
+    const fake_call_ptr test =
+        dynamic_cast<fake_signaling*>(modman::find_serial("TEST"))->take_call();
+    ASSERT_TRUE(test);
+    test->hang_up();
+    EXPECT_TRUE(handset->closed());
+}
+
+// The recall key in front of a new number and a code makes the handset that of a new user, who is
+// there when the PBX has taken his registration.
+TEST(system_call, ends_with_the_tone_for_how_a_login_went) {
+    static constexpr struct {
+        bool hot_desk;
+        const char* tones;
+    } rows[] = {{true, "d5 "}, {false, "dc "}};
+    for (const auto& [hot_desk, expected] : rows) {
+        system_call_rig rig("");
+        rig.vars.create_text("LDAPREP0", "STATUS", -1, "Disabled"); // users can be added here
+        rig.kitchen.say(
+            handset_location{.step = location_step::registration, .ipei = rig.stranger});
+        const fake_call_ptr handset = rig.call("");
+        tones(*handset);
+        constexpr std::string_view login = "\x15*30*1234#";
+        handset->say(sig_event_info{.keypad = octets(login.data(), login.size())});
+        EXPECT_EQ(tones(*handset), "b ");
+        rig.pbx_side().send_bound(ras_event_registration_up{.hot_desk = hot_desk});
+        serial_queue_run();
+        EXPECT_EQ(tones(*handset), expected);
+        handset->hang_up();
+    }
+}
+
+} // namespace tarv_os
