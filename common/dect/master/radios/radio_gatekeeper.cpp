@@ -201,9 +201,22 @@ void radio_gatekeeper::admit_radio(const ras_event_registration& e, const radio_
     master_.missing_radios.check_limit();
 }
 
+// It has its configuration by now. Or a stranger has taken its name.
+void radio_gatekeeper::dismiss_unconfigured(const std::string& name) {
+    dectmaster_reg* const waiting = master_.radios.find(name);
+    if (!waiting || waiting->kind != radio_kind::unconfigured)
+        return;
+    if (!ip_addr_is_any(waiting->addr))
+        master_.self.send(unconfigured_, ras_event_registration_verify{.addr = waiting->addr,
+                                                                       .port = waiting->port,
+                                                                       .unregister = true});
+    master_.radios.leave(*waiting);
+}
+
 // With PARI the master gives out the ids; without it a radio has its own.
 dectmaster_reg& radio_gatekeeper::take_record(const ras_event_registration& e,
                                               const radio_alias& alias) {
+    dismiss_unconfigured(alias.name);
     const text product = text_in(e.product);
     const auto told = second_alias(e);
     dectmaster_reg* known = master_.radios.find_device(alias.name);

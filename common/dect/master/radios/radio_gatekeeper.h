@@ -42,6 +42,7 @@ private:
     dect_reason refusal(const ras_event_registration& e, const radio_alias& alias) const;
     void admit_standby(const ras_event_registration& e, const radio_alias& alias);
     void admit_radio(const ras_event_registration& e, const radio_alias& alias);
+    void dismiss_unconfigured(const std::string& name);
     dectmaster_reg& take_record(const ras_event_registration& e, const radio_alias& alias);
 
     void on_unconfigured_discovery(ras_event_discovery& e);

@@ -52,11 +52,16 @@ dectmaster_reg* radio_table::find(std::string_view name) const {
 
 dectmaster_reg* radio_table::find_device(std::string_view name) const {
     const std::string device = device_in(name);
-    const auto first = by_device_.lower_bound({device, {}});
-    for (auto at = first; at != by_device_.end() && at->first.first == device; ++at)
-        if (at->second->registered())
-            return at->second;
-    return first != by_device_.end() && first->first.first == device ? first->second : nullptr;
+    dectmaster_reg* first = nullptr;
+    for (auto at = by_device_.lower_bound({device, {}});
+         at != by_device_.end() && at->first.first == device; ++at) {
+        dectmaster_reg* const radio = at->second;
+        if (radio->registered() && radio->kind != radio_kind::unconfigured)
+            return radio;
+        if (!first && !radio->registered())
+            first = radio;
+    }
+    return first;
 }
 
 dectmaster_reg* radio_table::find_handle(context_t handle) const {

@@ -25,7 +25,7 @@ public:
     // Each is null for none.
     dectmaster_reg* find(std::string_view name) const;
     // A radio keeps the serial number behind the first "-" when it is renamed. Of several the one
-    // that is registered, else the first.
+    // that is registered, else the first; those without a configuration don't count.
     dectmaster_reg* find_device(std::string_view name) const;
     // A handle is that of a live registration. Those without a configuration have no say here.
     dectmaster_reg* find_handle(context_t handle) const;

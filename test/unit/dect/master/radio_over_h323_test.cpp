@@ -109,4 +109,16 @@ TEST(radio_over_h323, each_finds_the_gatekeeper_for_his_role) {
     }
 }
 
+TEST(radio_over_h323, a_mirror_that_becomes_a_master_of_its_own_leaves_nothing_behind) {
+    dect_network rig("/mode MIRROR /pri-ip 192.0.2.20");
+    h323_box other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
+    h323_line& peer = rig.add_client(other, "DECT", "system secret", dect_role::mirror);
+    EXPECT_TRUE(mem_client_count_is("dectmaster_mirror_registration", 1));
+    rig.update("/mode ACTIVE");
+    run_for(3000);
+    EXPECT_TRUE(mem_client_count_is("dectmaster_mirror", 0));
+    EXPECT_TRUE(mem_client_count_is("dectmaster_mirror_registration", 0));
+    peer.close();
+}
+
 } // namespace tarv_os

@@ -119,6 +119,17 @@ TEST(radio_gatekeeper, a_radio_without_configuration_gets_that_and_nothing_else)
     EXPECT_EQ(shown_radios(rig).find("ZB11-02"), std::string::npos);
 }
 
+// He can't keep a radio out by registering under its name, or its serial number.
+TEST(radio_gatekeeper, a_stranger_gives_way_to_a_radio) {
+    dect_master_rig rig;
+    rig.add_radio("lobby-1").leave();
+    for (const char* taken : {"hall-1", "roof-2"})
+        EXPECT_NE(rig.register_at("RADIOS-UNINIT", std::string("RADIO:") + taken).reference, 0u);
+    EXPECT_NE(rig.add_radio("lobby-1").reference, 0u);
+    EXPECT_NE(rig.add_radio("roof-2").reference, 0u);
+    EXPECT_EQ(shown_radios(rig).find("name=\"roof-2\" uninit"), std::string::npos);
+}
+
 TEST(radio_gatekeeper, refuses_radios_without_configuration_that_it_has_no_place_for) {
     const struct {
         const char *options, *alias;
