@@ -1,6 +1,7 @@
 // Registrations and calls with the real protocol stacks between the PBX and its peers.
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/client/calls/client_makecall.h"
+#include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/module/pbx_links.h"
 #include "common/pbx/module/peer_systems.h"
@@ -164,6 +165,24 @@ TEST_F(pbx_stacks, a_browser_calls_a_sip_phone) {
     run_for(1);
     EXPECT_EQ(sip_sent{stranger.take_datagrams().back().data.str()}.kind(), "BYE");
     EXPECT_EQ(box.user("anna").registrations().count(), 0u);
+}
+
+TEST_F(pbx_stacks, an_application_has_an_h323_phone_place_a_call) {
+    box.put_user("anna", "10");
+    h323_line& phone = a.add_line(account(a.provider(), "anna", ""));
+    soap_client app(box.pbx().own_serial(), {.admin = true});
+    app.call("Initialize", "<user>anna</user><vx1100/>");
+    app.call("UserInitialize", "<session>1</session><user>anna</user>");
+    app.call("UserCall", "<user>2</user><e164>20</e164>");
+    app_call& order = phone.accept();
+    order.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+    const auto told = phone.sig()
+                          .create_facility_entity(order, 0, 0, "FTY", false)
+                          ->decode_list(order.last<sig_event_facility>().facilities);
+    const auto* asked = find_facility<fty_event_ct_initiate>(told);
+    ASSERT_TRUE(asked);
+    EXPECT_EQ(asked->id, 0x39393939u); // "9999"
+    EXPECT_EQ(asked->rerouting.digits(), "20");
 }
 
 // Two SIP endpoints at the stranger's address: Carl, and the line behind which Bob's mobile is.

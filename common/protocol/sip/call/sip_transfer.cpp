@@ -14,7 +14,7 @@ namespace {
 // transfers, all others the calls of attended ones.
 constexpr unsigned first_record_number = 2000;
 constexpr unsigned record_count = 10;
-constexpr unsigned last_transfer_number = 9999;
+constexpr unsigned last_transfer_number = 9998; // 9999 is what applications use for no call
 
 struct blind_transfer_record {
     uint32_t call_number = 0; // 0: the record is free
