@@ -118,11 +118,11 @@ TEST(dect_call_dispatch, a_handset_comes_with_a_call_and_gets_the_next_one_when_
     EXPECT_EQ(to_old_radio->heard(), "SIG_SETUP(FTY_TARVELONICS_HANDOVER)");
     EXPECT_TRUE(str::contains(rig.command("xml-ho"), "<ho><call ipei=\"000010000011\""));
 
-    const fake_call_ptr caller = rig.offer_from_master(anna);
-    EXPECT_FALSE(rig.air().take_call(rig.handset(anna).reference));
+    const fake_call_ptr caller = rig.offer_from_master(annas_handset);
+    EXPECT_FALSE(rig.air().take_call(rig.handset(annas_handset).reference));
     to_old_radio->hang_up();
     EXPECT_TRUE(handset->is_over());
-    const fake_call_ptr called = rig.air().take_call(rig.handset(anna).reference);
+    const fake_call_ptr called = rig.air().take_call(rig.handset(annas_handset).reference);
     ASSERT_TRUE(called);
     caller->hang_up();
     rig.time.pass(2000);
@@ -132,12 +132,13 @@ TEST(dect_call_dispatch, a_handset_comes_with_a_call_and_gets_the_next_one_when_
 TEST(dect_call_dispatch, another_radio_takes_a_call_or_is_refused) {
     constexpr uint8_t invalid_call_reference = 81;
     dect_calls_rig rig;
-    EXPECT_EQ(rig.offer_from_master(anna, fty_event_tarvelonics_handover{})->cause(),
+    EXPECT_EQ(rig.offer_from_master(annas_handset, fty_event_tarvelonics_handover{})->cause(),
               invalid_call_reference);
     const fake_call_ptr handset = rig.air().offer(rig.from_handset("20"));
     rig.master().signaling.take_call()->answer();
     handset->heard();
-    const fake_call_ptr other = rig.offer_from_master(anna, fty_event_tarvelonics_handover{});
+    const fake_call_ptr other =
+        rig.offer_from_master(annas_handset, fty_event_tarvelonics_handover{});
     EXPECT_EQ(handset->heard(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER)");
     handset->say_facility(fty_event_tarvelonics_handover_result{});
     EXPECT_TRUE(str::contains(other->heard(), "SIG_CONN(FTY_TARVELONICS_HANDOVER_RESULT)"));
