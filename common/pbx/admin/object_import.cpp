@@ -84,6 +84,7 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
     if (before) { // which no export shows
         record.rep = before->rep;
         record.phys = before->phys;
+        record.other_attributes = before->other_attributes;
     }
     ldap_mods mods = record.write(before);
     if (record.guid != guid())

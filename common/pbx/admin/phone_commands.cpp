@@ -84,16 +84,14 @@ static const pbx_admin_command
 static const pbx_admin_command
     submit_call_command("submit-call", allowed_to::everybody, [](const admin_line& line) {
         const bool clears = str::args_value(line.words, "/clear");
-        const auto conference = clears ? line.value("/conf") : std::nullopt;
-        guid id{};
-        if (conference)
-            id = bytes_of_hex<guid>(*conference);
-        const bool releases = conference && line.session.rights().level != admin_level::view;
+        const auto conference = guid_of_hex(line.value("/conf").value_or(""));
+        const bool releases =
+            clears && conference && line.session.rights().level != admin_level::view;
 
         packet page(clears || str::args_value(line.words, "/cancel") ? "<show state=\"ok\">"
                                                                      : "<show>");
         xml_call(page, line.pbx(), str::to_unsigned(line.value("/id").value_or("")),
-                 releases ? &id : nullptr);
+                 releases ? &*conference : nullptr);
         page.put_tail("</show>");
         return page;
     });

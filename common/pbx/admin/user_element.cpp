@@ -156,7 +156,7 @@ void user_writer::write_place_and_settings() {
 
     if (is_stored()) {
         record_.settings.write_xml(element_, user_settings::form::stored);
-        element_.attribute("type", record_.is_gateway() && record_.pseudo.empty() ? "gw" : nullptr)
+        element_.attribute("type", record_.is_gateway() ? "gw" : nullptr)
             .flag("no-dev", record_.no_dev);
     } else {
         user_.settings().write_xml(element_, user_settings::form::effective);

@@ -332,10 +332,11 @@ packet submit_list(const admin_line& line) {
     if (common["save"] == "Cancel")
         return packet(form_is_closed);
 
-    if (common.has("cn"))
-        form.update.cn = common["cn"];
-    // Without a guid the name says whose list it is; no list makes a new object.
+    // Whose list it is. None renames an object, which may have got another name meanwhile, or makes
+    // a new one.
     form.update.guid = common["guid"].empty() ? "*" : common["guid"];
+    if (common["guid"].empty() && common.has("cn"))
+        form.update.cn = common["cn"];
 
     pbx_api& pbx = line.pbx();
     const list_echo echo{editor, std::string(common["guid"]), form.echo,

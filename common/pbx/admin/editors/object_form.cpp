@@ -184,7 +184,7 @@ void object_form::complete_busy_limit() {
     const std::string_view type = given_["pseudo"];
     if (!given_["twin"].empty())
         limit = 0;
-    else if (limit == 0u && (type.empty() || type == "executive"))
+    else if (limit == 0u && (given_["busy-out"].empty() || type.empty() || type == "executive"))
         limit = user_settings::no_busy_limit;
 }
 

@@ -78,10 +78,11 @@ packet password_form::submit() {
 
 std::optional<std::string> password_form::new_password(std::string_view name,
                                                        std::string_view repetition) {
-    const std::string_view password = given_[name];
-    if (password.empty() || password == hidden_password)
+    const std::string_view password = given_[name], repeated = given_[repetition];
+    if (password == hidden_password ||
+        (password.empty() && (repeated.empty() || repeated == hidden_password)))
         return std::nullopt;
-    if (password != given_[repetition])
+    if (password != repeated)
         error_ = "password mismatch";
     return std::string(password);
 }

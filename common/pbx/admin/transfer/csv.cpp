@@ -1,5 +1,7 @@
 #include "common/pbx/admin/transfer/csv.h"
 
+#include "common/lib/str.h"
+
 #include <algorithm>
 
 namespace tarv_os {
@@ -8,7 +10,8 @@ std::string csv_field(std::string_view value) {
     std::string field(value);
     const auto is_control = [](unsigned char c) { return c < ' '; };
     std::ranges::replace_if(field, is_control, ' '); // a line feed would begin another row
-    if (!field.starts_with('"') && field.find(';') == field.npos)
+    const bool is_plain = field.empty() || !str::is_one_of(field[0], "\"&"); // '&' names columns
+    if (is_plain && field.find(';') == field.npos)
         return field;
     for (size_t at = 0; (at = field.find('"', at)) != field.npos; at += 2)
         field.insert(at, 1, '"');

@@ -99,11 +99,7 @@ void table_upload::take_row(std::string_view row) {
     }
     if (row.empty())
         return;
-    std::vector<std::string> fields = csv_fields(row);
-    if (!is_utf8_)
-        for (std::string& field : fields)
-            field = str::latin1_to_utf8(field);
-    if (const auto update = rows_.take(fields))
+    if (const auto update = rows_.take(is_utf8_ ? std::string(row) : str::latin1_to_utf8(row)))
         log(object_modify(pbx_, &requester_, *update));
 }
 

@@ -1,5 +1,6 @@
 #include "common/pbx/admin/transfer/table_rows.h"
 
+#include "common/pbx/admin/user_element.h"
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/module/user_store.h"
 #include "common/pbx/pbx_api.h"
@@ -23,7 +24,8 @@ table_rows::table_rows(pbx_api& pbx, const admin_rights& rights)
                           {"device/&hw", ""},
                           {"device/&text", ""}} {}
 
-std::optional<pbx_object_update> table_rows::take(const std::vector<std::string>& row) {
+std::optional<pbx_object_update> table_rows::take(std::string_view text) {
+    const std::vector<std::string> row = csv_fields(text);
     if (row.size() > 2 && row[0].empty() && row[1] == "dect") {
         gateway_ = row[2];
         return {};
@@ -33,7 +35,7 @@ std::optional<pbx_object_update> table_rows::take(const std::vector<std::string>
         add_handset(update, row);
         return update;
     }
-    if (row[0].starts_with('&')) {
+    if (text.starts_with('&')) {
         name_columns(row);
         return {};
     }
@@ -45,19 +47,23 @@ std::optional<pbx_object_update> table_rows::take(const std::vector<std::string>
             update.cn = value(i);
     const user_record* before = pbx_.store().latest(*update.cn);
     for (size_t i = 0; i < columns_.size(); ++i)
-        if (!value(i).empty() && !(before && keeps(*before, columns_[i], value(i))))
+        if (!value(i).empty() && !keeps(before, columns_[i], value(i)))
             set(update, columns_[i].name, value(i));
     return update;
 }
 
 // An export has an empty field for a place that the object leaves to the PBX, and of a special
 // object only the type.
-bool table_rows::keeps(const user_record& before, const column& column, const std::string& value) {
+bool table_rows::keeps(const user_record* before, const column& column, const std::string& value) {
+    if (column.name == "&pwd")
+        return value == hidden_password;
+    if (!before)
+        return false;
     if (column.name == "pseudo/&type")
-        return before.pseudo_type() == value;
+        return before->pseudo_type() == value;
     const bool is_given = &value != &column.absent;
-    return !is_given && ((column.name == "&node" && before.node.empty()) ||
-                         (column.name == "&pbx" && before.loc.empty()));
+    return !is_given && ((column.name == "&node" && before->node.empty()) ||
+                         (column.name == "&pbx" && before->loc.empty()));
 }
 
 void table_rows::name_columns(const std::vector<std::string>& row) {

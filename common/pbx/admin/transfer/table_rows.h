@@ -7,13 +7,13 @@
 namespace tarv_os {
 
 // A row whose first field begins with '&' names the columns for those behind it, with what an empty
-// field stands for: "&cn;&e164;&node=north". One that reads ";dect;GATEWAY" announces the handsets
-// of a DECT gateway.
+// field stands for: "&cn;&e164;&node=north"; in quotes it is a name like others. One that reads
+// ";dect;GATEWAY" announces the handsets of a DECT gateway.
 class table_rows {
 public:
     table_rows(pbx_api& pbx, const admin_rights& rights);
 
-    std::optional<pbx_object_update> take(const std::vector<std::string>& row); // none: no object
+    std::optional<pbx_object_update> take(std::string_view text); // of a row; none: it is no object
 
 private:
     struct column {
@@ -23,7 +23,7 @@ private:
 
     void name_columns(const std::vector<std::string>& row);
     void set(pbx_object_update& update, const std::string& name, const std::string& value) const;
-    static bool keeps(const user_record& before, const column& column, const std::string& value);
+    static bool keeps(const user_record* before, const column& column, const std::string& value);
     void add_handset(pbx_object_update& update, const std::vector<std::string>& row) const;
 
     pbx_api& pbx_;

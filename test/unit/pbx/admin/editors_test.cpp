@@ -85,7 +85,8 @@ TEST_F(admin_editors, lists_posted_back_change_nothing) {
         values.insert(values.end(), stored.begin(), stored.end());
         put_user("anna", "10", values);
         const std::string before = exported("anna");
-        const std::string who = std::string(command) + " /cn anna /guid " + guid_of("anna") + " ";
+        const std::string who =
+            std::string(command) + " /cn earlier /guid " + guid_of("anna") + " ";
 
         EXPECT_EQ(submit(who + form), form_done);
         EXPECT_EQ(exported("anna"), before);
@@ -157,8 +158,10 @@ TEST_F(admin_editors, an_object_posted_back_stays_as_it_is) {
 
 TEST_F(admin_editors, make_objects) {
     put_user("bob", "200");
-    EXPECT_EQ(submit("submit-object /cn north /pseudo loc /h323 north /e164 7 /esc %30"),
+    EXPECT_EQ(submit("submit-object /cn north /pseudo loc /h323 north /e164 7 /esc %30 "
+                     "/busy-out"),
               form_done);
+    EXPECT_EQ(user("north").record().settings.busy_out, std::nullopt);
     EXPECT_EQ(submit("submit-object /cn Anna /pwd a%2Fb /pwd1 a%2Fb /node north /e164 10 "
                      "/busy-out 0 /search-grp sales /dev1.hw d1 /gw on"),
               form_done);
@@ -193,6 +196,7 @@ TEST_F(admin_editors, bad_forms_get_their_error_and_change_nothing) {
         {"submit-presence /contact a /presence /contact a /presence" + anna, "Duplicate contact"},
         {"submit-groups /cn nobody /grp-name g /grp", "Invalid CN"},
         {"submit-password /pwd a /pwd1 b", "password mismatch"},
+        {"submit-password /pwd /pwd1 b", "password mismatch"},
         {"submit-password /kadmin.pwd a", "password mismatch"},
         {"submit-password /trust.realm a_b /trust.end", "Invalid realm name"},
         {"submit-password /trust.realm a /trust.pwd x /trust.end", "Password mismatch"},

@@ -115,7 +115,9 @@ TEST(csv, fields_keep_their_text) {
 
 TEST_F(object_transfer, an_export_imported_again_changes_nothing) {
     fill(3);
-    put_entry("basic", {{"pbx", "<user cfnr='10'/>"}, {"pbx", R"(<pseudo type="config"/>)"}});
+    put_entry("basic", {{"pbx", "<user type='gw' cfnr='10' later='1'/>"},
+                        {"pbx", R"(<pseudo type="config"/>)"}});
+    put_entry("&pwd=x", {{"h323", "&cn"}}); // not the names of columns
     put_entry("north",
               {{"h323", "north"}, {"e164", "7"}, {"pbx", R"(<pseudo type="loc" esc="9"/>)"}});
     put_entry("\"a;b\" \xc3\xa4", {{"h323", "a;b"},
@@ -135,6 +137,7 @@ TEST_F(object_transfer, an_export_imported_again_changes_nothing) {
     const std::vector<user_record> before = records();
     const std::string table = without_bars(admin.exported("download /format csv"));
     EXPECT_EQ(table, "\xef\xbb\xbf\"\"\"a;b\"\" \xc3\xa4\";\"a;b\";20;basic;north;north;;\r\n"
+                     "\"&pwd=x\";\"&cn\";;;;;;\r\n"
                      "basic;;;;;;config;\r\n"
                      "north;north;7;;;;loc;\r\n"
                      "user00;user00;200;;;;;\r\n"
@@ -200,6 +203,9 @@ TEST_F(object_transfer, rows_of_a_table) {
     EXPECT_EQ(carl.dn + carl.e164, "Carl40");
     EXPECT_EQ(carl.others,
               std::vector<std::string>{R"(<gw name="gate" dsp="disp" ipei="0123" ac="77"/>)"});
+
+    EXPECT_EQ(import(admin, "bob;;;;;;;********"), complete); // shown for one, and keeps it
+    EXPECT_EQ(pbx().secrets().decipher(*user("bob").record().password), "pass word");
 
     EXPECT_EQ(import(admin, std::string(10000, 'a')), "<info error=\"Decode error\"/>");
     EXPECT_EQ(import(admin, std::string(9999, 'a')), complete);
