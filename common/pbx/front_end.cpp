@@ -106,11 +106,6 @@ static bool is_xml_name(std::string_view name) {
     return !name.empty() && may_begin(name[0]) && std::ranges::all_of(name, may_follow);
 }
 
-static std::string xml_text_anew(std::string text) { // without what no XML may contain
-    std::erase_if(text, [](char c) { return c >= 0 && c < ' ' && !strchr("\t\r\n", c); });
-    return xml_escape(text);
-}
-
 // Appends the element; false when a name in it is none.
 static bool write_anew(const xml_io& document, xml_io::index element, std::string& out) {
     using type = xml_io::node_type;
@@ -126,12 +121,12 @@ static bool write_anew(const xml_io& document, xml_io::index element, std::strin
         } else if (document.type(i) == type::content) {
             std::string content = document.text(i); // attributes are decoded already
             content.resize(xml_decode_entities(content.data(), content.data()));
-            inner += xml_text_anew(std::move(content));
+            inner += xml_escape(content);
         } else if (document.type(i) == type::attribute) {
             if (!is_xml_name(document.text(i)))
                 return false;
             out.append(" ").append(document.text(i)).append("=\"");
-            out.append(xml_text_anew(document.text(i + 1))).append("\"");
+            out.append(xml_escape(document.text(i + 1))).append("\"");
         }
     out += inner.empty() ? "/>" : '>' + inner + "</" + name + '>';
     return true;

@@ -144,7 +144,12 @@ packet pbx_client_session::info() const {
 }
 
 void pbx_client_session::describe(const void* session, packet& into) {
-    into.put_tail(static_cast<const pbx_client_session*>(session)->log_line(""));
+    constexpr const char* states[] = {"CLOSED", "WAIT_LOGIN", "CONNECTED", ""};
+    const auto& it = *static_cast<const pbx_client_session*>(session);
+    into.put_tail(lib_string("%u %s@%s %s (calls:%u, im:%u)", it.id(), it.signature_.user,
+                             it.signature_.realm, states[static_cast<size_t>(it.state_)],
+                             it.parts_ ? it.calls().count() : 0,
+                             it.parts_ ? it.chats().count() : 0));
 }
 
 // ---- Login
@@ -182,12 +187,12 @@ pbx_client_session::login_result pbx_client_session::login(const pbx_client_requ
         answer = redirect(*place_->elsewhere());
         return login_result::redirected;
     }
-    start(static_cast<uint16_t>(request.number("profile")));
+    start(request.number("profile"));
     answer = connect();
     return login_result::connected;
 }
 
-void pbx_client_session::start(uint16_t profile) {
+void pbx_client_session::start(uint32_t profile) {
     state_ = state::connected;
     reload_phone_config();
     dialling_ = phone_.loc;

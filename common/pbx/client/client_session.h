@@ -96,7 +96,7 @@ private:
     void user_ends(pbx_user& user) override;
     bool is_signed(const pbx_client_request& request, std::string_view words = {}) const;
     packet change_password(const pbx_client_request& request);
-    void start(uint16_t profile);
+    void start(uint32_t profile);
     packet sign(xml_body_writer& answer, std::string_view words);
     packet reply(const char* element);
     packet connect();

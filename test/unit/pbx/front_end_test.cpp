@@ -19,7 +19,7 @@ TEST(pbx_front_end, writes_xml_from_outside_anew) {
         {"<a b=1/>", ""},
         {"<a b='<'/>", "<a b=\"&lt;\"/>"},
         {"<a b='&x;&#10;'>&x;&#60;</a>", "<a b=\"&amp;&#xA;\">&amp;&lt;</a>"},
-        {"<a>\1&#1;\n</a>", "<a>&#xA;</a>"},
+        {"<a>1\n</a>", "<a>1&#xA;</a>"},
         {"text", ""},
         {"", ""},
     };

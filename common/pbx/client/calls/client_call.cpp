@@ -69,7 +69,9 @@ void pbx_client_call::report_state() {
     if (shows_remote_party(*leg())) {
         const endpoint_addr& remote = leg()->parties().remote;
         number = remote.number ? lib_string("%n", remote.number) : "";
-        name = directory_name_.empty() ? party_name_of(remote) : directory_name_;
+        name = number == looked_up_ ? directory_name_ : "";
+        if (name.empty())
+            name = party_name_of(remote);
     }
     const uint8_t cause = leg()->marks().cause.value();
     xml_body_writer update(xml_declaration::none, "update-call");
@@ -85,11 +87,14 @@ void pbx_client_call::report_state() {
         .number_if_any("cause", cause == cause_normal ? 0 : cause);
     session_.queue_notification(update.to_packet());
 
-    if (state() >= call_state::complete && !number.empty() && name.empty() && !lookup_)
-        lookup_ = std::make_unique<name_lookup>(session_, number, [this](const std::string& found) {
-            directory_name_ = found;
-            report_state();
-        });
+    if (state() < call_state::complete || !name.empty() || number == looked_up_)
+        return;
+    looked_up_ = number;
+    directory_name_.clear();
+    lookup_ = std::make_unique<name_lookup>(session_, number, [this](const std::string& found) {
+        directory_name_ = found;
+        report_state();
+    });
 }
 
 void pbx_client_call::sent_to_endpoint(const event& e) {

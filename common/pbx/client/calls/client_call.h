@@ -35,7 +35,8 @@ private:
     pbx_client_session& session_;
     const uint32_t id_;
     uint16_t flags_ = 0;         // of the last state
-    std::string directory_name_; // of a party that has only a number
+    std::string looked_up_;      // the number of a party without a name
+    std::string directory_name_; // that it has there
     std::unique_ptr<name_lookup> lookup_;
     text activity_; // of the far party, as its phone has said when it rang
     text note_;

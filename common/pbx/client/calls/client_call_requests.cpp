@@ -3,6 +3,7 @@
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/record/user_parts.h"
 #include "common/pbx/registrar/pbx_registration.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/number_plan.h"
@@ -106,12 +107,17 @@ void call_park(pbx_connector_api& leg, const pbx_client_request&) {
 }
 
 void call_park_at(pbx_connector_api& leg, const pbx_client_request& request) {
-    pbx_user* at =
-        request.has("name") ? leg.pbx().users().find_user_by_h323(request["name"]) : nullptr;
-    if (!at && request.has("number"))
-        at = leg.pbx().numbers().find_user_by_number(request["number"]);
-    if (at)
+    if (pbx_user* at = leg.pbx().numbers().find_user_by_number(request["number"]))
         park(leg, *at);
+}
+
+void call_park_to(pbx_connector_api& leg, const pbx_client_request& request) {
+    pbx_user* named =
+        request.has("name") ? leg.pbx().users().find_user_by_h323(request["name"]) : nullptr;
+    if (named)
+        park(leg, *named);
+    else if (request.has("number"))
+        call_park_at(leg, request);
 }
 
 void call_unpark(pbx_client_session& session, const pbx_client_request& request) {
@@ -138,7 +144,7 @@ constexpr char video_on[] = "<video active=\"true\"/>", video_off[] = "<video ac
 // ---- Displays, and who can be reached
 
 void gui_add(pbx_client_session& session, const pbx_client_request& request) {
-    session.calls().open_gui(target_of(session, request));
+    session.calls().open_gui(party_record{request["number"], request["name"]}.party());
 }
 
 void gui_remove(pbx_client_session& session, const pbx_client_request& request) {
@@ -166,7 +172,7 @@ const pbx_client_method client_call_methods[] = {
     {"call-3pty", "id", client_leg_request<call_three_party>},
     {"call-park", "id !number", client_leg_request<call_park>},
     {"call-park", "id number", client_leg_request<call_park_at>},
-    {"call-parkto", "id number|name", client_leg_request<call_park_at>},
+    {"call-parkto", "id number|name", client_leg_request<call_park_to>},
     {"call-unpark", "id hw", call_unpark},
     {"call-dtmf", "id digits", client_leg_request<call_dtmf>},
     {"video-activate", "hw", tell_phone<video_on>},

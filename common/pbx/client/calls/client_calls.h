@@ -21,6 +21,7 @@ public:
 
     void observe(); // from the login on; the present ones are shown at once
 
+    size_t count() const { return calls_.size(); }
     pbx_client_call* find(uint32_t id) const; // null for none
     pbx_client_call* connected_at(std::string_view device) const;
     void remove(const pbx_client_call& call);

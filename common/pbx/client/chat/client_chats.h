@@ -26,6 +26,7 @@ public:
     void set_status(std::string_view name);
 
     pbx_client_im_session& add(std::string_view pseudo = {});
+    size_t count() const { return chats_.size(); }
     pbx_client_im_session* find(uint32_t id) const; // null for none
     void end(pbx_client_im_session& chat);
 

@@ -313,7 +313,8 @@ void pbx_client_im_session::open_conference(request asked) {
     std::string room(session_.pbx().settings().audioconf_format);
     if (room.empty() || !conference_.is_idle())
         return;
-    const size_t number = asked.has("reserve") ? asked.number("reserve") : parties_.size() + 2;
+    const size_t reserved = asked.number("reserve");
+    const size_t number = reserved ? reserved : parties_.size() + 2;
     if (const size_t place = room.find("%r"); place != room.npos)
         room.replace(place, 2, lib_string("%02u", std::min(number, last_room)));
     conference_url_.clear();

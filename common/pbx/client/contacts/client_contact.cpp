@@ -15,11 +15,11 @@ pbx_client_contact::pbx_client_contact(pbx_client_session& session, contact_reco
 }
 
 pbx_client_contact::~pbx_client_contact() {
-    watch("_pbx_client_contact");
     stop();
     xml_body_writer removal(xml_declaration::none, "remove-contact");
     removal.root().number_attribute("id", record_.id);
     session_.queue_notification(removal.to_packet());
+    watch("_pbx_client_contact");
 }
 
 void pbx_client_contact::change(contact_record record) {

@@ -40,10 +40,11 @@ private:
 };
 
 pbx_client_contact_call::~pbx_client_contact_call() {
-    watch("_pbx_client_contact_call");
+    pickup_ = nullptr;
     xml_body_writer removal(xml_declaration::none, "remove-contact-call");
     name_in(removal);
     session_.queue_notification(removal.to_packet());
+    watch("_pbx_client_contact_call");
 }
 
 xml_body_node pbx_client_contact_call::name_in(xml_body_writer& update) const {

@@ -13,10 +13,16 @@ pbx_client_contacts::pbx_client_contacts(pbx_client_session& session) : session_
 
 pbx_client_contacts::~pbx_client_contacts() = default;
 
-void pbx_client_contacts::report(uint16_t profile) {
+constexpr uint16_t no_entry = 0;
+
+static uint16_t entry_id(uint32_t given) {
+    return given <= UINT16_MAX ? static_cast<uint16_t>(given) : no_entry;
+}
+
+void pbx_client_contacts::report(uint32_t wanted) {
     const std::vector<profile_record>& profiles = session_.user().record().profiles;
-    const bool is_his = session_.user().profiles().find(profile);
-    select(is_his ? profile : profiles.empty() ? 0 : profiles.front().id);
+    const profile_record* his = session_.user().profiles().find(entry_id(wanted));
+    select(his ? his->id : profiles.empty() ? no_entry : profiles.front().id);
 }
 
 void pbx_client_contacts::observe() {
@@ -153,12 +159,6 @@ void pbx_client_contacts::set_presence(const std::string& activity, const std::s
 // ---- Requests
 
 namespace {
-
-constexpr uint16_t no_entry = 0;
-
-uint16_t entry_id(uint32_t given) {
-    return given <= UINT16_MAX ? static_cast<uint16_t>(given) : no_entry;
-}
 
 void add_client_profile(pbx_client_session& session, const pbx_client_request& request) {
     session.user().profiles().add_profile(request["name"]); // selects it

@@ -10,7 +10,7 @@ public:
     explicit pbx_client_contacts(pbx_client_session& session);
     ~pbx_client_contacts();
 
-    void report(uint16_t profile); // selects that one, or else his first
+    void report(uint32_t profile); // selects that one, or else his first
     void observe();
 
     uint16_t profile() const { return profile_; } // 0 when he has none

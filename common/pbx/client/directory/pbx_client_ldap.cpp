@@ -94,9 +94,7 @@ void pbx_client_ldap::on_search_result(ldap_event_search_result& e) {
 }
 
 void pbx_client_ldap::on_disconnected(ldap_event_disconnected&) {
-    bound_ = false;
-    if (std::exchange(searching_, false) && user_)
-        user_->search_result(*this, {});
+    bound_ = searching_ = false;
     if (pbx_client_ldap_user* user = std::exchange(user_, nullptr))
         user->search_closed(*this);
     disconnect();

@@ -192,7 +192,7 @@ TEST_F(pbx_client_chatting, a_conference_gets_a_number) {
     phones().open_calls().front()->hang_up();
     anna.updates();
 
-    EXPECT_EQ(dialled(""), "703");
+    EXPECT_EQ(dialled("0"), "703");
     const fake_call_ptr out = annas_phone.dial("703");
     anna.updates();
     room.call()->answer();
@@ -224,6 +224,11 @@ TEST_F(pbx_client_chatting, what_a_peer_sends_forges_nothing) {
         EXPECT_EQ(anna.updates(),
                   *content ? head + ">" + content + "</update-im-call-participants>" : head + "/>");
     }
+    chat->send(app, {.sender = "bob\1",
+                     .message = "a\v\xff\xc0\x80\xed\xa0\x80 \xc3\xa4"}); // in part no XML
+    serial_queue_run();
+    EXPECT_EQ(anna.updates(),
+              "<recv-im id='0' sender='bob' text='a \xc3\xa4' direction='incoming'/>");
     chat->leave(app);
 }
 

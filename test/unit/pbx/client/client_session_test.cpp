@@ -138,6 +138,11 @@ TEST_F(pbx_client_sessions, are_listed_and_end_with_their_user) {
                          "cn=\"anna\" name=\"anna\" version=\"9\"/>"
                          "<client-session id=\"%u\" time=\"0\" state=\"Login\"/>",
                          client.keys.session, user("anna").record().guid, other.keys.session));
+    packet dump;
+    mem_client_dump("pbx_client_session", dump);
+    EXPECT_TRUE(
+        str::contains(dump.str(), lib_string("%u anna@pbx.example CONNECTED (calls:0, im:0)",
+                                             client.keys.session)));
     logged();
     delete_entry("anna");
     EXPECT_EQ(logged(), "(:CONN:anna) closed (user deleted)\n");

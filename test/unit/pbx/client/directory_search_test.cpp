@@ -2,6 +2,7 @@
 #include "common/pbx/module/pbx_links.h"
 #include "common/pbx/phone/phone_settings.h"
 #include "common/protocol/ldap/ldap_event.h"
+#include "common/voip/fty_event.h"
 #include "test/unit/rig/client_rig.h"
 
 #include <gtest/gtest.h>
@@ -137,7 +138,8 @@ TEST_F(pbx_client_search, does_without_a_server_that_is_down) {
 }
 
 TEST_F(pbx_client_search, names_a_caller_by_his_number) {
-    const pbx_phone phone_of_anna = add_account("anna", "10", {}, {phone});
+    const pbx_phone phone_of_anna = add_account("anna", "10", {}, {phone}),
+                    phone_of_carl = add_phone("carl", "31");
     const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"});
     pbx_client_app anna(*this, "anna");
     anna.updates();
@@ -146,6 +148,9 @@ TEST_F(pbx_client_search, names_a_caller_by_his_number) {
     const fake_call_ptr out = line.dial(std::move(setup)), in = phone_of_anna.call();
     in->answer();
     EXPECT_TRUE(str::contains(anna.updates(), "number='0171' name='bob'"));
+    out->say_facility(fty_event_ct_initiate{0, party_number::from_text("31")});
+    phone_of_carl.call()->answer();
+    EXPECT_TRUE(str::contains(anna.updates(), "number='31' name='carl'"));
 }
 
 } // namespace tarv_os
