@@ -6,7 +6,10 @@ void ip_blacklist::add(const ip_addr& address, uint32_t now) {
     const auto [listed, is_new] = index_.try_emplace(address);
     if (!is_new)
         entries_.erase(listed->second);
-    listed->second = entries_.insert(entries_.end(), {address, now});
+    auto behind = entries_.end();
+    while (behind != entries_.begin() && std::prev(behind)->added > now)
+        --behind;
+    listed->second = entries_.insert(behind, {address, now});
 }
 
 // No difference of times: the uptime that a script gives may go back.

@@ -25,3 +25,13 @@ TEST(ip_blacklist, holds_an_address_for_its_lifetime_from_the_last_adding) {
         EXPECT_EQ(list.find(other), has_other) << now;
     }
 }
+
+TEST(ip_blacklist, survives_an_uptime_that_goes_back) {
+    const ip_addr before = ip_addr::v4(192, 0, 2, 1), after = ip_addr::v4(192, 0, 2, 2);
+    ip_blacklist list(20);
+    list.add(before, 600);
+    list.add(after, 5);
+    list.expire(25);
+    EXPECT_FALSE(list.find(after));
+    EXPECT_TRUE(list.find(before));
+}

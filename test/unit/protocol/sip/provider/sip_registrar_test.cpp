@@ -289,7 +289,7 @@ TEST(sip_registrar, other_requests_are_signed_under_a_name_of_the_phone) {
 TEST(sip_registrar, a_phone_behind_nat_is_reached_where_its_last_refresh_came_from) {
     sip_registrar_rig rig;
     const auto register_from = [&](uint16_t port) {
-        rig.net.datagram({ip_addr::v4(192, 0, 2, 1), port}, rig.peer.request("REGISTER"));
+        rig.net.datagram({ip_addr::v4(198, 51, 100, 7), port}, rig.peer.request("REGISTER"));
     };
     register_from(40001);
     rig.confirm_discovery();
@@ -297,7 +297,7 @@ TEST(sip_registrar, a_phone_behind_nat_is_reached_where_its_last_refresh_came_fr
     register_from(40002);
     call_registered(rig, 7);
     EXPECT_EQ(rig.sent(), "200 200 INVITE");
-    EXPECT_EQ(rig.last("INVITE").to, (sip_socket_addr{ip_addr::v4(192, 0, 2, 1), 40002}));
+    EXPECT_EQ(rig.last("INVITE").to, (sip_socket_addr{ip_addr::v4(198, 51, 100, 7), 40002}));
 }
 
 TEST(sip_registrar, all_bindings_of_a_user_are_listed_and_removed_together) {
