@@ -3,6 +3,7 @@
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/voip/coder.h"
+#include "common/voip/media_flow_xml.h"
 
 namespace tarv_os {
 
@@ -11,18 +12,7 @@ static void write_media(xml_body_node parent, const pbx_connector_api& leg) {
     const sig_event_media_info& info = leg.media_info() ? *leg.media_info() : none;
     const sig_event_media_info::direction& flow = info.recv.coder ? info.recv : info.xmit;
     const xml_body_node media = parent.add("media");
-    media.attribute("coder", coder_text(flow.coder))
-        .attribute("flags",
-                   lib_string("%s%s%s", flow.srtp ? "x" : "", flow.silence_compression ? "s" : "",
-                              flow.comfort_noise ? "c" : ""));
-    if (flow.coder) {
-        // RTCP counts the round trip in 1/65536 s and the jitter in samples; fax has milliseconds.
-        const bool fax = flow.coder == coder::t38udp;
-        media.add("rtp")
-            .number_attribute("rt", fax ? flow.round_trip : flow.round_trip * int64_t{1000} / 65536)
-            .number_attribute("jitter", fax ? flow.jitter : flow.jitter / 8)
-            .number_attribute("loss", flow.packet_loss);
-    }
+    write_media_flow(media, flow);
     media.text_if_any("prot", str::view(info.protocol))
         .text_if_any("mode", str::view(info.mode))
         .attribute("video", flow.video_coder ? coder_name(flow.video_coder) : nullptr);

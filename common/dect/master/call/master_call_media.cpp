@@ -1,6 +1,7 @@
 #include "common/dect/master/call/master_call_media.h"
 
 #include "common/voip/channels.h"
+#include "common/voip/media_flow_xml.h"
 
 namespace tarv_os {
 
@@ -38,18 +39,7 @@ void master_call_media::leg::write_xml(xml_body_node parent) const {
         media.attribute("addr", lib_string("%a", addr));
         media.number_attribute("port", port);
     }
-    media.attribute("coder", coder_text(flow.coder))
-        .attribute("flags",
-                   lib_string("%s%s%s", flow.srtp ? "x" : "", flow.silence_compression ? "s" : "",
-                              flow.comfort_noise ? "c" : ""));
-    if (flow.coder) {
-        // RTCP counts the round trip in 1/65536 s and the jitter in samples; fax has milliseconds.
-        const bool fax = flow.coder == coder::t38udp;
-        media.add("rtp")
-            .number_attribute("rt", fax ? flow.round_trip : flow.round_trip * int64_t{1000} / 65536)
-            .number_attribute("jitter", fax ? flow.jitter : flow.jitter / 8)
-            .number_attribute("loss", flow.packet_loss);
-    }
+    write_media_flow(media, flow);
     media.text_if_any("prot", str::view(protocol)).text_if_any("mode", str::view(mode));
 }
 

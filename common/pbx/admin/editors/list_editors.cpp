@@ -16,6 +16,7 @@ struct list_form {
     form_entry given; // for the entry that is being described
     std::optional<xml_io> diversion;
     std::vector<contact_record> contacts;
+    form_entry last_fork;
 };
 
 template <class Record, class Fill>
@@ -108,6 +109,10 @@ void close_diversion(list_form& form) {
 
 void close_fork(list_form& form) {
     form_entry& given = form.given;
+    if (!given.has("bool")) // it has the condition of the one before
+        for (const std::string_view name : {"bool", "bool-not"})
+            if (!given.has(name) && form.last_fork.has(name))
+                given.take({name, std::string(form.last_fork[name])});
     const auto write = [&](xml_body_node fork) {
         given.write(fork, {"e164", "h323"});
         write_condition(given, fork);
@@ -117,7 +122,7 @@ void close_fork(list_form& form) {
     };
     if (given.has_one_of({"e164", "h323", "mobility"}))
         form.update.forks->push_back(read_entry<fork_record>("fork", write, &form.echo));
-    given.forget_all_but({"bool", "bool-not"});
+    form.last_fork = std::exchange(given, {});
 }
 
 // ---- Profiles

@@ -56,10 +56,12 @@ TEST_F(admin_editors, lists_posted_back_change_nothing) {
           "<cd type='cfb'><ep h323='bob'/></cd>"}},
         {"submit-forks",
          "/e164 01 /bool night /delay 5 /hw h1 /off on /cw on /min 2 /max 9 /gsm on /fork "
-         "/mobility m /fork /h323 bob /bool /fork",
+         "/mobility m /fork /h323 bob /bool /fork /h323 c /bool night /bool-not on /fork /h323 d "
+         "/bool day /fork",
          {"<fork e164='01' bool='night' delay='5' hw='h1' off='true' cw='true' min='2' max='9' "
           "gsm='true'/>",
-          "<fork mobility='m' bool='night'/>", "<fork h323='bob'/>"}},
+          "<fork mobility='m' bool='night'/>", "<fork h323='bob'/>",
+          "<fork h323='c' bool='night' bool-not='true'/>", "<fork h323='d' bool='day'/>"}},
         {"submit-profiles",
          "/contact.id 4 /contact.name bob /contact.pr on /contact /contact.num 7 /contact.ext tel "
          "/contact /id 2 /name work /profile /name home /profile",
