@@ -55,18 +55,22 @@ namespace {
 
 // ---- Diversions without conditions
 
+// As it was written last, which may not be in force yet.
+const std::string& latest_own_phone(const pbx_client_session& session) {
+    return session.pbx().store().latest(session.user()).phone;
+}
+
 // With him is stored only what he doesn't inherit anyway.
 void store_preset(pbx_client_session& session, size_t index, const party_record& target) {
-    const user_record& latest = session.pbx().store().latest(session.user());
     const phone_user_config inherited = session.inherited_phone_config();
     phone_user_config phone = inherited;
-    phone.merge_elements(latest.phone);
+    phone.merge_elements(latest_own_phone(session));
     phone.div[index] = {{target.e164}, target.h323};
     phone.remove_text(inherited.write_xml({.passwords = true}), phone_removal::matching);
     std::string own = phone.write_xml({.passwords = true}, "phone");
     if (own == "<phone></phone>")
         own.clear();
-    if (own != latest.phone)
+    if (own != latest_own_phone(session))
         object_modify(session.pbx(), nullptr,
                       {.guid = "*", .cn = session.user().cn(), .phone = std::move(own)});
 }
@@ -92,8 +96,12 @@ void update_and_activate_preset(pbx_client_session& session, const pbx_client_re
 }
 
 void activate_preset(pbx_client_session& session, const pbx_client_request& request) {
-    if (const std::optional<size_t> index = diversion_index(request["type"]))
-        activate(session, *index, preset_of(session.phone(), *index));
+    const std::optional<size_t> index = diversion_index(request["type"]);
+    if (!index)
+        return;
+    phone_user_config phone = session.inherited_phone_config();
+    phone.merge_elements(latest_own_phone(session));
+    activate(session, *index, preset_of(phone, *index));
 }
 
 void deactivate_forwarding(pbx_client_session& session, const pbx_client_request& request) {
