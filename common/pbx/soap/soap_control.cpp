@@ -59,8 +59,10 @@ static void user_rc(pbx_connector_api& leg, soap_request& request) {
         .facilities = event_to_packet(facility_list(soap_remote_control(request.get_int("rc"))))});
 }
 
-static void user_hold(pbx_connector_api& leg, soap_request&) {
+static void user_hold(pbx_connector_api& leg, soap_request& request) {
     leg.hold_request();
+    if (request.get_bool("remote")) // its phone doesn't know of it
+        leg.xmit_fty(fty_event_tarvelonics_remote_control{remote_control::on_hold});
 }
 
 static void user_retrieve(pbx_connector_api& leg, soap_request&) {

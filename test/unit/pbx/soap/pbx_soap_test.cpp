@@ -160,6 +160,8 @@ TEST_F(pbx_soap, phones_are_told_what_the_application_asks) {
     EXPECT_EQ(told("UserConnect", "").as<control>()->control, 0);
     EXPECT_EQ(told("UserRc", "<rc>5</rc>").as<control>()->control, 5);
     EXPECT_EQ(told("UserRc", "<rc>1</rc>").as<control>()->control, 0);
+    EXPECT_EQ(told("UserHold", "<remote>true</remote>").as<control>()->control,
+              remote_control::on_hold);
     const event complete = told("UserCtComplete", "<e164>42</e164>");
     EXPECT_EQ(complete.as<fty_event_ct_complete>()->redirection.number.digits(), "42");
     EXPECT_HAS(app.call("UserMediaTransfer"), "<UserTransferResponse");

@@ -110,7 +110,12 @@ private:
 
     void log_in() {
         session_ = values(app_.call("Initialize", "<user>anna</user><vx1100/>"), "return")[0];
-        users_ = calls_ = {"0"};
+        calls_ = {"0"};
+        users_.clear();
+        for (const char* name : names)
+            users_.push_back(
+                values(app_.call("UserInitialize", tag("session", session_) + tag("user", name)),
+                       "return")[0]);
     }
 
     // S, U and C stand for the session's, a user's and a call's handle, N for a name, # for a
@@ -121,7 +126,6 @@ private:
             {"Poll", "<session>S</session>"},
             {"UserInitialize", "<session>S</session><user>N</user><xfer>true</xfer>"},
             {"UserInitialize", "<session>S</session><user>N</user><hw>N</hw><disc>true</disc>"},
-            {"UserEnd", "<user>U</user>"},
             {"UserCall", "<user>U</user><e164>#</e164>"},
             {"UserCall", "<user>U</user><cn>N</cn><rc>1</rc>"},
             {"UserMessage", "<user>U</user><e164>#</e164><msg>hi</msg>"},
@@ -140,9 +144,10 @@ private:
             {"UserInfo", "<call>C</call><cdpn>0</cdpn>"},
             {"UserUUI", "<call>C</call><uui>data</uui>"},
             {"UserDTMF", "<call>C</call><dtmf>1</dtmf>"},
-            {"End", "<session>S</session>"},
+            {"UserEnd", "<user>U</user>"},
+            {"End", "<session>S</session>"}, // less often
         };
-        const auto& [method, pattern] = one_of(requests);
+        const auto& [method, pattern] = requests[below(std::size(requests) - !one_in(5))];
         std::string parameters;
         for (const char* at = pattern; *at; ++at)
             parameters += *at == 'S'   ? session_
@@ -156,7 +161,8 @@ private:
             method == std::string_view("UserInitialize") ? users_ : calls_;
         for (const char* element : {"return", "call"})
             for (const std::string& handle : values(answer, element))
-                made.push_back(handle);
+                if (str::to_unsigned(handle))
+                    made.push_back(handle);
         for (auto* handles : {&users_, &calls_})
             if (handles->size() > 6)
                 handles->erase(handles->begin(), handles->end() - 6);
