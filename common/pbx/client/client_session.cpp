@@ -4,6 +4,7 @@
 #include "common/os/debug.h"
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/client/calls/client_calls.h"
+#include "common/pbx/client/calls/client_endpoints.h"
 #include "common/pbx/client/chat/client_chats.h"
 #include "common/pbx/client/client.h"
 #include "common/pbx/client/contacts/client_contacts.h"
@@ -21,10 +22,12 @@ namespace tarv_os {
 // In the order in which they end, from the last.
 struct pbx_client_session::parts {
     explicit parts(pbx_client_session& session)
-        : settings(session), searches(session), chats(session), contacts(session), calls(session) {}
+        : settings(session), searches(session), endpoints(session), chats(session),
+          contacts(session), calls(session) {}
 
     pbx_client_settings settings;
     pbx_client_searches searches;
+    pbx_client_endpoints endpoints;
     pbx_client_chats chats;
     pbx_client_contacts contacts;
     pbx_client_calls calls;
@@ -100,6 +103,10 @@ pbx_client_searches& pbx_client_session::searches() const {
 
 pbx_client_chats& pbx_client_session::chats() const {
     return parts_->chats;
+}
+
+pbx_client_endpoints& pbx_client_session::endpoints() const {
+    return parts_->endpoints;
 }
 
 phone_user_config pbx_client_session::inherited_phone_config() const {

@@ -29,6 +29,7 @@ class pbx_client;
 class pbx_client_calls;
 class pbx_client_chats;
 class pbx_client_contacts;
+class pbx_client_endpoints;
 class pbx_client_searches;
 class pbx_client_settings;
 
@@ -66,6 +67,7 @@ public:
     pbx_client_settings& settings() const;
     pbx_client_searches& searches() const;
     pbx_client_chats& chats() const;
+    pbx_client_endpoints& endpoints() const;
 
     phone_user_config inherited_phone_config() const; // the defaults, and what his templates say
     void reload_phone_config();

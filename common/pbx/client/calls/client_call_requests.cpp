@@ -1,5 +1,6 @@
 // What a client asks to do with calls.
 #include "common/pbx/client/calls/client_calls.h"
+#include "common/pbx/client/calls/client_endpoints.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
@@ -144,20 +145,20 @@ constexpr char video_on[] = "<video active=\"true\"/>", video_off[] = "<video ac
 // ---- Displays, and who can be reached
 
 void gui_add(pbx_client_session& session, const pbx_client_request& request) {
-    session.calls().open_gui(party_record{request["number"], request["name"]}.party());
+    session.endpoints().open_gui(party_record{request["number"], request["name"]}.party());
 }
 
 void gui_remove(pbx_client_session& session, const pbx_client_request& request) {
-    session.calls().close_gui(request.number("id"));
+    session.endpoints().close_gui(request.number("id"));
 }
 
 void gui_command(pbx_client_session& session, const pbx_client_request& request) {
-    if (const pbx_client_gui_session* gui = session.calls().find_gui(request.number("id")))
+    if (const pbx_client_gui_session* gui = session.endpoints().find_gui(request.number("id")))
         gui->send(request["command"]);
 }
 
 void ep_request(pbx_client_session& session, const pbx_client_request& request) {
-    session.calls().ask_for_endpoint(request["number"], request["name"]);
+    session.endpoints().ask(request["number"], request["name"]);
 }
 
 const pbx_client_method client_call_methods[] = {

@@ -67,28 +67,4 @@ pbx_connector_api* pbx_client_calls::initiate(std::string_view device, std::stri
                         .dest_email = target.name});
 }
 
-// ---- Displays, and who can be reached
-
-void pbx_client_calls::open_gui(const sig_party& target) {
-    const uint32_t id = next_gui_++;
-    guis_[id] = std::make_unique<pbx_client_gui_session>(session_, id, target);
-}
-
-pbx_client_gui_session* pbx_client_calls::find_gui(uint32_t id) const {
-    const auto found = guis_.find(id);
-    return found == guis_.end() ? nullptr : found->second.get();
-}
-
-void pbx_client_calls::ask_for_endpoint(std::string number, std::string name) {
-    if (ep_request_)
-        ep_request_->abort();
-    ep_request_ =
-        std::make_unique<pbx_client_ep_request>(session_, std::move(number), std::move(name));
-    ep_request_->start();
-}
-
-void pbx_client_calls::end_ep_request() {
-    retire(std::move(ep_request_));
-}
-
 } // namespace tarv_os

@@ -2,13 +2,12 @@
 //
 //   client_call.h        one of his calls
 //   client_makecall.h    a call that his phone is made to place
+//   client_endpoints.h   what else he wants to see of others:
 //   client_gui.h         the display of a special object
 //   client_ep_request.h  a question who a number or a name is, and how to reach him
 #pragma once
 
 #include "common/pbx/client/calls/client_call.h"
-#include "common/pbx/client/calls/client_ep_request.h"
-#include "common/pbx/client/calls/client_gui.h"
 
 #include <map>
 
@@ -31,21 +30,11 @@ public:
     pbx_connector_api* initiate(std::string_view device, std::string_view number,
                                 std::string_view name);
 
-    void open_gui(const sig_party& target);
-    pbx_client_gui_session* find_gui(uint32_t id) const;
-    void close_gui(uint32_t id) { guis_.erase(id); }
-
-    void ask_for_endpoint(std::string number, std::string name); // in place of an earlier question
-    void end_ep_request();                                       // also from within it
-
 private:
     void connector_added(pbx_connector_api& leg, const leg_start& start) override;
 
     pbx_client_session& session_;
     uint32_t next_call_ = 0;
-    uint32_t next_gui_ = 0;
-    std::unique_ptr<pbx_client_ep_request> ep_request_;
-    std::map<uint32_t, std::unique_ptr<pbx_client_gui_session>> guis_;
     std::map<uint32_t, std::unique_ptr<pbx_client_call>> calls_;
 };
 

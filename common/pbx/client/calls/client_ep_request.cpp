@@ -1,7 +1,7 @@
 #include "common/pbx/client/calls/client_ep_request.h"
 
 #include "common/os/debug.h"
-#include "common/pbx/client/calls/client_calls.h"
+#include "common/pbx/client/calls/client_endpoints.h"
 #include "common/pbx/client/client.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/users/pbx_user.h"
@@ -32,14 +32,14 @@ void pbx_client_ep_request::abort() {
     xml_body_writer answer(xml_declaration::none, "ep-complete");
     name_target(answer).flag("aborted", true);
     session_.queue_notification(answer.to_packet());
-    session_.calls().end_ep_request();
+    session_.endpoints().end_request();
 }
 
 void pbx_client_ep_request::complete(bool found) {
     xml_body_writer answer(xml_declaration::none, "ep-complete");
     name_target(answer).flag("found", found);
     session_.queue_notification(answer.to_packet());
-    session_.calls().end_ep_request();
+    session_.endpoints().end_request();
 }
 
 xml_body_node pbx_client_ep_request::name_target(xml_body_writer& element) const {
