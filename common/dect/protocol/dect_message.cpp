@@ -387,4 +387,11 @@ packet write_dect_message(dect_message message) {
     return document.encode();
 }
 
+xml_io::index write_handset_entry(xml_io& into, xml_io::index parent, handset_entry handset) {
+    const xml_io::index element = into.add_tag(parent, "ep");
+    message_io io(into, element);
+    layout(io, handset);
+    return element;
+}
+
 } // namespace tarv_os

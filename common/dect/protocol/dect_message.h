@@ -11,6 +11,7 @@
 #include "common/dect/protocol/mirror_message.h"
 #include "common/dect/protocol/mobility_messages.h"
 #include "common/dect/protocol/users_message.h"
+#include "common/lib/document/xml.h"
 
 namespace tarv_os {
 
@@ -32,6 +33,9 @@ constexpr size_t max_dect_message = 2047; // so many bytes of a message are read
 // receiver needs.
 std::optional<dect_message> read_dect_message(const packet& message);
 packet write_dect_message(dect_message message);
+
+// The element "ep", alone or in another one.
+xml_io::index write_handset_entry(xml_io& into, xml_io::index parent, handset_entry handset);
 
 template <class Message>
 const Message* dect_message_as(const std::optional<dect_message>& message) {

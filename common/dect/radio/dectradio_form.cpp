@@ -1,5 +1,6 @@
 #include "common/dect/dect_registration.h"
 #include "common/dect/radio/dectradio.h"
+#include "common/dect/setting_options.h"
 
 namespace tarv_os {
 

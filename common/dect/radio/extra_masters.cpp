@@ -1,5 +1,6 @@
 #include "common/dect/radio/extra_masters.h"
 
+#include "common/dect/setting_options.h"
 #include "common/lib/format.h"
 #include "common/lib/str.h"
 

@@ -21,8 +21,6 @@ struct extra_master {
     friend bool operator==(const extra_master&, const extra_master&) = default;
 };
 
-constexpr std::string_view hidden_secret = "********"; // stands for the password that is there
-
 class extra_masters {
 public:
     const std::vector<extra_master>& all() const { return masters_; }

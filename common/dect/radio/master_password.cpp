@@ -1,6 +1,6 @@
 #include "common/dect/radio/master_password.h"
 
-#include "common/dect/radio/extra_masters.h"
+#include "common/dect/setting_options.h"
 #include "common/lib/str.h"
 #include "common/os/vars.h"
 

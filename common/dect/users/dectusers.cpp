@@ -1,5 +1,6 @@
 #include "common/dect/users/dectusers.h"
 
+#include "common/dect/users/admin/dectusers_admin.h"
 #include "common/dect/users/handsets/keypad_login.h"
 #include "common/dect/users/handsets/radio_requests.h"
 #include "common/lib/document/xml_body.h"
@@ -50,14 +51,15 @@ bool dectusers::configure(bool is_new, arguments args) {
     const text name_before = name_.value();
     parse(args);
     trace = trace_;
-    reset_required = !is_new && name_.value() != name_before;
+    const bool is_renamed = !is_new && name_.value() != name_before;
+    reset_required = is_renamed || admin_.settings.needs_reset();
     if (is_new) {
         handsets_.load_anonymous();
         publish_login();
         if (trace)
             debug::printf("DECTUSERS: subscribing is %sallowed.",
                           subscriptions_allowed() ? "" : "not ");
-    } else if (reset_required) {
+    } else if (is_renamed) {
         system_.write();
     }
     if (the_vars)
@@ -88,7 +90,8 @@ void* dectusers::get_interface(interface_id wanted) {
 
 void dectusers::module_event(serial* sender, event& e) {
     if (!directory_.on_event(sender, e))
-        dispatch<&dectusers::on_variable>(*this, e, sender);
+        dispatch<&dectusers::on_variable, &dectusers::on_upload, &dectusers::on_config_result>(
+            *this, e, sender);
 }
 
 void dectusers::on_variable(vars_notify& e, serial*) {
@@ -103,8 +106,23 @@ void dectusers::on_variable(vars_notify& e, serial*) {
     }
 }
 
-packet dectusers::xml_cmd(serial&, arguments, const char*, const ip_addr&) {
-    return packet("?\r\n");
+void dectusers::on_upload(module_event_upload& e, serial* client) {
+    send(*client, admin_.import.take(e));
+}
+
+// ---- Administrators
+
+packet dectusers::xml_cmd(serial& requester, arguments words, const char*, const ip_addr&) {
+    const bool may_only_look = str::args_value(words, "/userlevel");
+    return admin_.run({.requester = requester,
+                       .words = words,
+                       .rights = may_only_look ? dect_rights::cf_grp : dect_rights::none,
+                       .user = str::args_value(words, "/userid")});
+}
+
+modular_session* dectusers::login(modular_login& login) {
+    auto session = dectusers_admin::create(admin_, login);
+    return session ? &add_session(std::move(session)) : nullptr;
 }
 
 // A user's password can be compared only as long as there is the key that it was stored under.

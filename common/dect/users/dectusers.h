@@ -2,6 +2,7 @@
 // directory. The master, the radio and the display of the box are its sub-objects.
 #pragma once
 
+#include "common/dect/users/admin/users_admin.h"
 #include "common/dect/users/credentials.h"
 #include "common/dect/users/directory_link.h"
 #include "common/dect/users/directory_status.h"
@@ -24,6 +25,7 @@ public:
     // ---- As a module
     bool configure(bool is_new, arguments args) override;
     modular_account lookup(const char* user, bool create_session, uint8_t level) override;
+    modular_session* login(modular_login& login) override;
     void* get_interface(interface_id wanted) override;
     void serial_timeout(context_t timer) override { part_timer::expire(timer); }
 
@@ -68,7 +70,7 @@ public:
     std::optional<dect_message> handset_response(const radio_request& request) override;
     void location_update(std::string_view ipei, context_t radio) override;
 
-    // ---- Its parts, for the pages of the administration
+    // ---- Its parts
     credentials& secrets() { return secrets_; }
     user_writer& writer() { return writer_; }
     users_context& context() { return context_; }
@@ -76,6 +78,9 @@ public:
 private:
     void module_event(serial* sender, event& e) override;
     void on_variable(vars_notify& e, serial*);
+    void on_upload(module_event_upload& e, serial* client);
+    void on_config_result(module_event_config_result&, serial*) { config_result(*this); }
+    packet xml_info(arguments words) override { return admin_.settings.show(words); }
     packet xml_cmd(serial& requester, arguments words, const char* path,
                    const ip_addr& client) override;
     void publish_login() const;
@@ -96,6 +101,7 @@ private:
     user_writer writer_{context_};
     handset_table handsets_{context_};
     dectuser_table users_;
+    users_admin admin_{context_, *this};
 };
 
 } // namespace tarv_os

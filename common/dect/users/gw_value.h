@@ -39,6 +39,7 @@ struct gw_value {
     static constexpr const char* in_form[] = {
         "name", "ipei", "cki",       "subs",          "ciph",     "ac",
         "dsp",  "fc",   "master-id", "user-assigned", "mihotdesk"};
+    static constexpr const char* in_import[] = {"name", "ipei", "dsp", "ac"};
     static constexpr const char* in_release[] = {"name", "dsp", "ac", "fc"};
     static constexpr const char* in_exchange[] = {"name", "subs", "ipei",          "ciph", "cki",
                                                   "dsp",  "ac",   "user-assigned", "fc"};

@@ -36,6 +36,9 @@ enum class import_result : uint8_t {
     auth_too_long,
     shown_too_long,
     password_too_long,
+    long_name_exists,
+    number_exists,
+    ipei_exists,
 };
 
 // Fills a new user, and gives him a handset with a fresh authentication code.

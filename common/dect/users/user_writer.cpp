@@ -50,28 +50,26 @@ static std::vector<std::string> pbx_values_of(const submitted_user& wanted, cons
 
 // ---- Saving
 
-static std::string number_text(const party_number& number) {
+std::string number_in_directory(const party_number& number) {
     const bool international = number.octet3() == party_number::international;
     return (international ? "+" : "") + std::string(number.digits());
 }
 
-// Who the guid of a form names. False when there is nobody.
-static bool find_submitted(const dectuser_table& users, const submitted_user& wanted,
-                           const dectuser*& user) {
-    if (!wanted.guid || wanted.guid->empty())
-        return true;
-    if (wanted.guid->starts_with('*')) {
-        return (user = users.find_cn(wanted.cn.value_or("")));
-    }
+const dectuser* user_writer::named_by(const submitted_user& wanted) const {
+    const std::string given = wanted.guid.value_or("");
+    if (given.empty())
+        return nullptr;
+    if (given.starts_with('*'))
+        return database_.users.find_cn(wanted.cn.value_or(""));
     guid id{};
-    str::hex_to_bytes(*wanted.guid, id);
-    return (user = users.find(id));
+    str::hex_to_bytes(given, id);
+    return database_.users.find(id);
 }
 
 const char* user_writer::save(const submitted_user& wanted, const dectuser* user,
                               number_check numbers, directory_link::ended then) {
     const dectuser_table& users = database_.users;
-    if (!user && !find_submitted(users, wanted, user))
+    if (!user && wanted.guid && !wanted.guid->empty() && !(user = named_by(wanted)))
         return "Invalid GUID";
     const std::string cn = wanted.cn.value_or(user ? std::string(user->address.cn) : "");
     if (cn.empty())
@@ -100,7 +98,8 @@ const char* user_writer::save(const submitted_user& wanted, const dectuser* user
         put("guid", byte_view(user->guid).characters());
     put_field("dn", wanted.dn, user ? user->address.dn : text());
     put_field("h323", wanted.h323, user ? user->address.h323.utf8() : std::string());
-    put_field("e164", wanted.e164, user ? number_text(user->address.number) : std::string());
+    put_field("e164", wanted.e164,
+              user ? number_in_directory(user->address.number) : std::string());
     put_field("auth", wanted.auth, user ? user->auth : text());
     for (const std::string& value : pbx_values_of(wanted, user, database_.secrets))
         put("pbx", value);

@@ -24,11 +24,16 @@ struct submitted_user {
     std::optional<std::vector<std::string>> handsets; // the elements "gw"
 };
 
+std::string number_in_directory(const party_number& number); // "+49711555"
+
 class user_writer {
 public:
     enum class number_check : uint8_t { off, on };
 
     explicit user_writer(users_context& database) : database_(database) {}
+
+    // Whom the guid of a form names; null when it has none, or names nobody.
+    const dectuser* named_by(const submitted_user& wanted) const;
 
     // An error text, or null when the request was sent. A user who isn't given is found by the guid
     // or is a new one.

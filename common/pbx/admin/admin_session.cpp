@@ -109,21 +109,19 @@ modular_session::upload_answer pbx_admin_session::data(serial&, packet piece, bo
 // ---- The change under way
 
 const char* pbx_admin_session::change(const admin_line& line, const start_change& start,
-                                      late_answer answer) {
+                                      held_answer::maker answer) {
     if (is_changing())
         return change_is_pending;
-    requester_ = &line.requester;
-    answer_ = std::move(answer); // first, since the change may end before start() returns
+    // First, since the change may end before start() returns.
+    change_.hold(&line.requester, std::move(answer));
     const char* error = start(*this);
     if (error)
-        answer_ = nullptr;
+        change_.drop();
     return error;
 }
 
 void pbx_admin_session::update_done(bool ok) {
-    const late_answer answer = std::exchange(answer_, nullptr);
-    if (answer)
-        pbx().own_serial().send(requester_, module_event_cmd_result{.data = answer(ok)});
+    change_.give(pbx().own_serial(), ok);
     if (logged_out_)
         end();
 }

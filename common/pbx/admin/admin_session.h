@@ -11,6 +11,7 @@
 #pragma once
 
 #include "common/lib/command_line.h"
+#include "common/os/held_answer.h"
 #include "common/os/modular.h"
 #include "common/pbx/admin/object_change.h"
 #include "common/pbx/admin/transfer/admin_transfers.h"
@@ -80,9 +81,9 @@ public:
     // Starts a change, of which a session has one at a time. Null: it has started, and with its end
     // the requester gets what `answer` makes of that. Otherwise the reason why it hasn't.
     using start_change = std::function<const char*(object_update_pending& pending)>;
-    using late_answer = std::function<packet(bool ok)>;
-    const char* change(const admin_line& line, const start_change& start, late_answer answer);
-    bool is_changing() const { return static_cast<bool>(answer_); }
+    const char* change(const admin_line& line, const start_change& start,
+                       held_answer::maker answer);
+    bool is_changing() const { return change_.held(); }
 
     // ---- As a session of the module
     packet cmd(packet command) override;
@@ -96,8 +97,7 @@ private:
 
     pbx_admin& admin_;
     const text login_cn_;
-    serial_ref requester_; // of the change under way
-    late_answer answer_;   // set while it is
+    held_answer change_;
     bool logged_out_ = false;
     admin_transfers transfers_{*this};
 };

@@ -23,7 +23,9 @@ public:
     dectendpoint* before(std::string_view ipei) const; // the last before it; of all, for none
     std::vector<dectendpoint*> anonymous() const;      // those without user, the newest first
 
-    std::unique_ptr<dectendpoint> make(const dectendpoint::source& from); // in no table yet
+    // These are in no table yet.
+    std::unique_ptr<dectendpoint> make(const dectendpoint::source& from);
+    std::unique_ptr<dectendpoint> make_anonymous(std::string_view ipei);
 
     void report_changed(dectendpoint& handset, uint16_t changes);
 
@@ -70,7 +72,6 @@ private:
     directory_link::ended note_release(const dectendpoint& handset);
     void let_go(dectuser& user);
     void drop(dectendpoint& handset);
-    std::unique_ptr<dectendpoint> make_anonymous(std::string_view ipei);
     dectendpoint& add(std::unique_ptr<dectendpoint> anonymous);
 
     void report_added(dectendpoint& handset);

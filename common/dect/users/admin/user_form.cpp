@@ -1,0 +1,246 @@
+#include "common/dect/users/admin/user_form.h"
+
+#include "common/dect/setting_options.h"
+#include "common/dect/users/handsets/handset_table.h"
+
+namespace tarv_os {
+
+enum class user_form::field : uint8_t {
+    save,
+    cmd,
+    pwd,
+    pwd1,
+    gw_dsp,
+    gw_ipei,
+    gw_ac,
+    gw_subs,
+    gw_cki,
+    gw_ciph,
+    gw_fc,
+    gw_master_id,
+    gw_user_assigned,
+    gw_end,
+    cn,
+    dn,
+    guid,
+    h323,
+    e164,
+    auth,
+    admin,
+    critical,
+};
+static constexpr const char* field_names[] = {"save",
+                                              "cmd",
+                                              "pwd",
+                                              "pwd1",
+                                              "gw.dsp",
+                                              "gw.ipei",
+                                              "gw.ac",
+                                              "gw.subs",
+                                              "gw.cki",
+                                              "gw.ciph",
+                                              "gw.fc",
+                                              "gw.master-id",
+                                              "gw.user-assigned",
+                                              "gw.end",
+                                              "cn",
+                                              "dn",
+                                              "guid",
+                                              "h323",
+                                              "e164",
+                                              "auth",
+                                              "admin",
+                                              "critical"};
+
+static text none_if_empty(const std::string& value) {
+    return value.empty() ? text() : text(value);
+}
+
+user_form::user_form(const users_context& database, arguments words) : database_(database) {
+    constexpr auto form = str::args_form::url_decoded_blanks_collapsed;
+    for (size_t at = 1; const auto group = str::args_next(words, at, field_names, form);)
+        if (group->keyword >= 0)
+            take(static_cast<field>(group->keyword), group->value);
+    finish_handset();
+}
+
+void user_form::take(field which, const std::optional<std::string>& value) {
+    switch (which) {
+    case field::save:
+        action = value.value_or("");
+        return;
+    case field::cmd: // a box that isn't checked isn't sent
+        if (value == "submit-user" && !user.critical)
+            user.critical = "";
+        return;
+    case field::pwd:
+        if (value == hidden_secret)
+            user.password.reset();
+        else
+            user.password = value.value_or("");
+        return;
+    case field::pwd1:
+        repeated_password_ = value.value_or("");
+        return;
+    case field::gw_dsp:
+    case field::gw_ipei:
+    case field::gw_ac:
+    case field::gw_subs:
+    case field::gw_cki:
+    case field::gw_ciph:
+    case field::gw_fc:
+    case field::gw_master_id:
+    case field::gw_user_assigned:
+    case field::gw_end:
+        return take_handset_field(which, value);
+    case field::cn:
+    case field::dn:
+    case field::guid:
+    case field::h323:
+    case field::e164:
+    case field::auth:
+    case field::admin:
+    case field::critical:
+        return take_user_field(which, value);
+    }
+}
+
+// ---- The user
+
+void user_form::take_user_field(field which, const std::optional<std::string>& value) {
+    static constexpr std::optional<std::string> submitted_user::*members[] = {
+        &submitted_user::cn,    &submitted_user::dn,      &submitted_user::guid,
+        &submitted_user::h323,  &submitted_user::e164,    &submitted_user::auth,
+        &submitted_user::admin, &submitted_user::critical};
+    const size_t place = static_cast<size_t>(which);
+    std::optional<std::string> given = value;
+    if (which == field::dn && str::view(kernel::get_manufacturer()) == "Kelto")
+        given = std::string(handset_.dsp);
+    std::erase_if(shown_, [&](const auto& field) { return field.first == field_names[place]; });
+    if (given)
+        shown_.emplace_back(field_names[place], *given);
+    // A name or an identity that is empty says nothing; other fields are cleared.
+    if (given.value_or("").empty() && (which == field::cn || which == field::guid))
+        return;
+    user.*members[place - static_cast<size_t>(field::cn)] = given.value_or("");
+}
+
+// ---- The handset
+
+void user_form::take_handset_field(field which, const std::optional<std::string>& value) {
+    const std::string given = value.value_or("");
+    if (which == field::gw_ipei)
+        return take_ipei(given);
+    if (has_handset_)
+        return; // a user has one
+    if (which == field::gw_end)
+        end_handset();
+    else if (which == field::gw_ac)
+        take_code(given);
+    else if (which == field::gw_cki)
+        take_cki(given);
+    else if (which == field::gw_dsp)
+        handset_.dsp = none_if_empty(given);
+    else if (which == field::gw_subs)
+        handset_.subs = none_if_empty(given);
+    else if (which == field::gw_ciph)
+        handset_.ciph = none_if_empty(given);
+    else if (which == field::gw_fc)
+        handset_.fc = none_if_empty(given);
+    else if (which == field::gw_master_id)
+        handset_.master_id = none_if_empty(given);
+    else if (which == field::gw_user_assigned)
+        handset_.user_assigned = given == "true";
+}
+
+void user_form::take_ipei(const std::string& value) {
+    if (value.empty())
+        return; // a handset that is still to log in
+    std::string ipei = value;
+    if (const dect_check checked = dect_ipei_check(ipei); !checked) {
+        fail(ipei_error(checked));
+    } else if (const dectendpoint* known = database_.handsets.find(ipei)) {
+        if (!known->user)
+            error_ = "IPEI exists in anonymous list.";
+        else if (by_ipei_ && by_ipei_->user != known->user)
+            error_ = "Duplicate IPEI";
+        else
+            by_ipei_ = known;
+        handset_.hot_desk |= known->user && known->user->hot_desk;
+    }
+    if (!has_handset_)
+        handset_.ipei = ipei;
+}
+
+void user_form::take_code(const std::string& value) {
+    constexpr unsigned longest = 8;
+    if (const dect_check checked = dect_ac_check(value); !checked)
+        fail(checked.count > longest ? "AC too long" : "Invalid character in AC");
+    handset_.ac = none_if_empty(value);
+}
+
+void user_form::take_cki(const std::string& value) {
+    constexpr unsigned length = 4;
+    handset_.cki = none_if_empty(value);
+    if (value.empty())
+        return;
+    if (const dect_check checked = dect_cki_check(value); !checked) {
+        return fail(checked.count > length    ? "CKI too long"
+                    : checked.count == length ? "Invalid character in CKI"
+                                              : "CKI is too short.");
+    }
+    has_cki_ = true;
+    const dectendpoint* const known = database_.handsets.find_cki(value);
+    if (known && !known->user)
+        error_ = "CKI exists in anonymous list.";
+    by_cki_ = known;
+}
+
+void user_form::end_handset() {
+    has_handset_ = true;
+    const bool needs_code = database_.start.operation != 0;
+    if (needs_code && handset_.ipei && !handset_.ac && !handset_.subs)
+        fail("AC missing");
+}
+
+// The secrets of a subscription belong to the handset that has it.
+void user_form::finish_handset() {
+    if (!has_handset_)
+        return;
+    handset_.name = database_.system_name.value();
+    if (user.dn && handset_.dsp.view() == *user.dn)
+        handset_.dsp = {};
+    if (!handset_.ipei)
+        handset_.subs = {};
+    if (!handset_.subs || !has_cki_)
+        handset_.ciph = {};
+    user.handsets = {handset_.write(gw_value::in_form)};
+}
+
+// ---- What is wrong with it
+
+const char* user_form::error_for(const dectuser* submitted) const {
+    if (error_)
+        return error_;
+    if (user.password && !user.password->empty() && *user.password != repeated_password_)
+        return "Password mismatch";
+    if (by_ipei_ && by_ipei_->user != submitted)
+        return "Duplicate IPEI";
+    if (by_cki_ && by_cki_->user != submitted)
+        return "Duplicate CKI";
+    return nullptr;
+}
+
+xml_body_node user_form::write_xml(xml_body_node page) const {
+    const xml_body_node element = page.add("user");
+    for (const auto& [name, value] : shown_)
+        element.attribute(name, value);
+    return element;
+}
+
+void user_form::write_handset(xml_body_node user_element) const {
+    if (has_handset_)
+        user_element.add_xml(user.handsets->front());
+}
+
+} // namespace tarv_os

@@ -1,0 +1,50 @@
+// The form of one user with his handset, as it was sent.
+#pragma once
+
+#include "common/dect/handset_checks.h"
+#include "common/dect/users/admin/users_page.h"
+#include "common/dect/users/gw_value.h"
+#include "common/dect/users/user_writer.h"
+
+namespace tarv_os {
+
+class user_form {
+public:
+    user_form(const users_context& database, arguments words);
+
+    std::optional<std::string> action; // "OK", "Apply", "Delete", "Cancel"
+    submitted_user user;
+
+    const char* error() const { return error_; } // what is wrong with the fields; null for nothing
+    // The same with what depends on whose form it is; null for a new user.
+    const char* error_for(const dectuser* submitted) const;
+    // The element "user" of the answer shows what was sent.
+    xml_body_node write_xml(xml_body_node page) const;
+    void write_handset(xml_body_node user_element) const;
+
+private:
+    enum class field : uint8_t;
+
+    void take(field which, const std::optional<std::string>& value);
+    void take_user_field(field which, const std::optional<std::string>& value);
+    void take_handset_field(field which, const std::optional<std::string>& value);
+    void take_ipei(const std::string& value);
+    void take_cki(const std::string& value);
+    void take_code(const std::string& value);
+    void end_handset();
+    void finish_handset();
+    void fail(const char* error) { error_ = error_ ? error_ : error; } // the first one stands
+
+    const users_context& database_;
+    const char* error_ = nullptr;
+    std::string repeated_password_;
+    std::vector<std::pair<const char*, std::string>> shown_;
+
+    gw_value handset_;
+    bool has_handset_ = false; // all of its fields have come
+    bool has_cki_ = false;
+    const dectendpoint* by_ipei_ = nullptr; // who has these already
+    const dectendpoint* by_cki_ = nullptr;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,52 @@
+// Users and handsets from files. They wait here until the administrator has looked at them and has
+// them added.
+#pragma once
+
+#include "common/dect/users/admin/users_page.h"
+#include "common/dect/users/user_listing.h"
+#include "common/dect/users/user_table.h"
+#include "common/os/held_answer.h"
+
+namespace tarv_os {
+
+class users_import {
+public:
+    users_import(users_context& database, held_answer& pending)
+        : database_(database), pending_(pending) {}
+
+    module_event_upload_result take(const module_event_upload& piece);
+
+    packet preview(const users_page_request& request) const;
+    packet clear_users(const users_page_request& request);
+    packet clear_handsets(const users_page_request& request);
+    packet commit_users(const users_page_request& request); // one after the other
+    packet commit_handsets(const users_page_request& request);
+
+private:
+    enum class file_kind : uint32_t { users = 2, handsets = 4 }; // as uploads name them
+    struct line_error {
+        unsigned row;
+        std::string cause;
+    };
+
+    packet end_of_file(file_kind kind);
+    void read_file(std::string_view lines, file_kind kind);
+    import_result read_user(std::string_view line);
+    import_result read_handset(std::string_view line);
+    bool commit_next_user(); // false: there is none left
+    void count(bool ok);
+
+    users_context& database_;
+    held_answer& pending_;
+
+    std::optional<std::string> file_; // what has come of it; none when it is too large
+    file_kind kind_ = file_kind::users;
+    std::vector<line_error> errors_;
+
+    std::map<std::string, std::unique_ptr<dectuser>, long_name_order> users_;
+    std::map<std::string, std::unique_ptr<dectendpoint>> handsets_; // by IPEI
+    unsigned added_ = 0;
+    unsigned failed_ = 0;
+};
+
+} // namespace tarv_os

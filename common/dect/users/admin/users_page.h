@@ -1,0 +1,56 @@
+// What the pages of the DECT users' administration share.
+//
+// A page's function answers with XML, or with none when its answer comes later.
+#pragma once
+
+#include "common/dect/handset_checks.h"
+#include "common/dect/users/dectuser.h"
+#include "common/dect/users/users_context.h"
+#include "common/lib/document/xml_body.h"
+
+namespace tarv_os {
+
+// A command of somebody who may do what the rights say.
+struct users_page_request {
+    serial& requester;
+    arguments words; // from the command's own on
+    dect_rights rights = dect_rights::none;
+    text user;                 // who has logged in
+    bool is_one_of_us = false; // a user of the system, not an administrator of the device
+
+    bool has(const char* option) const { return str::args_value(words, option); }
+    std::optional<std::string> value(const char* option) const; // decoded; none without the option
+    bool may_edit() const { return rights <= dect_rights::non_critical; }
+    bool is_full_admin() const { return rights <= dect_rights::full; }
+};
+
+const char* ipei_error(const dect_check& failed);
+
+constexpr const char* insufficient_rights = "Insufficient rights";
+constexpr const char* operation_pending = "LDAP operation pending";
+
+// A page that is being written. Its top element tells what rights the reader has.
+class users_page {
+public:
+    users_page(const char* element, dect_rights rights);
+
+    xml_body_node top() { return {document_, 0}; }
+    void add(packet elements) { document_.add_packet(0, std::move(elements)); } // as they are
+    packet finish() { return document_.encode(); }
+
+private:
+    xml_io document_;
+};
+
+void write_protocol(const users_context& database, users_page& page);
+// What stands in front of a single user.
+void begin_user_page(const users_context& database, users_page& page);
+
+// A handset without user, and a line end.
+void write_handset_xml(const users_context& database, dectendpoint& handset, packet& into);
+
+bool is_subscribing_offered(const users_context& database, const users_page_request& request);
+// The handset that "/subscribe" names may subscribe for a while.
+void subscribe_as_asked(users_context& database, const users_page_request& request);
+
+} // namespace tarv_os
