@@ -145,22 +145,6 @@ static const char* client_command(pbx_api& pbx, soap_http_session& session,
 
 // ---- All commands
 
-// With "********" for the value of each attribute whose name ends in "pwd" or "pwdx".
-static std::string without_passwords(std::string request) {
-    for (size_t at = 0; (at = request.find("pwd", at)) != request.npos;) {
-        at += request[at + 3] == 'x' ? 4 : 3;
-        const size_t equals = request.find_first_not_of(str::white_space, at);
-        if (equals == request.npos || request[equals] != '=')
-            continue;
-        const size_t quote = request.find_first_of("\"'", equals);
-        if (quote == request.npos)
-            break;
-        const size_t end = std::min(request.find(request[quote], quote + 1), request.size());
-        request.replace(quote + 1, end - quote - 1, hidden_password);
-    }
-    return request;
-}
-
 static const char* run_command(pbx_api& pbx, soap_http_session& session, xml_body_element command) {
     static constexpr std::pair<std::string_view, admin_verb> verbs[] = {
         {"add", admin_verb::add},

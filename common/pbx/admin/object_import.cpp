@@ -81,6 +81,8 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
             return pbx_password_not_set;
     }
 
+    if (before && str::contains(record.phone, hidden_password))
+        record.phone = before->phone;
     if (before) { // which no export shows
         record.rep = before->rep;
         record.phys = before->phys;

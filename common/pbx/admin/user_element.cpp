@@ -188,7 +188,9 @@ void user_writer::write_lists() {
         !handler || !handler->common().hides_devices || user_.kind() == user_kind::gateway)
         write_each(is_stored() ? record_.all_devices() : user_.identity().devices());
     if (!record_.phone.empty())
-        element_.add_xml(how_.single ? record_.phone : "<phone/>");
+        element_.add_xml(!how_.single                        ? "<phone/>"
+                         : how_.secrets == with_secrets::yes ? record_.phone
+                                                             : without_passwords(record_.phone));
     write_each(record_.diversions);
     write_each(record_.forks);
     for (const profile_record& profile : record_.profiles)

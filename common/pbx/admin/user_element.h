@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/lib/packet.h"
+#include "common/pbx/admin/hidden_passwords.h"
 
 namespace tarv_os {
 
@@ -9,9 +10,8 @@ class pbx_pseudo_handler;
 class pbx_user;
 class xml_body_node;
 
-constexpr std::string_view hidden_password = "********"; // shown for one, and given to keep it
-
-// The stored passwords are enciphered with one stream: who knows one of them can read all.
+// The stored passwords are enciphered with one stream: who knows one of them can read all. Those in
+// the configuration of phones are in clear.
 enum class with_secrets : bool { no, yes };
 
 enum class user_view : uint8_t {

@@ -91,6 +91,20 @@ TEST_F(web_administration, only_full_administrators_see_stored_passwords) {
         EXPECT_TRUE(str::contains(seen, " pwd=\"********\"")) << command;
         EXPECT_FALSE(str::contains(seen, "pwdx") || str::contains(seen, " key=")) << command;
     }
+
+    // Those of his phones are stored in clear.
+    const std::string phone = "<phone><ldap dn=\"pw=\" pw=\"s3\"/><f gk-pwd=\"s4\">a='</f></phone>";
+    const std::string hidden =
+        "<phone><ldap dn=\"pw=\" pw=\"********\"/><f gk-pwd=\"********\">a='</f></phone>";
+    put_user("anna", "10", {phone});
+    const auto seen_by = [&](const char* name) {
+        return web_admin_client(*this, name, "secret").exported("show /user-cn anna");
+    };
+    EXPECT_TRUE(str::contains(seen_by("full"), phone));
+    EXPECT_TRUE(str::contains(seen_by("all"), hidden));
+    admin.command("upload"); // an export of his takes none away
+    admin.upload("<info><user cn='anna'>" + hidden + "</user></info>");
+    EXPECT_EQ(user("anna").record().phone, phone);
 }
 
 // ---- Pages
