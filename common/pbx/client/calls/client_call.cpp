@@ -73,6 +73,10 @@ void pbx_client_call::report_state() {
         if (name.empty())
             name = party_name_of(remote);
     }
+    if (!rang_as_)
+        rang_as_ = number;
+    else if (*rang_as_ != number) // it has been transferred
+        activity_ = note_ = {};
     const uint8_t cause = leg()->marks().cause.value();
     xml_body_writer update(xml_declaration::none, "update-call");
     update.root()
@@ -102,6 +106,7 @@ void pbx_client_call::sent_to_endpoint(const event& e) {
     if (!alert)
         return;
     activity_ = note_ = {};
+    rang_as_.reset();
     const std::vector<event> facilities = fty_packets_to_events(alert->facilities);
     if (const auto* presence = find_facility<fty_event_presence_notify>(facilities)) {
         activity_ = presence_activity_name(presence->activity);

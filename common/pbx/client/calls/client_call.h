@@ -40,6 +40,7 @@ private:
     std::unique_ptr<name_lookup> lookup_;
     text activity_; // of the far party, as its phone has said when it rang
     text note_;
+    std::optional<std::string> rang_as_; // the number that this party has been shown with
     std::unique_ptr<pbx_pickup_req> pickup_;
 };
 

@@ -25,6 +25,11 @@ protected:
     }
 };
 
+static sig_event_alert at_lunch() {
+    return {.facilities = event_to_packet(facility_list(
+                fty_event_presence_notify{.activity = presence::lunch, .note = "<soon>"}))};
+}
+
 // The phone answers the PBX, which then has it place the call.
 TEST_F(client_calls, one_client_has_a_call_placed_and_another_takes_it) {
     EXPECT_EQ(of_anna.ask("call-initiate", {{"hw", "anna"}, {"number", "20"}, {"name", ""}}), "ok");
@@ -39,8 +44,7 @@ TEST_F(client_calls, one_client_has_a_call_placed_and_another_takes_it) {
     order->say_facility(fty_event_ct_initiate_result{});
     EXPECT_TRUE(order->is_over());
 
-    in->say(sig_event_alert{.facilities = event_to_packet(facility_list(fty_event_presence_notify{
-                                .activity = presence::lunch, .note = "<soon>"}))});
+    in->say(at_lunch());
     const std::string conference = lib_string("%.16H", *in->setup().conf_id);
     const auto talks_to_bob = [](const char* state, const char* more = "") {
         return lib_string("<update-call id='0' state='%s' number='20' name='bob' activity='lunch' "
@@ -89,7 +93,13 @@ TEST_F(client_calls, are_placed_by_a_mobile) {
 }
 
 TEST_F(client_calls, are_transferred) {
-    connect(anna, "20", bob);
+    anna.dial("20");
+    const fake_call_ptr at_bob = bob.call();
+    at_bob->say(at_lunch());
+    at_bob->answer();
+    EXPECT_TRUE(
+        str::contains(of_anna.updates(), "state='connected' number='20' name='bob' activity"));
+    forget_updates();
     EXPECT_EQ(of_bob.ask("call-transfer", {{"id", "0"}, {"number", "30"}, {"name", ""}}), "ok");
     const fake_call_ptr in = carol.call();
     const std::string conference =
