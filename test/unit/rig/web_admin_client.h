@@ -4,6 +4,7 @@
 #include "common/pbx/admin/admin_entry.h"
 #include "common/pbx/admin/pbx_secrets.h"
 #include "test/unit/rig/pbx_rig.h"
+#include "test/unit/rig/session_client.h"
 
 namespace tarv_os {
 
@@ -21,35 +22,24 @@ struct web_admin_rig : pbx_rig {
     }
 };
 
-class web_admin_client : public event_recorder<> {
+class web_admin_client : public session_client {
 public:
     // Without a user he is the administrator of the device, who at level 1 may only look.
     explicit web_admin_client(const started_pbx& at, const char* user = nullptr,
-                              const char* password = nullptr, uint8_t level = 0) {
-        partner = &at.pbx().own_serial();
-        tell(module_event_login{.user = user ? user : "device",
-                                .password = password,
-                                .module = "ADMIN",
-                                .admin = !user,
-                                .level = level,
-                                .create_session = true});
-        session_ = last<module_event_login_result>().context;
-    }
-    ~web_admin_client() override { tell(module_event_logout{session_}); }
+                              const char* password = nullptr, uint8_t level = 0)
+        : session_client(at.pbx().own_serial(), {.user = user ? user : "device",
+                                                 .password = password,
+                                                 .module = "ADMIN",
+                                                 .admin = !user,
+                                                 .level = level}) {}
 
-    bool logged_in() const { return session_; }
-
-    std::string command(std::string_view line) { // "(none)" without an answer
-        ask(packet(line));
-        return answers();
-    }
     // All at once, before the PBX comes to any.
     template <class Line>
     std::string commands_and_logout(std::initializer_list<Line> lines) {
         forget();
         for (const Line& line : lines)
-            send(partner, module_event_cmd{.data = packet(line), .context = session_});
-        tell(module_event_logout{session_});
+            send(partner, module_event_cmd{.data = packet(line), .context = session()});
+        tell(module_event_logout{session()});
         return answers();
     }
     std::string exported(std::string_view line) { // all pieces, with '|' between them
@@ -64,7 +54,7 @@ public:
         cuts.push_back(text.size());
         size_t from = 0;
         for (const size_t to : cuts) {
-            tell(module_event_upload{.context = session_,
+            tell(module_event_upload{.context = session(),
                                      .data = packet(text.substr(from, to - from)),
                                      .first = from == 0,
                                      .last = to == text.size()});
@@ -72,21 +62,6 @@ public:
         }
         return last<module_event_upload_result>().info.str();
     }
-
-private:
-    void ask(packet line) {
-        forget();
-        tell(module_event_cmd{.data = std::move(line), .context = session_});
-    }
-    std::string answers() const {
-        std::string all;
-        for (const event& e : events)
-            if (const auto* result = e.as<module_event_cmd_result>())
-                all += result->data.str();
-        return events.empty() ? "(none)" : all;
-    }
-
-    context_t session_ = 0;
 };
 
 } // namespace tarv_os

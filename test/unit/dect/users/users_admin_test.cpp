@@ -92,7 +92,7 @@ TEST(dect_pages, saves_and_deletes_a_user) {
 
     // A second change waits until the first one has ended.
     const std::string both =
-        client.commands({"submit-user /save OK /dn A " + anna, "submit-user /save Delete " + anna});
+        client.commands("submit-user /save OK /dn A " + anna, "submit-user /save Delete " + anna);
     EXPECT_TRUE(str::contains(both, "error=\"LDAP operation pending\"")) << both;
     EXPECT_TRUE(both.ends_with("<show state=\"ok\"/>")) << both;
     EXPECT_EQ(client.command("submit-user /save Delete " + anna), "<show state=\"ok\"/>");
