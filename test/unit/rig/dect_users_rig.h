@@ -63,6 +63,7 @@ public:
     std::string heard; // "loaded add(000010000001)"
     std::map<context_t, radio_copy> radios;
     std::vector<context_t> located_at; // every handset
+    std::string feature_form;          // of every handset
 
     std::string news() { return std::exchange(heard, {}); }
 
@@ -83,6 +84,9 @@ private:
     }
     void subscription_progress(std::string_view ipei, bool complete) override {
         note(lib_string("subscribe(%s,%u)", ipei, complete));
+    }
+    packet check_handset_edit(dectendpoint_if&, arguments) override {
+        return feature_form.empty() ? packet() : packet(feature_form);
     }
     void send_to_radio(context_t radio, const packet& message) override {
         const auto read = read_dect_message(message);

@@ -252,6 +252,30 @@ TEST(dect_pages, let_a_handset_subscribe) {
     }
 }
 
+TEST(dect_pages, show_what_the_master_has) {
+    dect_users_rig rig;
+    rig.put_dect_user("Anna", "10", "ipei=\"000010000001\"");
+    users_admin_client client(rig.users());
+    rig.master.feature_form = "<features/>";
+    EXPECT_EQ(client.command("submit-fty /guid " + guid_of(rig, "10")), "<features/>");
+
+    const auto modes = [&] {
+        const std::string page = client.command("xml-modes /m1 a%26b /m2 /sel");
+        const xml_body_reader document(page);
+        const xml_body_element info = document.root("info");
+        EXPECT_EQ(info.attribute("m1"), "a&b");
+        EXPECT_FALSE(info.attribute("m2"));
+        EXPECT_EQ(info.attribute("login-ref"), "login.xml");
+        return info.child("modes").text_attribute("modes");
+    };
+    rig.users().set_protocol("H323");
+    EXPECT_EQ(modes(), "!primaster!master!fc!suppl!prot!admin!no-user-management");
+    rig.users().set_protocol("PLENVAR");
+    rig.users().roles = {.standby = true, .pari_active = true, .radio = true};
+    EXPECT_EQ(modes(), "!master!radio!pari!sari!suppl!plenvar!admin!rfpscan!no-user-management");
+    EXPECT_TRUE(str::contains(client.command("show /user-new"), "<user/><prot pr=\"PLENVAR\"/>"));
+}
+
 // ---- Files
 
 TEST(dect_pages, import_what_they_have_exported) {
