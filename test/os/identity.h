@@ -7,6 +7,7 @@ struct device_identity {
     int type = 0;
     const char* manufacturer = "MANUFACTURER";
     const char* serial_number = "SERIAL";
+    const char* short_serial_number = "S-SHORT";
 };
 
 inline constinit device_identity the_device;

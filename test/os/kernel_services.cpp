@@ -189,7 +189,7 @@ const char* kernel::get_serial_number() {
     return the_device.serial_number;
 }
 const char* kernel::get_serial_short() {
-    return "S-SHORT";
+    return the_device.short_serial_number;
 }
 const char* kernel::get_build() {
     return "BUILD";

@@ -35,6 +35,9 @@ void fake_call::channel::serial_event(serial*, event& e) {
     } else if (const auto* key = e.as<ph_event_dtmf>()) {
         digits += key->digit;
     } else {
+        // It has media of its own. Who offers his waits for the answer.
+        if (const auto* offer = e.as<channel_event_media_initialized>(); offer && offer->object)
+            send(*offer->object, channel_event_media_reject{});
         events.push_back(std::move(e));
     }
 }

@@ -1,0 +1,211 @@
+// A whole DECT system on one network: the master in its user database, a PBX that shares its
+// directory, radios, and SIP phones. All of them are real; the test plays the handsets at the air
+// side of the radios, and the users of the phones.
+//
+//     dect_system rig;
+//     rig.put_handset("anna", "10", ipei);
+//     dect_box& kitchen = rig.add_radio(1);
+//     kitchen.subscribe(ipei);
+//     kitchen.locate(ipei);
+//     const fake_call_ptr handset = kitchen.dial(ipei, "20");
+#pragma once
+
+#include "common/dect/radio/dectradio.h"
+#include "common/dect/users/credentials.h"
+#include "common/dect/users/dectusers.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "test/os/identity.h"
+#include "test/unit/rig/command_service.h"
+#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/fake_forwarder.h"
+#include "test/unit/rig/media_rig.h"
+
+namespace tarv_os {
+
+// A device with a radio, at 192.0.2.(20 + number).
+class dect_box {
+public:
+    dect_box(memory_network& net, unsigned number, const std::string& options)
+        : name_(lib_string("RADIO%u", number)), serial_number_(lib_string("00-00-%02u", number)),
+          commands_(command_service::start((name_ + "_CMD").c_str())),
+          box_(net, name_, ip_addr::v4(192, 0, 2, 20 + number)),
+          air_(start_module<fake_signaling>("test_fake_signaling", name_ + "_AIR")) {
+        air_->coders = {coder::g711a};
+        start(options);
+    }
+    ~dect_box() { stop(); }
+
+    void start(const std::string& options) {
+        const device_identity before = the_device;
+        the_device.short_serial_number = serial_number_.c_str();
+        module_ = start_module<modular>("dectusers", name_ + "_DECT", "0 - PBX0 LOG0 0");
+        const auto add = [&](const char* kind, const std::string& line) {
+            modman::cmd_cmdline(lib_string("%s_DECT %s %s", name_, kind, line).c_str());
+        };
+        add("dectlocalusers", "USERS");
+        add("dectdisplay", "DISPLAY USERS");
+        add("dectradio", lib_string("RADIO %s 1 %s_AIR DISPLAY USERS %s_CMD 8 4 %s", name_, name_,
+                                    name_, options));
+        serial_queue_run();
+        the_device = before;
+    }
+    void stop() {
+        module_.reset();
+        serial_queue_run();
+    }
+
+    radio_context& radio() const {
+        return dynamic_cast<dectradio&>(*module_->find_entity("RADIO")).context();
+    }
+    dectlocalendpoint* handset(std::string_view ipei) const {
+        return dynamic_cast<dectlocalusers&>(*module_->find_entity("USERS")).find_handset(ipei);
+    }
+    context_t reference(std::string_view ipei) const {
+        const dectlocalendpoint* const known = handset(ipei);
+        return known ? known->reference : 0;
+    }
+    fake_signaling& air() const { return *air_; }
+    command_service& commands() const { return *commands_; }
+
+    // ---- What a handset does here
+
+    void air_says(event e) const {
+        air_->send_bound(std::move(e));
+        run_for(100);
+    }
+    void subscribe(const std::string& ipei) const {
+        air_says(sig_event_dect_req{.ipei = ipei, .ar_request = 1});
+        air_says(sig_event_dect_subscription{.ipei = ipei, .subscription = byte_view("key", 3)});
+    }
+    void locate(const std::string& ipei) const {
+        air_says(sig_event_dect_location_update{.ref = reference(ipei)});
+        air_says(sig_event_dect_location_complete{.ref = reference(ipei)});
+    }
+    fake_call_ptr dial(const std::string& ipei, const std::string& number,
+                       std::vector<event> facilities = {}) const {
+        sig_event_setup setup{.reference = reference(ipei), .media = {.channel = -1}};
+        if (!number.empty())
+            setup.cdpn = party_number(party_number::unknown, number);
+        if (!facilities.empty())
+            setup.facilities = event_to_packet(std::move(facilities));
+        fake_call_ptr made = air_->offer(std::move(setup));
+        run_for(50);
+        return made;
+    }
+    fake_call_ptr ringing(const std::string& ipei) const {
+        return air_->take_call(reference(ipei));
+    }
+
+private:
+    const std::string name_, serial_number_;
+    const std::unique_ptr<command_service> commands_;
+    h323_box box_;
+    const std::unique_ptr<fake_signaling> air_;
+    std::unique_ptr<modular> module_;
+};
+
+class dect_system : public dect_master_rig {
+public:
+    static constexpr char master_options[] =
+        "/mode ACTIVE /pari-active /gk 192.0.2.10 /gk-id pbx.example ";
+
+    explicit dect_system(const std::string& options = "")
+        : dect_master_rig(master_options + options, stacks::h323, "1 TEST IP4 AIRSYNC"),
+          pbx_stack_(net, "PBXSIG", ip_addr::v4(192, 0, 2, 10)),
+          pbx_sip_(start_module<module_entity>("sip", "SIP0", "0 PBXSIG_TCP")),
+          phones_sip_(start_phones()),
+          tones_(start_module<fake_signaling>("test_fake_signaling", "TONES")),
+          pbx_(start_module<modular>("pbx", "PBX0",
+                                     "0 LDAPDIR0 PBXSIG TONES LOG0 LDAPDIR0 LOG0 . . LOG0 . . "
+                                     "LDAPDIR0 /mode master /gk-id pbx.example")) {
+        pbx().interfaces().add(provider_in(*pbx_sip_));
+        run_for(ticks_per_second);
+        dynamic_cast<dectusers&>(users()).secrets().set_password(password);
+        run_for(ticks_per_second);
+    }
+
+    static constexpr char password[] = "system secret";
+    pbx_api& pbx() const { return *modular_to_api(pbx_.get()); }
+
+    // With a place for a handset, or for that handset.
+    void put_handset(const std::string& name, const std::string& number, const std::string& ipei) {
+        put_entry(name,
+                  {{"h323", name},
+                   {"e164", number},
+                   {"pbx", "<user/>"},
+                   {"pbx", lib_string("<gw name='%s' ipei='%s'/>", users().system_name(), ipei)}});
+        run_for(ticks_per_second);
+    }
+
+    dect_box& add_radio(unsigned number, const std::string& options = "/master 192.0.2.1 /no-tls") {
+        vars.create("RADIO", "MASTERPWD", -1, std::string_view(password));
+        dect_box& made = radios_.emplace_back(net, number, options);
+        run_for(3 * ticks_per_second);
+        return made;
+    }
+
+    // A SIP phone that has registered at the PBX.
+    h323_line& add_phone(const std::string& name, const std::string& number) {
+        put_entry(name, {{"h323", name}, {"e164", number}, {"pbx", "<user/>"}});
+        voip_provider& stack = provider_in(*phones_sip_);
+        h323_line& made =
+            phones_.emplace_back(stack, signaling_config{.addr = ip_addr::v4(192, 0, 2, 10),
+                                                         .voip_type = voip_type::reg_endpoint,
+                                                         .gk_id = "pbx.example",
+                                                         .alias = h323_aliases(name.c_str()),
+                                                         .options = voip_option::send_facilities});
+        made.listen();
+        run_for(2 * ticks_per_second);
+        return made;
+    }
+
+    // Of all kinds of calls and what belongs to them, "sip_call=1 sip_channel=1".
+    std::string alive() const {
+        run_for(60 * ticks_per_second); // the longest timer of a call that ends
+        std::string all;
+        for (const char* kind : {"call_attempt",
+                                 "dectdisplay_call",
+                                 "dectmaster_call",
+                                 "dectmaster_radio_call",
+                                 "dectmaster_handover",
+                                 "dectmaster_sys_call",
+                                 "dectradio_call",
+                                 "dectradio_dectcall",
+                                 "dectradio_mastercall",
+                                 "dectradio_ho_in",
+                                 "dectradio_ho_out",
+                                 "dectradio_fty_call",
+                                 "dectradio_confcall",
+                                 "forked_call",
+                                 "h323_call",
+                                 "h323_channel",
+                                 "h450_entity",
+                                 "pbx_transfering",
+                                 "sip_call",
+                                 "sip_channel"})
+            if (const size_t count = mem_init(kind, 0).live())
+                all += lib_string("%s=%u ", kind, count);
+        return all + lib_string("forwarder=%u", forwarder_.open.size());
+    }
+
+private:
+    static voip_provider& provider_in(module_entity& stack) {
+        return *get_interface<voip_provider>(*stack.get_serial());
+    }
+    std::unique_ptr<module_entity> start_phones() {
+        net.add_host("PHONES", ip_addr::v4(192, 0, 2, 30));
+        return start_module<module_entity>("sip", "SIP1", "0 PHONES");
+    }
+
+    fake_forwarder forwarder_;
+    media_device media_{net, "MEDIA", ip_addr::v4(192, 0, 2, 40)}; // of all radios
+    h323_box pbx_stack_;
+    const std::unique_ptr<module_entity> pbx_sip_, phones_sip_;
+    const std::unique_ptr<fake_signaling> tones_;
+    const std::unique_ptr<modular> pbx_;
+    std::list<h323_line> phones_;
+    std::list<dect_box> radios_;
+};
+
+} // namespace tarv_os
