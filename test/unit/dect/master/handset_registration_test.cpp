@@ -46,4 +46,40 @@ TEST(handset_registration, each_handset_has_one_at_the_pbx) {
     EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 0));
 }
 
+TEST(handset_registration, works_over_real_stacks) {
+    for (const char* protocol : {"H323", "SIP"}) {
+        const ip_addr at = ip_addr::v4(192, 0, 2, 9);
+        dect_master_rig rig(
+            lib_string("/mode ACTIVE /gk 192.0.2.9 /gk-id pbx.example /prot %s", protocol),
+            dect_master_rig::stacks::h323);
+        h323_box box(rig.net, "PBX", at);
+        const auto sip = start_module<module_entity>("sip", "PBX_SIP", "0 PBX_TCP");
+        voip_provider& stack = str::view(protocol) == "SIP"
+                                   ? *get_interface<voip_provider>(*sip->get_serial())
+                                   : box.provider();
+        h323_line line(
+            stack, {.voip_type = voip_type::registrar, .options = voip_option::send_facilities});
+        line.listen();
+        h323_registrar registrar(stack, "pbx.example");
+        registrar.line = &line;
+
+        rig.add_handset("anna", "10", ipei);
+        run_for(5 * ticks_per_second);
+        const dectmaster_ep* endpoint = rig.master().find_ep_by_number("10");
+        EXPECT_TRUE(endpoint->is_registered()) << protocol;
+        EXPECT_EQ(endpoint->registered_address(), at) << protocol;
+        rig.users().delete_handset(ipei);
+        run_for(5 * ticks_per_second);
+        registrar.last<ras_event_unregistration>();
+        EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 0)) << protocol;
+
+        // The next one is still registered when the master ends.
+        rig.add_handset("ben", "11", ipei);
+        run_for(5 * ticks_per_second);
+        EXPECT_TRUE(rig.master().find_ep_by_number("11")->is_registered()) << protocol;
+        line.close();
+    }
+    EXPECT_EQ(h323_rig::alive(), "");
+}
+
 } // namespace tarv_os

@@ -1,0 +1,87 @@
+#include "test/unit/rig/dect_master_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+static std::string index_answer(const char* ipei, const char* fields) {
+    return lib_string("<ck_ack ipei=\"%s\" %s/>\n", ipei, fields);
+}
+
+TEST(cipher_key_indexes, are_reserved_for_half_a_minute) {
+    dect_master_rig rig;
+    rig.put_entry("DECT", {{"pbx", "<dect sys-id=\"1\" oem4=\"0x2\"/>"}});
+    const dect_test_radio radio = rig.add_radio("ZB11-01");
+    radio.heard();
+    const auto ask = [&](const char* ipei) {
+        radio.say(cki_request{.ipei = ipei});
+        return radio.heard();
+    };
+    // The device's address ends in 66. Digits with a leading zero are octal.
+    static constexpr struct {
+        const char *ipei, *index;
+    } rows[] = {{"000010000042", "6642"}, {"000020000042", "6643"}, {"000030000043", "6644"},
+                {"000010000010", "6610"}, {"000010000007", "6607"}, {"000010000008", "6600"}};
+    for (const auto& [ipei, index] : rows)
+        EXPECT_EQ(ask(ipei), index_answer(ipei, lib_string("index=\"%s\"", index).c_str()));
+
+    radio.say(cki_cancel{.ipei = "000010000042", .cki = "6642"});
+    EXPECT_EQ(ask("000040000042"), index_answer("000040000042", "index=\"6642\""));
+    run_for(1501);
+    radio.heard();
+    EXPECT_EQ(ask("000050000042"), index_answer("000050000042", "index=\"6642\""));
+}
+
+TEST(cipher_key_indexes, are_refused_with_the_reason) {
+    static constexpr char anna[] = "000010000011", ben[] = "000010000022",
+                          stranger[] = "000010000033";
+    static constexpr struct {
+        const char *ipei, *fields;
+        bool early_encryption, test_request;
+    } rows[] = {{stranger, "error=\"reject_index\"", false, false},
+                {anna, "index=\"1234\" error=\"reused_index\"", false, false},
+                {anna, "error=\"no_index\"", true, true}, // nobody has asked for a subscription
+                {ben, "index=\"6622\"", true, false}};    // 0001 stands for none
+    for (const auto& row : rows) {
+        dect_master_rig rig;
+        if (row.early_encryption)
+            rig.put_entry("DECT", {{"pbx", "<dect sys-id=\"1\" oem4=\"2\"/>"}});
+        rig.put_entry("anna", {{"e164", "10"},
+                               {"pbx", lib_string("<gw name='DECT' ipei='%s' subs='01' cki='1234' "
+                                                  "ciph='05'/>",
+                                                  anna)}});
+        rig.put_entry("ben", {{"e164", "11"},
+                              {"pbx", lib_string("<gw name='DECT' ipei='%s' subs='01' cki='0001' "
+                                                 "ciph='06'/>",
+                                                 ben)}});
+        const dect_test_radio radio = rig.add_radio("ZB11-01");
+        radio.heard();
+        radio.say(cki_request{.ipei = row.ipei, .test_request = row.test_request});
+        EXPECT_EQ(radio.heard(), index_answer(row.ipei, row.fields));
+    }
+}
+
+TEST(handset_requests, open_the_system_to_strangers_only_as_configured) {
+    constexpr char stranger[] = "000010000033";
+    for (const bool open : {true, false}) {
+        dect_master_rig rig;
+        rig.put_entry("DECT", {{"pbx", lib_string("<dect sys-id=\"1\" ac=\"1234\" ac-mode=\"%s\"/>",
+                                                  open ? "SYSTEM" : "NO")}});
+        const dect_test_radio radio = rig.add_radio("ZB11-01");
+        radio.heard();
+        radio.say(radio_request{.ipei = stranger, .ar_request = true});
+        const std::string rejected =
+            "<master cmd=\"reject\"><ep ipei=\"000010000033\"/></master>\n";
+        EXPECT_EQ(radio.heard() == rejected, !open);
+        const dectendpoint_if* handset = rig.users().find_handset(stranger);
+        EXPECT_EQ(handset && handset->is_anonymous(), open);
+
+        // The radio gives it up before it has subscribed.
+        radio.say(location_cancel{.ipei = stranger});
+        EXPECT_FALSE(rig.users().find_handset(stranger));
+        radio.say(radio_request{.ipei = "1234", .ar_request = true, .ck_request = true});
+        EXPECT_FALSE(rig.users().find_handset("1234"));
+    }
+}
+
+} // namespace tarv_os

@@ -1,0 +1,190 @@
+#include "common/dect/master/handsets/dectmaster_ep.h"
+#include "common/os/timer.h"
+#include "test/unit/rig/dect_master_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+namespace {
+
+constexpr char ipei[] = "000010000011";
+constexpr char member[] = "1 TEST IP4 AIRSYNC"; // handsets roam between several masters
+
+// Anna's handset and three radios, which have forgotten what they heard at their registration.
+struct roaming_rig : dect_master_rig {
+    explicit roaming_rig(const std::string& words = member)
+        : dect_master_rig("/mode ACTIVE /pari-active", stacks::played, words) {
+        add_handset("anna", "10", ipei);
+        for (const dect_test_radio* radio : {&hall, &attic, &yard})
+            radio->heard();
+        pbx_side().forget();
+    }
+
+    fake_signaling& pbx_side() const { return pbx().signaling_of("MASTER_EP-SIG"); }
+    dectmaster_ep& endpoint() const { return *master().find_ep_by_number("10"); }
+    // "hall yard": where the handset is
+    std::string places() const {
+        std::string all;
+        for (const context_t at : endpoint().locations)
+            all += at == hall.reference ? "hall " : at == attic.reference ? "attic " : "yard ";
+        return all;
+    }
+
+    dect_test_radio hall = add_radio("ZB11-01"), attic = add_radio("ZB11-02"),
+                    yard = add_radio("ZB11-03");
+};
+
+handset_location located(location_step step) {
+    return {.step = step, .ipei = ipei, .language = 1, .char_coding = 2};
+}
+
+struct watched_endpoint final : dectmaster_ep_monitor {
+    std::string heard;
+    void endpoint_changed(dectmaster_ep* replacement) override {
+        heard += replacement ? "replaced " : "gone ";
+    }
+    void location_changed() override { heard += "located "; }
+    void registration_up(const ras_event_registration_up&) override { heard += "up "; }
+    void registration_down(const ras_event_registration_down&) override { heard += "down "; }
+};
+
+} // namespace
+
+TEST(handset_locations, a_handset_is_found_and_registers_from_its_radio) {
+    roaming_rig rig;
+    rig.hall.say(located(location_step::update));
+    EXPECT_EQ(rig.hall.heard(), "<lu_ack ipei=\"000010000011\" lang=\"1\" char-coding=\"2\"/>\n");
+    EXPECT_EQ(rig.pbx_side().heard(), "");
+    rig.hall.say(handset_location{.step = location_step::complete,
+                                  .ipei = ipei,
+                                  .product_id = "Handy 5",
+                                  .sw_version = "1.2"});
+    EXPECT_EQ(rig.pbx_side().heard(), "RAS_START");
+    EXPECT_EQ(rig.endpoint().features.oem, "Handy 5 / 1.2");
+    EXPECT_EQ(rig.endpoint().features.language, 1);
+
+    rig.hall.say(location_cancel{.ipei = ipei});
+    EXPECT_EQ(rig.pbx_side().heard(), "RAS_STOP");
+    EXPECT_EQ(rig.places(), "");
+    EXPECT_EQ(rig.endpoint().features.language, dect_unknown);
+}
+
+TEST(handset_locations, a_handset_moves_when_its_old_radio_lets_it_go) {
+    roaming_rig rig;
+    rig.hall.say(located(location_step::registration));
+    EXPECT_EQ(rig.pbx_side().heard(), "RAS_START");
+    watched_endpoint watcher;
+    rig.endpoint().monitors.add(watcher);
+
+    rig.attic.say(located(location_step::update));
+    EXPECT_EQ(rig.hall.heard(), "<lc ipei=\"000010000011\"/>\n");
+    EXPECT_EQ(rig.attic.heard(), "");
+    rig.yard.say(located(location_step::update));
+    EXPECT_EQ(rig.yard.heard(), "<lu_ack ipei=\"000010000011\" error=\"one_pending\"/>\n");
+
+    rig.hall.say(location_cancel_confirm{.ipei = ipei});
+    EXPECT_EQ(rig.attic.heard(), "<lu_ack ipei=\"000010000011\" roaming=\"true\" lang=\"1\" "
+                                 "char-coding=\"2\"/>\n");
+    EXPECT_EQ(rig.places(), "attic ");
+    EXPECT_EQ(watcher.heard, "located ");
+    EXPECT_EQ(rig.pbx_side().heard(), "");
+    run_for(600);
+    EXPECT_EQ(rig.places(), "attic ");
+}
+
+TEST(handset_locations, go_with_their_radio) {
+    static constexpr struct {
+        const char* what;
+        bool moves;            // from the hall to the attic
+        bool new_radio_leaves; // else the old one
+        const char *places, *pbx;
+    } rows[] = {{"its only radio leaves", false, false, "", "RAS_STOP"},
+                {"the old one leaves before it confirms", true, false, "attic ", ""},
+                {"the new one leaves", true, true, "hall ", ""}};
+    for (const auto& row : rows) {
+        roaming_rig rig;
+        rig.hall.say(located(location_step::registration));
+        if (row.moves)
+            rig.attic.say(located(location_step::update));
+        rig.pbx_side().forget();
+        (row.new_radio_leaves ? rig.attic : rig.hall).leave();
+        EXPECT_EQ(rig.places(), row.places) << row.what;
+        EXPECT_EQ(rig.pbx_side().heard(), row.pbx) << row.what;
+        EXPECT_TRUE(mem_client_count_is("dectmaster_location_upd", 0)) << row.what;
+    }
+}
+
+TEST(handset_locations, an_old_radio_may_stay_silent) {
+    roaming_rig rig;
+    rig.hall.say(located(location_step::registration));
+    rig.attic.say(located(location_step::update));
+    run_for(501);
+    EXPECT_TRUE(mem_client_count_is("dectmaster_location_upd", 0));
+    EXPECT_EQ(rig.places(), "hall ");
+}
+
+TEST(handset_locations, unknown_handsets_are_sent_away) {
+    roaming_rig rig;
+    rig.hall.say(handset_location{.step = location_step::update, .ipei = "000010000022"});
+    EXPECT_EQ(rig.hall.heard(),
+              "<lu_ack ipei=\"000010000022\" lang=\"0\" error=\"unknown_endpoint\"/>\n");
+    rig.hall.say(handset_location{.step = location_step::registration, .ipei = "000010000022"});
+    EXPECT_EQ(rig.hall.heard(), "<lc ipei=\"000010000022\" error=\"unknown\"/>\n");
+    rig.hall.say(handset_location{.step = location_step::complete, .ipei = "000010000022"});
+    EXPECT_EQ(rig.hall.heard(), "");
+}
+
+TEST(handset_locations, a_changed_user_keeps_where_his_handset_is) {
+    roaming_rig rig;
+    rig.hall.say(located(location_step::registration));
+    watched_endpoint watcher;
+    rig.endpoint().monitors.add(watcher);
+    rig.endpoint().cf_counter_up();
+    dectmaster_ep* const old = &rig.endpoint();
+
+    rig.add_handset("anna", "11", ipei);
+    dectmaster_ep& now = *rig.master().find_ep_by_number("11");
+    EXPECT_NE(&now, old);
+    EXPECT_EQ(now.locations.size(), 1u);
+    EXPECT_EQ(now.features.language, 1);
+    EXPECT_EQ(now.cf_counter(), 1);
+    EXPECT_EQ(rig.pbx().count("MASTER_EP-SIG"), 1u);
+    EXPECT_EQ(rig.pbx_side().heard(), "RAS_STOP RAS_START");
+    EXPECT_EQ(watcher.heard, "replaced ");
+    EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 1));
+
+    rig.users().delete_handset(ipei);
+    EXPECT_EQ(watcher.heard, "replaced gone ");
+    rig.hall.leave();
+}
+
+// ---- Displays
+
+TEST(idle_displays, show_the_text_of_the_smallest_key) {
+    roaming_rig rig;
+    rig.hall.say(located(location_step::registration));
+    const auto shown = [&] {
+        run_for(101);
+        return rig.hall.heard();
+    };
+    shown();
+    dectmaster_ep& anna = rig.endpoint();
+    rig.master().set_idle_display(anna, 5, "Five");
+    EXPECT_EQ(shown(), "<idle_dsp_upd pun=\"000010000011\" txt=\"Five\"/>\n");
+    rig.master().set_idle_display(anna, 3, "Three");
+    EXPECT_EQ(shown(), "<idle_dsp_upd pun=\"000010000011\" txt=\"Three\"/>\n");
+    rig.master().set_idle_display(anna, 5, "Five");
+    rig.master().set_idle_display(anna, 7, "Seven");
+    EXPECT_EQ(shown(), "");
+    rig.master().clear_idle_display(anna, 3);
+    rig.master().clear_idle_display(anna, 5);
+    EXPECT_EQ(shown(), "<idle_dsp_upd pun=\"000010000011\" txt=\"Seven\"/>\n");
+
+    rig.pbx_side().send_bound(ras_event_registration_down{});
+    EXPECT_EQ(shown(), "<idle_dsp_upd pun=\"000010000011\" txt=\"PBX uit dienst\"/>\n");
+    rig.pbx_side().send_bound(ras_event_registration_up{});
+    EXPECT_EQ(shown(), "<idle_dsp_upd pun=\"000010000011\" txt=\"Seven\"/>\n");
+}
+
+} // namespace tarv_os
