@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/lib/command_line.h"
+#include "common/lib/document/xml.h"
 #include "common/lib/ip_addr.h"
 
 #include <array>
@@ -17,11 +18,14 @@ public:
 
 private:
     struct server {
-        std::string realm;
+        text realm;
         ip_addr address, secondary_address;
         int32_t port = 0, admin_port = 0, secondary_port = 0, secondary_admin_port = 0;
+
+        void read(arguments words, const char* option_prefix);
+        void write(xml_io& xml, xml_io::index join) const;
     };
-    std::string realm_, default_realm_, host_, user_, password_;
+    text realm_, default_realm_, host_, user_, password_; // each may be none
     bool disable_local_ = false, force_ = false, rc4_ = false;
     std::array<server, 2> servers_;
 };

@@ -27,8 +27,11 @@ public:
     void row_field(arguments group, config_lines& lines); // that no option takes
 
 private:
+    void finish_row(trunk_line row, config_lines& lines);
+
     master_context& master_;
     trunk_line row_;
+    std::vector<trunk_line> numbered_; // the configured trunks and the rows so far
     unsigned rows_written_ = 0;
     bool last_had_trunks_ = false;
 };

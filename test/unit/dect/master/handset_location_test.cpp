@@ -8,14 +8,14 @@ namespace tarv_os {
 
 namespace {
 
-constexpr char ipei[] = "000010000011";
+constexpr char roaming_handset[] = "000010000011";
 constexpr char member[] = "1 TEST IP4 AIRSYNC"; // handsets roam between several masters
 
 // Anna's handset and three radios, which have forgotten what they heard at their registration.
 struct roaming_rig : dect_master_rig {
     explicit roaming_rig(const std::string& words = member)
         : dect_master_rig("/mode ACTIVE /pari-active", stacks::played, words) {
-        add_handset("anna", "10", ipei);
+        add_handset("anna", "10", roaming_handset);
         for (const dect_test_radio* radio : {&hall, &attic, &yard})
             radio->heard();
         pbx_side().forget();
@@ -36,7 +36,7 @@ struct roaming_rig : dect_master_rig {
 };
 
 handset_location located(location_step step) {
-    return {.step = step, .ipei = ipei, .language = 1, .char_coding = 2};
+    return {.step = step, .ipei = roaming_handset, .language = 1, .char_coding = 2};
 }
 
 struct watched_endpoint final : dectmaster_ep_monitor {
@@ -57,14 +57,14 @@ TEST(handset_locations, a_handset_is_found_and_registers_from_its_radio) {
     EXPECT_EQ(rig.hall.heard(), "<lu_ack ipei=\"000010000011\" lang=\"1\" char-coding=\"2\"/>\n");
     EXPECT_EQ(rig.pbx_side().heard(), "");
     rig.hall.say(handset_location{.step = location_step::complete,
-                                  .ipei = ipei,
+                                  .ipei = roaming_handset,
                                   .product_id = "Handy 5",
                                   .sw_version = "1.2"});
     EXPECT_EQ(rig.pbx_side().heard(), "RAS_START");
     EXPECT_EQ(rig.endpoint().features.oem, "Handy 5 / 1.2");
     EXPECT_EQ(rig.endpoint().features.language, 1);
 
-    rig.hall.say(location_cancel{.ipei = ipei});
+    rig.hall.say(location_cancel{.ipei = roaming_handset});
     EXPECT_EQ(rig.pbx_side().heard(), "RAS_STOP");
     EXPECT_EQ(rig.places(), "");
     EXPECT_EQ(rig.endpoint().features.language, dect_unknown);
@@ -83,7 +83,7 @@ TEST(handset_locations, a_handset_moves_when_its_old_radio_lets_it_go) {
     rig.yard.say(located(location_step::update));
     EXPECT_EQ(rig.yard.heard(), "<lu_ack ipei=\"000010000011\" error=\"one_pending\"/>\n");
 
-    rig.hall.say(location_cancel_confirm{.ipei = ipei});
+    rig.hall.say(location_cancel_confirm{.ipei = roaming_handset});
     EXPECT_EQ(rig.attic.heard(), "<lu_ack ipei=\"000010000011\" roaming=\"true\" lang=\"1\" "
                                  "char-coding=\"2\"/>\n");
     EXPECT_EQ(rig.places(), "attic ");
@@ -143,7 +143,7 @@ TEST(handset_locations, a_changed_user_keeps_where_his_handset_is) {
     rig.endpoint().cf_counter_up();
     dectmaster_ep* const old = &rig.endpoint();
 
-    rig.add_handset("anna", "11", ipei);
+    rig.add_handset("anna", "11", roaming_handset);
     dectmaster_ep& now = *rig.master().find_ep_by_number("11");
     EXPECT_NE(&now, old);
     EXPECT_EQ(now.locations.size(), 1u);
@@ -154,7 +154,7 @@ TEST(handset_locations, a_changed_user_keeps_where_his_handset_is) {
     EXPECT_EQ(watcher.heard, "replaced ");
     EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 1));
 
-    rig.users().delete_handset(ipei);
+    rig.users().delete_handset(roaming_handset);
     EXPECT_EQ(watcher.heard, "replaced gone ");
     rig.hall.leave();
 }

@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 static constexpr char pbx_signaling[] = "MASTER_EP-SIG";
-static constexpr char ipei[] = "000010000011";
+static constexpr char annas_handset[] = "000010000011";
 
 static std::string aliases(const fake_signaling& sig) {
     std::string all;
@@ -17,7 +17,7 @@ static std::string aliases(const fake_signaling& sig) {
 
 TEST(handset_registration, each_handset_has_one_at_the_pbx) {
     dect_master_rig rig("/mode ACTIVE /gk 192.0.2.10 /alt-gk 192.0.2.11 /gk-id PBX /reg-ttl 60");
-    rig.add_handset("anna", "10", ipei);
+    rig.add_handset("anna", "10", annas_handset);
     fake_signaling& sig = rig.pbx().signaling_of(pbx_signaling);
     EXPECT_EQ(aliases(sig), "anna");
     EXPECT_EQ(sig.config.addr, ip_addr::v4(192, 0, 2, 10));
@@ -32,7 +32,7 @@ TEST(handset_registration, each_handset_has_one_at_the_pbx) {
     sig.send_bound(ras_event_registration_up{.addr = at});
     serial_queue_run();
     EXPECT_TRUE(endpoint.is_registered());
-    EXPECT_EQ(rig.users().find_handset(ipei)->registered_at, at);
+    EXPECT_EQ(rig.users().find_handset(annas_handset)->registered_at, at);
     fake_call_ptr dummy = sig.take_call();
     ASSERT_TRUE(dummy);
     EXPECT_FALSE(dummy->setup().cdpn);
@@ -40,7 +40,7 @@ TEST(handset_registration, each_handset_has_one_at_the_pbx) {
     EXPECT_TRUE(dummy->closed());
     EXPECT_TRUE(mem_client_count_is("dectmaster_gk_dummy_call", 0));
 
-    rig.users().delete_handset(ipei);
+    rig.users().delete_handset(annas_handset);
     serial_queue_run();
     EXPECT_EQ(rig.pbx().count(pbx_signaling), 0u);
     EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 0));
@@ -63,18 +63,18 @@ TEST(handset_registration, works_over_real_stacks) {
         h323_registrar registrar(stack, "pbx.example");
         registrar.line = &line;
 
-        rig.add_handset("anna", "10", ipei);
+        rig.add_handset("anna", "10", annas_handset);
         run_for(5 * ticks_per_second);
         const dectmaster_ep* endpoint = rig.master().find_ep_by_number("10");
         EXPECT_TRUE(endpoint->is_registered()) << protocol;
         EXPECT_EQ(endpoint->registered_address(), at) << protocol;
-        rig.users().delete_handset(ipei);
+        rig.users().delete_handset(annas_handset);
         run_for(5 * ticks_per_second);
         registrar.last<ras_event_unregistration>();
         EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 0)) << protocol;
 
         // The next one is still registered when the master ends.
-        rig.add_handset("ben", "11", ipei);
+        rig.add_handset("ben", "11", annas_handset);
         run_for(5 * ticks_per_second);
         EXPECT_TRUE(rig.master().find_ep_by_number("11")->is_registered()) << protocol;
         line.close();

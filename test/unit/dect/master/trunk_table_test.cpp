@@ -1,0 +1,158 @@
+#include "common/dect/master/handsets/dectmaster_ep.h"
+#include "common/dect/master/trunks/trunk_configuration.h"
+#include "test/unit/rig/dect_master_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+namespace {
+
+constexpr char one[] = "192.0.2.31", two[] = "192.0.2.32";
+const std::string one_of_each = lib_string(" /trunks %s,0,0,1,main:%s,0,0,0,spare", one, two);
+
+// A master in trunk mode, whose PBX answers status inquiries at the trunks that work.
+struct trunk_rig final : dect_master_rig, master_state_monitor {
+    explicit trunk_rig(const std::string& options)
+        : dect_master_rig("/mode ACTIVE /prot PLENVAR /trunk-log " + options) {
+        master().add_state_monitor(*this);
+    }
+    void trunks_changed(trunk_use now) override {
+        told += now == trunk_use::primary ? "primary " : "redundant ";
+    }
+
+    fake_signaling& at(const char* addr) const {
+        for (const auto& each : pbx().signalings)
+            if (each->config.addr == str::to_ip(addr).address)
+                return *each;
+        fail("no such trunk");
+    }
+    // Time passes, and the trunks that aren't cut answer.
+    void run(unsigned seconds) {
+        for (unsigned second = 0; second < seconds; ++second) {
+            run_for(ticks_per_second);
+            for (const auto& each : pbx().signalings)
+                if (each->config.addr != cut && asked(*each))
+                    each->send_bound(sig_event_status{});
+        }
+        serial_queue_run();
+    }
+    bool asked(fake_signaling& trunk) {
+        size_t inquiries = std::ranges::count_if(
+            trunk.events, [](const event& e) { return e.is<sig_event_status_inq>(); });
+        return inquiries > std::exchange(answered[&trunk], inquiries);
+    }
+
+    bool stands_at(const char* number, const char* addr) const {
+        const dectmaster_ep* endpoint = master().find_ep_by_number(number);
+        return endpoint->is_registered() && endpoint->stack() == &at(addr);
+    }
+    // "Active Standby": the states on the page.
+    std::string states() {
+        const std::string page = command("xml-info");
+        std::string all;
+        for (size_t at = 0; (at = page.find(" state=\"", at)) != page.npos;) {
+            at += 8;
+            all += page.substr(at, page.find('"', at) - at) + " ";
+        }
+        return all;
+    }
+
+    ip_addr cut;
+    std::map<fake_signaling*, size_t> answered;
+    std::string told;
+};
+
+} // namespace
+
+TEST(trunk_table, serves_all_handsets_over_the_trunks) {
+    trunk_rig rig("/pbx WEX /id 7" + one_of_each);
+    rig.run(1);
+    rig.add_handset("anna", "10", "000010000011");
+    rig.add_handset("ben", "11", "000010000022");
+    rig.run(2);
+    EXPECT_EQ(rig.pbx().signalings.size(), 2u);
+    EXPECT_EQ(rig.states(), "Active Standby ");
+    EXPECT_TRUE(rig.stands_at("10", one));
+    EXPECT_EQ(rig.users().find_handset("000010000011")->get_master_id(), "7");
+
+    const auto& told = rig.at(one).last<sig_event_facility>();
+    EXPECT_EQ(told.cgpn.digits(), "11");
+    EXPECT_EQ(lib_string("%H", byte_view(told.facilities[0].str())), "91a11102013706"
+                                                                     "0a2b06010401ce0f010601"
+                                                                     "3000");
+}
+
+TEST(trunk_table, fails_over_and_returns) {
+    trunk_rig rig("/status-inq-enabled /prio-primary /supervision 60 /pbx WEX /reg-max-pending 99" +
+                  one_of_each);
+    rig.add_handset("anna", "10", "000010000011");
+    EXPECT_EQ(rig.states(), "Down Standby ");
+    rig.run(10);
+    EXPECT_EQ(rig.states(), "Active Standby ");
+    EXPECT_TRUE(rig.stands_at("10", one));
+    rig.told.clear();
+    rig.alarms();
+
+    rig.cut = str::to_ip(one).address;
+    rig.run(120);
+    EXPECT_EQ(rig.states(), "Down Active ");
+    EXPECT_TRUE(rig.stands_at("10", two));
+    EXPECT_EQ(rig.told, "redundant redundant ");
+    EXPECT_TRUE(str::contains(rig.alarms(), "+30205 DECT: trunk "));
+    EXPECT_FALSE(str::contains(rig.command("xml-info"), "switch-pri"));
+
+    rig.cut = {};
+    rig.run(30);
+    EXPECT_EQ(rig.states(), "Up Active ");
+    EXPECT_TRUE(rig.stands_at("10", two));
+    EXPECT_TRUE(str::contains(rig.command("xml-info"), "switch-pri=\"true\""));
+    rig.run(60);
+    EXPECT_EQ(rig.states(), "Active Standby ");
+    EXPECT_TRUE(rig.stands_at("10", one));
+    EXPECT_EQ(rig.told, "redundant redundant redundant primary ");
+}
+
+TEST(trunk_table, forgives_a_slow_pbx_as_long_as_configured) {
+    trunk_rig rig("/status-inq-enabled /status-inq-down-delay 20 /pbx ZUK" + one_of_each);
+    rig.run(10);
+    rig.cut = str::to_ip(one).address;
+    rig.run(95); // a period of 90 seconds, and some that are missed
+    EXPECT_EQ(rig.states(), "Active Standby ");
+    rig.run(20);
+    EXPECT_EQ(rig.states(), "Down Active ");
+}
+
+TEST(trunk_table, the_configuration_is_read_part_by_part) {
+    memory_vars vars;
+    store_trunk_password(3, "secret");
+    const auto lines = read_trunk_lines("192.0.2.1,1720,1719,1,A%2cB:192.0.2.2:nonsense,1:"
+                                        "[2001:db8::1],,,0,C,3:192.0.2.3,0,0,1:192.0.2.4,0,0,1,,");
+    std::string read;
+    for (const trunk_line& line : lines)
+        read += lib_string("%a,%u,%u,%u,%s,%u,%s\n", line.addr, line.local_port, line.gk_port,
+                           line.primary, line.description, line.number, line.password);
+    EXPECT_EQ(read, "192.0.2.1,1720,1719,1,A,B,1,\n"
+                    "192.0.2.2,0,0,0,,2,\n"
+                    "2001:db8::1,0,0,0,C,3,secret\n"
+                    "192.0.2.3,0,0,1,,5,\n"
+                    "192.0.2.4,0,0,1,,7,\n");
+}
+
+TEST(trunk_table, takes_a_third_trunk_at_once_and_others_with_a_restart) {
+    static constexpr struct {
+        const char* more;
+        bool applied;
+    } rows[] = {{"192.0.2.31,0,0,1:192.0.2.32:192.0.2.33,0,0,1", true},
+                {"192.0.2.31,1720,0,1:192.0.2.32", true},
+                {"192.0.2.39,0,0,1:192.0.2.32", false},
+                {"192.0.2.31,0,0,1", false}};
+    for (const auto& [more, applied] : rows) {
+        const std::string start = "/mode ACTIVE /prot PLENVAR /trunks ";
+        dect_master_rig rig(start + "192.0.2.31,0,0,1:192.0.2.32");
+        EXPECT_EQ(rig.pbx().signalings.size(), 2u);
+        EXPECT_EQ(rig.update(start + more), applied) << more;
+    }
+}
+
+} // namespace tarv_os
