@@ -1,4 +1,4 @@
-// What a radio costs its DECT master that has many others.
+// What one radio or handset costs a DECT master that has many others.
 #include "test/bench/ratio.h"
 #include "test/unit/rig/dect_master_rig.h"
 
@@ -31,3 +31,34 @@ static void dect_register_radio_among_many(benchmark::State& state) {
     show_ratio(state, among_many, among_few, 2);
 }
 RATIO_BENCHMARK(dect_register_radio_among_many);
+
+// Its registration at the PBX comes up again, and makes the call by which the PBX knows it.
+static void dect_registration_up_among_many(benchmark::State& state) {
+    stopwatch among_few, among_many;
+    for (int round = 0; round < 3; ++round) {
+        dect_master_rig rig;
+        int handsets = 0;
+        const auto populate = [&](int count) {
+            for (; handsets < count; ++handsets)
+                rig.add_handset(lib_string("user%u", handsets), std::to_string(20000 + handsets),
+                                lib_string("00001%07u", handsets));
+            run_for(200);
+        };
+        populate(10);
+        fake_signaling& pbx = rig.pbx().signaling_of("MASTER_EP-SIG");
+        auto once = [&] {
+            pbx.forget();
+            pbx.send_bound(ras_event_registration_down{});
+            pbx.send_bound(ras_event_registration_up{});
+            const fake_call_ptr call = pbx.take_call();
+            if (!call)
+                fail("the registration didn't come up");
+            call->hang_up();
+        };
+        among_few.turns(300, once);
+        populate(10000);
+        among_many.turns(300, once);
+    }
+    show_ratio(state, among_many, among_few, 2);
+}
+RATIO_BENCHMARK(dect_registration_up_among_many);

@@ -35,6 +35,9 @@ public:
 
     serial* create_gatekeeper(const char* id, serial& user, context_t context,
                               const char* second_id) override;
+    octets protect_password(const char* password) override { // leaves it as it is
+        return octets(byte_view(std::string_view(password)));
+    }
 
 private:
     std::map<std::string, event_recorder<>> gatekeepers_;

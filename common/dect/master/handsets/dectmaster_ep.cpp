@@ -109,18 +109,6 @@ void dectmaster_ep::registration_update(const ras_event_registration_update& upd
         monitors.tell(&dectmaster_ep_monitor::registration_update, update);
 }
 
-void dectmaster_ep::update_key(const char* password) {
-    voip_provider* const provider = master_.neighbours.trunks;
-    if (!provider || !signaling_)
-        return;
-    if (master_.trunk_mode() && master_.users.settings().uses_srtp())
-        return provider->set_password(*signaling_.get(), password);
-    if (!owns_signaling())
-        return;
-    const octets key = password ? provider->protect_password(password) : octets();
-    master_.self.send(*signaling_.get(), ras_event_update_key{.key{byte_view(key)}});
-}
-
 void dectmaster_ep::close() {
     enter(ep_state::closing);
     unregister();

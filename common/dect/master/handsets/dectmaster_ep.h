@@ -93,7 +93,8 @@ public:
     void unregister(); // releases its calls
     void refresh_registration(bool start, bool force);
     void send_location_registration();
-    void update_key(const char* password);
+    void update_key(); // the password in force is another one
+    void update_key(const text& password);
     void release_deferred_up();
 
     // While its user has forwarding active, a handset without location stays registered.
@@ -131,8 +132,8 @@ private:
     void create_signaling(const ep_registration_config& config);
     void configure_signaling(voip_provider& provider, uint16_t gk_port);
     endpoint_addr identity(const ep_registration_config& config) const;
-    octets key(const text& given) const; // of the password in force
-    bool owns_signaling() const;         // it isn't a trunk's
+    text password(const text& given) const; // in force; none for none
+    bool owns_signaling() const;            // it isn't a trunk's
 
     void enter(ep_state next);
     void set_registered_address(const ip_addr& addr);

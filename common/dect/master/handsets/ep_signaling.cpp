@@ -56,15 +56,33 @@ endpoint_addr dectmaster_ep::identity(const ep_registration_config& config) cons
     return own;
 }
 
-octets dectmaster_ep::key(const text& given) const {
-    const dectuser_if* user = handset_ ? handset_->get_user() : nullptr;
-    text password = given;
+text dectmaster_ep::password(const text& given) const {
     if (master_.options.reg_system_password)
-        password = master_.users.admin_password();
-    else if (!password && user && !user->password.empty())
-        password = user->password;
+        return master_.users.admin_password();
+    const dectuser_if* user = handset_ ? handset_->get_user() : nullptr;
+    if (given || !user || user->password.empty())
+        return given;
+    return user->password;
+}
+
+static octets protect(voip_provider& provider, const text& password) {
+    return password ? provider.protect_password(password.c_str()) : octets();
+}
+
+void dectmaster_ep::update_key() {
+    update_key(password({}));
+}
+
+void dectmaster_ep::update_key(const text& password) {
     voip_provider* const provider = master_.neighbours.trunks;
-    return password && provider ? provider->protect_password(password.c_str()) : octets();
+    if (!provider || !signaling_)
+        return;
+    if (master_.trunk_mode() && master_.users.settings().uses_srtp())
+        return provider->set_password(*signaling_.get(), password.c_str());
+    if (!owns_signaling())
+        return;
+    const octets key = protect(*provider, password);
+    master_.self.send(*signaling_.get(), ras_event_update_key{.key{byte_view(key)}});
 }
 
 // It registers under one alias. With "auth-name" that is the number, and the name authenticates.
@@ -97,7 +115,7 @@ void dectmaster_ep::create_signaling(const ep_registration_config& config) {
                             .alt_gk = as_configured ? trunk.alt_gk : ip_addr(),
                             .alias = alias_of(own, auth_name),
                             .authorization_name = user ? user->auth : text(),
-                            .key = key(config.password),
+                            .key = protect(*provider, password(config.password)),
                             .options = signaling_options(master_.options),
                             .user = &master_.self,
                             .context = context_,

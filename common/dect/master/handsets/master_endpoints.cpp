@@ -135,7 +135,7 @@ void master_endpoints::handset_changed(dectendpoint_if& handset, uint16_t mask) 
     const text its_master = handset.get_master_id();
     if (mask == user_password && !master_.options.reg_system_password) {
         if (dectmaster_ep* endpoint = find(handset.ipei))
-            take_key(*endpoint);
+            endpoint->update_key();
     } else if (mask & registration) {
         replace(handset);
     } else if (mask & (handset_change::cki | handset_change::cipher_key)) {
@@ -167,21 +167,11 @@ void master_endpoints::handset_removed(dectendpoint_if& handset) {
 
 // ---- What the master changes
 
-void master_endpoints::take_key(dectmaster_ep& endpoint) {
-    const dectuser_if* user = endpoint.handset() ? endpoint.handset()->get_user() : nullptr;
-    text password;
-    if (master_.options.reg_system_password)
-        password = master_.users.admin_password();
-    else if (user && !user->password.empty())
-        password = user->password;
-    endpoint.update_key(password.or_null());
-}
-
 void master_endpoints::update_keys() {
     for (const auto& [ipei, endpoint] : endpoints_)
-        take_key(*endpoint);
+        endpoint->update_key();
     if (emergency_)
-        take_key(*emergency_);
+        emergency_->update_key();
 }
 
 void master_endpoints::rebuild_emergency() {

@@ -52,7 +52,6 @@ private:
     dectmaster_ep* add_endpoint(dectendpoint_if& handset); // null for one without subscription
     void start(dectmaster_ep& made);
     void replace(dectendpoint_if& handset);
-    void take_key(dectmaster_ep& endpoint);
     void close(std::unique_ptr<dectmaster_ep> endpoint); // kept until its registration has ended
     void forget(std::unique_ptr<dectmaster_ep> endpoint);
     void bury(std::unique_ptr<dectmaster_ep> endpoint);

@@ -59,7 +59,7 @@ bool trunk_table::apply_configuration() {
                                                            .password = line.password})});
         dectmaster_ep& trunk = *trunks_[matched++].endpoint;
         trunk.primary_trunk = line.primary;
-        trunk.update_key(line.password.c_str());
+        trunk.update_key(line.password);
     }
     restart |= matched < before;
 

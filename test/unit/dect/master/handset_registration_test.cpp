@@ -46,12 +46,36 @@ TEST(handset_registration, each_handset_has_one_at_the_pbx) {
     EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 0));
 }
 
+TEST(handset_registration, has_the_password_of_its_user_or_of_the_system) {
+    dect_master_rig rig;
+    const std::array<char, 16> of_system{"master"};
+    rig.vars.create("PBX0", "PWD", -1, {of_system.data(), of_system.size()});
+    const auto give_anna = [&](const char* password) {
+        rig.put_entry("anna", {{"h323", "anna"},
+                               {"e164", "10"},
+                               {"password", password},
+                               {"pbx", "<gw name='DECT' ipei='000010000011' subs='0102'/>"}});
+    };
+    give_anna("one");
+    fake_signaling& sig = rig.pbx().signaling_of(pbx_signaling);
+    EXPECT_EQ(byte_view(sig.config.key).characters(), "one");
+    const auto key = [&] {
+        return std::string(byte_view(sig.last<ras_event_update_key>().key.view()).characters());
+    };
+    give_anna("two");
+    EXPECT_EQ(key(), "two");
+    rig.update("/mode ACTIVE /reg-system-password");
+    EXPECT_EQ(key(), "master");
+    rig.update("/mode ACTIVE");
+    EXPECT_EQ(key(), "two");
+}
+
 TEST(handset_registration, works_over_real_stacks) {
     for (const char* protocol : {"H323", "SIP"}) {
         const ip_addr at = ip_addr::v4(192, 0, 2, 9);
         dect_master_rig rig(
             lib_string("/mode ACTIVE /gk 192.0.2.9 /gk-id pbx.example /prot %s", protocol),
-            dect_master_rig::stacks::h323);
+            dect_master_rig::stacks::sip);
         h323_box box(rig.net, "PBX", at);
         const auto sip = start_module<module_entity>("sip", "PBX_SIP", "0 PBX_TCP");
         voip_provider& stack = str::view(protocol) == "SIP"
