@@ -87,6 +87,8 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
         record.rep = before->rep;
         record.phys = before->phys;
         record.other_attributes = before->other_attributes;
+        if (std::erase(record.devices, device_record{.hw = before->hw_id}))
+            record.hw_id = before->hw_id;
     }
     ldap_mods mods = record.write(before);
     if (record.guid != guid())

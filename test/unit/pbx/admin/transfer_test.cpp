@@ -125,6 +125,8 @@ TEST_F(object_transfer, an_export_imported_again_changes_nothing) {
                                    {"node", "north"},
                                    {"loc", "north"},
                                    {"rep", "north"},
+                                   {"dn", "a\n\t\x01 b"},
+                                   {"hw-id", "h1"},
                                    {"phys", "south"},
                                    {"pbx", "<user config='basic'/>"},
                                    {"pbx", "<phone><a b=\"&lt;\"/></phone>"}});
