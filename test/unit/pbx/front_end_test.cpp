@@ -25,6 +25,11 @@ TEST(pbx_front_end, writes_xml_from_outside_anew) {
     };
     for (const auto& [text, written] : cases)
         EXPECT_EQ(sound_xml(text), written) << text;
+
+    std::string deep;
+    for (int i = 0; i < 100'000; ++i)
+        deep += "<a>";
+    EXPECT_EQ(sound_xml(deep), "");
 }
 
 } // namespace tarv_os
