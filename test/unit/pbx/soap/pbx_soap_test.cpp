@@ -1,4 +1,5 @@
 #include "common/pbx/legs/facility_list.h"
+#include "common/protocol/soap/soap_appl.h"
 #include "common/voip/fty_event.h"
 #include "test/unit/pbx/calls/office.h"
 #include "test/unit/protocol/soap_client.h"
@@ -53,6 +54,9 @@ protected:
 
 TEST_F(pbx_soap, sessions_begin_with_a_version_and_a_list_of_users) {
     EXPECT_EQ(texts_of(first_list, "active"), "true false ");
+    packet status;
+    pbx().soap().status(status);
+    EXPECT_HAS(status.str(), "<soap appl=\"desk\" cn=\"anna\" version=\"1100\"><session addr=\"");
     EXPECT_HAS(app.call("Version"), "<WSDLVersion>1100</WSDLVersion><GatekeeperID>pbx.example<");
     for (const char* refused : {"<user>nobody</user>", "<user>anna</user><v/>"})
         EXPECT_HAS(soap_client(pbx().own_serial(), {.admin = true}).call("Initialize", refused),
