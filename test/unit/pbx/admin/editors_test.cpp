@@ -224,6 +224,25 @@ TEST_F(admin_editors, bad_forms_get_their_error_and_change_nothing) {
     EXPECT_TRUE(mem_client_count_is("pbx_admin_session", 1)); // for commands without a login
 }
 
+TEST_F(admin_editors, a_browser_that_goes_holds_up_nobody) {
+    modular_entity& forms = *pbx().module().find_entity("ADMIN");
+    const auto submit_from = [&](serial& browser, const char* cn) {
+        const char* const words[] = {"submit-object", "/cn", cn};
+        return forms.path_cmd(browser, words, "").str();
+    };
+    auto first = std::make_unique<event_recorder<>>();
+    event_recorder<> second;
+    EXPECT_EQ(submit_from(*first, "anna"), "");
+    EXPECT_TRUE(str::contains(submit_from(second, "bob"), "LDAP operation pending"));
+    first.reset();
+    serial_queue_run();
+    EXPECT_TRUE(pbx().users().find_user_by_cn("anna"));
+    EXPECT_EQ(second.heard(), "");
+    EXPECT_EQ(submit_from(second, "bob"), "");
+    serial_queue_run();
+    EXPECT_EQ(second.last<module_event_cmd_result>().data.str(), form_done);
+}
+
 TEST_F(admin_editors, do_what_the_rights_of_their_user_allow) {
     constexpr const char* levels[] = {"full", "all-objects", "non-critical", "cf-grp", "view"};
     for (const char* level : levels)
