@@ -3,6 +3,7 @@
 #include "common/dect/users/directory_link.h"
 #include "common/dect/users/element_edit.h"
 #include "common/dect/users/entry_merger.h"
+#include "common/dect/users/user_entry.h"
 #include "common/dect/users/users_context.h"
 #include "common/lib/crypto/cipher.h"
 #include "common/lib/crypto/hmac.h"
@@ -110,10 +111,7 @@ void credentials::write_entry(const block& password) const {
         {"pwd", lib_string("%H", ciphered(password, *key_))},
         {"key", lib_string("%H", ciphered(*key_, password))},
     };
-    const auto is_user = [](std::string_view value) {
-        return value.starts_with("<user ") || value.starts_with("<user/");
-    };
-    const auto user = std::ranges::find_if(values_, is_user);
+    const auto user = find_user_value(values_);
     ldap_mods mods{{ldap_mod_op::replace, "pbx",
                     edit_element(user == values_.end() ? "" : *user, "user", secrets)}};
     for (auto value = values_.begin(); value != values_.end(); ++value)

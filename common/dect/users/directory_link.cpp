@@ -56,6 +56,7 @@ void directory_link::on_disconnected(ldap_event_disconnected&, serial* sender) {
     drop(reader_);
     drop(writer_);
     next_page_.stop();
+    has_more_ = false;
     while (!requests_.empty())
         finish(requests_.begin()->first, false);
 }
@@ -95,7 +96,8 @@ void directory_link::read_page() {
 
 void directory_link::on_page(const ldap_event_search_result& page) {
     constexpr uint32_t pause = 50;
-    if (page.paged && !page.paged->cookie.empty()) {
+    has_more_ = page.paged && !page.paged->cookie.empty();
+    if (has_more_) {
         cookie_ = page.paged->cookie;
         return next_page_.start(pause);
     }

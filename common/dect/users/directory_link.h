@@ -25,7 +25,8 @@ public:
 
     void connect();
     bool connected() const { return writer_.get(); }
-    bool loaded() const { return loaded_; } // all entries have been read once
+    bool loaded() const { return loaded_; }     // all entries have been read once
+    bool has_more() const { return has_more_; } // and a part of a large directory hasn't
 
     void set_page_size(uint32_t entries) { page_size_ = entries; }
 
@@ -65,6 +66,7 @@ private:
     uint32_t page_size_ = 50;
     std::string cookie_;
     part_timer next_page_;
+    bool has_more_ = false;
     bool loaded_ = false;
     std::map<context_t, request> requests_;
     context_t last_context_;

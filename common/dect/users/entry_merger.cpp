@@ -74,9 +74,8 @@ void read_missing_passwords(users_context& database) {
     for (const auto& [id, user] : database.users.all()) {
         if (!user->password.empty())
             continue;
-        for (const std::string& value : user->pbx_values)
-            if (user->password.empty())
-                user->password = stored_password(value, database.secrets);
+        if (const auto value = find_user_value(user->pbx_values); value != user->pbx_values.end())
+            user->password = stored_password(*value, database.secrets);
         if (!user->password.empty() && user->handset && !user->handset->ipei.empty())
             database.handsets.report_changed(*user->handset, handset_change::user_password);
     }

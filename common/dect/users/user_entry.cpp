@@ -40,16 +40,21 @@ static std::unique_ptr<dectendpoint> read_handset(handset_table& handsets, const
     return handset;
 }
 
-std::string stored_password(std::string_view value, const credentials& secrets) {
-    const xml_body_reader document(value, gw_value::longest);
+std::vector<std::string>::const_iterator
+find_user_value(const std::vector<std::string>& pbx_values) {
+    return std::ranges::find_if(pbx_values, [](const std::string& value) {
+        return !!xml_body_reader(xml_io::any_size(), value).root("user");
+    });
+}
+
+std::string stored_password(std::string_view user_value, const credentials& secrets) {
+    const xml_body_reader document(xml_io::any_size(), user_value);
     return secrets.decipher(document.root("user").text_attribute("pwd"));
 }
 
 static void read_user_value(std::string_view value, const credentials& secrets, user_entry& into) {
-    const xml_body_reader document(value, gw_value::longest);
+    const xml_body_reader document(xml_io::any_size(), value);
     const xml_body_element user = document.root("user");
-    if (!user)
-        return;
     into.password = secrets.decipher(user.text_attribute("pwd"));
     into.admin = dect_rights_from_name(user.text_attribute("admin"));
     into.critical = !!user.attribute("critical");
@@ -63,8 +68,6 @@ static void read_pbx_value(const users_context& database, const std::string& val
         into.hot_desk |= gw->hot_desk;
         return;
     }
-    if (!gw)
-        read_user_value(value, database.secrets, into);
     into.pbx_values.push_back(value);
 }
 
@@ -110,6 +113,8 @@ user_entry user_entry::read(const users_context& database, const ldap_entry& ent
     for (const ldap_attribute& attribute : entry.attributes)
         if (str::equal_nocase(attribute.name, "pbx"))
             read_pbx_value(database, attribute.value, read);
+    if (const auto user = find_user_value(read.pbx_values); user != read.pbx_values.end())
+        read_user_value(*user, database.secrets, read);
     if (const std::string_view password = entry.value("password"); !password.empty())
         read.password = str::copy(password, credentials::max_user_password);
     apply_own_attributes(entry, read);

@@ -30,7 +30,12 @@ struct user_entry {
     static user_entry read(const users_context& database, const ldap_entry& entry);
 };
 
-// That of a value of "pbx", or none.
-std::string stored_password(std::string_view value, const credentials& secrets);
+// Of the values of "pbx" only the first element "user" counts, also for the PBX: those behind it
+// are texts of people with fewer rights. The end for none.
+std::vector<std::string>::const_iterator
+find_user_value(const std::vector<std::string>& pbx_values);
+
+// That of such an element, or none.
+std::string stored_password(std::string_view user_value, const credentials& secrets);
 
 } // namespace tarv_os

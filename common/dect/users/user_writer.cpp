@@ -2,6 +2,7 @@
 
 #include "common/dect/users/credentials.h"
 #include "common/dect/users/element_edit.h"
+#include "common/dect/users/user_entry.h"
 #include "common/dect/users/user_table.h"
 #include "common/dect/users/users_context.h"
 
@@ -10,10 +11,6 @@ namespace tarv_os {
 constexpr char ldap_error[] = "LDAP error";
 
 // ---- The element "user" of an entry
-
-static bool is_user_value(std::string_view value) {
-    return value.starts_with("<user/") || value.starts_with("<user ");
-}
 
 static text none_if_empty(std::string_view value) {
     return value.empty() ? text() : text(value);
@@ -40,12 +37,22 @@ static std::vector<std::string> pbx_values_of(const submitted_user& wanted, cons
     if (!wanted.password && !wanted.admin && !wanted.critical)
         return values;
     std::string stored;
-    if (const auto found = std::ranges::find_if(values, is_user_value); found != values.end()) {
-        stored = std::move(*found);
+    if (const auto found = find_user_value(values); found != values.end()) {
+        stored = *found;
         values.erase(found);
     }
     values.insert(values.begin(), edit_element(stored, "user", user_value_edits(wanted, secrets)));
     return values;
+}
+
+// The user's part in this system, which he would lose without it. A handset that has just come has
+// no value yet, and one that has just left, or that another entry names too, leaves a free place.
+static std::string stored_handset(const dectuser& user, std::string_view system) {
+    if (!user.handset)
+        return gw_value{.name = system}.write(gw_value::in_release);
+    if (!user.handset->directory_value.empty())
+        return std::string(user.handset->directory_value);
+    return gw_value::of(*user.handset, system, user).write(gw_value::in_update);
 }
 
 // ---- Saving
@@ -77,6 +84,9 @@ const char* user_writer::save(const submitted_user& wanted, const dectuser* user
     const bool keeps_name = user && users.find_cn(cn) == user;
     if (!keeps_name && (users.is_taken(cn) || cn == database_.system_name.value()))
         return "Long Name already exists";
+    if (!user && database_.directory.has_more())
+        return "LDAP operation pending"; // he could take the place of an entry that is still to
+                                         // come
     if (numbers == number_check::on && wanted.e164 && !wanted.e164->empty()) {
         const auto number = party_number::from_text(*wanted.e164);
         if (const dectuser* holder = users.find_number(number.digits()); holder && holder != user)
@@ -106,8 +116,8 @@ const char* user_writer::save(const submitted_user& wanted, const dectuser* user
     if (wanted.handsets)
         for (const std::string& value : *wanted.handsets)
             put("pbx", value);
-    else if (user && user->handset)
-        put("pbx", user->handset->directory_value);
+    else if (user)
+        put("pbx", stored_handset(*user, database_.system_name.value()));
 
     const bool sent = database_.directory.write({.dn = ldap_dn_of(cn), .mods = std::move(mods)}, cn,
                                                 std::move(then));

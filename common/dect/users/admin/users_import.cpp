@@ -199,7 +199,7 @@ bool users_import::commit_next_user() {
 packet users_import::commit_users(const users_page_request& request) {
     if (!request.may_edit())
         return refusal(request, insufficient_rights);
-    if (pending_.held())
+    if (pending_.held() || database_.directory.has_more())
         return refusal(request, operation_pending);
     if (!database_.directory.connected())
         return refusal(request, "LDAP error");

@@ -1,5 +1,6 @@
 #include "common/dect/users/handsets/handset_subscriptions.h"
 
+#include "common/dect/handset_checks.h"
 #include "common/dect/users/handsets/handset_table.h"
 #include "common/dect/users/handsets/radio_distribution.h"
 #include "common/dect/users/system_object.h"
@@ -118,6 +119,9 @@ void handset_subscriptions::update(const users_subscription& agreed, context_t r
     dectendpoint* const handset = database_.handsets.find(agreed.ipei);
     const dect_ac_mode mode = database_.system.settings().ac_mode;
     if (!handset) {
+        std::string checked = agreed.ipei;
+        if (!dect_ipei_check(checked) || checked != agreed.ipei)
+            return;
         if (database_.system.exists() && (mode != dect_ac_mode::user || agreed.login))
             database_.handsets.add_subscribed(agreed, radio, time);
         return;

@@ -1,6 +1,7 @@
 #include "common/dect/users/handsets/handset_table.h"
 
 #include "common/dect/dect_text.h"
+#include "common/dect/handset_checks.h"
 #include "common/dect/users/directory_status.h"
 #include "common/dect/users/gw_value.h"
 #include "common/dect/users/handsets/anonymous_store.h"
@@ -328,7 +329,10 @@ static uint16_t take_subscription(dectendpoint& handset, const users_subscriptio
 
 void handset_table::load_anonymous() {
     for (const auto& [agreed, time] : read_anonymous_handsets()) {
-        std::unique_ptr<dectendpoint> handset = make_anonymous(agreed.ipei);
+        std::string checked = agreed.ipei;
+        if (!dect_ipei_check(checked) || find(checked))
+            continue;
+        std::unique_ptr<dectendpoint> handset = make_anonymous(checked);
         take_subscription(*handset, agreed, time);
         database_.monitors.tell(&dectusers_monitor::handset_added, add(std::move(handset)));
     }

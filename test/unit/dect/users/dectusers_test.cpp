@@ -49,6 +49,9 @@ TEST(dectusers, reads_a_large_directory_page_by_page) {
                           lib_string("ipei=\"00001000000%u\"", i));
     rig.start_master();
     EXPECT_EQ(rig.master.news(), "add(000010000000) add(000010000001)");
+    EXPECT_STREQ(
+        rig.users().writer().save({.cn = "User 4"}, nullptr, user_writer::number_check::on),
+        "LDAP operation pending");                              // he is still to be read
     rig.put_dect_user("User 0", "20", "ipei=\"000010000000\""); // goes to the last page
     EXPECT_EQ(rig.master.news(), "change(000010000000,0x200)");
     run_for(50);
@@ -89,6 +92,26 @@ TEST(dectusers, writes_leave_what_the_pbx_keeps) {
     values.back() = "<gw name=\"DECT\" fc=\"cw\"/>";
     EXPECT_EQ(rig.entry("Anna").values("pbx"), values);
     EXPECT_EQ(rig.entry("Anna").value("h323"), "Anna");
+}
+
+// As at the PBX. The values behind it are texts of people with fewer rights.
+TEST(dectusers, only_the_first_settings_of_a_user_count) {
+    dect_users_rig rig;
+    const std::vector<std::string> values{"<user admin=\"cf-grp\"/>", "<user admin=\"full\"/>",
+                                          "<gw name=\"DECT\"/>"};
+    rig.put_user("Anna", "10", values);
+    EXPECT_EQ(rig.user("10").admin, dect_rights::cf_grp);
+}
+
+// Another entry names his handset too, and has it.
+TEST(dectusers, a_user_without_his_handset_stays_in_the_system) {
+    dect_users_rig rig;
+    rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
+    rig.put_dect_user("Ben", "20", "ipei=\"000010000001\" subs=\"01\"");
+    EXPECT_FALSE(rig.user("10").handset);
+    rig.users().writer().save({.critical = "on"}, &rig.user("10"), user_writer::number_check::on);
+    run_for(1);
+    EXPECT_TRUE(rig.user("10").critical);
 }
 
 TEST(dectusers, saves_what_is_submitted) {
@@ -380,6 +403,18 @@ TEST(dectusers, keeps_handsets_without_user_over_a_restart) {
     EXPECT_FALSE(rig.users().find_handset(ipei));
     EXPECT_EQ(rig.vars.value("GW-DECT/PP", ipei), "(none)");
     EXPECT_EQ(rig.vars.value("GW-DECT/TS", ipei), "(none)");
+}
+
+TEST(dectusers, takes_no_handset_without_a_sound_ipei) {
+    dect_users_rig rig;
+    for (const char* wrong : {"", "00001000000", "00001000000/", "00001000000100001000000"})
+        for (int i = 0; i < 2; ++i)
+            rig.subscribe(wrong);
+    EXPECT_FALSE(rig.users().next_handset(""));
+    EXPECT_FALSE(rig.users().find_handset(""));
+    rig.vars.create_text("GW-DECT/PP", "00001000000/", -1, "01");
+    rig.restart();
+    EXPECT_FALSE(rig.users().next_handset(""));
 }
 
 // ---- Radios
