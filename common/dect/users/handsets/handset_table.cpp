@@ -138,11 +138,8 @@ void handset_table::leave_user(dectendpoint& handset, std::string_view code) {
 
 // Until the directory has taken note, what it says of that user is out of date.
 directory_link::ended handset_table::note_release(const dectendpoint& handset) {
-    handsets_.find(handset.ipei)->second.released_by = handset.user->guid;
-    return [this, ipei = handset.ipei](bool) {
-        if (const auto known = handsets_.find(ipei); known != handsets_.end())
-            known->second.released_by.reset();
-    };
+    const auto released = *released_.emplace(handset.ipei, handset.user->guid).first;
+    return [this, released](bool) { released_.erase(released); };
 }
 
 // The monitors may still look at it, and at its user.
@@ -170,6 +167,8 @@ void handset_table::let_go(dectuser& user) {
 }
 
 void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes) {
+    if (released_.contains({read->ipei, user.guid}))
+        return; // the entry is older than that
     read->user = &user;
     const auto known = handsets_.find(read->ipei);
     if (known == handsets_.end()) {
@@ -180,8 +179,6 @@ void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, 
         enter(*user.handset);
         return report_added(*user.handset);
     }
-    if (known->second.released_by == user.guid)
-        return; // the entry is older than that
 
     dectendpoint& handset = *known->second.handset;
     if (user.handset.get() != &handset) {
@@ -283,7 +280,7 @@ void handset_table::remove(std::string_view ipei) {
     if (!handset)
         return;
     if (handset->user)
-        database_.writer.release_handset(*handset, [](bool) {});
+        database_.writer.release_handset(*handset, note_release(*handset));
     drop(*handset);
 }
 

@@ -60,7 +60,6 @@ private:
         dectendpoint* handset = nullptr;
         std::unique_ptr<dectendpoint> anonymous; // the same while no user owns it
         uint64_t number = 0;                     // among the anonymous ones
-        std::optional<guid> released_by;         // that user's entry may still name it
     };
 
     known_handset& enter(dectendpoint& handset);
@@ -82,6 +81,7 @@ private:
     std::map<std::string, dectendpoint*, std::less<>> by_cki_;
     std::map<uint64_t, dectendpoint*, std::greater<>> anonymous_;
     uint64_t last_number_ = 0;
+    std::set<std::pair<std::string, guid>> released_; // whose entries may still name them
 };
 
 } // namespace tarv_os

@@ -48,7 +48,7 @@ static result create_user(users_context& database, const dectendpoint& handset,
 
 // Whether "*CODE#" is the right one, as far as it goes.
 static result check_code(std::string_view dialled, std::string_view code) {
-    if (dialled.empty())
+    if (!dialled.starts_with('*'))
         return result::wait;
     dialled.remove_prefix(1);
     const size_t end = dialled.find('#');

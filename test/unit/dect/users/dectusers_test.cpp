@@ -292,6 +292,7 @@ TEST(dectusers, logs_handsets_in_by_keypad) {
         {"*10*1234", result::wait, nullptr},
         {"*10*123456", result::not_a_login, nullptr},
         {"*10*4321#", result::not_a_login, nullptr},
+        {"*10#1234#", result::wait, nullptr},
         {"*10*1234#", result::logged_in, "10"},
         {"*20", result::logged_in, "20"},
         {"*30*1234#", result::logged_in, "30"},
@@ -350,6 +351,11 @@ TEST(dectusers, a_handset_that_logs_out_stays_out) {
     EXPECT_TRUE(rig.users().find_handset(ipei)->is_anonymous());
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
     EXPECT_FALSE(rig.users().find_handset(ipei)->is_anonymous());
+
+    rig.users().store_handset_fc(*rig.users().find_handset(ipei), "dnd");
+    rig.users().delete_handset(ipei);
+    run_for(1);
+    EXPECT_FALSE(rig.users().find_handset(ipei));
 }
 
 TEST(dectusers, a_hot_desking_user_ends_with_his_login) {
