@@ -98,7 +98,7 @@ void handset_subscriptions::close_all() {
 // ---- What radios report
 
 // Whether somebody has asked for this subscription, or for the cipher key that follows it.
-bool handset_subscriptions::is_wanted(dectendpoint& handset, bool is_same) {
+bool handset_subscriptions::is_wanted(dectendpoint& handset, const users_subscription& agreed) {
     using state = dectendpoint::subscription_state;
     if (handset.subscribing == state::subscribing) {
         handset.subscribing = state::confirmed;
@@ -106,7 +106,7 @@ bool handset_subscriptions::is_wanted(dectendpoint& handset, bool is_same) {
         database_.monitors.tell(&dectusers_monitor::subscription_progress, handset.ipei, true);
         return true;
     }
-    if (handset.subscribing != state::confirmed || !is_same)
+    if (handset.subscribing != state::confirmed || handset.subscription != agreed.subscription)
         return false;
     handset.subscribing = state::idle;
     end_request(handset.ipei);
@@ -133,7 +133,7 @@ void handset_subscriptions::update(const users_subscription& agreed, context_t r
         handset->subscription == agreed.subscription && handset->cipher_key == agreed.cipher_key;
     if (is_same && handset->time_stamp > time && handset->subscribing == state::idle)
         return;
-    if (!agreed.login && mode != dect_ac_mode::system && !is_wanted(*handset, is_same))
+    if (!agreed.login && mode != dect_ac_mode::system && !is_wanted(*handset, agreed))
         return;
     if (handset->anonymous)
         database_.handsets.update_anonymous(*handset, agreed, time);

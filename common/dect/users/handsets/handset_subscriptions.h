@@ -65,7 +65,7 @@ private:
     void open(bool on);
     void close_all();
 
-    bool is_wanted(dectendpoint& handset, bool is_same);
+    bool is_wanted(dectendpoint& handset, const users_subscription& agreed);
     void create(const users_subscription& agreed, context_t radio, uint64_t time);
     void try_again(dectusers_delayed_anon_creator& creator);
 

@@ -560,8 +560,15 @@ TEST(dectusers, opens_the_system_for_a_handset) {
     EXPECT_EQ(rig.master.news(), "subscribe(000010000001,1) change(000010000001,0x1)");
     EXPECT_TRUE(rig.users().find_handset(ipei)->is_subscription_confirmed());
     EXPECT_EQ(mode(), "NO\" "); // it is closed again
-    rig.subscribe(ipei);        // now with its cipher key
+    rig.users().radio_message(
+        users_subscription{.ipei = ipei,
+                           .subscription = rig.users().find_handset(ipei)->subscription,
+                           .cki = "0001",
+                           .cipher_key = octets("0123456789abcdef", 16)},
+        1);
+    run_for(1);
     EXPECT_FALSE(rig.users().find_handset(ipei)->is_subscription_confirmed());
+    EXPECT_EQ(rig.users().find_handset_by_cki("0001"), rig.users().find_handset(ipei));
 
     rig.users().subscription_request(ipei, false);
     EXPECT_EQ(mode(), "USER");
