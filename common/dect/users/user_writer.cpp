@@ -47,7 +47,7 @@ static std::vector<std::string> pbx_values_of(const submitted_user& wanted, cons
 
 // The user's part in this system, which he would lose without it. A handset that has just come has
 // no value yet, and one that has just left, or that another entry names too, leaves a free place.
-static std::string stored_handset(const dectuser& user, std::string_view system) {
+static std::string handset_value_of(const dectuser& user, std::string_view system) {
     if (!user.handset)
         return gw_value{.name = system}.write(gw_value::in_release);
     if (!user.handset->directory_value.empty())
@@ -117,7 +117,7 @@ const char* user_writer::save(const submitted_user& wanted, const dectuser* user
         for (const std::string& value : *wanted.handsets)
             put("pbx", value);
     else if (user)
-        put("pbx", stored_handset(*user, database_.system_name.value()));
+        put("pbx", handset_value_of(*user, database_.system_name.value()));
 
     const bool sent = database_.directory.write({.dn = ldap_dn_of(cn), .mods = std::move(mods)}, cn,
                                                 std::move(then));
