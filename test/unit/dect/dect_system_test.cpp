@@ -78,4 +78,32 @@ TEST(dect_system, a_handset_subscribes_and_calls_and_is_called) {
     rig.phone_hangs_up(rig.bob_calls());
 }
 
+// The handset comes to another radio in the middle of a call.
+static fake_call_ptr move(const fake_call_ptr& from, const dect_box& to) {
+    from->heard();
+    to.air_says(sig_event_dect_req{.ipei = annas_handset});
+    fake_call_ptr now = to.dial(annas_handset, "", event_list(fty_event_tarvelonics_handover{}));
+    if (!now)
+        fail("the radio doesn't take the handset");
+    EXPECT_TRUE(str::contains(from->heard(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER)"));
+    from->say_facility(fty_event_tarvelonics_handover_result{});
+    run_for(50);
+    now->say_facility(fty_event_tarvelonics_handover_complete{});
+    run_for(50);
+    EXPECT_EQ(from->heard(), "SIG_FACILITY(FTY_TARVELONICS_HANDOVER_COMPLETE)");
+    from->say(sig_event_disc{});
+    from->hang_up();
+    run_for(50);
+    return now;
+}
+
+TEST(dect_system, a_call_moves_to_another_radio_and_back) {
+    two_parties rig;
+    dect_box& lobby = rig.add_radio(2);
+    two_parties::conversation call = rig.anna_calls();
+    call.handset = move(call.handset, lobby);
+    call.handset = move(call.handset, rig.kitchen);
+    rig.handset_hangs_up(call);
+}
+
 } // namespace tarv_os

@@ -30,6 +30,9 @@ public:
                 activate(*other);
             else if (active && other && other->peer.get() == this)
                 other->send_bound(std::move(e));
+            else if (const auto* offer = e.as<channel_event_media_initialized>();
+                     offer && offer->object) // who offers his media waits for the answer
+                send(*offer->object, channel_event_media_reject{});
         }
         void activate(channel& master) {
             if (channel* before = alive_as<channel>(master.peer.get()))
