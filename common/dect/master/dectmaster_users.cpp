@@ -5,6 +5,7 @@ namespace tarv_os {
 void dectmaster::admin_password_changed() {
     if (options_.reg_system_password)
         endpoints_.update_keys();
+    mirror_.renew_access();
 }
 
 // The first time it is the sign that the system has a name, under which others can register.

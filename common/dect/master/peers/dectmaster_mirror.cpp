@@ -76,7 +76,15 @@ void dectmaster_mirror::start() {
 void dectmaster_mirror::set_name(const std::string& name) {
     send(gatekeeper_, ras_event_set_gk_id{name});
     name_ = name;
-    directory_.stop_copying();
+    renew_access();
+}
+
+// The copy begins anew when the old one has ended.
+void dectmaster_mirror::renew_access() {
+    if (state_ == mirror_state::active)
+        directory_.offer(directory_access());
+    else
+        directory_.stop_copying();
 }
 
 void dectmaster_mirror::serial_event(serial* sender, event& e) {
@@ -218,6 +226,8 @@ void dectmaster_mirror::send_info() {
 }
 
 void dectmaster_mirror::on_message(ras_event_tarvelonics_data& e) {
+    if (releasing_)
+        return;
     const std::optional<dect_message> message = read_dect_message(e.data);
     registration* const from = find(e.reference);
     if (e.reference && !from)

@@ -38,7 +38,8 @@ public:
 
     void start(); // the registration at the other one
     void set_name(const std::string& name);
-    void activate(); // by hand
+    void renew_access(); // to the directory, by the system's present name and password
+    void activate();     // by hand
     void release();
 
     static void store_activation(); // "MIRROR-ACTIVE": it has been active since now

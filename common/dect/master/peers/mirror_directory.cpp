@@ -5,8 +5,9 @@
 namespace tarv_os {
 
 void mirror_directory::offer(const access& as) {
-    if (std::exchange(offered_, true))
+    if (offered_ == as)
         return;
+    offered_ = as;
     user_.send(server_, ldap_event_server_map_dn{.outer_name = as.context,
                                                  .inner_name = as.context,
                                                  .user = as.user,
@@ -14,7 +15,7 @@ void mirror_directory::offer(const access& as) {
 }
 
 void mirror_directory::withdraw(const access& as) {
-    if (std::exchange(offered_, false))
+    if (std::exchange(offered_, std::nullopt))
         user_.send(server_,
                    ldap_event_server_map_dn{.outer_name = as.context, .inner_name = as.context});
 }

@@ -18,8 +18,9 @@ public:
         text context; // the directory's part: "PBX0"
         text user;
         text password;
+        friend bool operator==(const access&, const access&) = default;
     };
-    void offer(const access& as);
+    void offer(const access& as); // again when it has changed
     void withdraw(const access& as);
     void copy_from(const ip_addr& other, const access& as);
     void stop_copying();
@@ -27,7 +28,7 @@ public:
     void copy_changed(const ldap_event_replication_update& e);
     void copy_closed();
 
-    bool offered() const { return offered_; }
+    bool offered() const { return offered_.has_value(); }
     copy_state copy() const { return copy_; }
     bool copies() const { return replicator_; } // or is still to be closed
 
@@ -36,7 +37,7 @@ private:
     serial_ref server_;
     serial_ptr<ldapapi> client_;
     serial_ptr<ldap_conn> replicator_;
-    bool offered_ = false;
+    std::optional<access> offered_;
     copy_state copy_ = copy_state::disabled;
 };
 

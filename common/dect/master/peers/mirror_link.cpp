@@ -23,6 +23,11 @@ void mirror_link::update() {
     mirror_->start();
 }
 
+void mirror_link::renew_access() {
+    if (mirror_)
+        mirror_->renew_access();
+}
+
 void mirror_link::activate() {
     if (mirror_)
         mirror_->activate();

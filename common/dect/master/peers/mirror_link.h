@@ -20,9 +20,10 @@ public:
 
     // The words 5 and 6 of the master's first line: the directory's server and its client.
     void connect(const char* directory_server, const char* directory);
-    void update();   // the radios' gatekeeper appeared or has a new name
-    void activate(); // by hand; also before the mirror runs
-    void release();  // the master is no mirror, or not any more
+    void update();       // the radios' gatekeeper appeared or has a new name
+    void renew_access(); // the system has a new password
+    void activate();     // by hand; also before the mirror runs
+    void release();      // the master is no mirror, or not any more
     bool exists() const { return mirror_ != nullptr; }
 
     void send(const dect_message& message); // to the other one

@@ -1,4 +1,6 @@
 #include "common/dect/master/peers/mirror_decision.h"
+#include "common/dect/users/credentials.h"
+#include "common/dect/users/dectusers.h"
 #include "common/protocol/ldap/ldap_api.h"
 #include "test/unit/dect/master/peer_messages.h"
 
@@ -34,7 +36,7 @@ namespace {
 
 constexpr ip_addr other_mirror = ip_addr::v4(192, 0, 2, 9);
 
-// The service by which the directory of the other one is copied.
+// The service by which the directory of the other one is copied, and by which ours is offered.
 struct copying_directory : event_recorder<ldapapi> {
     using event_recorder::event_recorder;
     event_recorder<ldap_conn> replicator{"REPLICATOR"};
@@ -54,7 +56,7 @@ struct directory_holder {
 struct mirror_rig : directory_holder, dect_master_rig {
     mirror_rig()
         : dect_master_rig("/mode MIRROR /pri-ip 192.0.2.9", stacks::played,
-                          "0 TEST IP4 AIRSYNC LDAPDIR0 COPIES") {}
+                          "0 TEST IP4 AIRSYNC COPIES COPIES") {}
 
     fake_signaling& client() { return radios().signaling_of("DECTMASTER-MIRROR-CLIENT"); }
     void tell(event e) {
@@ -85,6 +87,10 @@ struct mirror_rig : directory_holder, dect_master_rig {
         serial_queue_run();
     }
     bool acts() { return add_radio("r-1").reason != 51; }
+    void set_password(const char* password) {
+        dynamic_cast<dectusers&>(users()).secrets().set_password(password);
+        run_for(1);
+    }
 };
 
 } // namespace
@@ -144,6 +150,26 @@ TEST(dectmaster_mirror, the_other_one_takes_over_with_all_handsets_and_radios) {
     EXPECT_EQ(rig.vars.value("MASTER", "MIRROR-SYNC"), "(none)");
     EXPECT_EQ(rig.vars.value("MASTER", "MIRROR-ACTIVE"), "3000");
     EXPECT_EQ(count_anonymous(rig), 25u);
+}
+
+// Else the other one could never copy it again once it has restarted.
+TEST(dectmaster_mirror, its_directory_follows_the_password) {
+    mirror_rig rig;
+    rig.set_password("first");
+    rig.connect();
+    event_recorder<ldap_conn>& copy = rig.copies->replicator;
+    EXPECT_EQ(copy.last<ldap_event_replicator_config>().password, "first");
+    rig.set_password("second");
+    copy.last<ldap_event_replicator_close>();
+    copy.send_bound(ldap_event_replicator_close{});
+    serial_queue_run();
+    EXPECT_EQ(copy.last<ldap_event_replicator_config>().password, "second");
+
+    rig.vars.create_text("MASTER", "MIRROR-ACTIVE", -1, "1000");
+    rig.tell(ras_event_registration_down{.reason = 1});
+    EXPECT_EQ(rig.copies->last<ldap_event_server_map_dn>().password, "second");
+    rig.set_password("third");
+    EXPECT_EQ(rig.copies->last<ldap_event_server_map_dn>().password, "third");
 }
 
 TEST(dectmaster_mirror, admits_only_its_like) {

@@ -133,6 +133,10 @@ TEST(standby_link, takes_over_with_all_handsets) {
     for (std::string_view rest = told; !rest.empty();)
         rig.tell(ras_event_tarvelonics_data{.data = packet(str::take_line(rest))});
     EXPECT_EQ(count_anonymous(rig), 25u);
+
+    rig.update("/mode ACTIVE"); // it has the say now
+    rig.tell(users_message(users_handsets{.command = users_command::del_all_anon}));
+    EXPECT_EQ(count_anonymous(rig), 25u);
 }
 
 } // namespace tarv_os
