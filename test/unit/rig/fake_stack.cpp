@@ -34,6 +34,8 @@ void fake_call::channel::serial_event(serial*, event& e) {
         partner_ref = ack->ref;
     } else if (const auto* key = e.as<ph_event_dtmf>()) {
         digits += key->digit;
+    } else if (e.is<channel_event_media_initialized>()) {
+        send_bound(channel_event_media_reject{}); // it has media of its own
     } else {
         // It has media of its own. Who offers his waits for the answer.
         if (const auto* offer = e.as<channel_event_media_initialized>(); offer && offer->object)

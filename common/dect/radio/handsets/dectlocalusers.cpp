@@ -63,10 +63,10 @@ void dectlocalusers::take(const users_text& told, context_t) {
 }
 
 static void store_sys_id(const text& id) {
-    const std::optional<vars_record> known = the_vars->read("DECT", "SARI-PARK");
     if (id.empty())
-        the_vars->remove("DECT", "SARI-PARK");
-    else if (!known || known->str() != id)
+        return the_vars->remove("DECT", "SARI-PARK");
+    const std::optional<vars_record> known = the_vars->read("DECT", "SARI-PARK");
+    if (!known || known->str() != id)
         the_vars->create("DECT", "SARI-PARK", -1, id.view(), vars_type::text);
 }
 

@@ -112,7 +112,7 @@ void dectradio_reg::on_up(ras_event_registration_up& e) {
         broadcast_->registration_up();
     if (parts_.radio.zero_argument) {
         // The primary master is asked by master_up().
-        if (this != parts_.masters.primary())
+        if (from_ == place::origin::extra || learned())
             link_.send(users_message(users_request{.all = true}));
     } else {
         parts_.air.relocate_handsets(number_);

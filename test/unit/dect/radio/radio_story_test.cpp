@@ -1,0 +1,122 @@
+// A radio and its master in two boxes, with the real H.323 between them. The test plays the PBX and
+// the handset.
+#include "common/dect/users/dectusers.h"
+#include "test/unit/rig/dect_radio_rig.h"
+#include "test/unit/rig/fake_forwarder.h"
+#include "test/unit/rig/media_rig.h"
+
+namespace tarv_os {
+
+static const std::string told_handset = "000010000011";
+
+// A box with a radio beside that of the master.
+struct real_dect_radio {
+    explicit real_dect_radio(dect_master_rig& rig, const std::string& options)
+        : media(rig.net, "R1_IP", ip_addr::v4(192, 0, 2, 20)),
+          box(rig.net, "R1", ip_addr::v4(192, 0, 2, 20)),
+          air(start_module<fake_signaling>("test_fake_signaling", "AIR")),
+          commands(command_service::start("CMD0")),
+          module(start_module<modular>("dectusers", "RADIO1", "0 - PBX0 LOG0 0")) {
+        air->coders = {coder::g729a, coder::g711a};
+        modman::cmd_cmdline("RADIO1 dectlocalusers USERS");
+        modman::cmd_cmdline(
+            ("RADIO1 dectradio RADIO R1 1 AIR DISPLAY USERS CMD0 8 4 " + options).c_str());
+        users = dynamic_cast<dectlocalusers*>(module->find_entity("USERS"));
+    }
+    ~real_dect_radio() {
+        module.reset();
+        serial_queue_run();
+    }
+    void say(event e) const {
+        air->send_bound(std::move(e));
+        run_for(50);
+    }
+
+    fake_forwarder forwarder;
+    media_device media;
+    h323_box box;
+    std::unique_ptr<fake_signaling> air;
+    std::unique_ptr<command_service> commands;
+    std::unique_ptr<modular> module;
+    dectlocalusers* users = nullptr;
+};
+
+TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
+    dect_master_rig rig("/mode ACTIVE /nopwd /pari-active /gk 192.0.2.10 /gk-id PBX",
+                        dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
+    dynamic_cast<dectusers&>(rig.users()).secrets().set_password("system secret");
+    h323_box box(rig.net, "PBX", ip_addr::v4(192, 0, 2, 10));
+    h323_registrar& pbx = box.add_gatekeeper("PBX");
+    rig.add_handset("anna", "10", told_handset);
+    real_dect_radio radio(rig, "/master 192.0.2.1 /no-tls");
+    run_for(500);
+    dectlocalendpoint* const anna = radio.users->find_handset(told_handset);
+    ASSERT_TRUE(anna);
+
+    // She switches it on.
+    radio.say(sig_event_dect_location_update{.ref = anna->reference, .language = 255});
+    EXPECT_EQ(radio.air->last<sig_event_dect_location_update_ack>().status, 0u);
+    radio.say(sig_event_dect_location_complete{.ref = anna->reference, .language = 255});
+    ASSERT_TRUE(pbx.last_reference);
+    pbx.line->listener.tell(sig_event_accept{}); // refuses the call that keeps H.323 up
+
+    app_call& caller = pbx.line->dial({.cgpn = party_number::from_text("20"),
+                                       .cdpn = party_number::from_text("10"),
+                                       .sending_complete = true,
+                                       .reference = pbx.last_reference,
+                                       .media = app_media(channels_command::proposal, 5000)});
+    run_for(50);
+    const fake_call_ptr ringing = radio.air->take_call(anna->reference);
+    ASSERT_TRUE(ringing);
+    ringing->alert();
+    run_for(50);
+    ringing->say(sig_event_conn{});
+    run_for(50);
+    EXPECT_EQ(caller.heard(), "SIG_CALL_PROC SIG_ALERT SIG_FACILITY SIG_CONN");
+    EXPECT_EQ(ringing->heard(), "SIG_SETUP SIG_CONN_ACK");
+    ringing->hang_up();
+    run_for(50);
+    EXPECT_EQ(caller.heard_to_the_end(), "SIG_REL");
+    caller.close();
+
+    const fake_call_ptr dialling = radio.air->offer({.cdpn = party_number::from_text("20"),
+                                                     .sending_complete = true,
+                                                     .reference = anna->reference,
+                                                     .media = {.channel = -1}});
+    ASSERT_TRUE(dialling);
+    run_for(50);
+    EXPECT_EQ(pbx.line->offer().cdpn.digits(), "20");
+    app_call& called = pbx.line->accept();
+    called.tell(sig_event_conn{.media = app_media(channels_command::select, 6000)});
+    run_for(50);
+    EXPECT_EQ(dialling->heard(), "SIG_CONN");
+    called.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+    called.heard_to_the_end();
+    called.close();
+    run_for(200);
+    EXPECT_TRUE(dialling->is_over());
+    for (const char* kind : {"dectradio_call", "dectradio_dectcall", "dectradio_mastercall",
+                             "dectmaster_call", "dectmaster_radio_call"})
+        EXPECT_TRUE(mem_client_count_is(kind, 0)) << kind;
+    EXPECT_TRUE(radio.forwarder.open.empty());
+}
+
+// It finds the masters of its network by itself, and obeys the one that knows it.
+TEST(dect_radio_story, a_new_radio_is_configured_by_its_master) {
+    dect_master_rig rig("/mode ACTIVE /pari-active", dect_master_rig::stacks::h323,
+                        "1 TEST IP4 AIRSYNC");
+    dynamic_cast<dectusers&>(rig.users()).secrets().set_password("system secret");
+    run_for(1);
+    real_dect_radio radio(rig, "/no-tls");
+    run_for(500);
+    rig.command("xml-radios /add P-SHORT-S-SHORT /save OK /device-name Lobby");
+    run_for(500);
+    const std::vector<std::string>& lines = radio.commands->commands;
+    ASSERT_EQ(lines.size(), 8u);
+    EXPECT_EQ(lines[1], "add RADIO1 RADIO /master-name DECT /master 192.0.2.1");
+    EXPECT_EQ(lines[3], "add CMD0 /name Lobby");
+    EXPECT_EQ(lines[7], "reset");
+    EXPECT_EQ(up_to_zero(rig.vars.value("RADIO", "MASTERPWD")), "system secret");
+}
+
+} // namespace tarv_os
