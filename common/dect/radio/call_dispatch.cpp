@@ -193,7 +193,12 @@ void call_dispatch::call_handset(master_offer& offer) {
             to = nullptr;
     }
     if (!to) {
-        to = &add_call(offer.registration, {.ipei = offer.ipei, .record = offer.handset});
+        // A registration for broadcasts takes calls only from the master. The handset's own ones go
+        // by the ordinary registration beside it.
+        dectradio_reg_if* const ordinary =
+            parts_.radio.masters.find(offer.registration.reference());
+        to = &add_call(ordinary ? *ordinary : offer.registration,
+                       {.ipei = offer.ipei, .record = offer.handset});
         if (moved != handovers_.end() && to->attach_handover_out(**moved))
             (*moved)->waiting_call = to;
     }

@@ -93,6 +93,21 @@ TEST(dect_call_dispatch, a_handset_calls_and_is_called) {
     EXPECT_EQ(rig.radio().streams.in_use(), 0u);
 }
 
+TEST(dect_call_dispatch, who_answers_a_broadcast_can_consult) {
+    dect_calls_rig rig;
+    rig.master().say(users_message(users_sys_config{packet("<dect sys-id='1' kp='true'/>")}));
+    const fake_call_ptr caller =
+        rig.master("DECTRADIO-SIG-MASTER-BC").signaling.offer(dect_calls_rig::setup(annas_handset));
+    ASSERT_TRUE(caller);
+    const fake_call_ptr handset = rig.air().take_call(rig.handset(annas_handset).reference);
+    ASSERT_TRUE(handset);
+    handset->alert();
+    handset->answer();
+    handset->say(sig_event_info{.keypad = octets("\x15", 1)});
+    EXPECT_TRUE(str::contains(caller->heard(), "FTY_REMOTE_HOLD"));
+    EXPECT_TRUE(rig.master().signaling.take_call());
+}
+
 TEST(dect_call_dispatch, refuses_what_belongs_to_nobody) {
     dect_calls_rig rig;
     const auto from_master = [&](std::string_view called, bool media) {
