@@ -70,7 +70,7 @@ void dectradio_mastercall::on_master_signal(event e, std::vector<event> faciliti
     dispatch<&self::on_setup, &self::on_setup_ack, &self::on_call_proc, &self::on_alert,
              &self::on_conn, &self::on_disc, &self::on_rel>(*this, e);
     for (event& facility : facilities)
-        dispatch<&self::on_identify, &self::on_identified, &self::on_initiated,
+        dispatch<&self::on_identify, &self::on_identified, &self::on_initiated, &self::on_diverted,
                  &self::on_transferred, &self::on_picked_up, &self::on_name, &self::on_hold_notify,
                  &self::on_remote_hold, &self::on_retrieve_notify, &self::on_remote_retrieve>(
             *this, facility);
@@ -148,6 +148,10 @@ void dectradio_mastercall::on_initiated(fty_event_ct_initiate_result& e) {
     transfer_.initiated(e.error);
 }
 
+void dectradio_mastercall::on_diverted(fty_event_diversion_callreroute_result& e) {
+    transfer_.diverted(e.error);
+}
+
 void dectradio_mastercall::on_transferred(fty_event_ct_complete& e) {
     remote_.set_number(e.redirection.number);
     remote_.h323 = e.redirection.name;
@@ -203,6 +207,9 @@ void dectradio_mastercall::send_to_master(event e, std::vector<event> facilities
     using self = dectradio_mastercall;
     if (state_ == master_leg_state::released)
         return;
+    const bool master_has_cleared = state_ == master_leg_state::disc_in;
+    if (master_has_cleared && e.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())
+        return; // the handset didn't know it yet
     if (e.is<sig_event_call_proc>())
         return enter(master_leg_state::proceeding_here);
     if (e.is<sig_event_setup_ack>())

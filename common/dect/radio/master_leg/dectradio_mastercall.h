@@ -97,6 +97,7 @@ private:
     void on_identify(fty_event_ct_identify&);
     void on_identified(fty_event_ct_identify_result& e);
     void on_initiated(fty_event_ct_initiate_result& e);
+    void on_diverted(fty_event_diversion_callreroute_result& e);
     void on_transferred(fty_event_ct_complete& e);
     void on_picked_up(fty_event_cp_pick_exe& e);
     void on_name(fty_event_name_identification& e);

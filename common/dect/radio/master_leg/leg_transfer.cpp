@@ -80,6 +80,11 @@ void leg_transfer::initiated(uint32_t error) {
     }
 }
 
+void leg_transfer::diverted(uint32_t error) {
+    if (step_ == transfer_step::deflected)
+        initiated(error);
+}
+
 void leg_transfer::cancel() {
     const bool waited = step_ == transfer_step::waits_for_target;
     if (!waited && step_ != transfer_step::target_waits && step_ != transfer_step::target_asked)

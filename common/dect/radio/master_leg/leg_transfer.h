@@ -32,6 +32,7 @@ public:
     void call_ends();
     void identified(const fty_event_ct_identify_result& target);
     void initiated(uint32_t error);
+    void diverted(uint32_t error);
 
 private:
     void enter(transfer_step step) { step_ = step; }

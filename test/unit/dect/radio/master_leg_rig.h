@@ -108,6 +108,10 @@ inline const std::map<std::string_view, leg_step> leg_steps = {
     {"<done", [](auto& leg) { leg.master->say_facility(fty_event_ct_initiate_result{}); }},
     {"<fail",
      [](auto& leg) { leg.master->say_facility(fty_event_ct_initiate_result{.error = 5}); }},
+    {"<stays",
+     [](auto& leg) {
+         leg.master->say_facility(fty_event_diversion_callreroute_result{.error = 3});
+     }},
     {">ack", [](auto& leg) { leg->send_to_master(sig_event_setup_ack{}); }},
     {">proc", [](auto& leg) { leg->send_to_master(sig_event_call_proc{}); }},
     {">alert", [](auto& leg) { leg->send_to_master(sig_event_alert{}); }},

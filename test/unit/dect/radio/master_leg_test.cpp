@@ -62,6 +62,16 @@ TEST(dect_master_leg, a_leg_that_disconnects_hears_only_the_release) {
     EXPECT_EQ(leg.told.heard(), "SIG_REL");
 }
 
+TEST(dect_master_leg, an_answer_that_crosses_the_end_is_too_late) {
+    master_leg_rig rig;
+    auto& leg = rig.add_leg(call_direction::to_handset);
+    play(leg, ">alert <disc");
+    leg.master->heard();
+    play(leg, ">conn");
+    EXPECT_EQ(leg->state(), master_leg_state::disc_in);
+    EXPECT_EQ(leg.master->heard(), "");
+}
+
 TEST(dect_master_leg, a_postponed_setup_is_taken_once_and_told_later) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::to_handset, radio_master_leg::keep::yes);
@@ -173,7 +183,14 @@ TEST(dect_master_leg, a_transfer_for_the_master_ends_in_each_way) {
 }
 
 TEST(dect_master_leg, a_ringing_call_is_diverted_and_another_one_transferred) {
-    for (const bool rings : {true, false}) {
+    const struct {
+        bool rings;
+        const char* answer;
+        const char* result;
+    } rows[] = {{true, "<done", "transfer(0,none)=0"},
+                {true, "<stays", "transfer(0,none)=3"},
+                {false, "<done", "transfer(0,none)=0"}};
+    for (const auto& [rings, answer, result] : rows) {
         master_leg_rig rig;
         auto& leg = rig.add_leg(call_direction::to_handset);
         play(leg, rings ? ">alert" : ">alert >conn");
@@ -182,8 +199,8 @@ TEST(dect_master_leg, a_ringing_call_is_diverted_and_another_one_transferred) {
         EXPECT_EQ(rings ? leg.master->last<fty_event_diversion_callreroute>().called.number
                         : leg.master->last<fty_event_ct_initiate>().rerouting,
                   party_number(0x80, "44"));
-        play(leg, "<done");
-        EXPECT_EQ(rig.news(), "transfer(0,none)=0");
+        play(leg, answer);
+        EXPECT_EQ(rig.news(), result);
     }
 }
 
