@@ -232,6 +232,17 @@ void dectradio_call::media_from_master(radio_master_leg& leg, event e) {
         leg.send_channel_event(channel_event_media_reject{});
 }
 
+// The party of a transfer whose other call went without a result would wait for ever.
+static void release_forgotten(radio_call_parts& parts) {
+    const std::vector<radio_master_leg*> joined = parts.legs.all(leg_place::joined);
+    const auto is_idle = [](const radio_master_leg* leg) {
+        return leg->step() == transfer_step::none;
+    };
+    if (std::ranges::all_of(joined, is_idle))
+        for (radio_master_leg* const leg : joined)
+            parts.calls.release(*leg, cause_ie::of(cause_normal));
+}
+
 void dectradio_call::end_check() {
     leg_set& legs = parts_->legs;
     if (has_ended_ || parts_->handset || legs.any({leg_place::active, leg_place::held}))
@@ -244,7 +255,9 @@ void dectradio_call::end_check() {
     } else if (has_postponed_legs()) {
         if (!handover_out_.get())
             parts_->calls.take_postponed();
-    } else if (!legs.any({leg_place::released, leg_place::joined})) {
+    } else if (legs.any({leg_place::joined})) {
+        release_forgotten(*parts_);
+    } else if (!legs.any({leg_place::released})) {
         has_ended_ = true;
         send(parts_->radio.self, serial_event_close{.closing = this});
     }

@@ -109,12 +109,17 @@ public:
                             &handset_disorder::press, &handset_disorder::wait}))();
     }
 
+    // When the user hangs up, nobody else has to. The masters only say what became of transfers.
     void wind_up() {
         for (int rounds = 0; rounds < 10; ++rounds) {
-            for (fake_signaling* side : {&rig_.radio.registration.master, &rig_.air})
-                for (const fake_call_ptr& call : side->open_calls())
-                    call->hang_up();
-            run_for(2000);
+            for (const fake_call_ptr& call : rig_.air.open_calls())
+                call->hang_up();
+            run_for(3100);
+            for (const fake_call_ptr& call : rig_.radio.registration.master.open_calls()) {
+                call->say_facility(fty_event_ct_identify_result{.id = 7});
+                call->say_facility(fty_event_ct_initiate_result{.error = 5});
+                call->say_facility(fty_event_diversion_callreroute_result{.error = 5});
+            }
         }
         EXPECT_TRUE(rig_.all_gone());
     }
