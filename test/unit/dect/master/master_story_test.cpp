@@ -8,7 +8,7 @@ namespace tarv_os {
 
 namespace {
 
-constexpr char annas_handset[] = "000010000011";
+constexpr char annas_ipei[] = "000010000011";
 constexpr ip_addr master_addr = ip_addr::v4(192, 0, 2, 1);
 constexpr ip_addr pbx_addr = ip_addr::v4(192, 0, 2, 10);
 
@@ -22,7 +22,7 @@ struct played_radio {
         line.tell(ras_event_start{});
         line.tell(ras_event_tarvelonics_data{
             .data = write_dect_message(
-                handset_location{.step = location_step::registration, .ipei = annas_handset})});
+                handset_location{.step = location_step::registration, .ipei = annas_ipei})});
     }
     h323_box box;
     h323_line& line;
@@ -115,7 +115,7 @@ void tell_story(played_pbx& pbx, played_radio& radio) {
         hold(caller, handset, radio.line);
     release(caller, handset);
 
-    app_call& dialling = radio.line.dial({.cgpn = party_number::from_text(annas_handset),
+    app_call& dialling = radio.line.dial({.cgpn = party_number::from_text(annas_ipei),
                                           .cdpn = party_number::from_text("20"),
                                           .sending_complete = true,
                                           .media = app_media(channels_command::proposal, 5000)});
@@ -132,7 +132,7 @@ TEST(master_story, a_handset_talks_over_h323) {
                         dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
     h323_box box(rig.net, "PBX", pbx_addr);
     played_pbx pbx(box.provider(), "PBX");
-    rig.add_handset("anna", "10", annas_handset);
+    rig.add_handset("anna", "10", annas_ipei);
     played_radio radio(rig, "R1", 20);
     tell_story(pbx, radio);
 }
@@ -144,7 +144,7 @@ TEST(master_story, a_handset_talks_over_sip) {
     rig.net.add_host("PBX", pbx_addr);
     const auto stack = start_module<module_entity>("sip", "SIP_PBX", "0 PBX");
     played_pbx pbx(*get_interface<voip_provider>(*stack->get_serial()), "pbx.example");
-    rig.add_handset("anna", "10", annas_handset);
+    rig.add_handset("anna", "10", annas_ipei);
     played_radio radio(rig, "R1", 20);
     tell_story(pbx, radio);
 }
