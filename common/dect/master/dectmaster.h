@@ -10,10 +10,12 @@
 //     admin/          the commands of the administration
 //     form/           the configuration page
 //     radios/         the radios, their gatekeepers, admission and messages; broadcast
-//     registrations handsets/       the handsets' endpoints at the PBX, locations, cipher keys and
-//     idle displays call/           calls between the PBX and the radios handover/       calls that
-//     move to another radio system_call/    codes, emergency and test calls, which the master
-//     serves itself feature_codes/  the sub-object `dectfty`, which stands between handset and PBX
+//                     registrations
+//     handsets/       the handsets' endpoints at the PBX, locations, cipher keys and idle displays
+//     call/           calls between the PBX and the radios
+//     handover/       calls that move to another radio
+//     system_call/    codes, emergency and test calls, which the master serves itself
+//     feature_codes/  the sub-object `dectfty`, which stands between handset and PBX
 //     trunks/         trunk mode: all handsets behind a few registrations, and their supervision
 //     peers/          standby masters, the mirror, and the mobility master above several systems
 #pragma once
@@ -114,7 +116,8 @@ private:
     void add_radios_monitor(dectmaster_radios_monitor& monitor) override;
     void add_eps_monitor(dectmaster_eps_monitor& monitor) override;
     void add_call_monitor(dectmaster_call_monitor& monitor) override;
-    bool call_monitor_claims(dectmaster_ep& endpoint, uint32_t a, uint32_t b, uint32_t c) override;
+    bool call_monitor_claims(dectmaster_ep& endpoint, const text& status, uint32_t a,
+                             uint32_t b) override;
     void start_radio_legs(dectmaster_call_if& call, dectmaster_ep* endpoint,
                           const sig_event_setup& setup,
                           const std::vector<event>& facilities) override;

@@ -35,10 +35,11 @@ void dectmaster::add_call_monitor(dectmaster_call_monitor& monitor) {
     call_monitors_.add(monitor);
 }
 
-bool dectmaster::call_monitor_claims(dectmaster_ep& endpoint, uint32_t a, uint32_t b, uint32_t c) {
+bool dectmaster::call_monitor_claims(dectmaster_ep& endpoint, const text& status, uint32_t a,
+                                     uint32_t b) {
     bool claimed = false;
     call_monitors_.tell([&](dectmaster_call_monitor& monitor) {
-        claimed = claimed || monitor.claims(endpoint, a, b, c);
+        claimed = claimed || monitor.claims(endpoint, status, a, b);
     });
     return claimed;
 }

@@ -29,15 +29,14 @@ public:
     virtual void radio_added(const dectmaster_reg&) {} // or changed
     virtual void radio_removed(const dectmaster_reg&) {}
 
-    // Each returns null when it doesn't take the call.
-    // The master call of the leg that a radio's setup will get.
+    // The master call of the leg that a radio's setup will get; null: it doesn't take the call.
     virtual dectmaster_call_if* take_radio_call(dectmaster_ep&, const sig_event_setup&) {
         return nullptr;
     }
-    // The leg that stands for all radios in a call from the PBX.
-    virtual dectmaster_radio_call_if* take_pbx_call(dectmaster_ep&, dectmaster_call_if&,
-                                                    const sig_event_setup&) {
-        return nullptr;
+    // Whether a leg of its own, which it has made the selected one, stands for all radios in a call
+    // from the PBX.
+    virtual bool take_pbx_call(dectmaster_ep&, dectmaster_call_if&, const sig_event_setup&) {
+        return false;
     }
 
 protected:
@@ -46,7 +45,8 @@ protected:
 
 class dectmaster_call_monitor : public observer {
 public:
-    virtual bool claims(dectmaster_ep& endpoint, uint32_t a, uint32_t b, uint32_t c) = 0;
+    // The status line that the PBX wants a handset to show, with its two values.
+    virtual bool claims(dectmaster_ep& endpoint, const text& status, uint32_t a, uint32_t b) = 0;
 
 protected:
     ~dectmaster_call_monitor() = default;
@@ -59,8 +59,8 @@ public:
     virtual void add_radios_monitor(dectmaster_radios_monitor& monitor) = 0;
     virtual void add_eps_monitor(dectmaster_eps_monitor& monitor) = 0;
     virtual void add_call_monitor(dectmaster_call_monitor& monitor) = 0;
-    virtual bool call_monitor_claims(dectmaster_ep& endpoint, uint32_t a, uint32_t b,
-                                     uint32_t c) = 0;
+    virtual bool call_monitor_claims(dectmaster_ep& endpoint, const text& status, uint32_t a,
+                                     uint32_t b) = 0;
 
     // Gives the call its legs at the radios of the endpoint; without one it is broadcast.
     virtual void start_radio_legs(dectmaster_call_if& call, dectmaster_ep* endpoint,

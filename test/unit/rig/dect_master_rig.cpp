@@ -130,8 +130,8 @@ dectusers_if& dect_master_rig::users() const {
     return *get_interface<dectusers_if>(*module_);
 }
 
-std::string dect_master_rig::command(const std::string& words) {
-    client_->send(*module_, module_event_cmd{.data = packet("MASTER " + words)});
+std::string dect_master_rig::command(const std::string& words, const std::string& object) {
+    client_->send(*module_, module_event_cmd{.data = packet(object + " " + words)});
     serial_queue_run();
     return std::exchange(client_->answer, {});
 }

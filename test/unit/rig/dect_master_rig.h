@@ -74,8 +74,9 @@ public:
     bool update(const std::string& options); // another command line; false: a restart is needed
     dectmaster_if& master() const;
     dectusers_if& users() const;
-    // An answer of the master; what it writes to the store comes in `stored`.
-    std::string command(const std::string& words);
+    // An answer of the master, or of another object of the module; what that writes to the store
+    // comes in `stored`.
+    std::string command(const std::string& words, const std::string& object = "MASTER");
     std::vector<std::string> stored;
 
     // ---- Its peers

@@ -28,7 +28,7 @@ public:
     virtual packet_list fty_to_radio(const packet_list& from_pbx) { return from_pbx; }
 
     // The facilities that came with the handset's setup, for whoever sends that on.
-    std::vector<event> take_held_facilities() { return std::exchange(held_facilities, {}); }
+    virtual std::vector<event> take_held_facilities() { return std::exchange(held_facilities, {}); }
     std::vector<event> held_facilities;
 
 protected:

@@ -133,7 +133,7 @@ void dectmaster_radio_call::released(const sig_event_rel& rel) {
             of->radio_event(this, std::move(told));
             of->legs.remove(*this);
         } else {
-            of->legs.leg_released(*this, kind_, rel.cause, leg_offer::by::disc);
+            of->legs.leg_released(*this, kind_, rel.cause);
             if (of->legs.empty())
                 of->radio_event(this, std::move(told));
         }

@@ -100,12 +100,10 @@ void incoming_calls::offer(dectmaster_ep& at, serial* listener, sig_event_setup&
 
 void incoming_calls::ring_handset(dectmaster_call& call, dectmaster_ep& endpoint,
                                   const sig_event_setup& setup) {
-    dectmaster_radio_call_if* taken = nullptr;
+    bool taken = false;
     master_.radios.monitors().tell([&](dectmaster_radios_monitor& monitor) {
-        taken = taken ? taken : monitor.take_pbx_call(endpoint, call, setup);
+        taken = taken || monitor.take_pbx_call(endpoint, call, setup);
     });
-    if (taken && !call.legs.selected())
-        call.legs.select(*taken);
     if (taken)
         return;
     if (setup.media.channel)

@@ -50,7 +50,7 @@ void leg_offer::select(dectmaster_radio_call_if& leg) {
     legs_.pop_back();
     selected_ = &leg;
     leg.selected();
-    clear_others(&leg, by::disc);
+    clear_others(&leg);
 }
 
 void leg_offer::withdraw() {
@@ -58,17 +58,13 @@ void leg_offer::withdraw() {
     offer_in_turn::remove();
 }
 
-void leg_offer::clear_others(const dectmaster_radio_call_if* but, by how) {
+void leg_offer::clear_others(const dectmaster_radio_call_if* but) {
     const auto others = legs_;
     for (dectmaster_radio_call_if* leg : others) {
         if (leg == but)
             continue;
         remove(*leg);
-        const cause_ie cause = cause_ie::of(cause_answered_elsewhere);
-        if (how == by::disc)
-            leg->send(sig_event_disc{.cause = cause});
-        else
-            leg->send(sig_event_rel{.cause = cause});
+        leg->send(sig_event_disc{.cause = cause_ie::of(cause_answered_elsewhere)});
     }
 }
 
@@ -86,14 +82,11 @@ static bool speaks_for_handset(uint8_t cause) {
            cause == cause_service_not_implemented;
 }
 
-void leg_offer::leg_released(dectmaster_radio_call_if& leg, leg_kind kind, const cause_ie& cause,
-                             by how) {
+void leg_offer::leg_released(dectmaster_radio_call_if& leg, leg_kind kind, const cause_ie& cause) {
     remove(leg);
-    const uint8_t value = cause.value() ? cause.value() : cause_normal;
-    if (kind == leg_kind::broadcast || !speaks_for_handset(value))
-        return;
-    final_cause_ = value;
-    clear_others(nullptr, how);
+    if (kind != leg_kind::broadcast &&
+        speaks_for_handset(cause.value() ? cause.value() : cause_normal))
+        clear_others(nullptr);
 }
 
 } // namespace tarv_os

@@ -33,17 +33,13 @@ public:
     void remove(dectmaster_radio_call_if& leg);
     dectmaster_radio_call_if* release_selected(); // the call then has none
 
-    // The others hear SIG_DISC or SIG_REL with cause 26, and are out.
-    enum class by : uint8_t { disc, rel };
-    void clear_others(const dectmaster_radio_call_if* but, by how);
     // All legs, the selected one last, are out and get a copy.
     void release_all(const event& rel);
 
     // A leg that was not selected has been released. Some causes, unless it is one of a broadcast,
     // speak for the handset, and end the offer for the others too.
     enum class leg_kind : uint8_t { paged, broadcast };
-    void leg_released(dectmaster_radio_call_if& leg, leg_kind kind, const cause_ie& cause, by how);
-    uint8_t final_cause() const { return final_cause_; } // of the leg that ended the offer, or 0
+    void leg_released(dectmaster_radio_call_if& leg, leg_kind kind, const cause_ie& cause);
 
     // What each leg starts with, for as long as the call may be offered again.
     std::optional<sig_event_setup> setup;
@@ -54,10 +50,11 @@ public:
     dectmaster_call_if& call() const { return call_; }
 
 private:
+    void clear_others(const dectmaster_radio_call_if* but); // answered elsewhere
+
     dectmaster_call_if& call_;
     std::vector<dectmaster_radio_call_if*> legs_;
     dectmaster_radio_call_if* selected_ = nullptr;
-    uint8_t final_cause_ = 0;
 };
 
 } // namespace tarv_os

@@ -23,7 +23,7 @@ static sig_event_setup setup_for_radios(sig_event_setup setup, std::string_view 
     setup.cdpn = party_number(party_number::unknown, ipei);
     packet& offered = setup.media.channels;
     if (offered && channels_packet_peek(offered).type == channels_type::none)
-        offered = packet("");
+        offered = packet_from_type(channels_type::remote); // it is still to come
     else if (offered && !allow_rtp_dtmf)
         drop_rtp_dtmf(offered);
     return setup;

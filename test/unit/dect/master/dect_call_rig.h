@@ -23,7 +23,7 @@ struct dect_call_rig : dect_master_rig {
     static std::string left() {
         std::string all;
         for (const char* kind : {"dectmaster_call", "dectmaster_radio_call", "dectmaster_handover",
-                                 "dectmaster_sys_call"})
+                                 "dectmaster_sys_call", "dectfty_call"})
             if (!mem_client_count_is(kind, 0))
                 all += lib_string("%s ", kind);
         return all;
@@ -31,7 +31,8 @@ struct dect_call_rig : dect_master_rig {
 
     void locate(const dect_test_radio& at, const std::string& handset = ipei) {
         at.say(handset_location{.step = location_step::registration, .ipei = handset});
-        pbx_side().send_bound(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 10)});
+        pbx_side().send_bound(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 10),
+                                                        .alias = h323_aliases("anna", "10")});
         serial_queue_run();
         while (const fake_call_ptr dummy = pbx_side().take_call())
             dummy->hang_up();

@@ -1,0 +1,103 @@
+// The feature codes that people dial at DECT handsets.
+//
+//     DECT dectfty FTY 0 DEVICE-TYPE LETTERS MASTER INTERCEPTION [/OPTION ...]
+//
+// It stands between the handsets and the PBX: for each endpoint of the master it has one of the
+// engine (common/relay/feature_codes), and in each call one of the engine's calls.
+#pragma once
+
+#include "common/dect/master/dectmaster_if.h"
+#include "common/lib/containers.h"
+#include "common/os/config.h"
+#include "common/os/modular.h"
+#include "common/relay/feature_codes/dtmffty_cfg.h"
+
+#include <map>
+
+namespace tarv_os {
+
+class dectfty_call;
+class dectfty_ep;
+struct fty_event_interception_activate;
+struct fty_event_interception_deactivate;
+
+struct fty_module_call : list_element {}; // its place among the module's calls
+
+class dectfty final : public modular_entity,
+                      public serial,
+                      public dtmffty_cfg,
+                      config_context,
+                      dectmaster_eps_monitor,
+                      dectmaster_radios_monitor {
+public:
+    MEM_CLASS(dectfty, "dectfty")
+
+    dectfty(modular& owner, arguments args);
+    ~dectfty() override;
+
+    dectmaster_if& master() const { return *master_; } // as long as there is any endpoint
+    const serial_ref& interception() const { return interception_; } // the service; may be none
+    void ended(const dectfty_ep& endpoint);
+    void add(dectfty_call& call);
+
+    // ---- dtmffty_cfg
+    unsigned mwi_mode() const override { return mwi_.mode; }
+    std::string mwi_interrogate() const override { return mwi_.interrogate; }
+    std::string mwi_notify() const override { return mwi_.notify; }
+    bool display_disabled() const override { return disable_dsp_ || !letters_.display; }
+    bool remotecc() const override { return master_ && master_->ccm_available(); }
+    std::string service_uris() const override { return service_uri_.c_str(); }
+    std::string softkeys() const override { return softkey_name_.c_str(); }
+    bool logout_pin() const override { return letters_.logout_pin; }
+    serial& owner() override { return *this; }
+
+private:
+    bool cmd(bool is_new, arguments args) override;
+    void start(arguments args);
+    void take_mwi_options();
+    packet path_cmd(serial& requester, arguments words, const char* path) override;
+    packet xml_info(arguments words) override;
+    void form_option_unknown(arguments group, config_lines& lines) override;
+    void serial_event(serial* sender, event& e) override;
+
+    void endpoint_added(dectmaster_ep& endpoint) override;
+    dectmaster_call_if* take_radio_call(dectmaster_ep&, const sig_event_setup&) override;
+    bool take_pbx_call(dectmaster_ep&, dectmaster_call_if&, const sig_event_setup&) override;
+    dectfty_ep* find(const dectmaster_ep& endpoint) const; // null for none
+    dectfty_ep* find_number(std::string_view number) const;
+
+    config_bool enable_{this, "enable"};
+    config_bool disable_dsp_{this, "disable-dsp"};
+    config_choice<> mwi_mode_{this,
+                              "mwi-mode",
+                              {{"OFF", "Off"},
+                               {"INTERROGATE-NOTIFY", "Fixed interrogate and fixed notify number"},
+                               {"USER-INTERROGATE-NOTIFY", "User dependent interrogate number"},
+                               {"INTERROGATE-USER-NOTIFY", "User dependent notify number"},
+                               {"USER-INTERROGATE-USER-NOTIFY", "Both numbers users dependent"}}};
+    config_text mwi_interrogate_{this, "mwi-interrogate"};
+    config_text mwi_notify_{this, "mwi-notify"};
+    config_text mwi_number_{this, "mwi", nullptr}; // of older configurations, for both
+    config_text service_uri_{this, "service-uri"};
+    config_text softkey_name_{this, "softkey-name"};
+
+    // What the letters of the first line switch.
+    struct {
+        bool converts_mwi = false;    // A: the option "mwi" counts
+        bool display = false;         // D
+        bool only_logout = false;     // L
+        bool restart_for_mwi = false; // M
+        bool logout_pin = true;       // N: without
+    } letters_;
+    struct {
+        unsigned mode = 0;
+        std::string interrogate, notify;
+    } mwi_; // in force
+
+    dectmaster_if* master_ = nullptr;
+    serial_ref interception_;
+    std::map<std::string, std::unique_ptr<dectfty_ep>, std::less<>> endpoints_; // by IPEI
+    list<dectfty_call, fty_module_call> calls_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,63 @@
+// One call of a handset with feature codes. To the handset's legs at the radios it is their master
+// call, to the master call that leads to the PBX it is the selected leg.
+#pragma once
+
+#include "common/dect/master/call/dectmaster_call_if.h"
+#include "common/dect/master/feature_codes/dectfty.h"
+#include "common/dect/master/feature_codes/dectfty_ep.h"
+
+namespace tarv_os {
+
+// It ends when it has lost both sides.
+class dectfty_call final : public dtmffty_call,
+                           public dectmaster_call_if,
+                           public dectmaster_radio_call_if,
+                           public fty_module_call {
+public:
+    MEM_CLASS(dectfty_call, "dectfty_call")
+
+    explicit dectfty_call(dectfty_ep& endpoint);
+
+    // ---- To the legs at the radios
+    void radio_event(dectmaster_radio_call_if* leg, event e) override;
+    void radio_channel_event(dectmaster_radio_call_if* leg, event e) override;
+    dectmaster_ep* get_ep() const override;
+
+    // ---- To the master call
+    const char* radio_name() const override;
+    context_t radio() const override;
+    void send(event e) override;
+    void send_channel(event e) override;
+    std::vector<event> take_held_facilities() override;
+
+private:
+    using leg = dectmaster_radio_call_if;
+
+    // ---- dtmffty_call
+    void network_setup(sig_event_setup& setup, const std::vector<event>& request,
+                       const char* label) override;
+    void user_setup(sig_event_setup setup, const std::vector<event>& facilities,
+                    const char* label) override;
+    void send_network(event e) override;
+    void send_user(event e) override;
+    std::vector<event> decode_network_facility(const packet_list& packets) override;
+    packet_list encode_network_facility(const std::vector<event>& facilities) override;
+    std::vector<event> decode_user_facility(const packet_list& packets) override;
+    packet_list encode_user_facility(const std::vector<event>& facilities) override;
+    void join(dtmffty_call& other) override;
+    void ended() override;
+    cause_ie interception(const party_number& own,
+                          const std::optional<std::string>& argument) override;
+
+    bool is_alone(const leg* but) const; // without a PBX and without other legs
+    void take_leg(leg& chosen, bool has_media);
+    void release_offered(const cause_ie& cause);
+    void ask_for_media();
+
+    dectfty& module_;
+    bool unconfirmed_ = false; // the selected leg has named no media yet, and may be given up
+    packet_list held_facilities_from_pbx_; // for the leg that is going to be selected
+    octets display_;                       // likewise
+};
+
+} // namespace tarv_os

@@ -1,0 +1,148 @@
+#include "common/dect/master/handsets/dectmaster_ep.h"
+#include "test/unit/dect/master/dect_call_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+struct feature_rig : dect_call_rig {
+    explicit feature_rig(const std::string& options = "/enable", const char* letters = "D")
+        : dect_call_rig() {
+        EXPECT_TRUE(configure(options, letters));
+        locate(kitchen);
+        answer_requests();
+    }
+    bool configure(const std::string& options, const char* letters = "D") const {
+        const bool applied = modman::cmd_cmdline(
+            lib_string("DECT dectfty FTY 0 * %s MASTER INTERCEPT %s", letters, options).c_str());
+        serial_queue_run();
+        return applied;
+    }
+    // What the engine asks the PBX on its own.
+    void answer_requests() const {
+        while (const fake_call_ptr request = pbx_side().take_call())
+            request->hang_up();
+    }
+    // The signal with which the PBX's side of the handset ends what was dialled; 0: it goes on.
+    int dial(const std::string& code) const {
+        const fake_call_ptr handset = call_pbx(kitchen, code, false);
+        int signal = 0;
+        for (const event& e : handset->events)
+            if (const auto* disc = e.as<sig_event_disc>())
+                signal = disc->signal.octets[0];
+        handset->hang_up();
+        answer_requests();
+        return signal;
+    }
+};
+
+TEST(dect_feature_codes, let_calls_pass) {
+    feature_rig rig;
+    rig.locate(rig.lobby);
+    rig.answer_requests();
+    const fake_call_ptr pbx = rig.call_handset();
+    const fake_call_ptr kitchen = rig.ringing_at(rig.kitchen);
+    const fake_call_ptr lobby = rig.ringing_at(rig.lobby);
+    ASSERT_TRUE(kitchen && lobby);
+    pbx->say_facility(fty_event_hold_notify{});
+    lobby->alert();
+    EXPECT_TRUE(kitchen->closed());
+    EXPECT_TRUE(str::contains(lobby->heard(), "SIG_FACILITY(FTY_HOLD_NOTIFY)"))
+        << "it came while both rang";
+    lobby->answer();
+    EXPECT_EQ(pbx->heard(), "SIG_BIND SIG_CALL_PROC SIG_ALERT SIG_CONN");
+    pbx->hang_up();
+    EXPECT_EQ(lobby->heard(), "SIG_DISC");
+    lobby->hang_up();
+    EXPECT_TRUE(lobby->closed());
+
+    const fake_call_ptr handset = rig.call_pbx(rig.kitchen, "20");
+    const fake_call_ptr called = rig.pbx_side().take_call();
+    ASSERT_TRUE(called);
+    EXPECT_EQ(called->setup().cdpn.digits(), "20");
+    called->answer();
+    handset->press('7');
+    EXPECT_EQ(called->digits(), "7");
+    handset->hang_up();
+    EXPECT_TRUE(called->closed());
+}
+
+TEST(dect_feature_codes, keep_a_handset_undisturbed) {
+    feature_rig rig;
+    EXPECT_EQ(rig.dial("*42#"), 5);
+    EXPECT_EQ(rig.users().find_handset(rig.ipei)->fc, "dnd-int,dnd-ext");
+    const fake_call_ptr refused = rig.call_handset();
+    EXPECT_EQ(refused->cause(), cause_user_busy);
+    EXPECT_FALSE(rig.ringing_at(rig.kitchen));
+    EXPECT_EQ(rig.dial("#42#"), 5);
+    const fake_call_ptr welcome = rig.call_handset();
+    EXPECT_TRUE(rig.ringing_at(rig.kitchen));
+    welcome->hang_up();
+}
+
+// The letters of the first line also count for later ones.
+TEST(dect_feature_codes, are_switched_by_the_letters_of_the_first_line) {
+    static constexpr struct {
+        const char *letters, *options, *codes, *mwi;
+    } rows[] = {
+        {"D", "/mwi 99 /mwi-mode INTERROGATE-NOTIFY /mwi-notify 98", "cfu=\"*21*$#\"", "1:0:3:98"},
+        {"A", "/mwi 99", "cfu=\"*21*$#\"", "1:0:3:99"},
+        {"AL", "", "cfu=\".\"", "1:0:3:10"},
+        {"L", "/cfu *1#", "cfu=\".\"", ""},
+    };
+    for (const auto& [letters, options, codes, mwi] : rows) {
+        SCOPED_TRACE(letters);
+        feature_rig rig(lib_string("/enable %s", options), letters);
+        EXPECT_TRUE(rig.configure(lib_string("/enable %s", options), "ignored"));
+        EXPECT_TRUE(str::contains(rig.command("xml-info", "FTY"), codes));
+        rig.master().find_ep_by_number("10")->monitors.tell(&dectmaster_ep_monitor::mwi_set, 3);
+        const std::string expected = *mwi ? lib_string("mwi=%s", mwi) : "";
+        EXPECT_EQ(rig.users().find_handset(rig.ipei)->fc.view(), expected);
+        EXPECT_FALSE(rig.configure("", "")) << "switched off only by a restart";
+    }
+}
+
+TEST(dect_feature_codes, log_a_handset_out) {
+    feature_rig rig;
+    rig.vars.create_text("LDAPREP0", "STATUS", -1, "Disabled"); // the directory can be changed
+    EXPECT_EQ(rig.dial("#11*#"), 5);
+    EXPECT_TRUE(rig.users().find_handset(rig.ipei)->is_anonymous());
+}
+
+// Answers each request, and keeps it.
+struct interception_service : event_recorder<> {
+    using event_recorder::event_recorder;
+    void serial_event(serial* sender, event& e) override {
+        if (e.is<fty_event_interception_register>())
+            partner = sender;
+        else if (e.is<fty_event_interception_activate>())
+            send(serial_ref(sender), fty_event_interception_activate_result{});
+        events.push_back(std::move(e));
+    }
+};
+static module_of<recording_module<interception_service>> service_kind("test_interception");
+
+TEST(dect_feature_codes, ask_for_interception_and_show_it) {
+    const auto service =
+        start_module<recording_module<interception_service>>("test_interception", "INTERCEPT");
+    feature_rig rig("/enable", "DI");
+    service->forget();
+    EXPECT_EQ(rig.dial("*23*1*1234#"), 5);
+    const auto& asked = service->last<fty_event_interception_activate>();
+    EXPECT_EQ(lib_string("%s %s %c", asked.e164, asked.info, static_cast<char>(asked.code)),
+              "10 1234 1");
+    EXPECT_EQ(rig.dial("*23*12#"), 12) << "no such kind";
+
+    service->forget();
+    service->tell(fty_event_interception_activate{.e164 = "11"});
+    EXPECT_TRUE(service->last<fty_event_interception_activate_result>().error);
+    service->tell(fty_event_interception_activate{.e164 = "10", .info = "recorded"});
+    EXPECT_FALSE(service->last<fty_event_interception_activate_result>().error);
+    constexpr uint8_t status = 3;
+    const auto& shown = rig.master().find_ep_by_number("10")->idle_texts;
+    EXPECT_EQ(shown.at(status), "recorded");
+    service->tell(fty_event_interception_deactivate{.e164 = "10"});
+    EXPECT_FALSE(shown.contains(status));
+}
+
+} // namespace tarv_os
