@@ -9,9 +9,10 @@
 
 namespace tarv_os {
 
-// Operations in Facility elements of Q.931.
+// Operations travel in Facility elements of Q.931.
+constexpr int32_t element_key = 0;
+
 static packet facility_element(byte_view bytes) {
-    constexpr int32_t element_key = 0;
     packet made;
     made.put_tail(bytes);
     made.set_sort_key(element_key);
@@ -83,7 +84,8 @@ void dectmaster_ep::facility_received(const sig_event_facility& e) {
     static constexpr uint8_t messages_waiting[] = {
         0x91, 0xa1, 0x17, 0x02, 0x01, 0x37, 0x06, 0x06, 0x04, 0x00, 0x85, 0x69, 0x01,
         0x03, 0x30, 0x0a, 0xa2, 0x03, 0x0a, 0x01, 0x01, 0xa3, 0x03, 0x02, 0x01};
-    const std::string received = e.facilities.empty() ? "" : e.facilities[0].str();
+    const auto element = std::ranges::find(e.facilities, element_key, &packet::sort_key);
+    const std::string received = element == e.facilities.end() ? "" : element->str();
     const auto begins_with = [&](byte_view what) {
         return received.starts_with(what.characters());
     };

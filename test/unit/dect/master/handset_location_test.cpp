@@ -1,6 +1,6 @@
 #include "common/dect/master/handsets/dectmaster_ep.h"
 #include "common/os/timer.h"
-#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/dect/master/dect_call_rig.h"
 
 #include <gtest/gtest.h>
 
@@ -157,6 +157,23 @@ TEST(handset_locations, a_changed_user_keeps_where_his_handset_is) {
     rig.users().delete_handset(roaming_handset);
     EXPECT_EQ(watcher.heard, "replaced gone ");
     rig.hall.leave();
+}
+
+TEST(handset_locations, only_a_call_that_nobody_has_answered_rings_where_it_is_now) {
+    for (const bool answered : {true, false}) {
+        dect_call_rig rig;
+        rig.locate(rig.kitchen);
+        const fake_call_ptr pbx = rig.call_handset();
+        const fake_call_ptr kitchen = rig.ringing_at(rig.kitchen);
+        ASSERT_TRUE(pbx && kitchen);
+        if (answered)
+            kitchen->answer();
+        rig.lobby.say(handset_location{.ipei = rig.ipei});
+        rig.kitchen.say(location_cancel_confirm{.ipei = rig.ipei});
+        const fake_call_ptr lobby = rig.ringing_at(rig.lobby);
+        EXPECT_EQ(static_cast<bool>(lobby), !answered);
+        pbx->hang_up();
+    }
 }
 
 // ---- Displays

@@ -83,6 +83,40 @@ TEST(trunk_table, serves_all_handsets_over_the_trunks) {
                                                                      "3000");
 }
 
+TEST(trunk_table, tells_handsets_of_their_messages) {
+    struct message_lamp final : dectmaster_ep_monitor {
+        int count = -1;
+        void endpoint_changed(dectmaster_ep*) override {}
+        void mwi_set(uint8_t messages) override { count = messages; }
+    } lamp;
+    trunk_rig rig("/pbx ZUK" + one_of_each);
+    rig.add_handset("anna", "10", "000010000011");
+    rig.run(1);
+    rig.master().find_ep_by_number("10")->monitors.add(lamp);
+    const auto tell = [&](const char* number, std::string_view hex) {
+        std::array<uint8_t, 26> bytes{};
+        packet element;
+        element.put_tail(bytes.data(), static_cast<int>(str::hex_to_bytes(hex, bytes)));
+        rig.at(one).forget();
+        rig.at(one).send_bound(
+            sig_event_facility{.facilities = {{element}}, .cdpn = party_number::from_text(number)});
+        serial_queue_run();
+    };
+    const std::string waiting = "91a117020137060604008569010330"
+                                "0aa2030a0101a3030201";
+    tell("10", waiting); // without the number of messages
+    EXPECT_EQ(lamp.count, -1);
+    tell("11", waiting + "05");
+    EXPECT_EQ(lamp.count, -1);
+    tell("10", waiting + "05");
+    EXPECT_EQ(lamp.count, 5);
+
+    tell(nullptr, "9101"); // a status inquiry
+    EXPECT_EQ(
+        lib_string("%H", byte_view(rig.at(one).last<sig_event_facility>().facilities[0].str())),
+        "910001");
+}
+
 TEST(trunk_table, fails_over_and_returns) {
     trunk_rig rig("/status-inq-enabled /prio-primary /supervision 60 /pbx WEX /reg-max-pending 99" +
                   one_of_each);
