@@ -1,6 +1,7 @@
 #include "common/dect/master/handsets/dectmaster_ep.h"
 #include "common/dect/master/trunks/trunk_configuration.h"
 #include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/disorder.h"
 
 #include <gtest/gtest.h>
 
@@ -155,6 +156,66 @@ TEST(trunk_table, forgives_a_slow_pbx_as_long_as_configured) {
     EXPECT_EQ(rig.states(), "Active Standby ");
     rig.run(20);
     EXPECT_EQ(rig.states(), "Down Active ");
+}
+
+namespace {
+
+// Trunks fail and return, handsets come and go. When all trunks work again, so do all handsets.
+class trunk_disorder : public chance {
+public:
+    explicit trunk_disorder(unsigned seed)
+        : chance(seed),
+          rig_(lib_string("/status-inq-enabled /prio-primary /supervision 20 /reg-max-pending 99 "
+                          "/status-inq-period 10 /status-inq-down-delay 5 /pbx %s "
+                          "/trunks %s,0,0,1:%s,0,0,1:%s",
+                          pick({"ZUK", "WEX"}), one, two, three)) {}
+
+    void step() {
+        const size_t handset = below(4);
+        const std::string ipei = lib_string("00001000%u011", handset);
+        switch (below(6)) {
+        case 0:
+            rig_.cut = {};
+            break;
+        case 1:
+            rig_.cut = str::to_ip(pick({one, two, three})).address;
+            break;
+        case 2:
+            rig_.users().delete_handset(ipei);
+            break;
+        case 3:
+            rig_.add_handset(lib_string("user%u", handset), std::to_string(10 * (1 + below(3))),
+                             ipei);
+            break;
+        case 4:
+            rig_.command("form /switch-pri");
+            break;
+        default:
+            rig_.run(pick({1u, 12u, 40u}));
+        }
+    }
+
+    void wind_up() {
+        rig_.cut = {};
+        rig_.run(120);
+        EXPECT_EQ(rig_.states(), "Active Active Standby ");
+        for (dectendpoint_if* handset = nullptr;
+             (handset = rig_.users().next_handset(handset ? handset->ipei : ""));) {
+            const dectmaster_ep* endpoint = rig_.master().find_ep(*handset);
+            EXPECT_TRUE(handset->is_anonymous() ||
+                        (endpoint->is_registered() && endpoint->stack() != &rig_.at(three)));
+        }
+    }
+
+private:
+    static constexpr char three[] = "192.0.2.33";
+    trunk_rig rig_;
+};
+
+} // namespace
+
+TEST(trunk_table, carries_all_handsets_in_the_end) {
+    play_disorder<trunk_disorder>(100, 60, {"dectmaster_idle_display_pending"});
 }
 
 TEST(trunk_table, the_configuration_is_read_part_by_part) {
