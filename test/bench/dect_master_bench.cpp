@@ -62,3 +62,38 @@ static void dect_registration_up_among_many(benchmark::State& state) {
     show_ratio(state, among_many, among_few, 2);
 }
 RATIO_BENCHMARK(dect_registration_up_among_many);
+
+// From the PBX to the radio and back, answered and cleared.
+static void dect_call_among_many(benchmark::State& state) {
+    stopwatch among_few, among_many;
+    for (int round = 0; round < 3; ++round) {
+        dect_master_rig rig("/mode ACTIVE /pari-active", dect_master_rig::stacks::played,
+                            "1 TEST IP4 AIRSYNC");
+        int handsets = 0;
+        const auto populate = [&](int count) {
+            for (; handsets < count; ++handsets)
+                rig.add_handset(lib_string("user%u", handsets), std::to_string(20000 + handsets),
+                                lib_string("00001%07u", handsets));
+            run_for(200);
+        };
+        populate(10);
+        const dect_test_radio radio = rig.add_radio("kitchen");
+        radio.say(handset_location{.step = location_step::registration, .ipei = "000010000009"});
+        fake_signaling& pbx = rig.pbx().signaling_of("MASTER_EP-SIG");
+        fake_signaling& radios = rig.radios().signaling_of("DECTMASTER-SIG-RADIOS");
+        auto once = [&] {
+            const fake_call_ptr caller =
+                pbx.offer({.media = app_media(channels_command::proposal)});
+            const fake_call_ptr handset = radios.take_call(radio.reference);
+            if (!caller || !handset)
+                fail("the handset didn't ring");
+            handset->answer();
+            caller->hang_up();
+        };
+        among_few.turns(300, once);
+        populate(10000);
+        among_many.turns(300, once);
+    }
+    show_ratio(state, among_many, among_few, 2);
+}
+RATIO_BENCHMARK(dect_call_among_many);

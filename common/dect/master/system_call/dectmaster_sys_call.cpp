@@ -10,7 +10,7 @@ namespace tarv_os {
 
 constexpr std::string_view test_call_code = "*3852*";
 constexpr char recall_key = 0x15;
-constexpr size_t max_keypad = 32;
+constexpr size_t max_keys_at_once = 32;
 
 dectmaster_sys_call::dectmaster_sys_call(master_context& master, const dectmaster_ep& caller,
                                          const dectmaster_reg& radio, uint16_t number)
@@ -49,7 +49,7 @@ static bool is_star_prefix(std::string_view number) {
 void dectmaster_sys_call::dialled(const sig_event_info& info) {
     const std::string before(number_.digits());
     const std::string_view keys(reinterpret_cast<const char*>(info.keypad.data()),
-                                std::min(info.keypad.size(), max_keypad));
+                                std::min(info.keypad.size(), max_keys_at_once));
     number_.append(info.cdpn.digits());
     number_.append(keys);
     if (master_.role.deploying())
