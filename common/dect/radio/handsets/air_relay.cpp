@@ -200,7 +200,7 @@ void air_relay::request(const radio_request& wanted, dectradio_reg* registration
                                                  ? parts_.users.find_handset_by_cki(wanted.ipei)
                                                  : parts_.users.find_handset(wanted.ipei);
     dectradio_reg* const own = handset ? parts_.masters.find(handset->get_reg_ref()) : nullptr;
-    if (handset && (zero_argument || !own || located_.contains(handset->ipei))) {
+    if (handset && (zero_argument || !handset->get_reg_ref() || located_.contains(handset->ipei))) {
         const bool refused =
             wanted.ar_request ? !own || !own->usable() : handset->subscription.empty();
         if (refused)

@@ -146,7 +146,8 @@ void handset_copy::take_piece(const users_handsets& told, context_t registration
             continue;
         const dectlocalendpoint* known = find(each.ipei);
         // Who is anonymous at one master may have a user at another.
-        if (!known || known->get_reg_ref() == registration || !each.anonymous)
+        if (!known || known->told == state::deleted || known->get_reg_ref() == registration ||
+            !each.anonymous)
             add_or_update(each, registration, system_ac);
         remove_between(each.ipei, std::exchange(cursor, each.ipei), registration);
     }

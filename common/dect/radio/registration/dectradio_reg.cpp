@@ -134,6 +134,8 @@ void dectradio_reg::on_down(ras_event_registration_down& e) {
     if (broadcast_)
         broadcast_->registration_down();
     users_complete = false;
+    if (zero_argument)
+        parts_.activation.reconfigure_when_up();
     announce_timer_.stop();
     parts_.air.master_lost(number_);
     if (!zero_argument && ++losses_ == losses_until_cancelled)

@@ -97,7 +97,7 @@ dectradio_reg* master_table::find(context_t reference) const {
     if (primary_ && primary_->reference() == reference)
         return primary_.get();
     for (const auto& each : others_)
-        if (each->reference() == reference)
+        if (!each->ending() && each->reference() == reference)
             return each.get();
     return nullptr;
 }
@@ -147,7 +147,7 @@ void master_table::find_conflicts() {
 
 radio_masters::choice master_table::select_master(std::string_view id, std::string_view ipei) {
     using outcome = choice::outcome;
-    const auto has_id = [&](const auto& each) { return each->has_id(id); };
+    const auto has_id = [&](const auto& each) { return !each->ending() && each->has_id(id); };
     dectradio_reg* wanted = nullptr;
     if (primary_ && primary_->has_id(id))
         wanted = primary_.get();

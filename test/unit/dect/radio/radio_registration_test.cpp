@@ -96,6 +96,15 @@ TEST(dect_radio_masters, a_handset_chooses_one_by_its_id) {
     EXPECT_EQ(other.heard(), "<users cmd=\"subscription\" ipei=\"000010000011\" login=\"true\" "
                              "subs=\"010203\"/>\n<lu ipei=\"000010000011\"/>\n");
     EXPECT_EQ(choose("2"), outcome::use);
+
+    // It leaves, and wants to come back while that registration is ending.
+    primary.heard();
+    radio_masters& masters = rig.radio().masters;
+    EXPECT_EQ(masters.select_master("1", "000010000011").result, outcome::ask_again);
+    EXPECT_EQ(masters.select_master("2", "000010000011").result, outcome::ask_again);
+    serial_queue_run();
+    EXPECT_TRUE(str::contains(primary.heard(), "<radio cmd=\"request\" id=\"2\"/>"));
+    EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), 1u);
 }
 
 TEST(dect_radio_masters, a_radio_with_its_own_handsets_waits_for_all_lists) {
@@ -121,6 +130,10 @@ TEST(dect_radio_masters, a_radio_with_its_own_handsets_waits_for_all_lists) {
     extra.go_down();
     EXPECT_TRUE(str::contains(rig.air().heard(), "SIG_DECT_ANY_MASTER_DOWN"));
     EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Down\"/>");
+    extra.come_up({.addr = second});
+    rig.air().heard();
+    complete(extra);
+    EXPECT_TRUE(str::contains(rig.air().heard(), "SIG_DECT_CONFIG_RADIO"));
 }
 
 TEST(dect_radio_masters, a_lost_one_takes_the_radio_off_the_air_after_two_minutes) {
