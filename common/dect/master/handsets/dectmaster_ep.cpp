@@ -113,6 +113,8 @@ void dectmaster_ep::close() {
     enter(ep_state::closing);
     unregister();
     handset_ = nullptr;
+    if (!owns_signaling()) // the trunk listens on for the others
+        return;
     if (listener_)
         master_.self.send(*listener_, sig_event_listen_cancel{});
     else

@@ -82,6 +82,11 @@ TEST(trunk_table, serves_all_handsets_over_the_trunks) {
     EXPECT_EQ(lib_string("%H", byte_view(told.facilities[0].str())), "91a11102013706"
                                                                      "0a2b06010401ce0f010601"
                                                                      "3000");
+
+    rig.users().delete_handset("000010000022"); // the trunk still takes calls for the others
+    serial_queue_run();
+    rig.at(one).offer({.cdpn = party_number::from_text("10")});
+    EXPECT_EQ(rig.at(one).refusal.value(), cause_subscriber_absent); // anna is at no radio
 }
 
 TEST(trunk_table, tells_handsets_of_their_messages) {
