@@ -33,8 +33,9 @@ void dectmaster_handover::start(const dectmaster_reg_if& from, const dectmaster_
                                 serial* offered_by, sig_event_setup& setup) {
     side& there = sides_[source];
     side& here = sides_[destination];
-    open(there, from.stack(), "HANDOVER-SOURCE-CALL", "HANDOVER-SOURCE-CHANNEL");
-    const bool can_go_on = open(here, to.stack(), "HANDOVER-DEST-CALL", "HANDOVER-DEST-CHANNEL");
+    const bool can_go_on =
+        open(there, from.stack(), "HANDOVER-SOURCE-CALL", "HANDOVER-SOURCE-CHANNEL") &&
+        open(here, to.stack(), "HANDOVER-DEST-CALL", "HANDOVER-DEST-CHANNEL");
     there.take_address(setup.media.channels);
     line("%s Setup %s(%a:%u)->%s(-)", ipei_, there.radio, there.addr, there.port, here.radio);
     there.end.send(sig_event_bind{});
