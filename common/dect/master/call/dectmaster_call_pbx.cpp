@@ -175,11 +175,12 @@ void dectmaster_call::move_to(const dectmaster_ep& trunk) {
     --trunk_retries_;
     line("%s < Trunk down", ipei_);
     sig_event_setup setup = dialling_.repeat();
+    master_.trunks.address(setup, trunk);
     open_pbx_side(trunk.pbx(), setup.media.channel != 0);
     to_pbx(std::move(setup));
     phase_ = phase::begun;
     if (dectmaster_ep* endpoint = get_ep())
-        endpoint->send_location_registration();
+        endpoint->send_location_registration(trunk.stack());
 }
 
 // ---- The channel

@@ -140,14 +140,10 @@ bool offered_calls::choose_trunk(dectmaster_ep& endpoint, sig_event_setup& setup
     const dectmaster_ep* trunk = endpoint.stack() ? master_.trunks.at(*endpoint.stack()) : nullptr;
     if ((!trunk || !master_.trunks.healthy(*trunk)) && master_.options.pbx_kind() == pbx_type::zuk)
         endpoint.refresh_registration(false, true);
-    for (const running_trunk& each : master_.trunks.all()) {
-        if (!endpoint.stack() || each.endpoint->stack() != endpoint.stack())
-            continue;
-        setup.addr = each.addr;
-        setup.port = each.gk_port;
-        return true;
-    }
-    return false;
+    trunk = endpoint.stack() ? master_.trunks.at(*endpoint.stack()) : nullptr;
+    if (trunk)
+        master_.trunks.address(setup, *trunk);
+    return trunk;
 }
 
 // False: there is no way to the PBX.

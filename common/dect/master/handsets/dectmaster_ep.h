@@ -92,7 +92,7 @@ public:
     void start_registration();
     void unregister(); // releases its calls
     void refresh_registration(bool start, bool force);
-    void send_location_registration();
+    void send_location_registration(signaling* over = nullptr); // another trunk than the own
     void update_key(); // the password in force is another one
     void update_key(const text& password);
     void release_deferred_up();

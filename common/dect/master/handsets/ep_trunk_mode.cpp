@@ -58,7 +58,7 @@ void dectmaster_ep::refresh_registration(bool start, bool force) {
         registered_over_trunk();
 }
 
-void dectmaster_ep::send_location_registration() {
+void dectmaster_ep::send_location_registration(signaling* over) {
     static_assert(maker_enterprise_number >= 1 << 7 && maker_enterprise_number < 1 << 14);
     constexpr uint8_t maker[] = {0x80 | maker_enterprise_number >> 7,
                                  maker_enterprise_number & 0x7f};
@@ -66,10 +66,11 @@ void dectmaster_ep::send_location_registration() {
     constexpr uint8_t invoke[] = {0x91,     0xa1, 0x11, 0x02, 0x01, 0x37, 0x06,
                                   0x0a,     0x2b, 0x06, 0x01, 0x04, 0x01, maker[0],
                                   maker[1], 0x01, 0x06, 0x01, 0x30, 0x00};
-    if (!signaling_)
+    signaling* const on = over ? over : signaling_.get();
+    if (!on)
         return;
     const dectuser_if* user = handset_ ? handset_->get_user() : nullptr;
-    master_.self.send(*signaling_.get(),
+    master_.self.send(*on,
                       sig_event_facility{.facilities = {{facility_element(invoke)}},
                                          .cgpn = user ? user->address.number : party_number()});
     if (master_.options.pbx_kind() == pbx_type::wex)

@@ -124,6 +124,15 @@ dectmaster_ep* trunk_table::next_in_use() {
     return next;
 }
 
+void trunk_table::address(sig_event_setup& setup, const dectmaster_ep& trunk) const {
+    for (const running_trunk& each : trunks_) {
+        if (each.endpoint.get() != &trunk)
+            continue;
+        setup.addr = each.addr;
+        setup.port = each.gk_port;
+    }
+}
+
 bool trunk_table::healthy(const dectmaster_ep& trunk) const {
     return std::ranges::any_of(trunks_, [&](const running_trunk& each) {
         return each.endpoint.get() == &trunk && each.is_healthy();

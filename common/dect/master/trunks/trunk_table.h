@@ -40,6 +40,7 @@ public:
     dectmaster_ep* next_in_use();                         // each in turn
     dectmaster_ep* at(const signaling& stack) const;
     bool healthy(const dectmaster_ep& trunk) const;
+    void address(sig_event_setup& setup, const dectmaster_ep& trunk) const; // to its far end
 
     trunk_use in_use() const { return in_use_; }
     bool may_switch_back() const;
