@@ -74,7 +74,6 @@ TEST(trunk_call, finds_the_handset_by_its_number) {
     const fake_call_ptr caller =
         trunk.offer({.cdpn = party_number::from_text("10"), .media = media});
     ASSERT_TRUE(caller);
-    << rig.master().find_ep_by_number("10")->locations.size() << " " << rig.radio.reason;
     const fake_call_ptr handset = rig.radio_side().take_call(rig.radio.reference);
     ASSERT_TRUE(handset);
     handset->answer();
