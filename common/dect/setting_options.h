@@ -19,6 +19,10 @@ public:
     system_settings read() const;
     void set(const system_settings& settings);
     bool has_sys_id() const { return sys_id_.given(); }
+    void set_name_unless_given(std::string_view name) {
+        if (!sys_name_.given())
+            sys_name_.set(name);
+    }
 
     // `editable` are those that belong to the system, and not to the master's configuration.
     enum class part : uint8_t { all, editable };

@@ -21,7 +21,7 @@ dectlocalusers::dectlocalusers(modular& owner, arguments args)
 
 bool dectlocalusers::cmd(bool is_new, arguments args) {
     parse(args);
-    settings_.apply_options();
+    settings_.apply_options(module_ ? module_->system_name() : "DECT");
     trace = trace_;
     reset_required = is_new && !module_;
     if (reset_required)

@@ -2,7 +2,8 @@
 
 namespace tarv_os {
 
-void local_settings::apply_options() {
+void local_settings::apply_options(std::string_view module_name) {
+    options_.set_name_unless_given(module_name);
     if (masters_)
         take(*masters_);
     else

@@ -11,7 +11,8 @@ public:
     explicit local_settings(config_context& options) : options_(&options, in_force_) {}
 
     const system_settings& in_force() const { return in_force_; }
-    void apply_options(); // after a command line
+    // After a command line. Without a name of its own the system has that of the module.
+    void apply_options(std::string_view module_name);
     void take(const system_settings& from_master);
 
     // "NAME,NAME,NAME,NAME" of the master's, for the air side; none before they have come.

@@ -9,21 +9,40 @@ namespace tarv_os {
 
 static const std::string told_handset = "000010000011";
 
+// The master's box, and that of the PBX.
+struct real_dect_system : dect_master_rig {
+    real_dect_system()
+        : dect_master_rig("/mode ACTIVE /pari-active /gk 192.0.2.10 /gk-id PBX", stacks::h323,
+                          "1 TEST IP4 AIRSYNC") {
+        dynamic_cast<dectusers&>(users()).secrets().set_password("system secret");
+        vars.create_text("LDAPREP0", "STATUS", -1, "Disabled");
+        run_for(1);
+    }
+    h323_box pbx_box{net, "PBX", ip_addr::v4(192, 0, 2, 10)};
+    h323_registrar& pbx = pbx_box.add_gatekeeper("PBX");
+};
+
 // A box with a radio beside that of the master.
 struct real_dect_radio {
-    explicit real_dect_radio(dect_master_rig& rig, const std::string& options)
+    real_dect_radio(dect_master_rig& rig, const std::string& options)
         : media(rig.net, "R1_IP", ip_addr::v4(192, 0, 2, 20)),
           box(rig.net, "R1", ip_addr::v4(192, 0, 2, 20)),
           air(start_module<fake_signaling>("test_fake_signaling", "AIR")),
-          commands(command_service::start("CMD0")),
-          module(start_module<modular>("dectusers", "RADIO1", "0 - PBX0 LOG0 0")) {
+          commands(command_service::start("CMD0")) {
         air->coders = {coder::g729a, coder::g711a};
+        start(options);
+    }
+    ~real_dect_radio() { end(); }
+
+    void start(const std::string& options) {
+        module = start_module<modular>("dectusers", "RADIO1", "0 - PBX0 LOG0 0");
         modman::cmd_cmdline("RADIO1 dectlocalusers USERS");
         modman::cmd_cmdline(
             ("RADIO1 dectradio RADIO R1 1 AIR DISPLAY USERS CMD0 8 4 " + options).c_str());
         users = dynamic_cast<dectlocalusers*>(module->find_entity("USERS"));
+        run_for(500);
     }
-    ~real_dect_radio() {
+    void end() {
         module.reset();
         serial_queue_run();
     }
@@ -42,14 +61,9 @@ struct real_dect_radio {
 };
 
 TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
-    dect_master_rig rig("/mode ACTIVE /nopwd /pari-active /gk 192.0.2.10 /gk-id PBX",
-                        dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
-    dynamic_cast<dectusers&>(rig.users()).secrets().set_password("system secret");
-    h323_box box(rig.net, "PBX", ip_addr::v4(192, 0, 2, 10));
-    h323_registrar& pbx = box.add_gatekeeper("PBX");
+    real_dect_system rig;
     rig.add_handset("anna", "10", told_handset);
     real_dect_radio radio(rig, "/master 192.0.2.1 /no-tls");
-    run_for(500);
     dectlocalendpoint* const anna = radio.users->find_handset(told_handset);
     ASSERT_TRUE(anna);
 
@@ -57,14 +71,14 @@ TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
     radio.say(sig_event_dect_location_update{.ref = anna->reference, .language = 255});
     EXPECT_EQ(radio.air->last<sig_event_dect_location_update_ack>().status, 0u);
     radio.say(sig_event_dect_location_complete{.ref = anna->reference, .language = 255});
-    ASSERT_TRUE(pbx.last_reference);
-    pbx.line->listener.tell(sig_event_accept{}); // refuses the call that keeps H.323 up
+    ASSERT_TRUE(rig.pbx.last_reference);
+    rig.pbx.line->listener.tell(sig_event_accept{}); // refuses the call that keeps H.323 up
 
-    app_call& caller = pbx.line->dial({.cgpn = party_number::from_text("20"),
-                                       .cdpn = party_number::from_text("10"),
-                                       .sending_complete = true,
-                                       .reference = pbx.last_reference,
-                                       .media = app_media(channels_command::proposal, 5000)});
+    app_call& caller = rig.pbx.line->dial({.cgpn = party_number::from_text("20"),
+                                           .cdpn = party_number::from_text("10"),
+                                           .sending_complete = true,
+                                           .reference = rig.pbx.last_reference,
+                                           .media = app_media(channels_command::proposal, 5000)});
     run_for(50);
     const fake_call_ptr ringing = radio.air->take_call(anna->reference);
     ASSERT_TRUE(ringing);
@@ -85,8 +99,8 @@ TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
                                                      .media = {.channel = -1}});
     ASSERT_TRUE(dialling);
     run_for(50);
-    EXPECT_EQ(pbx.line->offer().cdpn.digits(), "20");
-    app_call& called = pbx.line->accept();
+    EXPECT_EQ(rig.pbx.line->offer().cdpn.digits(), "20");
+    app_call& called = rig.pbx.line->accept();
     called.tell(sig_event_conn{.media = app_media(channels_command::select, 6000)});
     run_for(50);
     EXPECT_EQ(dialling->heard(), "SIG_CONN");
@@ -101,14 +115,43 @@ TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
     EXPECT_TRUE(radio.forwarder.open.empty());
 }
 
+// A handset that nobody knows subscribes, and dials the code of a user who has none yet.
+TEST(dect_radio_story, a_new_handset_logs_in_by_keypad) {
+    real_dect_system rig;
+    rig.put_entry("Bob", {{"h323", "bob"}, {"e164", "21"}, {"pbx", "<gw name='DECT' ac='1234'/>"}});
+    real_dect_radio radio(rig, "/master 192.0.2.1 /no-tls");
+
+    const std::string ipei = "000010000022";
+    const octets subscription("\1\2\3\4", 4);
+    radio.say(sig_event_dect_subscription{.ipei = ipei, .subscription = byte_view(subscription)});
+    run_for(500);
+    const dectlocalendpoint* const handset = radio.users->find_handset(ipei);
+    ASSERT_TRUE(handset);
+    EXPECT_TRUE(handset->is_anonymous());
+    radio.say(sig_event_dect_location_update{.ref = handset->reference, .language = 255});
+    radio.say(sig_event_dect_location_complete{.ref = handset->reference, .language = 255});
+
+    const fake_call_ptr login = radio.air->offer({.cdpn = party_number::from_text("*0*21*1234#"),
+                                                  .sending_complete = true,
+                                                  .reference = handset->reference,
+                                                  .media = {.channel = -1}});
+    ASSERT_TRUE(login);
+    run_for(2000);
+    EXPECT_EQ(login->heard(), "SIG_SETUP_ACK SIG_DISC SIG_REL");
+    EXPECT_EQ(handset->get_number(), "21");
+    EXPECT_TRUE(rig.pbx.last_reference);
+
+    radio.end();
+    radio.start("/master 192.0.2.1 /no-tls");
+    radio.say(sig_event_dect_req{.ipei = ipei, .ar_request = 1}); // it is still on
+    ASSERT_TRUE(radio.users->find_handset(ipei));
+    EXPECT_EQ(radio.users->find_handset(ipei)->get_number(), "21");
+}
+
 // It finds the masters of its network by itself, and obeys the one that knows it.
 TEST(dect_radio_story, a_new_radio_is_configured_by_its_master) {
-    dect_master_rig rig("/mode ACTIVE /pari-active", dect_master_rig::stacks::h323,
-                        "1 TEST IP4 AIRSYNC");
-    dynamic_cast<dectusers&>(rig.users()).secrets().set_password("system secret");
-    run_for(1);
+    real_dect_system rig;
     real_dect_radio radio(rig, "/no-tls");
-    run_for(500);
     rig.command("xml-radios /add P-SHORT-S-SHORT /save OK /device-name Lobby");
     run_for(500);
     const std::vector<std::string>& lines = radio.commands->commands;
