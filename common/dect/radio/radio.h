@@ -2,8 +2,7 @@
 // what they do to and fro between air side and master, and runs their calls.
 //
 //     USERS-MODULE dectradio RADIO PROVIDER ARGUMENT AIR DISPLAY USERS COMMANDS STREAMS
-//     SRTP-STREAMS
-//         [/OPTION ...]
+//         SRTP-STREAMS [/OPTION ...]
 //
 // It is a sub-object of the module `dectusers`. The map of this room:
 //     .              the module, its options, status and commands; what the parts see of each other
