@@ -35,11 +35,8 @@ void fake_call::channel::serial_event(serial*, event& e) {
     } else if (const auto* key = e.as<ph_event_dtmf>()) {
         digits += key->digit;
     } else if (e.is<channel_event_media_initialized>()) {
-        send_bound(channel_event_media_reject{}); // it has media of its own
+        send_bound(channel_event_media_reject{}); // it has media of its own; the offerer waits
     } else {
-        // It has media of its own. Who offers his waits for the answer.
-        if (const auto* offer = e.as<channel_event_media_initialized>(); offer && offer->object)
-            send(*offer->object, channel_event_media_reject{});
         events.push_back(std::move(e));
     }
 }
