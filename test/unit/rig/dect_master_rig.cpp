@@ -66,20 +66,6 @@ void dect_test_radio::leave() const {
 
 // ---- The master
 
-struct dect_master_rig::command_client : serial {
-    explicit command_client(dect_master_rig& rig) : serial("ADMIN"), rig(rig) {}
-    void serial_event(serial* sender, event& e) override {
-        if (auto* result = e.as<module_event_cmd_result>()) {
-            answer = result->data.str();
-        } else if (auto* config = e.as<module_event_config>()) {
-            rig.stored.push_back(config->data.str());
-            send(sender, module_event_config_result{config->context});
-        }
-    }
-    dect_master_rig& rig;
-    std::string answer;
-};
-
 dect_master_rig::dect_master_rig(const std::string& options, stacks how, const std::string& words,
                                  const std::map<std::string, std::string>& remembered)
     : directory_(start_module<module_entity>("ldapdir", "LDAPDIR0", "0")),
@@ -98,7 +84,7 @@ dect_master_rig::dect_master_rig(const std::string& options, stacks how, const s
         pbx_ = start_module<dect_stack>("test_dect_stack", "H323");
         words_ = "RADIOS " + words;
     }
-    client_ = std::make_unique<command_client>(*this);
+    client_ = std::make_unique<module_command_client>(stored);
     writer_.partner =
         get_interface<ldapapi>(*directory_->get_serial())->create_conn({.user = &writer_});
     writer_.tell(ldap_event_bind{.dn = "cn=PBX0"});

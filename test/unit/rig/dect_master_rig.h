@@ -18,6 +18,7 @@
 #include "test/unit/rig/fake_stack.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/memory_vars.h"
+#include "test/unit/rig/module_command_client.h"
 #include "test/unit/rig/stack_rig.h"
 
 namespace tarv_os {
@@ -103,8 +104,6 @@ public:
     memory_network net;
 
 private:
-    struct command_client;
-
     std::unique_ptr<module_entity> directory_;
     std::unique_ptr<event_recorder<>> log_, airsync_;
     std::unique_ptr<dect_stack> radios_, pbx_;
@@ -114,7 +113,7 @@ private:
     std::string words_;
     std::unique_ptr<modular> module_;
     event_recorder<> writer_;
-    std::unique_ptr<command_client> client_;
+    std::unique_ptr<module_command_client> client_;
 };
 
 } // namespace tarv_os

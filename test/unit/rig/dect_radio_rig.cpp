@@ -30,20 +30,6 @@ std::string dect_test_master::heard() const {
 
 // ---- The radio
 
-struct dect_radio_rig::command_client : serial {
-    explicit command_client(dect_radio_rig& rig) : serial("ADMIN"), rig(rig) {}
-    void serial_event(serial* sender, event& e) override {
-        if (auto* result = e.as<module_event_cmd_result>()) {
-            answer = result->data.str();
-        } else if (auto* config = e.as<module_event_config>()) {
-            rig.stored.push_back(config->data.str());
-            send(sender, module_event_config_result{config->context});
-        }
-    }
-    dect_radio_rig& rig;
-    std::string answer;
-};
-
 dect_radio_rig::dect_radio_rig(const std::string& options, const std::string& argument,
                                const std::string& air)
     : log_(start_module<event_recorder<>>("test_recording_log", "LOG0")),
@@ -51,7 +37,7 @@ dect_radio_rig::dect_radio_rig(const std::string& options, const std::string& ar
       air_(start_module<fake_signaling>("test_fake_signaling", "AIR")),
       commands_(command_service::start("CMD0")),
       module_(start_module<modular>("dectusers", "DECT", "0 - PBX0 LOG0 0")),
-      client_(std::make_unique<command_client>(*this)),
+      client_(std::make_unique<module_command_client>(stored)),
       words_(lib_string("H323 %s %s DISPLAY USERS CMD0 8 4", argument, air)) {
     air_->coders = {coder::g729a, coder::g711a};
     modman::cmd_cmdline("DECT dectlocalusers USERS");

@@ -14,6 +14,7 @@
 #include "common/dect/radio/dectradio.h"
 #include "test/unit/rig/command_service.h"
 #include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/module_command_client.h"
 
 namespace tarv_os {
 
@@ -63,14 +64,12 @@ public:
     memory_vars vars;
 
 private:
-    struct command_client;
-
     std::unique_ptr<event_recorder<>> log_;
     std::unique_ptr<dect_stack> stack_;
     std::unique_ptr<fake_signaling> air_;
     std::unique_ptr<command_service> commands_;
     std::unique_ptr<modular> module_;
-    std::unique_ptr<command_client> client_;
+    std::unique_ptr<module_command_client> client_;
     std::string words_;
     size_t air_told_ = 0;
     dectlocalusers* users_ = nullptr;
