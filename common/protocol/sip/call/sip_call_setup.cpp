@@ -1,6 +1,7 @@
 // From the call layer's SIG_SETUP to the endpoint through which the call goes.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_reg.h"
@@ -38,16 +39,6 @@ static void take_setup_facility(sip_call_setup& setup, const event& facility) {
     }
 }
 
-static bool asks_for_service(const event& facility) {
-    return facility
-        .is<fty_event_diversion_activate, fty_event_diversion_deactivate,
-            fty_event_diversion_interrogate, fty_event_mwi_activate, fty_event_mwi_deactivate,
-            fty_event_mwi_interrogate, fty_event_presence_publish, fty_event_presence_subscribe,
-            fty_event_dialog_info_subscribe, fty_event_subscribe, fty_event_im_setup,
-            fty_event_tarvelonics_message, fty_event_cisco_remotecc_request,
-            fty_event_cp_group_indication_on, fty_event_cp_group_indication_off>();
-}
-
 void sip_call::sig_setup(event& e) {
     const sig_event_setup& asked = *e.as<sig_event_setup>();
     note("sip_call::sig_setup(0x%X) cgpn=%n event.source_email=%.*S cdpn=%n event.dest_email=%.*S",
@@ -63,7 +54,7 @@ void sip_call::sig_setup(event& e) {
     const std::vector<event> facilities = fty_packets_to_events(asked.facilities);
     for (const event& facility : facilities)
         take_setup_facility(setup, facility);
-    if (!facilities.empty() && asks_for_service(facilities.front()))
+    if (!facilities.empty() && sip_services::has(facilities.front()))
         control.fty_type = facilities.front().number();
     recv_facility(facilities);
     if (state_ != sip_call_state::waiting)

@@ -29,23 +29,15 @@ public:
     service_starter(sip_client& client, sip_call& call)
         : client_(client), call_(call), sig_app_(call.sig_app) {}
 
-    bool start(const event& facility) { // false: the next one is tried
-        return start_one_of<
-            fty_event_diversion_activate, fty_event_diversion_deactivate,
-            fty_event_diversion_interrogate, fty_event_mwi_activate, fty_event_mwi_deactivate,
-            fty_event_mwi_interrogate, fty_event_presence_publish, fty_event_presence_subscribe,
-            fty_event_dialog_info_subscribe, fty_event_subscribe, fty_event_im_setup,
-            fty_event_tarvelonics_message, fty_event_cisco_remotecc_request>(facility);
-    }
+    // False: the next one is tried.
+    bool start(const event& facility) { return start_one_of(sip_services(), facility); }
 
 private:
     template <class... Services>
-    bool start_one_of(const event& facility) {
+    bool start_one_of(sip_service_list<Services...>, const event& facility) {
         if (facility.is<Services...>())
             return ((facility.is<Services>() && on(*facility.as<Services>())) || ...);
-        if (client_.trace &&
-            !facility.is<fty_event_cp_group_indication_on, fty_event_cp_group_indication_off,
-                         fty_event_cp_pick_req, fty_event_name_identification>())
+        if (client_.trace && !facility.is<fty_event_cp_pick_req, fty_event_name_identification>())
             debug::printf("sip_client::control_call_setup(%s.%u) Facility 0x%X not implemented.",
                           client_.name(), client_.level(), facility.number());
         return false;
@@ -123,6 +115,10 @@ private:
         client_.unbind_call(call_);
         return true;
     }
+
+    // Nobody watches a call that has just begun.
+    bool on(const fty_event_cp_group_indication_on&) { return false; }
+    bool on(const fty_event_cp_group_indication_off&) { return false; }
 
     // Only servers that take routing rules can be told where calls are to go.
     template <class Result>
