@@ -96,7 +96,7 @@ static std::string own_party_at(const sip_call& call, const sip_call_party& part
     const sip_user_param param = user_param_unless(settings.no_user_param_in_from);
     if (party.restricted)
         return anonymous_at(call, party.number, host);
-    if (call.sig_app.federation && sip_is_sip_uri(party.id))
+    if (call.sig_app.config.federation && sip_is_sip_uri(party.id))
         return named_uri(party.name.utf8(), sip_uri_from_ucs2(party.id));
     if (party.number.digits().empty())
         return sip_address(host, party.id.utf8(), party.name).to_name_addr(param);
@@ -111,9 +111,10 @@ static text registered_aor(const sip_signaling& sig_app) {
 }
 
 text sip_call::own_domain() const {
-    if (sig_app.federation && !provider.local_domain.empty())
+    if (sig_app.config.federation && !provider.local_domain.empty())
         return provider.local_domain;
-    return sig_app.local_domain.empty() ? sig_app.domain : sig_app.local_domain;
+    return sig_app.config.local_domain.empty() ? sig_app.config.domain
+                                               : sig_app.config.local_domain;
 }
 
 static std::string domain_or_local_addr(const sip_call& call, const text& domain) {
@@ -147,8 +148,8 @@ void sip_call::init_from() {
     require_outgoing(*this);
     std::string from = from_address(*this);
     from += lib_string(";tag=%u", sip_next_sequence());
-    if (!sig_app.endpoint_id.empty())
-        from += ";epid=" + sig_app.endpoint_id;
+    if (!sig_app.config.endpoint_id.empty())
+        from += ";epid=" + sig_app.config.endpoint_id;
     local_uri = from;
     note("sip_call::init_from(0x%X) %s", call_number, local_uri);
 }

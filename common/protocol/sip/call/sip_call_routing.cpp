@@ -90,7 +90,7 @@ void sip_call::dns_result(const dns_event_query_result& answer,
     std::optional<sip_socket_addr> found =
         sip_continue_lookup(provider, answer, query,
                             {.second = sip_lookup_rules::second_service::after_name_error,
-                             .federation = sig_app.federation,
+                             .federation = sig_app.config.federation,
                              .recursion = !closed});
     if (!found)
         return;

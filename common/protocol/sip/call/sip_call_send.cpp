@@ -145,7 +145,7 @@ void sip_call::cancel_tac_invite(unsigned code) {
     sip_tac& cancel = sip_tac::create(*client_, invite.cseq(), invite.destination());
     transactions.cancel = &cancel;
     sip_reg* registration = sig_app.current_reg();
-    if (registration && sig_app.voip_type != sip_voip_type::registrar)
+    if (registration && sig_app.config.voip_type != sip_voip_type::registrar)
         cancel.set_auth_data(registration->auth, sip_method::cancel);
     cancel.xmit_cancel_request(dialog(), invite, request);
 
@@ -276,14 +276,15 @@ void sip_call::on_retry_timer() {
 }
 
 bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response) {
-    calc_auth_data(call.provider, response, call.remote_target_uri, call.sig_app.account,
+    calc_auth_data(call.provider, response, call.remote_target_uri, call.sig_app.config.account,
                    call.auth);
     return tac.restart(call.auth, sip_next_sequence());
 }
 
 void sip_report_refused_password(const sip_call& call) {
     debug::printf("SIP: %s password for authorization of <%s>",
-                  call.sig_app.account.password.empty() ? "No" : "Wrong", call.client()->aor);
+                  call.sig_app.config.account.password.empty() ? "No" : "Wrong",
+                  call.client()->aor);
 }
 
 // ---- When an INVITE ends

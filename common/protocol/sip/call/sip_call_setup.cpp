@@ -111,14 +111,14 @@ static sip_client& new_peer(sip_call& call, const text& aor, const sip_socket_ad
 
 sip_client* sip_call::get_client(context_t reference) {
     note("sip_call::get_client(0x%X) ...", call_number);
-    if (sig_app.federation) {
+    if (sig_app.config.federation) {
         add_uri_scheme(called.id, provider.settings.uri_scheme);
         add_uri_scheme(calling.id, provider.settings.uri_scheme);
     }
     if (!sig_app.port())
         return nullptr;
 
-    switch (sig_app.voip_type) {
+    switch (sig_app.config.voip_type) {
     case sip_voip_type::gateway:
     case sip_voip_type::enum_gateway:
         return get_direct_client();
@@ -184,7 +184,7 @@ sip_client* sip_call::get_direct_client() {
     const std::string aor =
         by_uri ? sip_uri_from_ucs2(called.id) : called_party_at(*this, next_hop.host);
     const sip_target_uri destination = sip_parse_target_uri(aor);
-    if (sig_app.federation && str::casecmp(destination.host, own_domain()) == 0) {
+    if (sig_app.config.federation && str::casecmp(destination.host, own_domain()) == 0) {
         note("sip_call::get_client(0x%X) Destination domain is our local domain - Routing error?",
              call_number);
         return nullptr;

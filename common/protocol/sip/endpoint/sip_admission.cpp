@@ -64,7 +64,7 @@ bool sip_client::require_interface(sip_server_transaction& tas, SIPMessage& requ
 // ---- The domain
 
 bool sip_client::validate_calling_domain(sip_server_transaction& tas, SIPMessage& request) {
-    if (request.verified || !provider.is_tls() || !sig_app || !sig_app->federation)
+    if (request.verified || !provider.is_tls() || !sig_app || !sig_app->config.federation)
         return true;
     const std::string claimed = SIP_URI(SIP_From(request).address).host;
     note("sip_client::validate_calling_domain(%s.%u) from_domain=%s cert_name=%s ...", name(),

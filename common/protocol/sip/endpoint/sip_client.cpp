@@ -182,7 +182,7 @@ void sip_client::dns_result(const dns_event_query_result& answer,
     note("sip_client::dns_result(%s.%u) result=%u request_num=%u ...", name(), level(),
          answer.result, query.request_num);
     const std::optional<sip_socket_addr> found = sip_continue_lookup(
-        provider, answer, query, {.federation = sig_app && sig_app->federation});
+        provider, answer, query, {.federation = sig_app && sig_app->config.federation});
     if (!found)
         return;
     auto* waiting = static_cast<sip_server_transaction*>(query.waiting.get());

@@ -46,7 +46,7 @@ static sip_password password_in(const ras_event_discovery_confirm& confirm, cons
         return sip_password::from_protected({confirm.password.data(), confirm.password.size()});
     const sip_signaling* sig_app =
         provider.find_signaling(reinterpret_cast<const signaling*>(confirm.connection));
-    return sig_app ? sig_app->account.password : sip_password();
+    return sig_app ? sig_app->config.account.password : sip_password();
 }
 
 void sip_registration::discovery_confirmed(const ras_event_discovery_confirm& confirm) {

@@ -19,60 +19,27 @@ std::string sip_own_from(str::view aor, str::view endpoint_id) {
                       endpoint_id.empty() ? "" : ";epid=", endpoint_id);
 }
 
-static bool asks_for_federation(const sip& provider, const signaling_config& config) {
-    constexpr uint64_t either = static_cast<uint64_t>(sip_option::closed_federation) |
-                                static_cast<uint64_t>(sip_option::open_federation);
-    return sip_voip_type{config.voip_type} == sip_voip_type::gateway && provider.is_tls() &&
-           (config.options & either);
-}
-
-sip_signaling::sip_signaling(sip& provider, const signaling_config& config)
-    : signaling(config.name, provider.level(), config.trace, &provider),
-      sip_debug(provider.debug_trace), provider(provider), voip_type{config.voip_type},
-      options(config.options), federation(asks_for_federation(provider, config)),
-      listen_port(config.port || registers() ? config.port : provider.default_port()),
-      domain(config.gk_id), local_domain(""),
-      aliases(config.alias ? config.alias : packet::empty_packet()),
-      user_agent(provider.settings.product_id), alt_addr(config.alt_gk),
-      cseq_(static_cast<uint16_t>(std::rand())), config_addr_(config.addr),
-      config_mask_(config.mask), config_authorization_name_(config.authorization_name) {
-    constexpr size_t longest_authorization_name = 255;
+sip_signaling::sip_signaling(sip& provider, const signaling_config& given)
+    : signaling(given.name, provider.level(), given.trace, &provider),
+      sip_debug(provider.debug_trace), provider(provider),
+      cseq_(static_cast<uint16_t>(std::rand())), config_(provider, given) {
     if (trace)
         debug::printf("SIP-Signaling(%s.%u) ...", name(), level());
     note("sip_signaling::sip_signaling(%s.%u) voip_type=%u listen_port=%u domain=%s addr=%a/%a "
          "mask=%a key_len=%u ...",
-         name(), level(), voip_type, listen_port, domain, config.addr, alt_addr, config.mask,
-         config.key.size());
+         name(), level(), config.voip_type, config.listen_port, config.domain, config.addr,
+         config.alt_addr, config.mask, given.key.size());
 
     set_default_proxy();
-    if (registers()) {
-        take_alias_name();
-        if (provider.settings.epid || provider.settings.microsoft_stuff)
-            endpoint_id = lib_string("%.*H", 6, byte_view(kernel::get_mac()));
-    } else {
+    config_.find_names(provider.settings);
+    if (!registers()) {
         proxy_addr = config.addr;
-        filter_mask = config.mask;
         server = {config.addr, provider.default_port()};
     }
-    account = {.user = str::copy(config.authorization_name.empty()
-                                     ? str::view(alias_name_)
-                                     : str::view(config.authorization_name),
-                                 longest_authorization_name),
-               .password = sip_password::from_protected(config.key)};
     internal_listener_ = std::make_unique<sip_call_user>(*this, 0, "INTERNAL_LISTEN", trace);
 
     // The call layer goes on to set proxy, STUN server and domain, and sends no RAS_START.
     init_timer_.start(1);
-}
-
-void sip_signaling::take_alias_name() {
-    alias_name_ = str::ucs2_to_utf8(sip_alias_first_name(aliases));
-    if (alias_name_.empty())
-        alias_name_ = sip_alias_first_number(aliases);
-    if (!alias_name_.empty())
-        return;
-    alias_name_ = kernel::get_serial_number();
-    alias_list_put_h323(aliases, alias_name_);
 }
 
 sip_signaling::~sip_signaling() {
@@ -161,56 +128,60 @@ sip_call* sip_signaling::find_call_by_call_id(const sip_dialog_key& dialog) cons
 
 // ---- Configuration
 
-bool sip_signaling::compare_config(const signaling_config& config) const {
+bool sip_signaling::compare_config(const signaling_config& wanted) const {
     note("sip_signaling::compare_config(%s.%u) ...", name(), level());
     note("sip_signaling::compare_config(%s.%u) Checking addr=%a mask=%a addr2=%a ...", name(),
-         level(), config.addr, config.mask, config.alt_gk);
-    if (config.addr != config_addr_ || config.mask != config_mask_ || config.alt_gk != alt_addr)
+         level(), wanted.addr, wanted.mask, wanted.alt_gk);
+    if (wanted.addr != config.addr || wanted.mask != config.mask ||
+        wanted.alt_gk != config.alt_addr)
         return false;
 
     note("sip_signaling::compare_config(%s.%u) Checking domain=%s config.domain=%s...", name(),
-         level(), config.gk_id, domain);
-    if (config.gk_id != domain || asks_for_federation(provider, config) != federation)
+         level(), wanted.gk_id, config.domain);
+    if (wanted.gk_id != config.domain ||
+        sip_asks_for_federation(provider, wanted) != config.federation)
         return false;
 
     note("sip_signaling::compare_config(%s.%u) Checking alias list 0x%X and 0x%X ...", name(),
-         level(), config.alias.length(), aliases.length());
-    if (config.alias.empty() ? !aliases.empty() : !sip_alias_list_covers(config.alias, aliases))
+         level(), wanted.alias.length(), config.aliases.length());
+    if (wanted.alias.empty() ? !config.aliases.empty()
+                             : !sip_alias_list_covers(wanted.alias, config.aliases))
         return false;
 
     note("sip_signaling::compare_config(%s.%u) Checking auth key ...", name(), level());
-    return config.authorization_name.view() == config_authorization_name_.view() &&
-           sip_password::from_protected(config.key) == account.password;
+    return wanted.authorization_name.view() == config.authorization_name.view() &&
+           sip_password::from_protected(wanted.key) == config.account.password;
 }
 
-void sip_signaling::reuse(const signaling_config& config) {
+void sip_signaling::reuse(const signaling_config& wanted) {
     set_host(stun_index, {});
     unbind();
-    if (config.user)
-        bind(*config.user, config.context);
-    options = config.options;
+    if (wanted.user)
+        bind(*wanted.user, wanted.context);
+    config_.options = wanted.options;
     if (reg_up_)
         send_bound(ras_event_registration_up{.addr = server.addr,
-                                             .alias = aliases,
+                                             .alias = config.aliases,
                                              .own_peer = active_->same_make,
                                              .v6 = active_->same_make});
 }
 
 void sip_signaling::set_user_agent(const text& product) {
-    user_agent = product;
+    config_.user_agent = product;
     for (sip_reg* reg : registrations())
         reg->set_user_agent(product);
 }
 
 void sip_signaling::set_reg_ttl(uint32_t seconds) {
-    reg_ttl_ = std::min(seconds, sip_max_interval);
+    config_.reg_ttl = std::min(seconds, sip_max_interval);
     for (sip_reg* reg : registrations())
-        reg->set_ttl(reg_ttl_);
+        reg->set_ttl(config.reg_ttl);
 }
 
 void sip_signaling::set_gk_cert(const text& certificate_name) {
-    note("sip_signaling::set_gk_cert(%s.%u) %s -> %s", name(), level(), gk_cert_, certificate_name);
-    gk_cert_ = certificate_name;
+    note("sip_signaling::set_gk_cert(%s.%u) %s -> %s", name(), level(), config.server_certificate,
+         certificate_name);
+    config_.server_certificate = certificate_name;
 }
 
 void sip_signaling::update() {
@@ -237,7 +208,7 @@ std::string sip_signaling::get_local_addr_text() {
 uint16_t sip_signaling::get_local_port() {
     if (active_ && active_->local.port)
         return active_->local.port;
-    return listen_port || !port() ? listen_port : port()->local_port();
+    return config.listen_port || !port() ? config.listen_port : port()->local_port();
 }
 
 std::string sip_signaling::active_aor() const {
@@ -245,12 +216,12 @@ std::string sip_signaling::active_aor() const {
 }
 
 const text& sip_signaling::server_domain() const {
-    return active_ ? active_->domain : domain;
+    return active_ ? active_->domain : config.domain;
 }
 
 std::string sip_signaling::local_uri() {
     if (!registers())
-        return lib_string("sip:%#a:%u;transport=%s", get_local_addr(), listen_port,
+        return lib_string("sip:%#a:%u;transport=%s", get_local_addr(), config.listen_port,
                           provider.transport_name());
     if (!active_)
         return {};

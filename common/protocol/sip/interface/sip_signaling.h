@@ -1,10 +1,9 @@
 // One configured interface of the call layer.
 #pragma once
 
-#include "common/protocol/sip/interface/sip_auth.h"
+#include "common/protocol/sip/interface/sip_interface_config.h"
 #include "common/protocol/sip/provider/sip_host.h"
 #include "common/protocol/sip/provider/sip_port.h"
-#include "common/protocol/sip/provider/sip_settings.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 #include "common/protocol/sip/transport/sip_debug.h"
 #include "common/voip/ras_event.h"
@@ -37,7 +36,7 @@ class sip_signaling final : public signaling, public sip_transaction_user, publi
 public:
     MEM_CLASS(sip_signaling, "sip_signaling")
 
-    sip_signaling(sip& provider, const signaling_config& config);
+    sip_signaling(sip& provider, const signaling_config& given);
     ~sip_signaling() override;
 
     // ---- For the call layer and the provider
@@ -51,8 +50,10 @@ public:
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t timer) override;
 
-    bool compare_config(const signaling_config& config) const;
-    void reuse(const signaling_config& config); // for a new user, with new options
+    bool compare_config(const signaling_config& wanted) const;
+    void reuse(const signaling_config& wanted); // for a new user, with new options
+    void set_options(uint64_t options) { config_.options = options; }
+    void set_local_domain(const char* domain) { config_.local_domain = domain; }
     void set_proxy(const std::array<str::view, 4>& names);
     void set_stun_server(str::view name);
     void set_user_agent(const text& product);
@@ -64,10 +65,8 @@ public:
 
     // ---- What it is
 
-    bool has(sip_option option) const { return options & static_cast<uint64_t>(option); }
-    bool registers() const {
-        return voip_type == sip_voip_type::reg_endpoint || voip_type == sip_voip_type::reg_gateway;
-    }
+    bool has(sip_option option) const { return config.has(option); }
+    bool registers() const { return config.registers(); }
     unsigned init_state() const { return static_cast<unsigned>(start_state_); }
     uint32_t init_remaining(); // seconds of the start timer; 0 when it does not run
     bool reg_up() const { return reg_up_; }
@@ -85,7 +84,7 @@ public:
     std::string get_local_addr_text() override;
     void set_local_addr(const ip_addr& addr) { local_addr_ = addr; }
     uint16_t get_local_port() override;
-    std::string get_user_agent() override { return user_agent.c_str(); }
+    std::string get_user_agent() override { return config.user_agent.c_str(); }
 
     // The first address of each of the four proxy hosts that has one.
     std::vector<sip_socket_addr> proxy_addresses() const;
@@ -122,24 +121,13 @@ public:
     uint32_t next_cseq() { return cseq_++; }
 
     sip& provider;
-    const sip_voip_type voip_type;
-    uint64_t options = 0;
-    const bool federation;
-    uint16_t listen_port = 0;
-    text domain;
-    text local_domain;
-    packet aliases;
-    std::string endpoint_id; // empty for none
-    sip_account account;
+    const sip_interface_config& config = config_;
     sip_auth_data auth; // for its own requests
-    text user_agent;
 
     std::array<sip_host, 4> proxy_hosts; // the proxy and its alternatives
     sip_host stun_host;
-    ip_addr alt_addr;       // as configured: where calls go that the first address doesn't answer
     sip_socket_addr server; // where its requests go
-    ip_addr proxy_addr;     // from where it takes requests, under the mask
-    ip_addr filter_mask;
+    ip_addr proxy_addr;     // from where it takes requests, under the configured mask
 
     owning_list<sip_call, sip_owned_by_interface> calls;
     owning_list<sip_call_user, sip_owned_by_interface> call_users;
@@ -172,7 +160,6 @@ private:
 
     // Construction
     void set_default_proxy();
-    void take_alias_name();
 
     // Start and stop
     void on_start(ras_event_start&, serial* sender);
@@ -252,11 +239,7 @@ private:
     text diversion_; // the server's text, as the call layer knows it
     uint32_t cseq_ = 0;
 
-    const ip_addr config_addr_, config_mask_;
-    const text config_authorization_name_;
-    std::string alias_name_; // the user of its address of record
-    uint32_t reg_ttl_ = sip_default_reg_ttl;
-    text gk_cert_;
+    sip_interface_config config_;
     ip_addr local_addr_; // unspecified until it is known
 
     start_state start_state_ = start_state::idle;

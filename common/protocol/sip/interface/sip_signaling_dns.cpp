@@ -28,17 +28,18 @@ void sip_signaling::set_host(unsigned index, str::view configured) {
 }
 
 void sip_signaling::set_default_proxy() {
-    if (ip_addr_is_any(config_addr_))
-        return set_host(0, domain);
+    if (ip_addr_is_any(config.addr))
+        return set_host(0, config.domain);
     set_host(0, {});
-    proxy_hosts[0].name = lib_string("%a", config_addr_);
-    for (const ip_addr& addr : {config_addr_, alt_addr})
+    proxy_hosts[0].name = lib_string("%a", config.addr);
+    for (const ip_addr& addr : {config.addr, config.alt_addr})
         proxy_hosts[0].add_addr({addr, provider.default_port()});
 }
 
 void sip_signaling::set_proxy(const std::array<str::view, 4>& names) {
     note("sip_signaling::set_proxy(%s.%u) proxy='%s' alt1='%s' alt2='%s' alt3='%s' mask=%a ...",
-         name(), level(), names[0], names[1], names[2], names[3], filter_mask);
+         name(), level(), names[0], names[1], names[2], names[3],
+         registers() ? ip_addr() : config.mask);
     for (unsigned index = 0; index < names.size(); ++index)
         set_host(index, names[index]);
     if (names[0].empty())

@@ -48,12 +48,12 @@ void sip_signaling::initialize(sip_reg& reg) {
         return;
     reg.initialize(*port(), {.server = addr,
                              .server_name = host->name,
-                             .domain = domain,
-                             .user = alias_name_,
-                             .endpoint_id = endpoint_id,
-                             .account = account,
-                             .ttl = reg_ttl_,
-                             .user_agent = user_agent,
+                             .domain = config.domain,
+                             .user = config.user,
+                             .endpoint_id = config.endpoint_id,
+                             .account = config.account,
+                             .ttl = config.reg_ttl,
+                             .user_agent = config.user_agent,
                              .behind_nat = stun_host.addr_count() &&
                                            provider.is_outside_local_net(addr.addr)});
 }
@@ -122,10 +122,10 @@ void sip_signaling::signaling_timeout(sip_method method) {
 }
 
 void sip_signaling::on_update_key(ras_event_update_key& e, serial*) {
-    account.password = sip_password::from_protected(e.key.view());
+    config_.account.password = sip_password::from_protected(e.key.view());
     auth = {};
     for (sip_reg* reg : registrations())
-        reg->set_password(account.password);
+        reg->set_password(config.account.password);
 }
 
 // ---- What they report
@@ -195,17 +195,17 @@ void sip_signaling::log_registration(const char* what, const sip_socket_addr& lo
                                      str::view reason) {
     provider.log_line({.category = "EP",
                        .event = what,
-                       .domain = domain,
+                       .domain = config.domain,
                        .addr = local,
-                       .aliases = aliases,
+                       .aliases = config.aliases,
                        .reason = reason});
 }
 
 packet sip_signaling::alarm_xml(str::view message) const {
     if (active_)
         return sip_alarm_xml(active_->aor, message);
-    return sip_alarm_xml(domain.empty() ? lib_string("<%s@%a>", alias_name_, config_addr_)
-                                        : lib_string("<%s@%s>", alias_name_, domain),
+    return sip_alarm_xml(config.domain.empty() ? lib_string("<%s@%a>", config.user, config.addr)
+                                               : lib_string("<%s@%s>", config.user, config.domain),
                          message);
 }
 

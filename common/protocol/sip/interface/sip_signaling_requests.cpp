@@ -40,9 +40,9 @@ void sip_signaling::recv_timeout(sip_transaction& transaction, SIPMessage& reque
 
 bool sip_signaling::answer_challenge(sip_tac& tac, const SIPMessage& response, str::view uri) {
     if (!sip_is_challenge(response.response_code()) ||
-        !sip_can_authorize(tac, account, active_aor()))
+        !sip_can_authorize(tac, config.account, active_aor()))
         return false;
-    calc_auth_data(provider, response, uri, account, auth);
+    calc_auth_data(provider, response, uri, config.account, auth);
     return tac.restart(auth, tac.method() == sip_method::refer ? next_cseq() : sip_next_sequence());
 }
 
@@ -51,7 +51,8 @@ void sip_signaling::on_refer_response(sip_tac& refer, const SIPMessage& response
     const sip_call* about = provider.find_call(str::to_unsigned(refer.call_id(), 16));
     const bool known =
         about && !about->is_control() && about->client() && &about->client()->port() == port();
-    const bool hopeless = refer.is_signed() || account.password.empty(); // is reported in any case
+    const bool hopeless =
+        refer.is_signed() || config.account.password.empty(); // is reported in any case
     if (known || hopeless)
         answer_challenge(refer, response, lib_string("sip:%a", server.addr));
 }
@@ -71,7 +72,7 @@ sip_tac& sip_signaling::send_options(const sip_destination& to, const SIP_Body& 
     const std::string own = active_ ? active_aor() : lib_string("sip:%#a", local);
     const std::string target = lib_string("sip:%#a:%u", to.addr, to.port);
     const sip_dialog dialog{.request_uri = target,
-                            .from = sip_own_from(own, endpoint_id),
+                            .from = sip_own_from(own, config.endpoint_id),
                             .to = "<" + target + ">",
                             .contact = local_uri(),
                             .call_id = sip_make_call_id(local)};
@@ -89,7 +90,7 @@ void sip_signaling::on_own_data(ras_event_tarvelonics_data& e, serial*) {
 
 void sip_signaling::start_options_timer() {
     const uint32_t interval = std::min(provider.settings.options_interval, sip_max_interval);
-    if (interval && voip_type != sip_voip_type::registrar)
+    if (interval && config.voip_type != sip_voip_type::registrar)
         options_timer_.start(interval * ticks_per_second);
 }
 

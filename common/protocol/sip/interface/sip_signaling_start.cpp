@@ -25,7 +25,7 @@ void sip_signaling::on_start(ras_event_start&, serial* sender) {
 
 void sip_signaling::start() {
     note("sip_signaling::start(%s.%u) init_state=%u voip_type=%u dns_failed=%u/%u/%u/%u/%u ...",
-         name(), level(), start_state_, voip_type, proxy_hosts[0].lookup_failed,
+         name(), level(), start_state_, config.voip_type, proxy_hosts[0].lookup_failed,
          proxy_hosts[1].lookup_failed, proxy_hosts[2].lookup_failed, proxy_hosts[3].lookup_failed,
          stun_host.lookup_failed);
     if (start_state_ == start_state::started)
@@ -35,10 +35,10 @@ void sip_signaling::start() {
 }
 
 void sip_signaling::get_transport() {
-    transport = &provider.get_port({.port = listen_port,
+    transport = &provider.get_port({.port = config.listen_port,
                                     .protocol = provider.protocol(),
-                                    .mutual_tls = federation,
-                                    .tls_name = local_domain});
+                                    .mutual_tls = config.federation,
+                                    .tls_name = config.local_domain});
     port()->interfaces.put_tail(*this);
 }
 

@@ -83,7 +83,7 @@ bool sip_signaling::subscribe_for_message_summary(const fty_event_mwi_interrogat
 
     sip_subscription& made =
         add_subscription(*this, {.package = sip_event_package::message_summary,
-                                 .from = sip_own_from(active_aor(), endpoint_id),
+                                 .from = sip_own_from(active_aor(), config.endpoint_id),
                                  .to = "<" + resource + ">",
                                  .contact = contact});
     made.mailbox = {.served_user = request.served_user, .message_centre = request.message_centre};

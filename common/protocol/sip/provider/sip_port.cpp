@@ -43,8 +43,8 @@ void sip_port::connection_lost(tsip_conn_ref connection) {
 std::optional<sip_transport::proxy_domain> sip_port::domain_of_proxy(std::string_view name) const {
     for (const sip_signaling& sig_app : interfaces) {
         const std::string &proxy = sig_app.proxy_hosts[0].name, &alt = sig_app.proxy_hosts[1].name;
-        if (!sig_app.domain.empty() && (name == proxy || name == alt))
-            return proxy_domain{proxy, alt, sig_app.domain.c_str()};
+        if (!sig_app.config.domain.empty() && (name == proxy || name == alt))
+            return proxy_domain{proxy, alt, sig_app.config.domain.c_str()};
     }
     return std::nullopt;
 }
@@ -278,8 +278,8 @@ sip_client* sip_port::find_client_by_alias(const sip_new_request& invite) const 
 sip_signaling* sip_port::find_sig_app(const sip_socket_addr& source, str::view request_uri,
                                       sip_method method) {
     for (sip_signaling& each : interfaces) {
-        if (each.voip_type == sip_voip_type::enum_gateway ||
-            (each.voip_type == sip_voip_type::gateway &&
+        if (each.config.voip_type == sip_voip_type::enum_gateway ||
+            (each.config.voip_type == sip_voip_type::gateway &&
              gateway_takes(each, source.addr, request_uri)) ||
             (each.registers() && registration_takes(each, source.addr, request_uri, method)))
             return &each;
@@ -289,7 +289,7 @@ sip_signaling* sip_port::find_sig_app(const sip_socket_addr& source, str::view r
 
 bool sip_port::find_active_sig_app() const {
     for (const sip_signaling& each : interfaces)
-        if (each.voip_type == sip_voip_type::registrar)
+        if (each.config.voip_type == sip_voip_type::registrar)
             return true;
     return false;
 }
@@ -305,12 +305,13 @@ static bool is_for_domain(std::string_view request_uri, std::string_view domain)
 bool sip_port::gateway_takes(const sip_signaling& gateway, const ip_addr& sender,
                              std::string_view request_uri) {
     provider.note("find_sig_app [%s.%u] federation=%u remote_filter:%a/%a sender=%a",
-                  gateway.name(), gateway.level(), gateway.federation, gateway.proxy_addr,
-                  gateway.filter_mask, sender);
+                  gateway.name(), gateway.level(), gateway.config.federation, gateway.proxy_addr,
+                  gateway.config.mask, sender);
     if (gateway.listeners.empty())
         return false;
-    if (!gateway.federation && gateway.has(sip_option::local_domain_as_filter) &&
-        !gateway.local_domain.empty() && !is_for_domain(request_uri, gateway.local_domain))
+    if (!gateway.config.federation && gateway.has(sip_option::local_domain_as_filter) &&
+        !gateway.config.local_domain.empty() &&
+        !is_for_domain(request_uri, gateway.config.local_domain))
         return false;
     return accepts_sender(gateway, sender);
 }
@@ -326,7 +327,7 @@ bool sip_port::registration_takes(sip_signaling& sig_app, const ip_addr& sender,
                   sig_app.level(), request_uri, sig_app.local_uri());
     // The sender comes first: its test may ask the IP stack, and scripts expect that question.
     if (accepts_sender(sig_app, sender) &&
-        (sig_app.voip_type == sip_voip_type::reg_gateway ||
+        (sig_app.config.voip_type == sip_voip_type::reg_gateway ||
          sig_app.is_own_uri(request_uri.substr(0, request_uri.find(';')))))
         return true;
     return method == sip_method::subscribe;
@@ -345,11 +346,11 @@ static bool any_proxy_address(const sip_signaling& sig_app, Test passes) {
 bool sip_port::accepts_sender(const sip_signaling& sig_app, const ip_addr& sender) {
     const auto is_sender = [&](const ip_addr& addr) { return addr == sender; };
     const auto is_near_sender = [&](const ip_addr& addr) {
-        return ip_addr_match_mask(sender, addr, sig_app.filter_mask);
+        return ip_addr_match_mask(sender, addr, sig_app.config.mask);
     };
-    switch (sig_app.voip_type) {
+    switch (sig_app.config.voip_type) {
     case sip_voip_type::gateway:
-        return sig_app.federation || is_near_sender(sig_app.proxy_addr) ||
+        return sig_app.config.federation || is_near_sender(sig_app.proxy_addr) ||
                any_proxy_address(sig_app, is_near_sender);
     case sip_voip_type::reg_endpoint:
     case sip_voip_type::reg_gateway:

@@ -160,13 +160,13 @@ sip_signaling* sip::reusable_signaling(const signaling_config& config) const {
     sip_signaling* old = find_signaling(config.existing);
     if (!old)
         return nullptr;
-    note("sip::create_voip_signaling() o->voip_type=%u voip_type=%u", old->voip_type,
+    note("sip::create_voip_signaling() o->voip_type=%u voip_type=%u", old->config.voip_type,
          config.voip_type);
-    if (old->voip_type != sip_voip_type{config.voip_type})
+    if (old->config.voip_type != sip_voip_type{config.voip_type})
         return nullptr;
-    note("sip::create_voip_signaling() o->local_port=%u local_port=%u", old->listen_port,
+    note("sip::create_voip_signaling() o->local_port=%u local_port=%u", old->config.listen_port,
          config.port);
-    if (config.port && config.port != old->listen_port)
+    if (config.port && config.port != old->config.listen_port)
         return nullptr;
     return old->compare_config(config) ? old : nullptr;
 }
@@ -227,7 +227,7 @@ void sip::set_local_domain(signaling& of, const char* domain) {
     if (!sig_app || str::view(domain).empty())
         return;
     note("sip::set_local_domain(%s.%u) local_domain=%s ...", of.name(), of.level(), domain);
-    sig_app->local_domain = domain;
+    sig_app->set_local_domain(domain);
     if (!local_domain)
         local_domain = domain;
 }
@@ -246,8 +246,9 @@ void sip::set_voip_options(signaling& of, uint64_t options) {
     sip_signaling* sig_app = find_signaling(&of);
     if (!sig_app)
         return;
-    note("sip::set_voip_options(%s.%u) %x -> %x", of.name(), of.level(), sig_app->options, options);
-    sig_app->options = options;
+    note("sip::set_voip_options(%s.%u) %x -> %x", of.name(), of.level(), sig_app->config.options,
+         options);
+    sig_app->set_options(options);
 }
 
 void sip::set_peer_name(signaling& of, const char* certificate_name) {

@@ -93,8 +93,8 @@ std::string status_report::of(sip& provider) {
 
 void status_report::interface(sip_signaling& sig_app) {
     heading(sig_app);
-    line("\t\t Type: %s", voip_type_name(sig_app.voip_type));
-    switch (sig_app.voip_type) {
+    line("\t\t Type: %s", voip_type_name(sig_app.config.voip_type));
+    switch (sig_app.config.voip_type) {
     case sip_voip_type::gateway:
     case sip_voip_type::enum_gateway:
         return gateway(sig_app);
@@ -107,12 +107,12 @@ void status_report::interface(sip_signaling& sig_app) {
 }
 
 void status_report::gateway(sip_signaling& sig_app) {
-    line("\t\t Federation: %u", sig_app.federation);
-    line("\t\t Local-Domain: %s", sig_app.local_domain);
+    line("\t\t Federation: %u", sig_app.config.federation);
+    line("\t\t Local-Domain: %s", sig_app.config.local_domain);
     address("STUN", sig_app.stun_host.get_addr());
     port_addresses(*sig_app.port());
     proxies(sig_app);
-    line("\t\t Filter: %a/%a", sig_app.proxy_addr, sig_app.filter_mask);
+    line("\t\t Filter: %a/%a", sig_app.proxy_addr, sig_app.config.mask);
     stun_and_subscriptions(sig_app);
 }
 

@@ -159,8 +159,8 @@ private:
         const char* const transport = client_.provider.transport_name();
         if (!target_.get_port(0))
             return lib_string("%s:%u;maddr=%a;transport=%s", sip_get_uri(uri),
-                              sig_app_.listen_port ? sig_app_.listen_port
-                                                   : client_.port().local_port(),
+                              sig_app_.config.listen_port ? sig_app_.config.listen_port
+                                                          : client_.port().local_port(),
                               sig_app_.get_local_addr(), transport);
         std::string contact(uri);
         if (target_.maddr.empty())
@@ -207,7 +207,7 @@ private:
     sip_control_offer parties() const {
         const SIP_URI from(request_.header(sip_header::from));
         const bool federated = is_federated();
-        return {.calling = party_of(from, federated || sig_app_.federation),
+        return {.calling = party_of(from, federated || sig_app_.config.federation),
                 .called = party_of(target_, federated)};
     }
 

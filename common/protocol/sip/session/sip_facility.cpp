@@ -186,7 +186,8 @@ void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
     if (!sip_is_unanswered(call_.transactions.invite_in))
         return;
     const fty_party& target = reroute.called;
-    const text& domain = call_.sig_app.domain.empty() ? client_.domain : call_.sig_app.domain;
+    const text& domain =
+        call_.sig_app.config.domain.empty() ? client_.domain : call_.sig_app.config.domain;
     const std::string contact = !target.name                  ? number_at(domain, target.number)
                                 : sip_is_sip_uri(target.name) ? target.name.utf8()
                                                               : name_at(domain, target.name);

@@ -132,7 +132,7 @@ static bool swap_replaces_tags(sip_call& call) {
 
 static bool turn_to_next_proxy(sip_call& call) {
     const std::vector<sip_socket_addr> proxies = call.sig_app.proxy_addresses();
-    if (call.sig_app.voip_type != sip_voip_type::gateway ||
+    if (call.sig_app.config.voip_type != sip_voip_type::gateway ||
         call.proxy_retries + 1 >= proxies.size())
         return false;
     const sip_socket_addr& next =
@@ -147,8 +147,8 @@ static bool turn_to_next_proxy(sip_call& call) {
 
 static bool turn_to_fallback(sip_call& call) {
     sip_client& client = *call.client();
-    const ip_addr& fallback = call.sig_app.alt_addr;
-    if (call.sig_app.voip_type != sip_voip_type::gateway || ip_addr_is_any(fallback) ||
+    const ip_addr& fallback = call.sig_app.config.alt_addr;
+    if (call.sig_app.config.voip_type != sip_voip_type::gateway || ip_addr_is_any(fallback) ||
         fallback == client.remote().addr)
         return false;
     client.set_addr_port({fallback, client.remote().port});

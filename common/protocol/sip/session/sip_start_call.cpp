@@ -42,8 +42,8 @@ unsigned admit_call(const SIPMessage& invite, int mips) {
 sip_route_kind route_of_caller(const sip_signaling& sig_app) {
     if (sig_app.registers())
         return sip_route_kind::registrar;
-    return sig_app.voip_type == sip_voip_type::registrar ? sip_route_kind::registered_client
-                                                         : sip_route_kind::direct;
+    return sig_app.config.voip_type == sip_voip_type::registrar ? sip_route_kind::registered_client
+                                                                : sip_route_kind::direct;
 }
 
 bool offers_messages(str::view sdp) {

@@ -66,7 +66,7 @@ protected:
                                                          .reply = sent.from,
                                                          .multicast = sent.multicast});
         if (auto* sig_app = dynamic_cast<sip_signaling*>(owner))
-            return sig_app->domain.c_str();
+            return sig_app->config.domain.c_str();
         auto* client = dynamic_cast<sip_client*>(owner);
         if (!client || port().clients().count() == known)
             return client ? client->aor.c_str() : "nobody";
@@ -189,7 +189,7 @@ TEST_F(sip_owners, interfaces_take_requests_by_sender_and_uri) {
         EXPECT_EQ(found(), each.taken) << "case " << &each - cases;
 
         listener.tell(sig_event_listen_cancel{});
-        if (sig_app.voip_type == sip_voip_type::gateway) {
+        if (sig_app.config.voip_type == sip_voip_type::gateway) {
             EXPECT_FALSE(found()); // nobody would hear of a call
         }
         admin.tell(serial_event_close{.closing = &sig_app});

@@ -307,7 +307,7 @@ TEST(sip_provider, takes_an_interface_again_while_its_configuration_stays) {
     module_rig rig("/ice-disabled");
     const signaling_config first{.addr = rig.peer.addr.addr, .gk_id = "bücher.example"};
     auto& old = static_cast<sip_signaling&>(rig.add_interface(first));
-    EXPECT_EQ(old.domain, "xn--bcher-kva.example");
+    EXPECT_EQ(old.config.domain, "xn--bcher-kva.example");
 
     const std::pair<void (*)(signaling_config&), bool> cases[] = {
         {[](signaling_config& c) { c.port = 5060; }, true},
@@ -328,7 +328,7 @@ TEST(sip_provider, takes_an_interface_again_while_its_configuration_stays) {
         if (!taken)
             rig.admin.tell(serial_event_close{.closing = made});
     }
-    EXPECT_EQ(old.options, 0x101u);
+    EXPECT_EQ(old.config.options, 0x101u);
     EXPECT_TRUE(mem_client_count_is("sip_signaling", 1));
 
     rig.admin.tell(serial_event_close{.closing = &old});

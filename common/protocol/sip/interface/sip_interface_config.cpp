@@ -1,0 +1,44 @@
+#include "common/protocol/sip/interface/sip_interface_config.h"
+
+#include "common/protocol/sip/provider/sip_aliases.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+static constexpr size_t longest_authorization_name = 255;
+
+bool sip_asks_for_federation(const sip& provider, const signaling_config& config) {
+    constexpr uint64_t either = static_cast<uint64_t>(sip_option::closed_federation) |
+                                static_cast<uint64_t>(sip_option::open_federation);
+    return sip_voip_type{config.voip_type} == sip_voip_type::gateway && provider.is_tls() &&
+           (config.options & either);
+}
+
+sip_interface_config::sip_interface_config(const sip& provider, const signaling_config& given)
+    : voip_type{given.voip_type}, options(given.options),
+      federation(sip_asks_for_federation(provider, given)),
+      listen_port(given.port || registers() ? given.port : provider.default_port()),
+      domain(given.gk_id), aliases(given.alias ? given.alias : packet::empty_packet()),
+      authorization_name(given.authorization_name),
+      account{.user = str::copy(given.authorization_name, longest_authorization_name),
+              .password = sip_password::from_protected(given.key)},
+      user_agent(provider.settings.product_id), addr(given.addr), mask(given.mask),
+      alt_addr(given.alt_gk) {}
+
+void sip_interface_config::find_names(const sip_settings& settings) {
+    if (!registers())
+        return;
+    user = str::ucs2_to_utf8(sip_alias_first_name(aliases));
+    if (user.empty())
+        user = sip_alias_first_number(aliases);
+    if (user.empty()) {
+        user = kernel::get_serial_number();
+        alias_list_put_h323(aliases, user);
+    }
+    if (settings.epid || settings.microsoft_stuff)
+        endpoint_id = lib_string("%.*H", 6, byte_view(kernel::get_mac()));
+    if (account.user.empty())
+        account.user = str::copy(user, longest_authorization_name);
+}
+
+} // namespace tarv_os

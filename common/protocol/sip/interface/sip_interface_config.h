@@ -1,0 +1,43 @@
+// What the call layer has configured for an interface, and the names that follow from it.
+#pragma once
+
+#include "common/lib/str.h"
+#include "common/protocol/sip/interface/sip_auth.h"
+#include "common/protocol/sip/provider/sip_settings.h"
+#include "common/voip/signaling.h"
+
+namespace tarv_os {
+
+// Only a gateway over TLS can be part of one.
+bool sip_asks_for_federation(const sip& provider, const signaling_config& config);
+
+struct sip_interface_config {
+    sip_interface_config(const sip& provider, const signaling_config& given);
+    // Those under which it registers, of the device where none are given.
+    void find_names(const sip_settings& settings);
+
+    bool has(sip_option option) const { return options & static_cast<uint64_t>(option); }
+    bool registers() const {
+        return voip_type == sip_voip_type::reg_endpoint || voip_type == sip_voip_type::reg_gateway;
+    }
+
+    sip_voip_type voip_type;
+    uint64_t options;
+    bool federation;
+    uint16_t listen_port;
+    text domain;
+    text local_domain = "";
+    packet aliases;
+    std::string user;        // of its address of record
+    std::string endpoint_id; // empty for none
+    text authorization_name; // as given
+    sip_account account;
+    text user_agent;
+    uint32_t reg_ttl = sip_default_reg_ttl;
+    text server_certificate;
+
+    ip_addr addr, mask; // of its server, or of the peers of a gateway
+    ip_addr alt_addr;   // where calls go that the first address doesn't answer
+};
+
+} // namespace tarv_os
