@@ -18,10 +18,9 @@ static bool has(arguments words, const char* option) {
 // ---- The document
 
 static const char* state_of(const master_context& master, const trunk_line& line) {
-    const dectmaster_ep* endpoint = master.trunks.serving(line);
-    if (!endpoint)
+    if (!line.endpoint)
         return "n.a.";
-    switch (endpoint->trunk_state) {
+    switch (line.endpoint->trunk_state) {
     case trunk_line_state::unknown:
     case trunk_line_state::down:
         return "Down";

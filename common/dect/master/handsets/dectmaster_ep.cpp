@@ -49,7 +49,6 @@ void dectmaster_ep::start_registration() {
         return master_.registrations.check_later();
     }
     if (master_.trunk_mode()) {
-        enter(ep_state::registering);
         if (take_trunk())
             registered_over_trunk();
     } else if (handset_) {

@@ -93,8 +93,8 @@ public:
     void unregister(); // releases its calls
     void refresh_registration(bool start, bool force);
     void send_location_registration(signaling* over = nullptr); // another trunk than the own
-    void update_key(); // the password in force is another one
-    void update_key(const text& password);
+    // The password in force is another one. A trunk has its own, a handset that of its user.
+    void update_key(const text& own = {});
     void release_deferred_up();
 
     // While its user has forwarding active, a handset without location stays registered.

@@ -69,19 +69,14 @@ static octets protect(voip_provider& provider, const text& password) {
     return password ? provider.protect_password(password.c_str()) : octets();
 }
 
-void dectmaster_ep::update_key() {
-    update_key(password({}));
-}
-
-void dectmaster_ep::update_key(const text& password) {
+void dectmaster_ep::update_key(const text& own) {
     voip_provider* const provider = master_.neighbours.trunks;
-    if (!provider || !signaling_)
+    if (!provider || !owns_signaling())
         return;
+    const text now = password(own);
     if (master_.trunk_mode() && master_.users.settings().uses_srtp())
-        return provider->set_password(*signaling_.get(), password.c_str());
-    if (!owns_signaling())
-        return;
-    const octets key = protect(*provider, password);
+        return provider->set_password(*signaling_.get(), now.c_str());
+    const octets key = protect(*provider, now);
     master_.self.send(*signaling_.get(), ras_event_update_key{.key{byte_view(key)}});
 }
 
@@ -101,6 +96,7 @@ void dectmaster_ep::create_signaling(const ep_registration_config& config) {
     voip_provider* const provider = master_.neighbours.trunks;
     if (!provider)
         return;
+    const bool srtp_trunk = master_.trunk_mode() && master_.users.settings().uses_srtp();
     const trunk_settings& trunk = master_.trunk;
     const bool as_configured = ip_addr_is_any(config.gk);
     const bool auth_name = master_.options.auth_name;
@@ -124,13 +120,15 @@ void dectmaster_ep::create_signaling(const ep_registration_config& config) {
     wanted.mask.bytes.fill(0xff);
     if (!wanted.authorization_name && auth_name && !own.h323.empty())
         wanted.authorization_name = own.h323.utf8();
-    if (master_.trunk_mode() && master_.users.settings().uses_srtp())
+    if (srtp_trunk)
         wanted.options |= voip_option::h235_srtp;
     signaling* const made = provider->create_voip_signaling(wanted);
     if (!made)
         return;
     signaling_ = {master_.self, *provider, *made};
     configure_signaling(*provider, config.gk_port);
+    if (srtp_trunk)
+        update_key(config.password);
 
     listener_ = made->create_call(master_.self, context_, master_.call_options, "MASTER_EP-LISTEN",
                                   master_.self.trace);

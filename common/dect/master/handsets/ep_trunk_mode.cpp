@@ -24,6 +24,8 @@ static packet facility_element(byte_view bytes) {
 bool dectmaster_ep::take_trunk() {
     const dectmaster_ep* trunk = master_.trunks.next_in_use();
     if (!trunk) {
+        enter(ep_state::registering);
+        registered_address_ = {};
         if (handset_)
             monitors.tell(&dectmaster_ep_monitor::registration_down, ras_event_registration_down{});
         master_.displays.set_not_registered(*this);
@@ -34,13 +36,15 @@ bool dectmaster_ep::take_trunk() {
     enter(ep_state::registered);
     registered_address_ = trunk->registered_address_;
     offer_registration_up({.addr = registered_address_});
-    return true;
+    return is_registered(); // an observer may have ended it
 }
 
 void dectmaster_ep::registered_over_trunk() {
     enter(ep_state::registered);
+    if (!handset_)
+        return;
     send_location_registration();
-    if (handset_ && master_.options.pbx_kind() == pbx_type::wex)
+    if (master_.options.pbx_kind() == pbx_type::wex)
         master_.users.store_handset_master_id(*handset_, master_.options.id);
     master_.displays.clear(*this, key_not_registered);
 }

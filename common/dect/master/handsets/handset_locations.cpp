@@ -210,17 +210,21 @@ void handset_locations::update(dectmaster_reg& radio, const handset_location& wh
 
 void handset_locations::cancel_confirmed(dectmaster_reg& radio, const std::string& ipei) {
     dectmaster_ep* const endpoint = master_.endpoints.find(ipei);
-    if (!endpoint)
-        return;
-    remove(*endpoint, radio.handle());
-    const auto waiting = pending_.find(ipei);
+    if (endpoint && leave(*endpoint, radio.handle()) && endpoint->state() != ep_state::idle)
+        unregister_unless_forwarded(*endpoint);
+}
+
+bool handset_locations::leave(dectmaster_ep& endpoint, context_t radio) {
+    const bool was_there = remove(endpoint, radio);
+    const auto waiting = pending_.find(endpoint.ipei());
     if (waiting == pending_.end())
-        return;
-    if (waiting->second->radio != radio.handle())
-        return old_radio_confirmed(*endpoint);
+        return was_there;
+    if (waiting->second->radio != radio) {
+        old_radio_confirmed(endpoint);
+        return false;
+    }
     pending_.erase(waiting);
-    if (endpoint->locations.empty())
-        endpoint->unregister();
+    return true;
 }
 
 void handset_locations::old_radio_confirmed(dectmaster_ep& endpoint) {
@@ -259,7 +263,7 @@ void handset_locations::given_up(dectmaster_reg& radio, const std::string& ipei)
             master_.users.update_subscription({.ipei = ipei}, radio.handle());
         return;
     }
-    remove(*endpoint, radio.handle());
+    leave(*endpoint, radio.handle());
     if (!endpoint->locations.empty())
         return;
     endpoint->features.language = endpoint->features.char_coding = dect_unknown;
@@ -282,14 +286,7 @@ void handset_locations::radio_gone(context_t handle) {
         return;
     for (const std::string& ipei : there.mapped()) {
         dectmaster_ep* const endpoint = master_.endpoints.find(ipei);
-        if (!endpoint)
-            continue;
-        std::erase(endpoint->locations, handle);
-        if (!endpoint->locations.empty())
-            continue;
-        if (pending(*endpoint))
-            old_radio_confirmed(*endpoint);
-        else
+        if (endpoint && leave(*endpoint, handle))
             unregister_unless_forwarded(*endpoint);
     }
 }
@@ -304,13 +301,10 @@ void handset_locations::register_at(dectmaster_reg& radio, const handset_locatio
             master_.radios.send(radio, location_cancel{.ipei = where.ipei, .error = "unknown"});
         return;
     }
-    const bool may_come =
-        !master_.trunk_mode() || master_.options.pbx_kind() != pbx_type::wex ||
-        (endpoint->handset() && endpoint->handset()->get_master_id() == master_.options.id.value());
-    if (!is_at(*endpoint, here) && may_come) {
+    if (!is_at(*endpoint, here) && master_.endpoints.may_register(*endpoint->handset())) {
+        add(*endpoint, here, true);
         take_features(*endpoint, where);
         start_registration(master_, *endpoint);
-        add(*endpoint, here, true);
         if (!pending(*endpoint)) {
             master_.users.location_update(where.ipei, here);
             endpoint->monitors.tell(&dectmaster_ep_monitor::location_changed);

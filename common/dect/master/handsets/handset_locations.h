@@ -48,6 +48,8 @@ private:
     void register_over_trunk(dectmaster_ep& endpoint, repeated again);
     void take_features(dectmaster_ep& endpoint, const handset_location& where);
     void move_calls(dectmaster_ep& endpoint, context_t radio);
+    // True: it was there or on its way there, and isn't on its way elsewhere.
+    bool leave(dectmaster_ep& endpoint, context_t radio);
     void old_radio_confirmed(dectmaster_ep& endpoint);
     void old_radio_silent(const std::string& ipei);
     void unregister_unless_forwarded(dectmaster_ep& endpoint);

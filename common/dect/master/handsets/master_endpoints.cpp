@@ -72,12 +72,23 @@ dectmaster_ep* master_endpoints::add_endpoint(dectendpoint_if& handset) {
         .get();
 }
 
+// Nobody has claimed one without an id.
+static bool is_of_other_master(const master_context& master, const dectendpoint_if& handset) {
+    const text& own_id = master.options.id.value();
+    const text its_master = handset.get_master_id();
+    return !own_id.empty() && !its_master.empty() && own_id != its_master;
+}
+
+bool master_endpoints::may_register(const dectendpoint_if& handset) const {
+    return !master_.trunk_mode() || master_.options.pbx_kind() != pbx_type::wex ||
+           !is_of_other_master(master_, handset);
+}
+
 // One of several masters only registers the handsets at its own radios.
 void master_endpoints::start(dectmaster_ep& made) {
     const dectendpoint_if& handset = *made.handset();
-    const bool is_here = !master_.trunk_mode() || master_.options.pbx_kind() != pbx_type::wex ||
-                         handset.get_master_id() == master_.options.id.value();
-    const bool is_ours = !master_.role.started_as_member() || (!made.locations.empty() && is_here);
+    const bool is_ours =
+        !master_.role.started_as_member() || (!made.locations.empty() && may_register(handset));
     if (is_ours && !handset.is_anonymous() && master_.role.acting())
         made.start_registration();
 }
@@ -131,8 +142,6 @@ void master_endpoints::handset_changed(dectendpoint_if& handset, uint16_t mask) 
                                       user_number | user_password | handset_change::mcid;
     if (!master_.role.keeps_endpoints())
         return;
-    const text& own_id = master_.options.id.value();
-    const text its_master = handset.get_master_id();
     if (mask == user_password && !master_.options.reg_system_password) {
         if (dectmaster_ep* endpoint = find(handset.ipei))
             endpoint->update_key();
@@ -142,8 +151,7 @@ void master_endpoints::handset_changed(dectendpoint_if& handset, uint16_t mask) 
         master_.mobility.handset_removed(handset);
         master_.mobility.handset_added(handset);
         tell_standbys(master_, handset, standby_masters::handset_change::added);
-    } else if (mask & handset_change::master_id && !own_id.empty() && !its_master.empty() &&
-               own_id != its_master) {
+    } else if (mask & handset_change::master_id && is_of_other_master(master_, handset)) {
         master_.locations.cancel(handset.ipei);
         if (dectmaster_ep* endpoint = find(handset.ipei))
             endpoint->unregister();
@@ -172,6 +180,7 @@ void master_endpoints::update_keys() {
         endpoint->update_key();
     if (emergency_)
         emergency_->update_key();
+    master_.trunks.update_keys();
 }
 
 void master_endpoints::rebuild_emergency() {

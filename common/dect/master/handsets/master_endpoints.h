@@ -23,6 +23,9 @@ public:
     dectmaster_ep* emergency() const { return emergency_.get(); }
     size_t failed_count() const { return failed_count_; } // but for the emergency number
 
+    // Masters with trunks to a PBX that knows only one place of a handset claim it by their ids.
+    bool may_register(const dectendpoint_if& handset) const;
+
     // ---- What the database tells, in any mode
 
     void handset_added(dectendpoint_if& handset);

@@ -1,4 +1,4 @@
-// In trunk mode all handsets register again after a change, one by one.
+// In trunk mode all handsets register again after a change, one by one behind the emergency number.
 #pragma once
 
 #include "common/os/part_timer.h"

@@ -9,16 +9,15 @@ namespace tarv_os {
 constexpr uint32_t answer_time = 150;
 constexpr uint32_t answer_time_when_failing = 500;
 
+// 0: missed answers decide.
 static uint32_t down_delay(const master_options& options) {
     return options.pbx_kind() == pbx_type::zuk ? options.status_inq_down_delay * ticks_per_second
                                                : 0;
 }
 
 dectmaster_status_monitor::dectmaster_status_monitor(master_context& master, dectmaster_ep& trunk)
-    : master_(master), trunk_(trunk), period_(master.options.status_inq_period * ticks_per_second),
-      down_delay_(down_delay(master.options)),
-      inquiry_(
-          master.self, [this] { period_over(); }, answer_time),
+    : master_(master), trunk_(trunk), inquiry_(
+                                          master.self, [this] { period_over(); }, answer_time),
       answer_(master.self, [this] { answer_missed(); }),
       down_(master.self, [this] { master_.trunks.fail(trunk_); }) {
     ask();
@@ -33,15 +32,15 @@ void dectmaster_status_monitor::ask() {
 void dectmaster_status_monitor::period_over() {
     ask();
     answer_.start(answer_time);
-    if (down_delay_)
-        down_.start(down_delay_);
+    if (const uint32_t delay = down_delay(master_.options))
+        down_.start(delay);
 }
 
 void dectmaster_status_monitor::answer_missed() {
     ++missed_;
     ask();
     answer_.start(missed_ > 2 ? answer_time_when_failing : answer_time);
-    if (is_failing() && !down_delay_)
+    if (is_failing() && !down_delay(master_.options))
         master_.trunks.fail(trunk_);
 }
 
@@ -49,7 +48,7 @@ void dectmaster_status_monitor::answered() {
     answer_.stop();
     down_.stop();
     missed_ = 0;
-    inquiry_.start(period_);
+    inquiry_.start(master_.options.status_inq_period * ticks_per_second);
 }
 
 } // namespace tarv_os

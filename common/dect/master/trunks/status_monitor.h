@@ -24,9 +24,7 @@ private:
 
     master_context& master_;
     dectmaster_ep& trunk_;
-    const uint32_t period_;     // in ticks, as are all
-    const uint32_t down_delay_; // 0: missed answers decide
-    int missed_ = -2;           // the first three are forgiven
+    int missed_ = -2; // the first three are forgiven
     part_timer inquiry_;
     part_timer answer_;
     part_timer down_;

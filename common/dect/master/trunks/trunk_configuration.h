@@ -9,6 +9,8 @@
 
 namespace tarv_os {
 
+class dectmaster_ep;
+
 struct trunk_line {
     ip_addr addr;
     uint16_t local_port = 0;
@@ -17,6 +19,7 @@ struct trunk_line {
     std::string description;
     uint16_t number = 0; // under which its password is stored
     std::string password;
+    const dectmaster_ep* endpoint = nullptr; // that serves it, once the trunk table has one
 };
 
 std::vector<trunk_line> read_trunk_lines(std::string_view option); // with numbers and passwords

@@ -43,7 +43,7 @@ bool trunk_table::apply_configuration() {
     bool restart = false;
     size_t matched = 0;
     const size_t before = trunks_.size();
-    for (const trunk_line& line : lines_) {
+    for (trunk_line& line : lines_) {
         if (matched < before && !trunks_[matched].runs(line)) {
             restart = true;
             continue;
@@ -53,18 +53,21 @@ bool trunk_table::apply_configuration() {
                 {.addr = line.addr,
                  .local_port = line.local_port,
                  .gk_port = line.gk_port,
+                 .password = line.password,
                  .endpoint = master_.endpoints.make_trunk({.gk = line.addr,
                                                            .port = line.local_port,
                                                            .gk_port = line.gk_port,
                                                            .password = line.password})});
-        dectmaster_ep& trunk = *trunks_[matched++].endpoint;
-        trunk.primary_trunk = line.primary;
-        trunk.update_key(line.password);
+        running_trunk& trunk = trunks_[matched++];
+        trunk.endpoint->primary_trunk = line.primary;
+        line.endpoint = trunk.endpoint.get();
+        if (std::exchange(trunk.password, line.password) != line.password)
+            trunk.endpoint->update_key(line.password);
     }
     restart |= matched < before;
 
     const bool is_new = trunks_.size() > before;
-    bool activated = false;
+    bool moved = false;
     for (running_trunk& trunk : trunks_) {
         const bool primary = trunk.endpoint->primary_trunk;
         if (master_.options.status_inq_enabled && primary) {
@@ -72,18 +75,24 @@ bool trunk_table::apply_configuration() {
             continue;
         }
         trunk.monitor.reset();
-        if (is_new)
+        const bool was_active = trunk.endpoint->trunk_state == trunk_line_state::active;
+        const bool gives_way = was_active && !primary && in_use_ == trunk_use::primary;
+        if (is_new || gives_way)
             set_state(trunk, trunk_line_state::standby);
-        if (primary && trunk.endpoint->trunk_state != trunk_line_state::active) {
+        if (primary && trunk.endpoint->trunk_state != trunk_line_state::active)
             set_state(trunk, trunk_line_state::active);
-            activated = true;
-        }
+        moved |= gives_way || (primary && !was_active);
     }
     if (in_use_ == trunk_use::redundant)
         use_redundant();
-    else if (activated)
-        master_.pace.start(); // handsets that came before the trunks still wait for one
+    else if (moved)
+        master_.pace.start(); // also for handsets that came before the trunks
     return !restart;
+}
+
+void trunk_table::update_keys() {
+    for (const running_trunk& trunk : trunks_)
+        trunk.endpoint->update_key(trunk.password);
 }
 
 // ---- Those that run
@@ -97,12 +106,6 @@ running_trunk* trunk_table::find(const signaling* stack) {
 dectmaster_ep* trunk_table::at(const signaling& stack) const {
     running_trunk* found = const_cast<trunk_table*>(this)->find(&stack);
     return found ? found->endpoint.get() : nullptr;
-}
-
-const dectmaster_ep* trunk_table::serving(const trunk_line& line) const {
-    const auto found =
-        std::ranges::find_if(trunks_, [&](const running_trunk& each) { return each.runs(line); });
-    return found == trunks_.end() ? nullptr : found->endpoint.get();
 }
 
 dectmaster_ep* trunk_table::next_up(const signaling* after) const {
@@ -223,7 +226,7 @@ void trunk_table::trunk_down(running_trunk& trunk) {
     };
     if (in_use_ == trunk_use::primary)
         any_healthy(true) ? move_handsets() : use_redundant();
-    else if (primary && !any_healthy(true))
+    else if (primary && !any_healthy(true) && supervision_.running())
         supervision_.stop();
     else if (!primary && any_healthy(false))
         move_handsets();

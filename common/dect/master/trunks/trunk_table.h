@@ -12,6 +12,7 @@ namespace tarv_os {
 struct running_trunk {
     ip_addr addr;
     uint16_t local_port = 0, gk_port = 0;
+    std::string password;
     std::unique_ptr<dectmaster_ep> endpoint;
     std::unique_ptr<dectmaster_status_monitor> monitor; // null: it isn't supervised
 
@@ -31,11 +32,11 @@ public:
     void set_password(uint16_t number, std::string password); // at once; then apply_configuration()
     // False when only a restart applies it.
     bool apply_configuration();
+    void update_keys(); // the system's password, which goes before theirs, is another one
 
     // ---- Those that run; null for none
 
     const std::vector<running_trunk>& all() const { return trunks_; }
-    const dectmaster_ep* serving(const trunk_line& line) const;
     dectmaster_ep* next_up(const signaling* after) const; // in use, around the list
     dectmaster_ep* next_in_use();                         // each in turn
     dectmaster_ep* at(const signaling& stack) const;

@@ -124,6 +124,38 @@ TEST(handset_locations, an_old_radio_may_stay_silent) {
     EXPECT_EQ(rig.places(), "hall ");
 }
 
+TEST(handset_locations, a_radio_that_lets_a_handset_go_ends_its_registration_or_its_move) {
+    static constexpr struct {
+        const char* what;
+        bool gives_up; // "lc", else "lc_cfm"
+        bool late;     // when the master no longer waits for it
+        bool forwards;
+        const char *places, *pbx, *new_radio;
+    } rows[] = {
+        {"a late confirmation", false, true, false, "", "RAS_STOP", ""},
+        {"a late one of a handset that forwards its calls", false, true, true, "", "", ""},
+        {"the old radio gives it up on its way", true, false, false, "attic ", "",
+         "<lu_ack ipei=\"000010000011\" roaming=\"true\" lang=\"1\" char-coding=\"2\"/>\n"},
+    };
+    for (const auto& row : rows) {
+        roaming_rig rig;
+        rig.hall.say(located(location_step::registration));
+        if (row.forwards)
+            rig.endpoint().cf_counter_up();
+        rig.attic.say(located(location_step::update));
+        run_for(row.late ? 501 : 1);
+        rig.pbx_side().forget();
+        rig.attic.heard();
+        if (row.gives_up)
+            rig.hall.say(location_cancel{.ipei = roaming_handset});
+        else
+            rig.hall.say(location_cancel_confirm{.ipei = roaming_handset});
+        EXPECT_EQ(rig.places(), row.places) << row.what;
+        EXPECT_EQ(rig.pbx_side().heard(), row.pbx) << row.what;
+        EXPECT_EQ(rig.attic.heard(), row.new_radio) << row.what;
+    }
+}
+
 TEST(handset_locations, unknown_handsets_are_sent_away) {
     roaming_rig rig;
     rig.hall.say(handset_location{.step = location_step::update, .ipei = "000010000022"});

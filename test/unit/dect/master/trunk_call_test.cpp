@@ -1,3 +1,4 @@
+#include "common/dect/master/handsets/dectmaster_ep.h"
 #include "test/unit/dect/master/dect_call_rig.h"
 
 #include <gtest/gtest.h>
@@ -66,19 +67,35 @@ TEST(trunk_call, tries_the_next_trunk_and_dials_when_that_answers) {
 }
 
 TEST(trunk_call, finds_the_handset_by_its_number) {
-    trunk_call_rig rig("ZUK");
-    fake_signaling& trunk = *rig.pbx().signalings.front();
-    const call_media media = app_media(channels_command::proposal);
-    EXPECT_FALSE(trunk.offer({.cdpn = party_number::from_text("11"), .media = media}));
-    EXPECT_EQ(trunk.refusal.value(), cause_subscriber_absent);
-    const fake_call_ptr caller =
-        trunk.offer({.cdpn = party_number::from_text("10"), .media = media});
-    ASSERT_TRUE(caller);
-    const fake_call_ptr handset = rig.radio_side().take_call(rig.radio.reference);
-    ASSERT_TRUE(handset);
-    handset->answer();
-    caller->hang_up();
-    EXPECT_TRUE(handset->closed());
+    for (const char* pbx : {"ZUK", "WEX"}) {
+        trunk_call_rig rig(pbx);
+        fake_signaling& trunk = *rig.pbx().signalings.front();
+        const call_media media = app_media(channels_command::proposal);
+        EXPECT_FALSE(trunk.offer({.cdpn = party_number::from_text("11"), .media = media}));
+        EXPECT_EQ(trunk.refusal.value(), cause_subscriber_absent);
+        const fake_call_ptr caller =
+            trunk.offer({.cdpn = party_number::from_text("10"), .media = media});
+        ASSERT_TRUE(caller) << pbx;
+        const fake_call_ptr handset = rig.radio_side().take_call(rig.radio.reference);
+        ASSERT_TRUE(handset) << pbx;
+        handset->answer();
+        caller->hang_up();
+        EXPECT_TRUE(handset->closed());
+    }
+}
+
+// Of two masters at a PBX that knows one place of a handset, the one whose id it has serves it.
+TEST(trunk_call, leaves_a_handset_to_the_master_that_has_claimed_it) {
+    trunk_call_rig rig("WEX");
+    dectendpoint_if& handset = *rig.users().find_handset(dect_call_rig::ipei);
+    EXPECT_EQ(handset.get_master_id(), "0");
+    rig.radio.heard();
+    rig.users().store_handset_master_id(handset, "7");
+    serial_queue_run();
+    EXPECT_EQ(rig.radio.heard(), "<lc ipei=\"000010000011\"/>\n");
+    rig.radio.say(location_cancel_confirm{.ipei = handset.ipei});
+    rig.radio.say(handset_location{.step = location_step::registration, .ipei = handset.ipei});
+    EXPECT_TRUE(rig.master().find_ep(handset)->locations.empty());
 }
 
 } // namespace tarv_os

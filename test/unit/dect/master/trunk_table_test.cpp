@@ -153,9 +153,69 @@ TEST(trunk_table, fails_over_and_returns) {
     EXPECT_EQ(rig.told, "redundant redundant redundant primary ");
 }
 
-TEST(trunk_table, forgives_a_slow_pbx_as_long_as_configured) {
-    trunk_rig rig("/status-inq-enabled /status-inq-down-delay 20 /pbx ZUK" + one_of_each);
+TEST(trunk_table, without_any_trunk_no_handset_is_registered) {
+    trunk_rig rig("/pbx WEX /reg-max-pending 99 /status-inq-enabled /em-reg-number 112 "
+                  "/verify-pbx-conn /trunks 192.0.2.31,0,0,1");
+    rig.add_handset("anna", "10", "000010000011");
+    const dectmaster_ep& anna = *rig.master().find_ep_by_number("10");
+    const auto check = [&](bool expected, const char* radio) {
+        EXPECT_EQ(anna.is_registered(), expected);
+        // Radios come only while the emergency number is registered.
+        EXPECT_EQ(rig.add_radio(radio).reason, expected ? 0 : 41);
+    };
+    check(false, "ZB11-01");
     rig.run(10);
+    check(true, "ZB11-01");
+    rig.cut = str::to_ip(one).address;
+    rig.run(120);
+    check(false, "ZB11-02");
+    rig.cut = {};
+    rig.run(10);
+    check(true, "ZB11-02");
+}
+
+TEST(trunk_table, each_line_has_a_trunk_of_its_own) {
+    trunk_rig rig("/trunks 192.0.2.31,0,0,1:192.0.2.31:192.0.2.32,0,0,1");
+    EXPECT_EQ(rig.states(), "Active Standby Active ");
+    rig.add_handset("anna", "10", "000010000011");
+    rig.run(2);
+    // The first becomes a spare one, and the handset leaves it.
+    rig.update("/mode ACTIVE /prot PLENVAR /trunks 192.0.2.31:192.0.2.31:192.0.2.32,0,0,1");
+    EXPECT_EQ(rig.states(), "Standby Standby Active ");
+    rig.run(2);
+    EXPECT_TRUE(rig.stands_at("10", two));
+}
+
+TEST(trunk_table, a_trunk_hears_of_a_password_when_it_is_another_one) {
+    const std::string start = "/mode ACTIVE /prot PLENVAR /trunks 192.0.2.31,0,0,1,,2";
+    const std::array<char, 16> of_system{"master"};
+    trunk_rig rig("/trunks 192.0.2.31,0,0,1,,2");
+    rig.vars.create("PBX0", "PWD", -1, {of_system.data(), of_system.size()});
+    rig.put_entry("DECT", {{"pbx", "<dect><coder keying=\"5\"/></dect>"}}); // no SRTP
+    const auto keys = [&] {
+        std::string all;
+        for (const event& e : rig.at(one).events)
+            if (const auto* update = e.as<ras_event_update_key>())
+                all += std::string(byte_view(update->key.view()).characters()) + " ";
+        rig.at(one).forget();
+        return all;
+    };
+    rig.update(start);
+    EXPECT_EQ(keys(), "");
+    store_trunk_password(2, "secret");
+    rig.update(start);
+    EXPECT_EQ(keys(), "secret ");
+    rig.update(start + " /reg-system-password");
+    EXPECT_EQ(keys(), "master ");
+    rig.update(start);
+    EXPECT_EQ(keys(), "secret ");
+}
+
+TEST(trunk_table, forgives_a_slow_pbx_as_long_as_configured) {
+    trunk_rig rig("/status-inq-enabled /status-inq-down-delay 90 /pbx ZUK" + one_of_each);
+    rig.run(10);
+    rig.update("/mode ACTIVE /prot PLENVAR /status-inq-enabled /status-inq-down-delay 20 /pbx ZUK" +
+               one_of_each);
     rig.cut = str::to_ip(one).address;
     rig.run(95); // a period of 90 seconds, and some that are missed
     EXPECT_EQ(rig.states(), "Active Standby ");
