@@ -78,11 +78,10 @@ static bool layout(message_io& io, radio_counters& c) {
 
 static bool layout(message_io& io, radio_status& m) {
     const auto region = [&](message_io& info) { return info.given("region-code", m.region_code); };
-    return io.element("radio") && io.given("info", m.info) &&
+    return io.element("radio") && io.flag("busy", m.busy) && io.given("info", m.info) &&
            io.given("dect-version", m.dect_version) && io.given("ldap", m.ldap) &&
-           io.given("region-code", m.standby_region_code) && io.flag("busy", m.busy) &&
-           io.child("sync", m.sync) && io.child("info", !!m.region_code, region) &&
-           io.child("stats", m.stats);
+           io.given("region-code", m.standby_region_code) && io.child("sync", m.sync) &&
+           io.child("info", !!m.region_code, region) && io.child("stats", m.stats);
 }
 
 static bool layout(message_io& io, handset_location& m) {

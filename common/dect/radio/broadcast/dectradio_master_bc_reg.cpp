@@ -81,7 +81,8 @@ void dectradio_master_bc_reg::serial_event(serial* sender, event& e) {
 }
 
 void dectradio_master_bc_reg::on_up(ras_event_registration_up& e, serial*) {
-    above_.came_up(e);
+    if (state_ == state::started) // else it comes late, and the stack has been told to end it
+        above_.came_up(e);
 }
 
 void dectradio_master_bc_reg::on_down(ras_event_registration_down& e, serial*) {

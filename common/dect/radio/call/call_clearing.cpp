@@ -143,7 +143,7 @@ bool call_clearing::other_released(const radio_master_leg& leg, leg_place place,
     retire(parts_.legs.remove(leg));
     if (parts_.legs.conference() &&
         parts_.legs.count(leg_place::held) + parts_.legs.count(leg_place::active) < 2)
-        parts_.conference.end(parts_.legs.newest(leg_place::held));
+        parts_.conference.end(parts_.conference.last_member());
     return parts_.handset && !timer_.running() &&
            !parts_.legs.any(
                {leg_place::active, leg_place::waiting, leg_place::held, leg_place::joined});

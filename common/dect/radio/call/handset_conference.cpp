@@ -31,6 +31,11 @@ void handset_conference::connected(radio_master_leg& unit, sig_event_conn& conn)
     parts_.handset.show_conference(unit);
 }
 
+radio_master_leg* handset_conference::last_member() const {
+    radio_master_leg* const active = parts_.legs.active(); // until the unit has answered
+    return active ? active : parts_.legs.newest(leg_place::held);
+}
+
 // Its media come back with what the handset can receive.
 static event media_are_back(const handset_side& handset) {
     return channel_event_unpause_done{.channels = handset.channels()};

@@ -16,6 +16,8 @@ public:
     void start(); // or asks the master for it, when it has told no unit
     void connected(radio_master_leg& unit, sig_event_conn& conn);
     void end(radio_master_leg* next); // the handset's call from now on; nothing without conference
+    // The one to which the handset has spoken last, here or before it began; null for none.
+    radio_master_leg* last_member() const;
     void member_lost_unit(radio_master_leg& leg);
 
 private:

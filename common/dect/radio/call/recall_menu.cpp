@@ -217,7 +217,7 @@ bool recall_menu::act(char digit) {
     case '3':
         if (!in_conference)
             return start_conference();
-        parts_.conference.end(parts_.legs.newest(leg_place::held));
+        parts_.conference.end(parts_.conference.last_member());
         return true;
     case '4':
         return join_calls();
@@ -257,7 +257,7 @@ void recall_menu::drop_member() {
         parts_.calls.release(*newest, cause_ie::of(cause_normal));
     if (parts_.legs.count(leg_place::held) >= 2)
         return;
-    parts_.conference.end(parts_.legs.newest(leg_place::held));
+    parts_.conference.end(parts_.conference.last_member());
     if (!parts_.legs.active())
         parts_.calls.consult();
 }

@@ -73,6 +73,8 @@ static void store_sys_id(const text& id) {
 void dectlocalusers::take(const users_sys_config& told, context_t) {
     const xml_body_reader document(told.dect, max_dect_message);
     const xml_body_element dect = document.root("dect");
+    if (!dect)
+        return;
     settings_.take(system_settings::read_xml(dect));
     if (the_vars) {
         store_sys_id(settings().sys_id);

@@ -45,13 +45,15 @@ void air_activation::master_down() {
 }
 
 void air_activation::check_up() {
-    if (!parts_.radio.zero_argument) {
-        deactivation_timer_.stop();
-        if (!std::exchange(active_, true))
-            parts_.air.tell(sig_event_dect_activate_radio{});
-        return;
-    }
-    if (!parts_.masters.all_users_complete())
+    if (parts_.radio.zero_argument)
+        return check_complete();
+    deactivation_timer_.stop();
+    if (!std::exchange(active_, true))
+        parts_.air.tell(sig_event_dect_activate_radio{});
+}
+
+void air_activation::check_complete() {
+    if (!parts_.radio.zero_argument || !parts_.masters.all_users_complete())
         return;
     const dectradio_reg* const primary = parts_.masters.primary();
     if (primary && primary->link().registered() && !std::exchange(announced_, true))

@@ -21,6 +21,9 @@ public:
     // After any registration has come up or has been told all handsets, and after any loss.
     void check_up();
     void check_down();
+    // A radio with system argument 0 waits until all registrations have been told their handsets;
+    // one that has ended is no longer waited for.
+    void check_complete();
     void reconfigure_when_up() { reconfigures_ = true; }
     bool reconfigures() const { return reconfigures_; }
 

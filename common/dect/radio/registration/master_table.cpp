@@ -3,6 +3,7 @@
 #include "common/dect/radio/extra_masters.h"
 #include "common/dect/radio/handsets/air_relay.h"
 #include "common/dect/radio/radio_parts.h"
+#include "common/dect/radio/registration/air_activation.h"
 #include "common/os/debug.h"
 #include "common/os/vars.h"
 
@@ -88,7 +89,8 @@ dectradio_reg& master_table::learn(const dect_registrar_place& master) {
 }
 
 void master_table::closed(const serial* ended) {
-    others_.remove_if([&](const auto& each) { return each.get() == ended; });
+    if (others_.remove_if([&](const auto& each) { return each.get() == ended; }))
+        parts_.activation.check_complete();
 }
 
 // ---- Looking up, and sending

@@ -70,7 +70,7 @@ std::vector<message_row> all_messages() {
                       .sync = radio_sync{false, "3", "0", 0},
                       .region_code = "",
                       .stats = radio_counters{1, 2, 3, 4'000'000'000}},
-         R"(<radio info="i" dect-version="v" busy="true"><sync prim="3" alt="0" state="0"/>)"
+         R"(<radio busy="true" info="i" dect-version="v"><sync prim="3" alt="0" state="0"/>)"
          R"(<info region-code=""/><stats calls-in="1" calls-out="2" ho="3" ho-failed="4000000000"/>)"
          R"(</radio>)"},
         {radio_status{.sync = radio_sync{.master = true}},

@@ -106,6 +106,9 @@ TEST(dect_radio_broadcast, ten_radios_are_served_and_others_sent_to_them) {
     rig.registration_for_broadcasts->registration_down();
     serial_queue_run();
     EXPECT_TRUE(rig.stack.gatekeeper.last<ras_event_registration_verify>().unregister);
+    rig.above().send_bound(
+        ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 1)}); // too late
+    serial_queue_run();
     EXPECT_FALSE(rig.add_radio("early"));
 }
 

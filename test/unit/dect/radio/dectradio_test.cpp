@@ -32,7 +32,7 @@ TEST(dectradio, tells_its_masters_how_it_is) {
     rig.master().heard();
     rig.air_says(sig_event_link_info{.state = 9, .info = "warm"});
     EXPECT_EQ(rig.master().heard(),
-              "<radio info=\"warm\" dect-version=\"12\" busy=\"true\"><sync prim=\"3\" alt=\"0\" "
+              "<radio busy=\"true\" info=\"warm\" dect-version=\"12\"><sync prim=\"3\" alt=\"0\" "
               "state=\"1\"/><stats calls-in=\"0\" calls-out=\"0\" ho=\"0\" ho-failed=\"0\"/>"
               "</radio>\n");
     EXPECT_EQ(rig.logged(),

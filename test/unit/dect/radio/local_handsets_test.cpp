@@ -156,6 +156,8 @@ TEST(dect_local_handsets, the_settings_are_the_masters) {
 
     modman::cmd_cmdline("DECT dectlocalusers USERS /trace");
     EXPECT_EQ(settings.name, "Building"); // a command line doesn't take them back
+    tell("");                             // a message that lacks them
+    EXPECT_EQ(rig.vars.value("DECT", "SARI-PARK"), "31100");
     tell("<dect/>");
     EXPECT_EQ(settings.name, "Building");
     EXPECT_EQ(rig.vars.value("DECT", "SARI-PARK"), "(none)");

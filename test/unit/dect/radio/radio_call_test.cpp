@@ -33,6 +33,7 @@ TEST(dect_radio_call, the_recall_key_and_the_digit_behind_it) {
     constexpr const char* one_held = "out 0<conn >R 1<conn";
     constexpr const char* third_has_gone = "out 0<conn >R 1<conn in +2 2<rel";
     constexpr const char* second_hung_up = "out 0<conn >R 1<conn 1<disc";
+    constexpr const char* conference_begins = "out 0<conn >R 1<conn >R >3";
     constexpr const char* conference = "out 0<conn >R 1<conn >R >3 2<conn";
     const call_story rows[] = {
         {one, ">R", "0:hold 1:SETUP", "unpause"},
@@ -74,6 +75,11 @@ TEST(dect_radio_call, the_recall_key_and_the_digit_behind_it) {
          "unpause"},
         {conference, ">R >4", "0:join1", ""},
         {conference, ">R >5", "", "tone4"},
+
+        // The unit hasn't answered yet: the handset goes on with whom it speaks.
+        {conference_begins, "0<rel", "2:REL16 1:CHANNEL_UNPAUSE", "tone4 unpause"},
+        {conference_begins, ">R >1", "0:REL16 2:REL16 1:CHANNEL_UNPAUSE", "unpause"},
+        {conference_begins, ">R >3", "2:REL16 0:CHANNEL_UNPAUSE_DONE 1:CHANNEL_UNPAUSE", "unpause"},
     };
     for (const call_story& row : rows)
         expect(row);

@@ -136,6 +136,21 @@ TEST(dect_radio_masters, a_radio_with_its_own_handsets_waits_for_all_lists) {
     EXPECT_TRUE(str::contains(rig.air().heard(), "SIG_DECT_CONFIG_RADIO"));
 }
 
+// A master that was named for a handset, and doesn't take it, has no list to wait for.
+TEST(dect_radio_masters, a_radio_with_its_own_handsets_forgets_who_has_left) {
+    dect_radio_rig rig(dect_radio_rig::one_master, "0");
+    const dect_test_master primary = rig.master();
+    primary.come_up();
+    primary.say(referral_to(second, "000010000011"));
+    rig.master().come_up({.addr = second});
+    primary.say(users_message(
+        users_handsets{.command = users_command::overwrite, .first = true, .last = true}));
+    EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Down\"/>");
+    rig.master().say(handset_reject{{"000010000011"}});
+    EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), 1u);
+    EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Up\"/>");
+}
+
 TEST(dect_radio_masters, a_lost_one_takes_the_radio_off_the_air_after_two_minutes) {
     dect_radio_rig rig;
     rig.master().come_up();
