@@ -106,10 +106,22 @@ TEST(dect_radio_broadcast, ten_radios_are_served_and_others_sent_to_them) {
     rig.registration_for_broadcasts->registration_down();
     serial_queue_run();
     EXPECT_TRUE(rig.stack.gatekeeper.last<ras_event_registration_verify>().unregister);
-    rig.above().send_bound(
-        ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 1)}); // too late
-    serial_queue_run();
     EXPECT_FALSE(rig.add_radio("early"));
+}
+
+// An answer to a registration that has been stopped meanwhile.
+TEST(dect_radio_broadcast, one_that_comes_up_too_late_takes_no_radios) {
+    radio_broadcast_rig rig;
+    const auto come_up = [&] {
+        rig.above().send_bound(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 1)});
+        serial_queue_run();
+    };
+    rig.registration_for_broadcasts->registration_down();
+    come_up();
+    EXPECT_FALSE(rig.add_radio("A"));
+    rig.registration_for_broadcasts->registration_up();
+    come_up();
+    EXPECT_TRUE(rig.add_radio("A"));
 }
 
 // The radio in the master's own box has no place of its own in the tree.
