@@ -118,7 +118,7 @@ ip_addr sip_call::local_addr() {
 
 ip_addr sip_call::get_local_media_addr() {
     const ip_addr& fixed = provider.settings.fixed_media_addr;
-    const ip_addr& peer = client_ ? client_->remote().addr : sig_app.server.addr;
+    const ip_addr& peer = client_ ? client_->remote().addr : sig_app.server().addr;
     const ip_addr local = ip_addr_is_any(fixed) ? provider.get_local_addr(peer).addr : fixed;
     note("sip_call::get_local_media_addr() fixed_media_addr=%a local_media_addr=%a", fixed, local);
     return local;

@@ -171,7 +171,7 @@ static const sip_host* next_usable_proxy(sip_call& call, std::span<const sip_hos
 sip_client* sip_call::get_direct_client() {
     sip_target_uri next_hop;
     std::vector<const sip_host*> known;
-    for (const sip_host& host : sig_app.proxy_hosts) {
+    for (const sip_host& host : sig_app.hosts().proxies()) {
         if (next_hop.host.empty())
             next_hop = {.host = proxy_text(host), .port = host.fixed_port};
         if (host.addr_count())

@@ -41,7 +41,7 @@ void sip_client::bind_call(sip_call& call) {
     enlist_call(call, "bind_call");
     if (sip_channel* channel = call.channel())
         channel->update_local_media_addr(local_.addr);
-    call.sig_app.lock_registration();
+    call.sig_app.registrations().calls_changed();
 }
 
 void sip_client::bind_control_call(sip_call& call) {
@@ -89,7 +89,7 @@ void sip_client::unbind_call(sip_call& call, const sip_release& why) {
 
     provider.refresh_nonce();
     call.disconnect_cause = why.cause.value();
-    call.sig_app.lock_registration();
+    call.sig_app.registrations().calls_changed();
     if (!ended_)
         unregister_if_unused();
 }

@@ -30,23 +30,21 @@ sip_signaling::sip_signaling(sip& provider, const signaling_config& given)
          name(), level(), config.voip_type, config.listen_port, config.domain, config.addr,
          config.alt_addr, config.mask, given.key.size());
 
-    set_default_proxy();
+    hosts_.set_default_proxy();
     config_.find_names(provider.settings);
-    if (!registers()) {
-        proxy_addr = config.addr;
-        server = {config.addr, provider.default_port()};
-    }
+    if (!registers())
+        server_ = {config.addr, provider.default_port()};
     internal_listener_ = std::make_unique<sip_call_user>(*this, 0, "INTERNAL_LISTEN", trace);
 
     // The call layer goes on to set proxy, STUN server and domain, and sends no RAS_START.
-    init_timer_.start(1);
+    life_.start_soon();
 }
 
 sip_signaling::~sip_signaling() {
     if (trace)
         debug::printf("SIP-Signaling(%s.%u) %s deleting (caller=%x) ...", name(), level(),
                       active_aor(), 0);
-    stop_ = stop_kind::confirmed; // the calls that end now must not register it again
+    life_.end(); // the calls that end now must not register it again
 
     // Listeners go first, so that none of them is offered a call that another gives up.
     internal_listener_.reset();
@@ -60,9 +58,7 @@ sip_signaling::~sip_signaling() {
             client->unbind_call(*left);
         calls.remove(*left);
     }
-    active_ = nullptr;
-    primary_.reset();
-    secondary_.reset();
+    failover_.clear();
 
     if (sip_port* used = port()) {
         used->interfaces.remove(*this);
@@ -75,7 +71,7 @@ sip_signaling::~sip_signaling() {
 
 void sip_signaling::serial_event(serial* sender, event& e) {
     note("sip_signaling::serial_event(%s) reg_up=%u ras_stop_pending=%u ...", e.type()->name,
-         reg_up_, stop_postponed_);
+         reg_up(), life_.stop_postponed());
     dispatch<&sip_signaling::on_close, &sip_signaling::on_start, &sip_signaling::on_stop,
              &sip_signaling::on_unregister, &sip_signaling::on_registration_up,
              &sip_signaling::on_registration_down, &sip_signaling::on_update_key,
@@ -84,19 +80,33 @@ void sip_signaling::serial_event(serial* sender, event& e) {
 
 void sip_signaling::serial_timeout(context_t timer) {
     switch (static_cast<timer_id>(timer)) {
-    case options_timer_id:
-        return send_options_keepalives();
-    case init_timer_id:
+    case proxy_check_timer_id:
+        return proxy_check_.run();
+    case life_timer_id:
         return send(*this, ras_event_start{});
-    case dns_timer_id:
-        dns_timer_.start(dns_check_ticks);
-        return refresh_hosts();
+    case hosts_timer_id:
+        return hosts_.refresh();
     case nat_timer_id:
-        port()->send_keepalive(server.addr, server.port);
-        return start_nat_timer();
+        return nat_keepalive_.send();
     }
     if (!on_subscription_timer(timer))
         note("sip_signaling::serial_timeout() Unknown subscription 0x%X", timer);
+}
+
+void sip_signaling::on_registration_up(ras_event_registration_up& up, serial* sender) {
+    failover_.on_up(up, sender);
+}
+
+void sip_signaling::on_registration_down(ras_event_registration_down& down, serial* sender) {
+    failover_.on_down(down, sender);
+    life_.confirm_unregister();
+}
+
+void sip_signaling::on_update_key(ras_event_update_key& e, serial*) {
+    config_.account.password = sip_password::from_protected(e.key.view());
+    auth_ = {};
+    for (sip_reg* reg : failover_.all())
+        reg->set_password(config.account.password);
 }
 
 // ---- Calls
@@ -154,27 +164,36 @@ bool sip_signaling::compare_config(const signaling_config& wanted) const {
 }
 
 void sip_signaling::reuse(const signaling_config& wanted) {
-    set_host(stun_index, {});
+    hosts_.set_stun_server({});
     unbind();
     if (wanted.user)
         bind(*wanted.user, wanted.context);
     config_.options = wanted.options;
-    if (reg_up_)
-        send_bound(ras_event_registration_up{.addr = server.addr,
-                                             .alias = config.aliases,
-                                             .own_peer = active_->same_make,
-                                             .v6 = active_->same_make});
+    failover_.report_again();
+}
+
+void sip_signaling::set_proxy(const std::array<str::view, 4>& names) {
+    note("sip_signaling::set_proxy(%s.%u) proxy='%s' alt1='%s' alt2='%s' alt3='%s' mask=%a ...",
+         name(), level(), names[0], names[1], names[2], names[3],
+         registers() ? ip_addr() : config.mask);
+    hosts_.set_proxies(names);
+    life_.proxies_configured();
+}
+
+void sip_signaling::set_stun_server(str::view server_name) {
+    hosts_.set_stun_server(server_name);
+    life_.stun_server_configured();
 }
 
 void sip_signaling::set_user_agent(const text& product) {
     config_.user_agent = product;
-    for (sip_reg* reg : registrations())
+    for (sip_reg* reg : failover_.all())
         reg->set_user_agent(product);
 }
 
 void sip_signaling::set_reg_ttl(uint32_t seconds) {
     config_.reg_ttl = std::min(seconds, sip_max_interval);
-    for (sip_reg* reg : registrations())
+    for (sip_reg* reg : failover_.all())
         reg->set_ttl(config.reg_ttl);
 }
 
@@ -187,7 +206,7 @@ void sip_signaling::set_gk_cert(const text& certificate_name) {
 void sip_signaling::update() {
     trace = provider.traces.event;
     debug_trace = provider.debug_trace;
-    for (sip_reg* reg : registrations()) {
+    for (sip_reg* reg : failover_.all()) {
         reg->trace = trace;
         reg->debug_trace = debug_trace;
     }
@@ -195,9 +214,9 @@ void sip_signaling::update() {
 
 // ---- Addresses
 
-ip_addr sip_signaling::get_local_addr() {
+const ip_addr& sip_signaling::find_local_addr(const ip_addr& towards) {
     if (ip_addr_is_any(local_addr_))
-        local_addr_ = provider.get_local_addr(server.addr).addr;
+        local_addr_ = provider.get_local_addr(towards).addr;
     return local_addr_;
 }
 
@@ -206,27 +225,33 @@ std::string sip_signaling::get_local_addr_text() {
 }
 
 uint16_t sip_signaling::get_local_port() {
-    if (active_ && active_->local.port)
-        return active_->local.port;
+    if (const sip_reg* active = failover_.active(); active && active->local.port)
+        return active->local.port;
     return config.listen_port || !port() ? config.listen_port : port()->local_port();
 }
 
+bool sip_signaling::registered_at_same_make() const {
+    const sip_reg* reg = current_reg();
+    return reg && reg->registered() && reg->same_make;
+}
+
 std::string sip_signaling::active_aor() const {
-    return active_ ? active_->aor.c_str() : "";
+    return failover_.active() ? failover_.active()->aor.c_str() : "";
 }
 
 const text& sip_signaling::server_domain() const {
-    return active_ ? active_->domain : config.domain;
+    return failover_.active() ? failover_.active()->domain : config.domain;
 }
 
 std::string sip_signaling::local_uri() {
     if (!registers())
         return lib_string("sip:%#a:%u;transport=%s", get_local_addr(), config.listen_port,
                           provider.transport_name());
-    if (!active_)
+    const sip_reg* active = failover_.active();
+    if (!active)
         return {};
-    const bool by_gruu = provider.settings.microsoft_stuff && !active_->gruu.empty();
-    return (by_gruu ? active_->gruu : active_->contact).c_str();
+    const bool by_gruu = provider.settings.microsoft_stuff && !active->gruu.empty();
+    return (by_gruu ? active->gruu : active->contact).c_str();
 }
 
 // Peers drop or reorder the parameters of a URI.
@@ -236,14 +261,6 @@ bool sip_signaling::is_own_uri(std::string_view uri) const {
     };
     const sip_reg* reg = current_reg();
     return reg && (occurs(reg->contact) || occurs(reg->gruu));
-}
-
-std::vector<sip_socket_addr> sip_signaling::proxy_addresses() const {
-    std::vector<sip_socket_addr> addresses;
-    for (const sip_host& host : proxy_hosts)
-        if (host.addr_count())
-            addresses.push_back(host.get_addr());
-    return addresses;
 }
 
 } // namespace tarv_os

@@ -19,7 +19,7 @@ void sip_signaling::recv_response(sip_tac& tac, SIPMessage& response) {
     if (tac.method() == sip_method::subscribe)
         recv_subscribe_response(tac, response);
     else if (tac.method() == sip_method::options)
-        on_keepalive_result(tac, outcome::success);
+        proxy_check_.on_result(tac, true);
     else if (tac.method() == sip_method::service)
         on_service_result(tac, code == 200 ? outcome::success : outcome::failure);
     else if (tac.method() == sip_method::refer)
@@ -33,7 +33,7 @@ void sip_signaling::recv_timeout(sip_transaction& transaction, SIPMessage& reque
     if (transaction.method() == sip_method::subscribe)
         recv_subscribe_timeout(transaction, request);
     else if (transaction.method() == sip_method::options)
-        on_keepalive_result(transaction, outcome::failure);
+        proxy_check_.on_result(transaction, false);
     else if (transaction.method() == sip_method::service)
         on_service_result(transaction, outcome::failure);
 }
@@ -42,8 +42,9 @@ bool sip_signaling::answer_challenge(sip_tac& tac, const SIPMessage& response, s
     if (!sip_is_challenge(response.response_code()) ||
         !sip_can_authorize(tac, config.account, active_aor()))
         return false;
-    calc_auth_data(provider, response, uri, config.account, auth);
-    return tac.restart(auth, tac.method() == sip_method::refer ? next_cseq() : sip_next_sequence());
+    calc_auth_data(provider, response, uri, config.account, auth_);
+    return tac.restart(auth_,
+                       tac.method() == sip_method::refer ? next_cseq() : sip_next_sequence());
 }
 
 // The Call-ID of a remote control is the number of the call that it is about.
@@ -54,7 +55,7 @@ void sip_signaling::on_refer_response(sip_tac& refer, const SIPMessage& response
     const bool hopeless =
         refer.is_signed() || config.account.password.empty(); // is reported in any case
     if (known || hopeless)
-        answer_challenge(refer, response, lib_string("sip:%a", server.addr));
+        answer_challenge(refer, response, lib_string("sip:%a", server_.addr));
 }
 
 // ---- OPTIONS
@@ -69,7 +70,7 @@ void sip_signaling::recv_options(sip_tas& tas, SIPMessage& request) {
 
 sip_tac& sip_signaling::send_options(const sip_destination& to, const SIP_Body& body) {
     const ip_addr local = get_local_addr();
-    const std::string own = active_ ? active_aor() : lib_string("sip:%#a", local);
+    const std::string own = failover_.active() ? active_aor() : lib_string("sip:%#a", local);
     const std::string target = lib_string("sip:%#a:%u", to.addr, to.port);
     const sip_dialog dialog{.request_uri = target,
                             .from = sip_own_from(own, config.endpoint_id),
@@ -82,56 +83,8 @@ sip_tac& sip_signaling::send_options(const sip_destination& to, const SIP_Body& 
 }
 
 void sip_signaling::on_own_data(ras_event_tarvelonics_data& e, serial*) {
-    if (active_)
-        send_options(active_->destination(), sip_own_data_body(e));
-}
-
-// ---- Keep-alives
-
-void sip_signaling::start_options_timer() {
-    const uint32_t interval = std::min(provider.settings.options_interval, sip_max_interval);
-    if (interval && config.voip_type != sip_voip_type::registrar)
-        options_timer_.start(interval * ticks_per_second);
-}
-
-void sip_signaling::send_options_keepalives() {
-    for (const sip_host& host : proxy_hosts) {
-        for (const sip_socket_addr& to : host.addrs()) {
-            if (ip_addr_is_any(local_addr_))
-                local_addr_ = provider.get_local_addr(to.addr).addr;
-            keepalives_.push_back(
-                &send_options({.addr = to.addr, .port = to.port, .name = host.name}, {}));
-        }
-    }
-    if (keepalives_.empty())
-        start_options_timer();
-}
-
-void sip_signaling::on_keepalive_result(sip_transaction& options_request, outcome result) {
-    if (!std::erase(keepalives_, &options_request))
-        return;
-    for (sip_host& host : proxy_hosts)
-        host.set_failed({options_request.remote_addr(), options_request.remote_port()},
-                        result == outcome::failure);
-    if (keepalives_.empty())
-        start_options_timer();
-}
-
-void sip_signaling::keep_nat_open(bool needed) {
-    needed = needed && provider.settings.nat_keepalive_interval;
-    if (std::exchange(keeps_nat_open_, needed) == needed)
-        return;
-    if (needed)
-        start_nat_timer();
-    else
-        nat_timer_.stop();
-}
-
-void sip_signaling::start_nat_timer() {
-    const uint32_t interval = std::min(provider.settings.nat_keepalive_interval, sip_max_interval);
-    keeps_nat_open_ = interval != 0;
-    if (keeps_nat_open_)
-        nat_timer_.start(interval * ticks_per_second);
+    if (const sip_reg* active = failover_.active())
+        send_options(active->destination(), sip_own_data_body(e));
 }
 
 // ---- Call forwarding at a unified-communications server
@@ -156,10 +109,10 @@ void sip_signaling::publish_routing(sip_call& control_call, const sig_party* tar
     body.append(
         msrtc_routing_publish(aor, target ? forwarding_uri(*target, server_domain()) : "", 0));
 
-    const text server_name = active_ ? active_->proxy_name : text();
+    const text server_name = failover_.active() ? failover_.active()->proxy_name : text();
     sip_tac& service =
         sip_tac::create(*this, next_service_cseq(),
-                        {.addr = server.addr, .port = server.port, .name = server_name});
+                        {.addr = server_.addr, .port = server_.port, .name = server_name});
     control_call.transactions.service = &service;
     service.xmit_service_request({.request_uri = aor,
                                   .from = "<" + aor + ">;tag=00000001",

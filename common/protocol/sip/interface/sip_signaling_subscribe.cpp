@@ -30,7 +30,7 @@ sip_subscription* sip_signaling::subscribe_for_event(sip_event_package package, 
     note("sip_signaling::subscribe_for_event(%s.%u) event=%u eventlist=%u remote_cert_name=%s "
          "expires=%u ...",
          name(), level(), static_cast<unsigned>(package), eventlist, notifier.name, config.expires);
-    if (!port() || stop_postponed())
+    if (!port() || life_.stop_postponed())
         return nullptr;
 
     for (sip_subscription& known :
@@ -60,7 +60,7 @@ static std::string mailbox_uri(const fty_event_mwi_interrogate& request, const s
 
 bool sip_signaling::subscribe_for_message_summary(const fty_event_mwi_interrogate& request,
                                                   sip_call& control_call) {
-    if (!port() || stop_postponed())
+    if (!port() || life_.stop_postponed())
         return false;
     const std::string resource = mailbox_uri(request, control_call, server_domain());
     const std::string contact = local_uri();
@@ -110,7 +110,7 @@ void sip_signaling::end_subscription(sip_subscription& subscription) {
 void sip_signaling::delete_subscription(sip_subscription& subscription) {
     if (!subscriptions.remove(subscription))
         terminated_subscriptions.remove(subscription);
-    resume_stop();
+    life_.resume_stop();
 }
 
 static sip_subscription* subscription_of(const sip_signaling& sig_app, const SIPMessage& message) {

@@ -233,10 +233,10 @@ void sip_call_media::re_key() {
 // The kinds of NAT that keep one mapping for all destinations.
 bool sip_call_media::use_mapped_media_addr_port() {
     sip& provider = call_.provider;
-    const size_t servers = call_.sig_app.stun_host.addr_count();
+    const size_t servers = call_.sig_app.hosts().stun_server().addr_count();
     bool mapped = servers && provider.nat_type() >= stun_nat_type::full_cone_nat;
     if (mapped) {
-        ip_addr peer = call_.client() ? call_.client()->remote().addr : call_.sig_app.server.addr;
+        ip_addr peer = call_.client() ? call_.client()->remote().addr : call_.sig_app.server().addr;
         if (call_.client() && ip_addr_is_any(peer))
             peer = sdp::first_addr(channels_net.record);
         mapped = provider.is_outside_local_net(peer);

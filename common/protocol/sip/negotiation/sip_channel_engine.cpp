@@ -164,7 +164,7 @@ void sip_channel::initialized(const media_transport& reported) {
 text sip_channel::get_stun_server() {
     const bool ice = !provider_.settings.ice_disabled;
     note("sip_channel::get_stun_server() using_stun=%u ice=%u ...", engine_.mapped, ice);
-    const sip_host& stun = owner_.sig_app.stun_host;
+    const sip_host& stun = owner_.sig_app.hosts().stun_server();
     if (!stun.addr_count() || !(ice || engine_.mapped)) {
         note("SIP: Using local RTP recv addr/port on this call ...");
         return {};

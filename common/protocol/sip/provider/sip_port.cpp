@@ -37,12 +37,13 @@ void sip_port::update_users() {
 
 void sip_port::connection_lost(tsip_conn_ref connection) {
     for (sip_signaling& sig_app : interfaces)
-        sig_app.connection_lost(connection);
+        sig_app.registrations().connection_lost(connection);
 }
 
 std::optional<sip_transport::proxy_domain> sip_port::domain_of_proxy(std::string_view name) const {
     for (const sip_signaling& sig_app : interfaces) {
-        const std::string &proxy = sig_app.proxy_hosts[0].name, &alt = sig_app.proxy_hosts[1].name;
+        const std::string &proxy = sig_app.hosts().proxies()[0].name,
+                          &alt = sig_app.hosts().proxies()[1].name;
         if (!sig_app.config.domain.empty() && (name == proxy || name == alt))
             return proxy_domain{proxy, alt, sig_app.config.domain.c_str()};
     }
@@ -235,7 +236,8 @@ sip_transaction_user* sip_port::find_notify_target(const SIPMessage& notify) con
     for (sip_signaling& sig_app : interfaces) {
         if (sig_app.find_subscription(call_id, tag))
             return &sig_app;
-        const std::array registrations{sig_app.primary_reg(), sig_app.secondary_reg()};
+        const std::array registrations{sig_app.registrations().primary(),
+                                       sig_app.registrations().secondary()};
         for (sip_reg* reg : registrations)
             if (reg && reg->has_subscription(call_id, tag))
                 return reg;
@@ -305,7 +307,7 @@ static bool is_for_domain(std::string_view request_uri, std::string_view domain)
 bool sip_port::gateway_takes(const sip_signaling& gateway, const ip_addr& sender,
                              std::string_view request_uri) {
     provider.note("find_sig_app [%s.%u] federation=%u remote_filter:%a/%a sender=%a",
-                  gateway.name(), gateway.level(), gateway.config.federation, gateway.proxy_addr,
+                  gateway.name(), gateway.level(), gateway.config.federation, gateway.server().addr,
                   gateway.config.mask, sender);
     if (gateway.listeners.empty())
         return false;
@@ -319,7 +321,7 @@ bool sip_port::gateway_takes(const sip_signaling& gateway, const ip_addr& sender
 bool sip_port::registration_takes(sip_signaling& sig_app, const ip_addr& sender,
                                   std::string_view request_uri, sip_method method) {
     using enum sip_reg::state_id;
-    const sip_reg* primary = sig_app.primary_reg();
+    const sip_reg* primary = sig_app.registrations().primary();
     const sip_reg::state_id state = primary ? primary->state() : idle;
     if (!sig_app.reg_up() && state != registering && state != registered)
         return false;
@@ -336,7 +338,7 @@ bool sip_port::registration_takes(sip_signaling& sig_app, const ip_addr& sender,
 // Whether an address of the proxy or of its first alternative passes the test.
 template <class Test>
 static bool any_proxy_address(const sip_signaling& sig_app, Test passes) {
-    for (const sip_host& host : std::span(sig_app.proxy_hosts).first(2))
+    for (const sip_host& host : std::span(sig_app.hosts().proxies()).first(2))
         for (const sip_socket_addr& proxy : host.addrs())
             if (passes(proxy.addr))
                 return true;
@@ -350,13 +352,13 @@ bool sip_port::accepts_sender(const sip_signaling& sig_app, const ip_addr& sende
     };
     switch (sig_app.config.voip_type) {
     case sip_voip_type::gateway:
-        return sig_app.config.federation || is_near_sender(sig_app.proxy_addr) ||
+        return sig_app.config.federation || is_near_sender(sig_app.server().addr) ||
                any_proxy_address(sig_app, is_near_sender);
     case sip_voip_type::reg_endpoint:
     case sip_voip_type::reg_gateway:
-        return sig_app.has(sip_option::direct_sig) || is_sender(sig_app.server.addr) ||
+        return sig_app.has(sip_option::direct_sig) || is_sender(sig_app.server().addr) ||
                any_proxy_address(sig_app, is_sender) ||
-               (provider.is_local_addr(sender) && provider.is_local_addr(sig_app.server.addr));
+               (provider.is_local_addr(sender) && provider.is_local_addr(sig_app.server().addr));
     case sip_voip_type::enum_gateway:
         return true;
     case sip_voip_type::registrar:

@@ -124,7 +124,7 @@ void sip::on_stop(module_event_stop& e, serial*) {
     stopped_ = true;
     for (sip_port& port : ports_) {
         for (sip_signaling& sig_app : port.interfaces)
-            sig_app.cancel_registrations();
+            sig_app.registrations().cancel();
         port.drop_endpoints();
     }
 }

@@ -84,7 +84,7 @@ void sip::on_dns_result(dns_event_query_result& e, serial*) {
     const auto query = dns_queries_.extract(e.context);
     serial* asker = query ? query.mapped()->owner.get() : nullptr;
     if (auto* sig_app = dynamic_cast<sip_signaling*>(asker))
-        sig_app->dns_result(e, *query.mapped());
+        sig_app->hosts().dns_result(e, *query.mapped());
     else if (auto* call = dynamic_cast<sip_call*>(asker))
         call->dns_result(e, *query.mapped());
     else if (auto* client = dynamic_cast<sip_client*>(asker); client && !client->ended())

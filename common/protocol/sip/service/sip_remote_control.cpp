@@ -156,12 +156,12 @@ void sip_signaling::cisco_remotecc_softkeyevent(sip_call* call,
                             .body = softkey_body(key, call, second)};
     if (single)
         refer.require.add(sip_option_tag::norefersub);
-    const sip_dialog dialog{.request_uri = lib_string("sip:%#a", server.addr),
+    const sip_dialog dialog{.request_uri = lib_string("sip:%#a", server_.addr),
                             .from = lib_string("<sip:%#a>;tag=12345", local),
-                            .to = lib_string("<sip:%#a>", server.addr),
+                            .to = lib_string("<sip:%#a>", server_.addr),
                             .contact = local_uri(),
                             .call_id = call_id};
-    sip_tac::create(*this, next_cseq(), {.addr = server.addr, .port = server.port})
+    sip_tac::create(*this, next_cseq(), {.addr = server_.addr, .port = server_.port})
         .xmit_refer_request(dialog, refer);
 }
 

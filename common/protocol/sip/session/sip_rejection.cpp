@@ -131,13 +131,13 @@ static bool swap_replaces_tags(sip_call& call) {
 }
 
 static bool turn_to_next_proxy(sip_call& call) {
-    const std::vector<sip_socket_addr> proxies = call.sig_app.proxy_addresses();
+    const std::vector<sip_socket_addr> proxies = call.sig_app.hosts().proxy_addresses();
     if (call.sig_app.config.voip_type != sip_voip_type::gateway ||
         call.proxy_retries + 1 >= proxies.size())
         return false;
     const sip_socket_addr& next =
         proxies[(size_t{call.first_proxy} + ++call.proxy_retries) % proxies.size()];
-    const auto& hosts = call.sig_app.proxy_hosts;
+    const auto& hosts = call.sig_app.hosts().proxies();
     const auto host = std::ranges::find(hosts, next.addr,
                                         [](const sip_host& each) { return each.get_addr().addr; });
     const bool named = host != hosts.end() && !str::to_ip(host->name);
@@ -359,7 +359,7 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
     } else if (lost == open.dtmf_info) {
         call->dialling.dtmf_digits.clear(); // they would follow the next digit
     }
-    call->sig_app.signaling_timeout(transaction.method());
+    call->sig_app.registrations().request_unanswered(transaction.method());
 }
 
 } // namespace tarv_os

@@ -251,11 +251,10 @@ TEST(sip_signaling, a_gateway_takes_the_address_of_its_newest_proxy) {
     EXPECT_EQ(rig.dns.asked(), "A old, A new");
     rig.dns.answer("old", {dns_a{ip_addr::v4(10, 0, 0, 7)}});
     rig.dns.answer("new", {dns_a{secondary}});
-    EXPECT_EQ(gateway.server, (sip_socket_addr{secondary, 5064}));
-    EXPECT_EQ(gateway.proxy_addr, secondary);
+    EXPECT_EQ(gateway.server(), (sip_socket_addr{secondary, 5064}));
 
     rig.provider().set_proxy(gateway, "", "", "", "");
-    EXPECT_EQ(gateway.server, rig.peer.addr);
+    EXPECT_EQ(gateway.server(), rig.peer.addr);
 }
 
 // ---- NAT and keep-alives
@@ -306,11 +305,11 @@ TEST(sip_signaling, options_show_which_proxy_is_reachable) {
     EXPECT_EQ(rig.last("OPTIONS").line(), "OPTIONS sip:10.0.0.8:5060 SIP/2.0");
     rig.answer(404, "", secondary, "OPTIONS");
     rig.pass(32 * ticks_per_second);
-    EXPECT_EQ(rig.line->proxy_hosts[0].failed_mask, 1u);
+    EXPECT_EQ(rig.line->hosts().proxies()[0].failed_mask, 1u);
 
     EXPECT_EQ(rig.seconds_of_silence(), 40u);
     rig.answer(200, "", primary, "OPTIONS");
-    EXPECT_EQ(rig.line->proxy_hosts[0].failed_mask, 0u);
+    EXPECT_EQ(rig.line->hosts().proxies()[0].failed_mask, 0u);
 }
 
 // ---- Its own requests

@@ -1,0 +1,240 @@
+#include "common/protocol/sip/interface/sip_failover.h"
+
+#include "common/protocol/sip/interface/sip_hosts.h"
+#include "common/protocol/sip/interface/sip_interface_life.h"
+#include "common/protocol/sip/interface/sip_keepalive.h"
+#include "common/protocol/sip/interface/sip_reg.h"
+#include "common/protocol/sip/interface/sip_signaling.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+sip_failover::sip_failover(sip_signaling& sig_app, const parts& used)
+    : sig_app_(sig_app), provider_(sig_app.provider), parts_(used) {}
+
+sip_failover::~sip_failover() = default;
+
+void sip_failover::clear() {
+    active_ = nullptr;
+    primary_.reset();
+    secondary_.reset();
+}
+
+std::vector<sip_reg*> sip_failover::all() const {
+    if (!primary_)
+        return {};
+    return {primary_.get(), secondary_.get()};
+}
+
+sip_reg* sip_failover::own_reg(const serial* candidate) const {
+    for (sip_reg* reg : all())
+        if (reg == candidate)
+            return reg;
+    return nullptr;
+}
+
+bool sip_failover::idle() const {
+    return std::ranges::all_of(all(), &sip_reg::idle);
+}
+
+// ---- Where they register
+
+void sip_failover::start() {
+    if (sig_app_.registers() && !primary_) {
+        primary_ = std::make_unique<sip_reg>(sig_app_, "SIP_REG_1");
+        secondary_ = std::make_unique<sip_reg>(sig_app_, "SIP_REG_2");
+    }
+    up_ = false;
+    for (sip_reg* reg : all())
+        initialize(*reg);
+}
+
+// The address is unspecified when there is no server for it.
+std::pair<const sip_host*, sip_socket_addr> sip_failover::server_for(const sip_reg& reg) const {
+    const sip_host &proxy = parts_.hosts.proxies()[0], &alternative = parts_.hosts.proxies()[1];
+    if (&reg == primary_.get())
+        return {&proxy, proxy.get_addr(0)};
+    if (proxy.addr_count() > 1)
+        return {&proxy, proxy.get_addr(1)};
+    return {&alternative, alternative.get_addr(0)};
+}
+
+void sip_failover::initialize(sip_reg& reg) {
+    const auto [host, addr] = server_for(reg);
+    if (ip_addr_is_any(addr.addr))
+        return;
+    const sip_interface_config& config = sig_app_.config;
+    reg.initialize(*sig_app_.port(), {.server = addr,
+                                      .server_name = host->name,
+                                      .domain = config.domain,
+                                      .user = config.user,
+                                      .endpoint_id = config.endpoint_id,
+                                      .account = config.account,
+                                      .ttl = config.reg_ttl,
+                                      .user_agent = config.user_agent,
+                                      .behind_nat = parts_.hosts.stun_server().addr_count() &&
+                                                    provider_.is_outside_local_net(addr.addr)});
+}
+
+bool sip_failover::must_move(const sip_reg& reg) const {
+    const bool primary = &reg == primary_.get();
+    // Which address is the second one shows only when all answers are in.
+    if (primary ? calls_hold_secondary() : parts_.hosts.looking_up_registrars())
+        return false;
+    const sip_socket_addr addr = server_for(reg).second;
+    return !ip_addr_is_any(addr.addr) && addr != reg.configured_server() && !provider_.stopped();
+}
+
+bool sip_failover::servers_have_moved() const {
+    return std::ranges::any_of(all(), [&](sip_reg* reg) { return must_move(*reg); });
+}
+
+void sip_failover::follow_servers() {
+    for (sip_reg* reg : all()) {
+        if (!must_move(*reg))
+            continue;
+        if (reg == active_)
+            up_ = false;
+        initialize(*reg);
+    }
+}
+
+void sip_failover::cancel() {
+    for (sip_reg* reg : all())
+        reg->cancel();
+}
+
+// ---- Calls
+
+bool sip_failover::calls_hold_secondary() const {
+    return sig_app_.busy_count && up_ && active_ != primary_.get() &&
+           !provider_.settings.reg_redirect_support;
+}
+
+void sip_failover::calls_changed() {
+    if (provider_.settings.reg_redirect_support)
+        return;
+    const bool busy = sig_app_.busy_count != 0;
+    sig_app_.note("sip_signaling::lock_registration() busy=%u", busy);
+    if (!primary_ || parts_.life.stopped() || provider_.stopped() ||
+        parts_.life.state() != sip_interface_life::state_id::started)
+        return;
+    if (calls_hold_secondary())
+        return primary_->cancel();
+    if (busy || !primary_->idle())
+        return;
+    initialize(*primary_);
+    if (secondary_->registered() && !primary_->idle())
+        primary_->probe_first();
+}
+
+void sip_failover::request_unanswered(sip_method method) {
+    sig_app_.note("sip_signaling::signaling_timeout(%s.%u) method=%s reg_up=%u", sig_app_.name(),
+                  sig_app_.level(), sip_method_name(method), up_);
+    if (method == sip_method::invite && up_)
+        sig_app_.send(*active_, ras_event_registration_down{
+                                    .reason = static_cast<uint16_t>(sip_down_reason::timeout)});
+}
+
+void sip_failover::connection_lost(tsip_conn_ref connection) {
+    if (!up_)
+        return;
+    for (sip_reg* reg : all())
+        reg->connection_lost(connection);
+}
+
+// ---- What they report
+
+void sip_failover::on_up(ras_event_registration_up& up, const serial* sender) {
+    sip_reg* reg = own_reg(sender);
+    if (!reg || !reg->registered())
+        return;
+    if (up_ && reg == active_) {
+        take_addresses(*reg);
+        if (std::exchange(diversion_, up.diversion) != up.diversion)
+            sig_app_.send_bound(ras_event_registration_update{.info = diversion_});
+    } else if (!up_ || reg == primary_.get()) {
+        activate(*reg);
+    }
+}
+
+void sip_failover::activate(sip_reg& reg) {
+    active_ = &reg;
+    up_ = true;
+    diversion_ = reg.last_up().diversion;
+    log("REGISTRATION-UP", reg.local);
+    sig_app_.send_bound(reg.last_up());
+    take_addresses(reg);
+}
+
+void sip_failover::take_addresses(const sip_reg& reg) {
+    sig_app_.use_server(reg.proxy);
+    sig_app_.set_local_addr(reg.local.addr);
+    parts_.nat_keepalive.enable(reg.nat_detected());
+}
+
+void sip_failover::report_again() {
+    if (up_)
+        sig_app_.send_bound(ras_event_registration_up{.addr = sig_app_.server().addr,
+                                                      .alias = sig_app_.config.aliases,
+                                                      .own_peer = active_->same_make,
+                                                      .v6 = active_->same_make});
+}
+
+void sip_failover::on_down(ras_event_registration_down& down, const serial* sender) {
+    if (const sip_reg* reg = own_reg(sender)) {
+        log("REGISTRATION-DN", reg->local,
+            reg == primary_.get() ? "Primary registration failed"
+                                  : "Secondary registration failed");
+        if (reg == current())
+            pass_down(down);
+        fail_over(*reg);
+    } else if (sender == &sig_app_ && !up_) { // its start has failed
+        pass_down(down);
+    }
+}
+
+void sip_failover::pass_down(ras_event_registration_down& down) {
+    up_ = false;
+    parts_.nat_keepalive.enable(false);
+    sig_app_.send_bound(std::move(down));
+}
+
+void sip_failover::fail_over(const sip_reg& failed) {
+    sip_reg& other = &failed == primary_.get() ? *secondary_ : *primary_;
+    if (&failed == current() && other.registered())
+        activate(other);
+
+    // The calls that kept the primary away have lost their server too, or its goodbye outlasted
+    // them.
+    const bool primary_wanted = up_ ? !sig_app_.busy_count : &failed != primary_.get();
+    if (primary_wanted && primary_->idle() && !parts_.life.stopped() && !provider_.stopped())
+        initialize(*primary_);
+}
+
+void sip_failover::fail_start(const char* reason, const char* details) {
+    log("REGISTRATION-DN", {sig_app_.known_local_addr(), sig_app_.get_local_port()}, reason);
+    sig_app_.send(sig_app_, ras_event_registration_down{.info = alarm_xml(details)});
+}
+
+void sip_failover::log(const char* what, const sip_socket_addr& local, str::view reason) {
+    provider_.log_line({.category = "EP",
+                        .event = what,
+                        .domain = sig_app_.config.domain,
+                        .addr = local,
+                        .aliases = sig_app_.config.aliases,
+                        .reason = reason});
+}
+
+packet sip_failover::alarm_xml(str::view message) const {
+    if (active_)
+        return sip_alarm_xml(active_->aor, message);
+    const sip_interface_config& config = sig_app_.config;
+    return sip_alarm_xml(config.domain.empty() ? lib_string("<%s@%a>", config.user, config.addr)
+                                               : lib_string("<%s@%s>", config.user, config.domain),
+                         message);
+}
+
+} // namespace tarv_os

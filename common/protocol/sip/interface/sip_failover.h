@@ -1,0 +1,72 @@
+// The registrations of an interface, and which of them it uses.
+#pragma once
+
+#include "common/protocol/sip/message/sip_tables.h"
+#include "common/protocol/sip/sip_forward.h"
+#include "common/protocol/sip/transport/sip_protocol.h"
+#include "common/voip/ras_event.h"
+
+namespace tarv_os {
+
+class sip_host;
+class sip_hosts;
+class sip_interface_life;
+class sip_nat_keepalive;
+
+// An interface registers at two servers at once. It uses the primary while that is up, and calls
+// that began at the secondary keep it there.
+class sip_failover {
+public:
+    struct parts {
+        const sip_hosts& hosts;
+        const sip_interface_life& life;
+        sip_nat_keepalive& nat_keepalive;
+    };
+    sip_failover(sip_signaling& sig_app, const parts& used);
+    ~sip_failover();
+
+    void start();                                             // of an interface that registers
+    void fail_start(const char* reason, const char* details); // the call layer hears of it
+    bool servers_have_moved() const;
+    void follow_servers();
+    void cancel();
+    void clear(); // the interface is being deleted
+
+    void on_up(ras_event_registration_up& up, const serial* sender);
+    void on_down(ras_event_registration_down& down, const serial* sender);
+    void report_again(); // to a new user
+    void calls_changed();
+    void connection_lost(tsip_conn_ref connection);
+    void request_unanswered(sip_method method); // within a call
+
+    bool up() const { return up_; }
+    bool idle() const;
+    sip_reg* primary() const { return primary_.get(); }     // null before the first start
+    sip_reg* secondary() const { return secondary_.get(); } // the same
+    sip_reg* active() const { return active_; }             // null before the first has come up
+    sip_reg* current() const { return active_ ? active_ : primary(); }
+    std::vector<sip_reg*> all() const;
+
+private:
+    sip_reg* own_reg(const serial* candidate) const;
+    std::pair<const sip_host*, sip_socket_addr> server_for(const sip_reg& reg) const;
+    void initialize(sip_reg& reg);
+    bool must_move(const sip_reg& reg) const;
+    bool calls_hold_secondary() const;
+    void activate(sip_reg& reg);
+    void take_addresses(const sip_reg& reg);
+    void pass_down(ras_event_registration_down& down);
+    void fail_over(const sip_reg& failed);
+    void log(const char* what, const sip_socket_addr& local, str::view reason = {});
+    packet alarm_xml(str::view message) const;
+
+    sip_signaling& sig_app_;
+    sip& provider_;
+    const parts parts_;
+    std::unique_ptr<sip_reg> primary_, secondary_;
+    sip_reg* active_ = nullptr;
+    bool up_ = false;
+    text diversion_; // the server's text, as the call layer knows it
+};
+
+} // namespace tarv_os

@@ -1,0 +1,66 @@
+// The servers that an interface knows by name.
+#pragma once
+
+#include "common/os/timer.h"
+#include "common/protocol/sip/provider/sip_host.h"
+#include "common/protocol/sip/sip_forward.h"
+
+namespace tarv_os {
+
+class sip_interface_life;
+struct sip_dns_query_context;
+
+// Its proxy with three alternatives, and its STUN server. Their addresses are looked up (RFC 3263),
+// and again when the answers have aged.
+class sip_hosts {
+public:
+    // The interface passes the timer on. Its life hears of each lookup that has ended.
+    sip_hosts(sip_signaling& sig_app, sip_interface_life& life, context_t timer);
+
+    void set_proxies(const std::array<str::view, 4>& names);
+    void set_default_proxy(); // as configured with the interface
+    void set_stun_server(str::view name);
+
+    void look_up(); // those that are due, from now on again and again
+    void refresh(); // the timer has expired
+    void stop();
+    void dns_result(const dns_event_query_result& answer, const sip_dns_query_context& query);
+    bool looking_up() const;
+    bool looking_up_registrars() const; // the names of either server where it registers
+
+    const std::array<sip_host, 4>& proxies() const { return proxies_; }
+    const sip_host& stun_server() const { return stun_server_; }
+    std::vector<sip_socket_addr>
+    proxy_addresses() const; // the first one of each proxy that has any
+    void set_failed(const sip_socket_addr& proxy, bool failed);
+
+private:
+    static constexpr unsigned stun_index = 4; // behind the proxies
+
+    // The DNS queries for one host. Answers to an earlier lookup no longer count.
+    struct lookup {
+        unsigned number = 0;
+        unsigned open_queries = 0;
+    };
+
+    sip_host& host_at(unsigned index);
+    uint16_t default_port_of(unsigned index) const;
+    void set_host(unsigned index, str::view configured);
+    void look_up_due();
+    void query_dns(unsigned index);
+    void send_query(sip_dns_query_context query);
+    void on_found(unsigned index, const sip_srv_targets& found);
+    void on_failed(unsigned index, str::view host_name, tarv_os::dns_result result);
+
+    sip_signaling& sig_app_;
+    sip& provider_;
+    sip_interface_life& life_;
+    std::array<sip_host, 4> proxies_;
+    sip_host stun_server_;
+    std::array<lookup, stun_index + 1> lookups_;
+    bool refreshes_ = false; // the timer runs
+    bool alarm_ = false;
+    sys_timer timer_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,46 @@
+// What an interface sends again and again, so that its way to the servers stays open.
+#pragma once
+
+#include "common/os/serial_ptr.h"
+#include "common/os/timer.h"
+#include "common/protocol/sip/sip_forward.h"
+
+namespace tarv_os {
+
+class sip_hosts;
+
+// Asks all proxies by OPTIONS whether they are there, at the interval that the provider is set to.
+// The next round begins once all have answered or timed out.
+class sip_proxy_check {
+public:
+    sip_proxy_check(sip_signaling& sig_app, sip_hosts& hosts, context_t timer);
+
+    void start();
+    void stop();
+    void run(); // the timer has expired
+    void on_result(const sip_transaction& options, bool answered);
+
+private:
+    sip_signaling& sig_app_;
+    sip_hosts& hosts_;
+    std::vector<serial_ptr<sip_transaction>> unanswered_;
+    sys_timer timer_;
+};
+
+// Keeps the port open that a NAT has given to the interface.
+class sip_nat_keepalive {
+public:
+    sip_nat_keepalive(sip_signaling& sig_app, context_t timer);
+
+    void enable(bool needed);
+    void send(); // the timer has expired
+
+private:
+    void start_timer();
+
+    sip_signaling& sig_app_;
+    bool enabled_ = false;
+    sys_timer timer_;
+};
+
+} // namespace tarv_os
