@@ -144,6 +144,8 @@ void fake_call::serial_event(serial*, event& e) {
 // ---- A signaling
 
 call* fake_signaling::create_call(serial& user, context_t context, uint32_t, const char*, bool) {
+    if (full)
+        return nullptr;
     const auto made = std::make_shared<fake_call>(*this);
     made->bind(user, context);
     calls_[made.get()] = {++last_number_, made};

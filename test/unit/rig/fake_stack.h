@@ -93,6 +93,7 @@ public:
 
     signaling_config config;
     std::vector<uint16_t> coders; // that the channels of its calls list; empty: they list none
+    bool full = false;            // it makes no more calls
 
     voip_protocol get_prot() override { return voip_protocol::h323; }
     call* create_call(serial& user, context_t context, uint32_t, const char*, bool) override;

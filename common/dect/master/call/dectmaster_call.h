@@ -113,6 +113,7 @@ private:
     uint32_t started_;     // uptime; again when it rings and when it is answered
     octets pbx_display_;   // for the leg that is going to be selected
     size_t trunk_retries_ = 0;
+    bool moves_on_ = false; // to another trunk, when this one has released
 
     master_call_media media_;
     handset_dialling dialling_{master_, *this, pbx_};

@@ -127,7 +127,8 @@ void dectmaster_call::on_pbx_disc(sig_event_disc& disc) {
     line("%s < Disc %u", ipei_, disc.cause.value());
     legs.withdraw();
     phase_ = phase::pbx_disconnects;
-    if (other_trunk(disc.cause)) // it is tried when this one has released
+    moves_on_ = other_trunk(disc.cause);
+    if (moves_on_)
         return pbx_.send(sig_event_disc{});
     if (leg* to = legs.selected()) {
         if (master_.trunk_mode() && disc.cause.value() == cause_no_circuit) {
@@ -148,6 +149,8 @@ void dectmaster_call::on_pbx_disc(sig_event_disc& disc) {
 
 void dectmaster_call::on_pbx_rel(sig_event_rel& rel) {
     legs.withdraw();
+    if (std::exchange(moves_on_, false)) // a release needn't repeat the cause
+        rel.cause = cause_ie::of(cause_channel_unavailable);
     if (const dectmaster_ep* trunk = other_trunk(rel.cause))
         return move_to(*trunk);
     line("%s - Rel %u", ipei_, rel.cause.value());

@@ -55,8 +55,8 @@ void dectmaster_radio_call::selected() {
     const dectmaster_ep* endpoint = call()->get_ep();
     if (!endpoint || endpoint->ipei() == ipei_)
         return;
+    master_.calls.add_running(endpoint->ipei(), *this);
     ipei_ = endpoint->ipei();
-    master_.calls.add_running(ipei_, *this);
 }
 
 // ---- Facilities

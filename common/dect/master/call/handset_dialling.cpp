@@ -71,8 +71,10 @@ handset_dialling::next handset_dialling::setup(sig_event_setup& setup) {
         timer_.start(has_digits_ ? next_digit_ticks : first_digit_ticks);
         return next::wait;
     }
-    if (master_.trunk_mode())
+    if (master_.trunk_mode()) {
+        number_follows_ = true;
         keys_after_connect_ = std::exchange(setup.cdpn, {}).digits();
+    }
     return next::forward;
 }
 
@@ -90,10 +92,10 @@ void handset_dialling::stop() {
 sig_event_setup handset_dialling::repeat() {
     sig_event_setup setup = *repeatable_;
     set_remote(setup.cdpn, setup.dest_email, master_call_phase::begun);
-    if (keys_after_connect_.empty())
-        setup.sending_complete = true;
+    if (number_follows_)
+        keys_after_connect_ = std::exchange(setup.cdpn, {}).digits();
     else
-        setup.cdpn = {};
+        setup.sending_complete = true;
     return setup;
 }
 

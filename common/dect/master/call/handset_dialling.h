@@ -30,7 +30,7 @@ public:
     void stop();            // the call is being cleared
 
     // For another trunk, with all that was dialled. Nothing unless can_repeat().
-    bool can_repeat() const { return repeatable_.has_value(); }
+    bool can_repeat() const { return repeatable_ && !held_; }
     sig_event_setup repeat();
 
     std::string region_prefix; // for a radio in another region than the master
@@ -53,7 +53,8 @@ private:
     bool has_digits_ = false;
     std::optional<sig_event_setup> held_;
     std::optional<sig_event_setup> repeatable_; // in trunk mode
-    std::string keys_after_connect_;            // in trunk mode
+    bool number_follows_ = false;               // in trunk mode: as keys, after the connect
+    std::string keys_after_connect_;            // that are still to come
     part_timer timer_;
 };
 

@@ -90,6 +90,10 @@ void incoming_calls::offer(dectmaster_ep& at, serial* listener, sig_event_setup&
 
     dectmaster_call& call =
         master_.calls.add(*endpoint, at.pbx(), master_call_table::from::pbx, setup);
+    if (!call.pbx_call()) {
+        refuse(cause_ie::of(cause_temporary_failure));
+        return call.radio_event(nullptr, sig_event_rel{}); // which ends it
+    }
     master_.self.send(*listener, sig_event_accept{.taker = call.pbx_call()});
     call.send_to_pbx(
         sig_event_call_proc{.media = {.command = channels_command::select, .channel = -1}});

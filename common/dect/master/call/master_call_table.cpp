@@ -104,6 +104,7 @@ void master_call_table::offer(dectmaster_call_if& call, context_t radio, leg_off
 }
 
 void master_call_table::add_running(const std::string& ipei, dectmaster_radio_call& leg) {
+    erase_value(running_, leg.ran_for(), &leg);
     running_.emplace(ipei, &leg);
 }
 

@@ -107,6 +107,8 @@ packet dectfty::xml_info(arguments words) {
     xml_form(xml, info, words);
     xml.add_attrib(info, "manufacturer_name", kernel::get_manufacturer());
     xml.add_packet(info, write_xml());
+    if (const auto modes = kernel::get_mode(full_name(), "xml-modes"))
+        xml.add_packet(info, packet(*modes));
     return xml.encode();
 }
 

@@ -47,6 +47,8 @@ static bool is_star_prefix(std::string_view number) {
 }
 
 void dectmaster_sys_call::dialled(const sig_event_info& info) {
+    if (phase_ != phase::dials)
+        return;
     const std::string before(number_.digits());
     const std::string_view keys(reinterpret_cast<const char*>(info.keypad.data()),
                                 std::min(info.keypad.size(), max_keys_at_once));
@@ -102,7 +104,7 @@ void dectmaster_sys_call::play(tone which) {
 }
 
 void dectmaster_sys_call::clear(tone which) {
-    if (!std::exchange(cleared_, true))
+    if (std::exchange(phase_, phase::cleared) != phase::cleared)
         handset_.send(sig_event_disc{.cause = cause_ie::of(cause_normal),
                                      .signal = {static_cast<uint8_t>(which)}});
 }
@@ -112,6 +114,7 @@ void dectmaster_sys_call::clear(tone which) {
 void dectmaster_sys_call::login_complete() {
     if (!number_.digits().starts_with(recall_key))
         return clear(tone::confirm);
+    phase_ = phase::awaits_login;
     play(tone::awaits_login);
     if (dectmaster_ep* endpoint = master_.endpoints.find(ipei_))
         endpoint->monitors.add(*this);
@@ -123,7 +126,7 @@ void dectmaster_sys_call::endpoint_changed(dectmaster_ep* replacement) {
 }
 
 void dectmaster_sys_call::login_failed() {
-    if (cleared_)
+    if (phase_ == phase::cleared)
         return;
     clear(tone::refused);
     master_.users.unassign_handset(ipei_);
@@ -177,6 +180,7 @@ void dectmaster_sys_call::pass_on(call_end& from, call_end& to, event& e) {
 }
 
 void dectmaster_sys_call::released(call_end& side, call_end& other) {
+    phase_ = phase::cleared;
     side.close();
     if (other.get_call())
         return other.send(sig_event_rel{});

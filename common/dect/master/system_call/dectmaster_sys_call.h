@@ -61,7 +61,9 @@ private:
     call_media offer_;    // of the handset, until the far end gets it
     call_end handset_{*this, handset_side};
     call_end far_{*this, far_side};
-    bool cleared_ = false;
+    // Only while it dials do its keys mean anything to the master.
+    enum class phase : uint8_t { dials, awaits_login, cleared };
+    phase phase_ = phase::dials;
     bool ended_ = false;
 };
 

@@ -104,6 +104,15 @@ TEST(master_call, is_offered_again_when_the_handset_has_gone_elsewhere) {
     pbx->hang_up();
 }
 
+TEST(master_call, is_refused_when_the_stack_has_no_room) {
+    dect_call_rig rig;
+    rig.locate(rig.kitchen);
+    rig.pbx_side().full = true;
+    EXPECT_FALSE(rig.call_handset());
+    EXPECT_EQ(rig.pbx_side().refusal.value(), cause_temporary_failure);
+    EXPECT_FALSE(rig.ringing_at(rig.kitchen));
+}
+
 TEST(master_call, ends_when_nobody_answers) {
     dect_call_rig rig("/response-timeout 5");
     rig.locate(rig.kitchen);

@@ -34,16 +34,22 @@ static std::string tones(fake_call& handset) {
     return all;
 }
 
-TEST(system_call, serves_a_handset_that_has_no_user) {
-    system_call_rig rig("/em-reg-name help /em-reg-number 112");
-    fake_signaling& emergency = *rig.pbx().signalings.front();
-    EXPECT_EQ(tones(*rig.call("7")), "dc ") << "the emergency number isn't registered";
+static constexpr char with_emergency_number[] = "/em-reg-name help /em-reg-number 112";
 
+static fake_signaling& register_emergency_number(const system_call_rig& rig) {
+    fake_signaling& emergency = *rig.pbx().signalings.front();
     emergency.send_bound(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 10)});
     serial_queue_run();
     while (const fake_call_ptr dummy = emergency.take_call())
         dummy->hang_up();
+    return emergency;
+}
 
+TEST(system_call, serves_a_handset_that_has_no_user) {
+    system_call_rig rig(with_emergency_number);
+    EXPECT_EQ(tones(*rig.call("7")), "dc ") << "the emergency number isn't registered";
+
+    fake_signaling& emergency = register_emergency_number(rig);
     const fake_call_ptr handset = rig.call("");
     EXPECT_EQ(handset->heard(), "SIG_SETUP_ACK SIG_INFO");
     EXPECT_EQ(tones(*handset), "d ");
@@ -58,6 +64,28 @@ TEST(system_call, serves_a_handset_that_has_no_user) {
     EXPECT_EQ(handset->heard(), "SIG_CONN");
     help->hang_up();
     EXPECT_TRUE(handset->closed());
+}
+
+// Whoever presses a key too many while his radio still clears the call doesn't call for help.
+TEST(system_call, obeys_no_key_once_it_has_been_cleared) {
+    system_call_rig rig(with_emergency_number);
+    const fake_call_ptr refused = rig.call("");
+    refused->slow = true;
+    refused->say(sig_event_info{.cdpn = party_number::from_text("7")});
+    ASSERT_TRUE(refused->is_over());
+    fake_signaling& emergency = register_emergency_number(rig);
+    refused->say(sig_event_info{.cdpn = party_number::from_text("7")});
+    EXPECT_FALSE(emergency.take_call());
+    refused->finish_release();
+
+    const fake_call_ptr helped = rig.call("7");
+    helped->slow = true;
+    emergency.take_call()->hang_up();
+    ASSERT_TRUE(helped->is_over());
+    helped->say(sig_event_info{.cdpn = party_number::from_text("7")});
+    EXPECT_FALSE(emergency.take_call());
+    helped->finish_release();
+    EXPECT_TRUE(refused->closed() && helped->closed());
 }
 
 TEST(system_call, makes_test_calls) {
@@ -97,7 +125,8 @@ TEST(system_call, ends_with_the_tone_for_how_a_login_went) {
         const char* tones;
     } rows[] = {{true, "d5 "}, {false, "dc "}};
     for (const auto& [hot_desk, expected] : rows) {
-        system_call_rig rig("");
+        system_call_rig rig(with_emergency_number);
+        fake_signaling& emergency = register_emergency_number(rig);
         rig.vars.create_text("LDAPREP0", "STATUS", -1, "Disabled"); // users can be added here
         rig.kitchen.say(
             handset_location{.step = location_step::registration, .ipei = rig.stranger});
@@ -106,6 +135,8 @@ TEST(system_call, ends_with_the_tone_for_how_a_login_went) {
         constexpr std::string_view login = "\x15*30*1234#";
         handset->say(sig_event_info{.keypad = octets(login.data(), login.size())});
         EXPECT_EQ(tones(*handset), "b ");
+        handset->say(sig_event_info{.cdpn = party_number::from_text("7")});
+        EXPECT_FALSE(emergency.take_call()) << "it waits for the PBX";
         rig.pbx_side().send_bound(ras_event_registration_up{.hot_desk = hot_desk});
         serial_queue_run();
         EXPECT_EQ(tones(*handset), expected);

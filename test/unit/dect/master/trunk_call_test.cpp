@@ -14,8 +14,8 @@ struct trunk_call_rig : dect_master_rig {
         run_for(2 * ticks_per_second);
         add_handset("anna", "10", dect_call_rig::ipei);
         radio = add_radio("ZB11-01");
-        radio.say(
-            handset_location{.step = location_step::registration, .ipei = dect_call_rig::ipei});
+        radio.say(handset_location{
+            .step = location_step::registration, .ipei = dect_call_rig::ipei, .language = 0});
         run_for(2 * ticks_per_second);
     }
     ~trunk_call_rig() { EXPECT_EQ(dect_call_rig::left(), ""); }
@@ -34,6 +34,12 @@ struct trunk_call_rig : dect_master_rig {
                 return taken;
         return nullptr;
     }
+    void free_trunks_answer() const {
+        for (const auto& trunk : pbx().signalings)
+            if (trunk->open_calls().empty())
+                trunk->send_bound(sig_event_status{});
+        serial_queue_run();
+    }
     dect_test_radio radio;
 };
 
@@ -46,24 +52,107 @@ static std::string keys_heard(fake_call& trunk) {
     return all;
 }
 
+// A trunk may say that it is full in one message or in two, and also when it has answered.
 TEST(trunk_call, tries_the_next_trunk_and_dials_when_that_answers) {
+    enum fullness : uint8_t { released, disconnected, answered };
+    for (const fullness how : {released, disconnected, answered}) {
+        SCOPED_TRACE(how);
+        trunk_call_rig rig("ZUK");
+        const fake_call_ptr handset = rig.call("20");
+        ASSERT_TRUE(handset);
+        const fake_call_ptr full = rig.at_trunk();
+        ASSERT_TRUE(full);
+        const ip_addr first = full->setup().addr;
+        if (how == answered) {
+            full->answer();
+            EXPECT_EQ(keys_heard(*full), "2 0 ");
+        }
+        if (how == disconnected)
+            full->say(sig_event_disc{.cause = cause_ie::of(cause_channel_unavailable)});
+        else
+            full->hang_up(cause_channel_unavailable);
+        const fake_call_ptr free = rig.at_trunk();
+        ASSERT_TRUE(free);
+        EXPECT_NE(free->setup().addr, first);
+        EXPECT_FALSE(free->setup().cdpn || free->setup().sending_complete);
+        handset->say(sig_event_info{.cdpn = party_number::from_text("1")});
+        free->answer();
+        EXPECT_EQ(keys_heard(*free), "2 0 1 ");
+        handset->say(sig_event_info{.keypad = octets("^\x15", 2)});
+        EXPECT_EQ(keys_heard(*free), "\x1bH ");
+        handset->hang_up();
+        EXPECT_TRUE(free->closed());
+    }
+}
+
+TEST(trunk_call, ends_when_all_trunks_are_full) {
+    trunk_call_rig rig("ZUK /enbloc");
+    const fake_call_ptr handset = rig.call("20");
+    rig.time.pass(200);
+    int tries = 0;
+    while (const fake_call_ptr full = rig.at_trunk()) {
+        EXPECT_EQ(full->setup().cdpn.digits(), "20");
+        full->hang_up(cause_channel_unavailable);
+        ++tries;
+    }
+    EXPECT_EQ(tries, 3) << "once more for each trunk that was up";
+    EXPECT_EQ(handset->cause(), cause_channel_unavailable);
+}
+
+TEST(trunk_call, speaks_the_causes_of_its_pbx) {
+    static constexpr struct {
+        const char* pbx;
+        uint8_t said, told;
+    } rows[] = {
+        {"ZUK", cause_user_busy, cause_call_rejected},
+        {"ZUK", cause_no_user_responding, cause_normal_unspecified},
+        {"ZUK", cause_temporary_failure, cause_subscriber_absent},
+        {"WEX", cause_user_busy, cause_call_rejected},
+        {"WEX", cause_no_user_responding, cause_subscriber_absent},
+        {"WEX", cause_temporary_failure, cause_normal_unspecified},
+    };
+    for (const auto& [pbx, said, told] : rows) {
+        SCOPED_TRACE(lib_string("%s %u", pbx, said));
+        trunk_call_rig rig(pbx);
+        const fake_call_ptr handset = rig.call("20");
+        const fake_call_ptr trunk = rig.at_trunk();
+        ASSERT_TRUE(trunk);
+        handset->hang_up(said);
+        EXPECT_EQ(trunk->cause(), told);
+    }
+}
+
+TEST(trunk_call, tells_the_handset_that_all_lines_are_busy) {
     trunk_call_rig rig("ZUK");
     const fake_call_ptr handset = rig.call("20");
-    ASSERT_TRUE(handset);
-    const fake_call_ptr full = rig.at_trunk();
-    ASSERT_TRUE(full);
-    EXPECT_FALSE(full->setup().cdpn);
-    full->hang_up(cause_channel_unavailable);
-    const fake_call_ptr free = rig.at_trunk();
-    ASSERT_TRUE(free);
-    EXPECT_NE(free->setup().addr, full->setup().addr);
-    handset->say(sig_event_info{.cdpn = party_number::from_text("1")});
-    free->answer();
-    EXPECT_EQ(keys_heard(*free), "2 0 1 ");
-    handset->say(sig_event_info{.keypad = octets("^\x15", 2)});
-    EXPECT_EQ(keys_heard(*free), "\x1bH ");
-    handset->hang_up(cause_user_busy);
-    EXPECT_EQ(free->cause(), cause_call_rejected) << "the trunk knows no busy";
+    rig.at_trunk()->say(
+        sig_event_disc{.cause = cause_ie::of(cause_no_circuit), .in_band_info = true});
+    const auto& told = handset->last<sig_event_disc>();
+    EXPECT_EQ(told.signal, element<1>{3});
+    EXPECT_EQ(byte_view(told.display).characters(), "All lines busy");
+    handset->hang_up();
+}
+
+// The inquiry goes over a call, and its answer shows that the trunk stands.
+TEST(trunk_call, carries_the_status_inquiries_of_its_trunk) {
+    for (const bool answers : {true, false}) {
+        trunk_call_rig rig("WEX /status-inq-enabled /status-inq-period 10 /trunk-log");
+        rig.free_trunks_answer();
+        run_for(2 * ticks_per_second);
+        const fake_call_ptr handset = rig.call("20");
+        const fake_call_ptr trunk = rig.at_trunk();
+        ASSERT_TRUE(trunk);
+        rig.alarms();
+        trunk->forget();
+        run_for(10 * ticks_per_second);
+        EXPECT_EQ(trunk->heard(), "SIG_STATUS_INQ");
+        if (answers)
+            trunk->say(sig_event_status{});
+        rig.free_trunks_answer();
+        run_for(4 * ticks_per_second);
+        EXPECT_EQ(str::contains(rig.alarms(), "+30205"), !answers);
+        handset->hang_up();
+    }
 }
 
 TEST(trunk_call, finds_the_handset_by_its_number) {
