@@ -110,6 +110,7 @@ struct ras_event_registration_reject {
     uint16_t reason = 0;
     text info;
     context_t connection = 0;
+    bool other_role = false; // whom another gatekeeper of that name may know: its word counts
     void trace(trace_text& out) const;
 };
 

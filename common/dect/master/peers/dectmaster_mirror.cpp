@@ -114,13 +114,16 @@ static std::string_view from_dash(std::string_view name) {
     return name.substr(std::min(name.find('-'), name.size()));
 }
 
+static text mirror_name(const packet& aliases) {
+    return dect_name_in_role(dect_alias_text(aliases), dect_role::mirror, role_case::exact);
+}
+
 dect_reason dectmaster_mirror::refusal(const ras_event_registration& e) {
     if (releasing_ || (!e.authenticated && !master_.options.nopwd))
         return dect_reason::not_authorized;
-    const std::string alias = dect_alias_text(e.alias);
-    if (alias.empty())
+    if (dect_alias_text(e.alias).empty())
         return dect_reason::no_alias;
-    const text name = dect_name_in_role(alias, dect_role::mirror, role_case::exact);
+    const text name = mirror_name(e.alias);
     if (!name)
         return dect_reason::not_authorized;
     for (const auto& peer : peers_) {
@@ -138,14 +141,14 @@ dect_reason dectmaster_mirror::refusal(const ras_event_registration& e) {
 }
 
 void dectmaster_mirror::on_registration(ras_event_registration& e) {
+    const text name = mirror_name(e.alias);
     const dect_reason reason = refusal(e);
     if (reason != dect_reason::none)
         return send(gatekeeper_,
                     ras_event_registration_reject{.context = e.context,
                                                   .silent = reason == dect_reason::not_authorized,
-                                                  .reason = static_cast<uint16_t>(reason)});
-    const text name =
-        dect_name_in_role(dect_alias_text(e.alias), dect_role::mirror, role_case::exact);
+                                                  .reason = static_cast<uint16_t>(reason),
+                                                  .other_role = !name});
     registration& peer = *peers_.emplace_back(std::make_unique<registration>());
     peer.handle = master_.new_handle();
     peer.registered_at = kernel::get_uptime();

@@ -95,8 +95,8 @@ void dectmaster_bc::on_discovery(ras_event_discovery& e) {
 }
 
 void dectmaster_bc::on_registration(ras_event_registration& e) {
-    ras_event_registration_reject refusal{.context = e.context};
     const text told = broadcast_name(e.alias);
+    ras_event_registration_reject refusal{.context = e.context, .other_role = !told};
     if (state_ != state::active || !e.authenticated || !told)
         return send(gatekeeper_, std::move(refusal));
     const broadcast_child* radio = e.verify ? children_.find(e.refreshed) : nullptr;

@@ -162,10 +162,12 @@ void radio_gatekeeper::on_registration(ras_event_registration& e) {
     if (alias.who == radio_alias::role::radio && reason == dect_reason::radio_list_full)
         master_.missing_radios.check_limit();
     if (reason != dect_reason::none)
-        return master_.self.send(gatekeeper_, ras_event_registration_reject{
-                                                  .context = e.context,
-                                                  .silent = reason == dect_reason::not_authorized,
-                                                  .reason = static_cast<uint16_t>(reason)});
+        return master_.self.send(
+            gatekeeper_,
+            ras_event_registration_reject{.context = e.context,
+                                          .silent = reason == dect_reason::not_authorized,
+                                          .reason = static_cast<uint16_t>(reason),
+                                          .other_role = alias.who == radio_alias::role::unknown});
     alias.who == radio_alias::role::standby ? admit_standby(e, alias) : admit_radio(e, alias);
 }
 

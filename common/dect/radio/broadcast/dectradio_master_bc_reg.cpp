@@ -127,7 +127,7 @@ void dectradio_master_bc_reg::on_discovery(ras_event_discovery& e, serial*) {
 
 void dectradio_master_bc_reg::on_registration(ras_event_registration& e, serial*) {
     const text name = broadcast_name(e.alias);
-    ras_event_registration_reject refusal{.context = e.context};
+    ras_event_registration_reject refusal{.context = e.context, .other_role = !name};
     if (!e.authenticated || !takes_radios() || !name)
         return send(gatekeeper_, std::move(refusal));
     const broadcast_child* radio = e.verify ? children_.find(e.refreshed) : nullptr;

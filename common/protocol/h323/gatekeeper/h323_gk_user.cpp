@@ -232,9 +232,7 @@ void h323_gk_user::on_registration_reject(ras_event_registration_reject& e) {
         return client.unregister();
     }
     client_refusal& refusal = client.refusal;
-    refusal.silent |= e.silent;
-    refusal.add_cause(e.reason);
-    refusal.add_alternate(e.addr, e.name);
+    refusal.add(e);
     if (h323_gk_user* next = gatekeeper().choose_user(client.request.gatekeeper_id, this))
         return next->offer_registration(client, asked->sequence);
 

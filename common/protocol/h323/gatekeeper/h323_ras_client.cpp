@@ -21,6 +21,18 @@ void client_refusal::add_alternate(const ip_addr& address, const ucs2_text& id) 
         alternate = {{address, h323_ras_port}, id};
 }
 
+void client_refusal::add(const ras_event_registration_reject& refused) {
+    add_alternate(refused.addr, refused.name);
+    if (refused.other_role && decided)
+        return;
+    if (!refused.other_role && !std::exchange(decided, true)) {
+        silent = false;
+        reason = 0;
+    }
+    silent |= refused.silent;
+    add_cause(refused.reason);
+}
+
 // Causes 32 to 63 are reasons of the own make.
 void client_refusal::add_cause(uint16_t cause) {
     constexpr uint8_t denial = ras::registration_reject::security_denial;

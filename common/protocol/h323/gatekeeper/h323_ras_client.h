@@ -42,11 +42,13 @@ struct client_login {
 // What the users that have refused a request want the endpoint to hear.
 struct client_refusal {
     void add_alternate(const ip_addr& address, const ucs2_text& id); // the first one counts
+    void add(const ras_event_registration_reject& refused);
     void add_cause(uint16_t cause);
 
     std::optional<alternate_gatekeeper> alternate;
     uint8_t reason = 0;
     bool silent = false;
+    bool decided = false; // by one whose role the endpoint is
 };
 
 // The client table owns it, and stands by the values that it is found by.

@@ -109,6 +109,26 @@ TEST(radio_over_h323, each_finds_the_gatekeeper_for_his_role) {
     }
 }
 
+// Else they would wait for an answer before they try the other master.
+TEST(radio_over_h323, an_inactive_mirror_tells_each_why_it_refuses_him) {
+    dect_network rig("/mode MIRROR /pri-ip 192.0.2.20");
+    h323_box lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 30));
+    const auto reason_for = [&](const char* role) {
+        h323_line& refused = rig.add_client(lobby, "DECT", "system secret", role);
+        const auto* down =
+            refused.events.empty() ? nullptr : refused.events[0].as<ras_event_registration_down>();
+        const uint16_t reason = down ? down->reason & 0x3f : 0;
+        refused.close();
+        return reason;
+    };
+    EXPECT_EQ(reason_for(dect_role::radio), 51);
+    EXPECT_EQ(reason_for(dect_role::standby), 51);
+    h323_box other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
+    h323_line& peer = rig.add_client(other, "DECT", "system secret", dect_role::mirror);
+    EXPECT_EQ(reason_for(dect_role::mirror), 40);
+    peer.close();
+}
+
 TEST(radio_over_h323, a_mirror_that_becomes_a_master_of_its_own_leaves_nothing_behind) {
     dect_network rig("/mode MIRROR /pri-ip 192.0.2.20");
     h323_box other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));

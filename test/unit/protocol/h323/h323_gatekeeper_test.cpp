@@ -73,6 +73,10 @@ TEST_F(h323_gatekeeper, the_refusals_of_all_users_make_one_reject) {
         {{.reason = 267}, {.reason = 33}, "11"},
         {{.silent = true}, {}, ""},
         {{.addr = other, .silent = true}, {.addr = b.addr}, "6 192.0.2.9:1719"},
+        {{.reason = 51}, {.silent = true, .reason = 33, .other_role = true}, "51"},
+        {{.silent = true, .reason = 33, .other_role = true}, {.reason = 40}, "40"},
+        {{.silent = true}, {.reason = 33, .other_role = true}, ""},
+        {{.silent = true, .other_role = true}, {.other_role = true}, ""},
     };
     for (auto [one, two, reject] : cases) {
         phone.send(1, phone.rrq("anna"));
