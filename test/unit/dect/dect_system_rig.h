@@ -186,8 +186,12 @@ public:
                                  "sip_channel"})
             if (const size_t count = mem_init(kind, 0).live())
                 all += lib_string("%s=%u ", kind, count);
-        return all + lib_string("forwarder=%u", forwarder_.open.size());
+        return all + lib_string("forwarder=%u sockets=%u", forwarder.open.size(),
+                                media_.host.socket_count());
     }
+
+    fake_forwarder forwarder; // it and the media address are those of all radios
+    static constexpr ip_addr media_addr = ip_addr::v4(192, 0, 2, 40);
 
 private:
     static voip_provider& provider_in(module_entity& stack) {
@@ -198,8 +202,7 @@ private:
         return start_module<module_entity>("sip", "SIP1", "0 PHONES");
     }
 
-    fake_forwarder forwarder_;
-    media_device media_{net, "MEDIA", ip_addr::v4(192, 0, 2, 40)}; // of all radios
+    media_device media_{net, "MEDIA", media_addr};
     h323_box pbx_stack_;
     const std::unique_ptr<module_entity> pbx_sip_, phones_sip_;
     const std::unique_ptr<fake_signaling> tones_;

@@ -352,26 +352,6 @@ TEST_F(pbx_stacks_mobile, a_call_that_an_application_orders_keeps_its_handle) {
     EXPECT_TRUE(call.ended && mobile.ended);
 }
 
-// The call of an H.323 phone whose media end at that port.
-struct media_party {
-    app_call& call;
-    uint16_t port;
-    uint16_t sends_to = 0;
-
-    void follow() {
-        for (event& e : std::exchange(call.events, {})) {
-            const auto* news = e.as<sig_event_channels>();
-            if (const call_media* media = sig_media_of(e))
-                if (const channels told = channels::decode(media->channels); !told.coders.empty())
-                    sends_to = told.coders[0].port;
-            if (news && news->media.command == channels_command::proposal)
-                call.tell(sig_event_channels{.media = app_media(channels_command::select, port)});
-            if (news && news->media.command == channels_command::request)
-                call.tell(sig_event_channels{.media = app_media(channels_command::proposal, port)});
-        }
-    }
-};
-
 TEST_F(pbx_stacks_mobile, it_hears_an_h323_party_before_the_answer) {
     box.put_user("anna", "10");
     h323_line& annas_phone = a.add_line(account(a.provider(), "anna", ""));
@@ -382,7 +362,7 @@ TEST_F(pbx_stacks_mobile, it_hears_an_h323_party_before_the_answer) {
     press(mobile, "**10");
     follow(75);
 
-    media_party anna{annas_phone.accept(), 5000};
+    agreeing_party anna{annas_phone.accept(), 5000};
     const auto agreed_after = [&](event e) {
         anna.sends_to = mobile.sends_to = 0;
         anna.call.tell(std::move(e));
@@ -420,10 +400,10 @@ protected:
     }
 
     h323_line& bobs_phone = add_phone("bob", "20");
-    media_party anna{add_phone("anna", "10")
-                         .dial({.cdpn = party_number::from_text("20"),
-                                .media = app_media(channels_command::proposal, 4000)}),
-                     4000};
+    agreeing_party anna{add_phone("anna", "10")
+                            .dial({.cdpn = party_number::from_text("20"),
+                                   .media = app_media(channels_command::proposal, 4000)}),
+                        4000};
 };
 
 TEST_F(pbx_stacks_transfer, to_a_sip_phone_joins_the_media) {
@@ -444,7 +424,7 @@ TEST_F(pbx_stacks_transfer, to_a_sip_phone_joins_the_media) {
 TEST_F(pbx_stacks_transfer, to_an_h323_phone_joins_the_media) {
     h323_line& carls_phone = add_phone("carl", "30");
     transfer_to("30");
-    media_party carl{carls_phone.accept(), 7000};
+    agreeing_party carl{carls_phone.accept(), 7000};
     carl.call.tell(sig_event_conn{.media = app_media(channels_command::select, carl.port)});
     for (int turn = 0; turn < 3; ++turn) {
         anna.follow();
@@ -466,7 +446,7 @@ TEST_F(pbx_stacks_transfer, by_park_and_pickup_leaves_no_music_playing) {
 
     ASSERT_TRUE(move_to_phones(*parked->links().peer(), box.user("carl"), {}));
     serial_queue_run();
-    media_party carl{carls_phone.accept(), 7000};
+    agreeing_party carl{carls_phone.accept(), 7000};
     carl.call.tell(sig_event_conn{.media = app_media(channels_command::select, carl.port)});
     for (int turn = 0; turn < 3; ++turn) {
         anna.follow();

@@ -123,4 +123,30 @@ inline uint16_t first_port_of(const call_media& media) {
     return channels::decode(media.channels).coders.at(0).port;
 }
 
+// In a call, with media that end at one port. Whenever it has followed, it has agreed to whatever
+// it was asked for.
+struct agreeing_party {
+    app_call& call;
+    uint16_t port;
+    uint16_t sends_to = 0;
+    size_t seen = 0; // of the call's events
+
+    void follow() {
+        while (seen < call.events.size()) {
+            event& e = call.events[seen++];
+            const call_media* const media = sig_media_of(e);
+            if (!media)
+                continue;
+            if (const channels told = channels::decode(media->channels); !told.coders.empty())
+                sends_to = told.coders[0].port;
+            if (!e.is<sig_event_channels>())
+                continue;
+            if (media->command == channels_command::proposal)
+                call.tell(sig_event_channels{.media = app_media(channels_command::select, port)});
+            else if (media->command == channels_command::request)
+                call.tell(sig_event_channels{.media = app_media(channels_command::proposal, port)});
+        }
+    }
+};
+
 } // namespace tarv_os

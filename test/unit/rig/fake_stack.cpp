@@ -32,6 +32,8 @@ void fake_call::channel::serial_event(serial*, event& e) {
             send_bound(channel_event_unpause_ack{ref});
     } else if (const auto* ack = e.as<channel_event_unpause_ack>()) {
         partner_ref = ack->ref;
+    } else if (e.is<channel_event_unpause_start>() && own_coders) {
+        send_bound(channel_event_unpause_done{.ref = partner_ref});
     } else if (const auto* key = e.as<ph_event_dtmf>()) {
         digits += key->digit;
     } else if (e.is<channel_event_media_initialized>()) {

@@ -1,0 +1,107 @@
+// Anna has a handset of a whole DECT system, Bob and Carl have SIP phones at its PBX. After each
+// story nothing of their calls is left.
+#pragma once
+
+#include "test/unit/dect/dect_system_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+struct dect_office : dect_system {
+    static constexpr char annas_handset[] = "000010000011";
+
+    explicit dect_office(const std::string& options = "") : dect_system(options) {
+        put_entry("DECT", {{"pbx", "<dect kp='true'/>"}});
+        put_handset("anna", "10", annas_handset);
+        kitchen.subscribe(annas_handset);
+        kitchen.locate(annas_handset);
+        before_ = alive();
+    }
+    ~dect_office() { EXPECT_EQ(alive(), before_); }
+
+    // As long as the phones need to agree on their media.
+    void wait(uint32_t ticks) {
+        for (; ticks--; run_for(1))
+            for (agreeing_party& phone : talking_)
+                phone.follow();
+    }
+
+    agreeing_party& answer(h323_line& phone) {
+        agreeing_party& made = rings(phone);
+        made.call.tell(sig_event_conn{.media = app_media(made.sends_to ? channels_command::select
+                                                                       : channels_command::proposal,
+                                                         made.port)});
+        wait(50);
+        return made;
+    }
+    agreeing_party& rings(h323_line& phone) {
+        agreeing_party& made = talk(phone.accept());
+        const channels offer = channels::decode(phone.offer().media.channels);
+        made.sends_to = offer.coders.empty() ? 0 : offer.coders[0].port;
+        wait(50);
+        made.call.tell(sig_event_alert{});
+        wait(50);
+        return made;
+    }
+    agreeing_party& dial(h323_line& phone, const char* number) {
+        agreeing_party& made =
+            talk(phone.dial({.cdpn = party_number::from_text(number),
+                             .sending_complete = true,
+                             .media = app_media(channels_command::proposal, next_port_)}));
+        wait(100);
+        return made;
+    }
+    void hangs_up(agreeing_party& phone) {
+        phone.call.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+        is_over(phone);
+    }
+    void is_over(agreeing_party& phone) {
+        wait(100);
+        EXPECT_TRUE(str::contains(phone.call.heard_to_the_end(), "SIG_REL"));
+        phone.call.close();
+    }
+
+    static bool talk(const agreeing_party& one, const agreeing_party& other) {
+        return one.sends_to == other.port && other.sends_to == one.port;
+    }
+    // The handset's voice goes from where the phone sends its own, to where that has its media.
+    bool talk(fake_call& handset, const agreeing_party& phone) {
+        const memory_datagram voice = voice_of(handset);
+        return voice.from.port == phone.sends_to && voice.to.port == phone.port;
+    }
+    memory_datagram voice_of(fake_call& handset) {
+        memory_datagram voice;
+        net.fate = [&](const memory_datagram& sent) {
+            voice = sent;
+            return datagram_fate::arrives;
+        };
+        handset.media_says(ph_event_send{.data = packet("hello"), .payload_type = 8});
+        net.fate = {};
+        return voice;
+    }
+
+    // One key after the other; R is the recall key.
+    void press(fake_call& handset, std::string_view keys) {
+        for (const char key : keys) {
+            handset.say(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});
+            wait(20);
+        }
+        wait(100);
+    }
+
+    dect_box& kitchen = add_radio(1);
+    h323_line& bob = add_phone("bob", "20");
+    h323_line& carl = add_phone("carl", "30");
+
+private:
+    agreeing_party& talk(app_call& call) {
+        return talking_.emplace_back(call, std::exchange(next_port_, next_port_ + 2));
+    }
+
+    std::string before_;
+    std::list<agreeing_party> talking_;
+    uint16_t next_port_ = 6000;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,92 @@
+// What a handset's user does with several calls, by the keys of the handset.
+#include "test/unit/dect/dect_office.h"
+
+namespace tarv_os {
+
+TEST(dect_services, consults_and_toggles_and_joins_both_parties) {
+    dect_office rig;
+    const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "20");
+    agreeing_party& bob = rig.answer(rig.bob);
+    EXPECT_TRUE(rig.talk(*anna, bob));
+    rig.press(*anna, "R30");
+    EXPECT_TRUE(str::contains(bob.call.heard(), "FTY_REMOTE_HOLD"));
+    agreeing_party& carl = rig.answer(rig.carl);
+    EXPECT_TRUE(rig.talk(*anna, carl));
+    rig.press(*anna, "R2");
+    EXPECT_TRUE(rig.talk(*anna, bob));
+    EXPECT_TRUE(str::contains(bob.call.heard(), "FTY_REMOTE_RETRIEVE"));
+    rig.press(*anna, "R4");
+    EXPECT_TRUE(anna->is_over());
+    EXPECT_TRUE(rig.talk(bob, carl));
+    rig.hangs_up(bob);
+    rig.is_over(carl);
+}
+
+TEST(dect_services, hands_a_call_on_by_hanging_up_while_the_other_phone_rings) {
+    dect_office rig;
+    agreeing_party& bob = rig.dial(rig.bob, "10");
+    const fake_call_ptr anna = rig.kitchen.ringing(dect_office::annas_handset);
+    ASSERT_TRUE(anna);
+    anna->alert();
+    anna->answer();
+    rig.wait(50);
+    rig.press(*anna, "R30");
+    agreeing_party& carl = rig.rings(rig.carl);
+    anna->say(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+    rig.wait(100);
+    EXPECT_TRUE(anna->is_over());
+    carl.call.tell(sig_event_conn{.media = app_media(channels_command::select, carl.port)});
+    rig.wait(100);
+    EXPECT_TRUE(rig.talk(bob, carl));
+    rig.hangs_up(carl);
+    rig.is_over(bob);
+}
+
+TEST(dect_services, hands_a_call_on_to_a_number) {
+    dect_office rig;
+    const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "20");
+    agreeing_party& bob = rig.answer(rig.bob);
+    rig.press(*anna, "RR30#");
+    agreeing_party& carl = rig.answer(rig.carl);
+    rig.wait(200);
+    EXPECT_TRUE(anna->is_over());
+    EXPECT_TRUE(rig.talk(bob, carl));
+    rig.hangs_up(bob);
+    rig.is_over(carl);
+}
+
+TEST(dect_services, changes_to_a_caller_who_waits_and_refuses_another) {
+    dect_office rig;
+    const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "20");
+    agreeing_party& bob = rig.answer(rig.bob);
+    agreeing_party& refused = rig.dial(rig.carl, "10");
+    rig.press(*anna, "R0");
+    rig.is_over(refused);
+    agreeing_party& carl = rig.dial(rig.carl, "10");
+    rig.press(*anna, "R2");
+    EXPECT_TRUE(rig.talk(*anna, carl));
+    rig.press(*anna, "R1");
+    rig.is_over(carl);
+    EXPECT_TRUE(rig.talk(*anna, bob));
+    rig.hangs_up(bob);
+    rig.wait(1000);
+    EXPECT_TRUE(anna->is_over());
+}
+
+TEST(dect_services, speaks_with_whom_a_phone_hands_it_to) {
+    dect_office rig;
+    const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "20");
+    agreeing_party& bob = rig.answer(rig.bob);
+    bob.call.tell(sig_event_facility{
+        .facilities = {
+            {rig.bob.sig()
+                 .create_facility_entity(bob.call, 0, 0, "FTY", false)
+                 ->encode(fty_event_ct_initiate{.rerouting = party_number::from_text("30")})}}});
+    agreeing_party& carl = rig.answer(rig.carl);
+    rig.is_over(bob);
+    EXPECT_TRUE(rig.talk(*anna, carl));
+    anna->hang_up();
+    rig.is_over(carl);
+}
+
+} // namespace tarv_os
