@@ -127,7 +127,7 @@ packet dectmaster::path_cmd(serial& requester, arguments words, const char*) {
         return commands_.run(words);
     if (form_.is_button(words))
         return xml_info(words);
-    form_.begin(words);
+    form_.begin();
     const bool taken = mod_form(*this, requester, full_name(), words.subspan(1));
     return taken ? packet() : packet("?\r\n");
 }

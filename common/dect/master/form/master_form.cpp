@@ -93,7 +93,7 @@ bool master_form::is_button(arguments words) {
     return true;
 }
 
-void master_form::begin(arguments) {
+void master_form::begin() {
     row_ = {};
     rows_written_ = 0;
     numbered_ = master_.trunks.configuration();

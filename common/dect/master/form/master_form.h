@@ -23,7 +23,7 @@ public:
     // A submitted form. When it is no more than a button, the answer is the document, and nothing
     // is to be stored.
     bool is_button(arguments words);
-    void begin(arguments words);                          // of a form that is stored
+    void begin();                                         // of a form that is stored
     void row_field(arguments group, config_lines& lines); // that no option takes
 
 private:

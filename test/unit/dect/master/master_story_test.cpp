@@ -149,4 +149,57 @@ TEST(master_story, a_handset_talks_over_sip) {
     tell_story(pbx, radio);
 }
 
+// Where the handsets are, as the PBX hears it over a trunk.
+static std::string handsets_told(h323_line& trunk) {
+    std::string all;
+    for (const event& e : trunk.events)
+        if (const auto* told = e.as<sig_event_facility>())
+            all += std::string(told->cgpn.digits()) + " ";
+    trunk.forget();
+    return all;
+}
+
+TEST(master_story, handsets_talk_over_a_trunk) {
+    dect_master_rig rig("/mode ACTIVE /nopwd /pari-active /prot PLENVAR /pbx WEX "
+                        "/status-inq-enabled /status-inq-period 10 /trunks 192.0.2.10,0,1720,1",
+                        dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
+    h323_box box(rig.net, "PBX", pbx_addr);
+    h323_line& trunk = box.add_line({.addr = master_addr});
+    rig.add_handset("anna", "10", annas_ipei);
+    for (const char* other : {"11", "12", "13", "14"})
+        rig.add_handset(lib_string("user%s", other), other, lib_string("0000200000%s", other));
+    played_radio radio(rig, "R1", 20);
+    for (const char* other : {"11", "12", "13", "14"})
+        radio.line.tell(ras_event_tarvelonics_data{
+            .data = write_dect_message(handset_location{
+                .step = location_step::registration, .ipei = lib_string("0000200000%s", other)})});
+    run_for(20 * ticks_per_second);
+    EXPECT_EQ(handsets_told(trunk), "10 11 12 13 14 ");
+
+    rig.net.unplug(pbx_addr);
+    run_for(60 * ticks_per_second);
+    EXPECT_TRUE(str::contains(rig.command("xml-info"), "state=\"Down\""));
+    rig.net.plug_in(pbx_addr);
+    run_for(60 * ticks_per_second);
+    EXPECT_EQ(handsets_told(trunk), "10 11 12 13 14 ");
+    EXPECT_TRUE(str::contains(rig.command("xml-info"), "state=\"Active\""));
+
+    app_call& caller = trunk.dial({.cgpn = party_number::from_text("20"),
+                                   .cdpn = party_number::from_text("10"),
+                                   .sending_complete = true,
+                                   .media = app_media(channels_command::proposal, 5000)});
+    app_call& handset = radio.line.accept();
+    talk(caller, radio.line, handset);
+    release(caller, handset);
+
+    app_call& dialling = radio.line.dial({.cgpn = party_number::from_text(annas_ipei),
+                                          .cdpn = party_number::from_text("20"),
+                                          .sending_complete = true,
+                                          .media = app_media(channels_command::proposal, 5000)});
+    app_call& called = trunk.accept();
+    talk(dialling, trunk, called);
+    EXPECT_EQ(called.last<sig_event_info>().keypad, octets("20", 2)); // dialled when it answered
+    release(dialling, called);
+}
+
 } // namespace tarv_os
