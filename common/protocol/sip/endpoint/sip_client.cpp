@@ -4,10 +4,12 @@
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_registrar.h"
 #include "common/protocol/sip/interface/sip_reg.h"
+#include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_name_lookup.h"
+#include "common/protocol/sip/provider/sip_options_answer.h"
 #include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
@@ -162,6 +164,22 @@ std::string sip_client::get_user_agent() {
 
 std::string sip_client::get_local_addr_text() {
     return lib_string("%#a", local_.addr);
+}
+
+// ---- Its OPTIONS
+
+void sip_client::recv_options(sip_tas& tas, SIPMessage& request) {
+    note("sip_client::recv_options(%s.%u) ...", name(), level());
+    if (!sig_app || SIP_Content_Type(request).type != sip_content_type::own_data ||
+        !interface_takes(tas))
+        return sip_answer_options(tas, request);
+    if (!require_address_or_credentials(tas, request))
+        return;
+    if (std::optional<ras_event_tarvelonics_data> data = sip_read_own_data(request)) {
+        data->reference = registration_handle;
+        sig_app->send_bound(std::move(*data));
+    }
+    tas.xmit_response(200);
 }
 
 // ---- Names

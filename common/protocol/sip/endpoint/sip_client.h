@@ -172,7 +172,7 @@ private:
                       bool proceeding) override;                     // session/rejection
     void recv_response(sip_tac& tac, SIPMessage& response) override; // session/final_response
 
-    void recv_options(sip_tas& tas, SIPMessage& request) override;   // service/options_answer
+    void recv_options(sip_tas& tas, SIPMessage& request) override;   // endpoint/client
     void recv_message(sip_tas& tas, SIPMessage& request) override;   // service/messaging
     void recv_subscribe(sip_tas& tas, SIPMessage& request) override; // service/subscribe
     void recv_notify(sip_tas& tas, SIPMessage& request) override;    // service/notify

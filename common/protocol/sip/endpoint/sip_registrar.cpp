@@ -2,8 +2,8 @@
 
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
+#include "common/protocol/sip/provider/sip_options_answer.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_options_answer.h"
 
 namespace tarv_os {
 

@@ -3,9 +3,9 @@
 #include "common/protocol/sip/interface/sip_failover.h"
 #include "common/protocol/sip/interface/sip_hosts.h"
 #include "common/protocol/sip/interface/sip_keepalive.h"
+#include "common/protocol/sip/interface/sip_outbound_subscriptions.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
 
@@ -168,12 +168,11 @@ void sip_interface_life::on_unregister(const serial* sender) {
 // The server takes no SUBSCRIBE from a user who is no longer registered.
 void sip_interface_life::stop(stop_kind kind) {
     stop_ = kind;
-    while (sip_subscription* subscription = sig_app_.subscriptions.first())
-        sig_app_.end_subscription(*subscription);
-    stop_postponed_ = !sig_app_.terminated_subscriptions.empty();
+    parts_.subscriptions.end_all();
+    stop_postponed_ = !parts_.subscriptions.ending().empty();
     if (stop_postponed_)
         return debug::printf("DEBUG postpone un-register until un-subscribe is done (%u)",
-                             sig_app_.terminated_subscriptions.count());
+                             parts_.subscriptions.ending().count());
 
     sig_app_.note("sip_signaling::stop(%s.%u) ...", sig_app_.name(), sig_app_.level());
     const bool started = state_ == state_id::started;
@@ -190,7 +189,7 @@ void sip_interface_life::stop(stop_kind kind) {
 }
 
 void sip_interface_life::resume_stop() {
-    if (!stop_postponed_ || !sig_app_.terminated_subscriptions.empty())
+    if (!stop_postponed_ || !parts_.subscriptions.ending().empty())
         return;
     if (stop_ == stop_kind::unregister)
         sig_app_.send(sig_app_, ras_event_unregister{});

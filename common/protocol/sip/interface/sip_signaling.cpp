@@ -8,7 +8,6 @@
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_subscription.h"
 
 #include <cstdlib>
 
@@ -51,8 +50,7 @@ sip_signaling::~sip_signaling() {
     while (sip_call_user* listener = listeners.first())
         call_users.remove(*listener);
     call_users.clear();
-    subscriptions.clear();
-    terminated_subscriptions.clear();
+    subscriptions_.clear();
     while (sip_call* left = calls.first()) {
         if (sip_client* client = left->client())
             client->unbind_call(*left);
@@ -89,7 +87,7 @@ void sip_signaling::serial_timeout(context_t timer) {
     case nat_timer_id:
         return nat_keepalive_.send();
     }
-    if (!on_subscription_timer(timer))
+    if (!subscriptions_.on_timer(timer))
         note("sip_signaling::serial_timeout() Unknown subscription 0x%X", timer);
 }
 

@@ -6,6 +6,7 @@
 #include "common/protocol/sip/interface/sip_interface_config.h"
 #include "common/protocol/sip/interface/sip_interface_life.h"
 #include "common/protocol/sip/interface/sip_keepalive.h"
+#include "common/protocol/sip/interface/sip_outbound_subscriptions.h"
 #include "common/protocol/sip/provider/sip_port.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 #include "common/protocol/sip/transport/sip_debug.h"
@@ -15,7 +16,6 @@
 namespace tarv_os {
 
 struct fty_event_cisco_remotecc_request;
-struct fty_event_mwi_interrogate;
 
 // The places of calls and call objects in lists.
 struct sip_owned_by_interface : list_element {};
@@ -27,10 +27,8 @@ std::string sip_own_from(str::view aor, str::view endpoint_id);
 // A gateway to a peer, the listening side of a registrar, or a registration at a server. Its
 // provider owns it until the call layer closes it; its calls and call objects end with it.
 //
-//     sip_signaling.cpp            its events, calls and own addresses
-//     sip_signaling_requests.cpp   OPTIONS, and the responses to all its requests
-//     sip_signaling_subscribe.cpp  its subscriptions
-//     sip_signaling_notify.cpp     what they bring
+//     sip_signaling.cpp           its events, calls and own addresses
+//     sip_signaling_requests.cpp  its transactions
 class sip_signaling final : public signaling, public sip_transaction_user, public sip_debug {
 public:
     MEM_CLASS(sip_signaling, "sip_signaling")
@@ -69,6 +67,8 @@ public:
     sip_interface_life& life() { return life_; }
     sip_failover& registrations() { return failover_; }
     const sip_failover& registrations() const { return failover_; }
+    sip_outbound_subscriptions& subscriptions() { return subscriptions_; }
+    const sip_outbound_subscriptions& subscriptions() const { return subscriptions_; }
 
     bool reg_up() const { return failover_.up(); }
     sip_reg* current_reg() const { return failover_.current(); }
@@ -96,30 +96,18 @@ public:
     // ---- Calls
 
     sip_call* find_call_by_call_id(const sip_dialog_key& dialog) const; // among all of its port
-    void publish_routing(sip_call& control_call, const sig_party* target);
     void cisco_remotecc_softkeyevent(sip_call* call, const fty_event_cisco_remotecc_request& key);
     sip_call_user& internal_listener() { return *internal_listener_; }
 
-    // ---- Outbound subscriptions
-
-    sip_subscription* subscribe_for_event(sip_event_package package, bool eventlist,
-                                          sip_call& control_call);
-    bool subscribe_for_message_summary(const fty_event_mwi_interrogate& request,
-                                       sip_call& control_call);
-    sip_subscription* find_subscription(std::string_view call_id, std::string_view tag) const;
-    // It is deleted at once, or when the server has heard of its end.
-    void end_subscription(sip_subscription& subscription);
-    void recv_notify(sip_tas& tas, SIPMessage& notify) override;
-    // Tell the call layer of waiting messages. The sender of an unasked NOTIFY may be null.
-    void recv_message_summary(sip_subscription& subscription, text body);
-    void recv_message_summary(sip_client* sender, str::view body, const SIPMessage& notify);
-
-    // ---- Its other transactions
+    // ---- Its transactions
 
     void recv_options(sip_tas& tas, SIPMessage& request) override;
+    void recv_notify(sip_tas& tas, SIPMessage& notify) override; // service/sip_server_notify.cpp
     void recv_response(sip_tac& tac, SIPMessage& response) override;
     void recv_timeout(sip_transaction& transaction, SIPMessage& request, bool proceeding) override;
     sip_tac& send_options(const sip_destination& to, const SIP_Body& body);
+    // Sends a request again with credentials, once. False: the challenge is its final response.
+    bool answer_challenge(sip_tac& tac, const SIPMessage& response, str::view uri);
     uint32_t next_cseq() { return cseq_++; }
 
     sip& provider;
@@ -130,11 +118,8 @@ public:
     list<sip_call_user, sip_listening> listeners;
     unsigned busy_count = 0;     // of its calls that are bound to an endpoint, control calls aside
     bool call_dns_alarm = false; // a lookup for one of its calls has found no name server
-    owning_list<sip_subscription> subscriptions;
-    owning_list<sip_subscription> terminated_subscriptions; // their last SUBSCRIBE is under way
 
 private:
-    enum class outcome : uint8_t { success, failure };
     // Apart from the numbers of subscriptions, whose timers come here too.
     enum timer_id : context_t {
         proxy_check_timer_id = ~context_t{3},
@@ -142,7 +127,6 @@ private:
         hosts_timer_id,
         nat_timer_id,
     };
-    static constexpr uint32_t resubscribe_ticks = 2 * ticks_per_second;
 
     void on_close(serial_event_close& e, serial*);
     void on_start(ras_event_start&, serial* sender) { life_.on_start(sender); }
@@ -152,19 +136,11 @@ private:
     void on_registration_down(ras_event_registration_down& down, serial* sender);
     void on_update_key(ras_event_update_key& e, serial*);
 
-    // Its own requests
     void on_own_data(ras_event_tarvelonics_data& e, serial*);
-    void on_service_result(sip_transaction& service, outcome result);
-    void on_refer_response(sip_tac& refer, const SIPMessage& response);
 
-    // Parts of the handlers above that concern subscriptions. False for another timer.
-    void recv_subscribe_response(sip_tac& tac, SIPMessage& response);
-    void recv_subscribe_timeout(sip_transaction& transaction, SIPMessage& request);
-    bool on_subscription_timer(context_t timer);
-    void follow_subscription_state(sip_subscription& subscription, const SIPMessage& notify);
-    void delete_subscription(sip_subscription& subscription);
-    // Sends a request again with credentials, once. False: the challenge is its final response.
-    bool answer_challenge(sip_tac& tac, const SIPMessage& response, str::view uri);
+    // What becomes of the services that control calls have asked for: service/
+    void on_forwarding_result(const sip_transaction& service, bool accepted);
+    void on_refer_response(sip_tac& refer, const SIPMessage& response);
 
     std::unique_ptr<sip_call_user> internal_listener_;
     uint32_t cseq_ = 0;
@@ -175,10 +151,12 @@ private:
 
     // Scripts see their timers, which are made in this order.
     sip_proxy_check proxy_check_{*this, hosts_, proxy_check_timer_id};
-    sip_interface_life life_{*this, {hosts_, failover_, proxy_check_}, life_timer_id};
+    sip_interface_life life_{
+        *this, {hosts_, failover_, proxy_check_, subscriptions_}, life_timer_id};
     sip_hosts hosts_{*this, life_, hosts_timer_id};
     sip_nat_keepalive nat_keepalive_{*this, nat_timer_id};
     sip_failover failover_{*this, {hosts_, life_, nat_keepalive_}};
+    sip_outbound_subscriptions subscriptions_{*this, life_};
 };
 
 } // namespace tarv_os

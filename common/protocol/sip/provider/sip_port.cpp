@@ -234,7 +234,7 @@ sip_transaction_user* sip_port::find_notify_target(const SIPMessage& notify) con
     const std::string_view call_id = notify.call_id();
     const std::string_view tag = sip_get_tag(notify.header(sip_header::to));
     for (sip_signaling& sig_app : interfaces) {
-        if (sig_app.find_subscription(call_id, tag))
+        if (sig_app.subscriptions().find(call_id, tag))
             return &sig_app;
         const std::array registrations{sig_app.registrations().primary(),
                                        sig_app.registrations().secondary()};

@@ -139,9 +139,9 @@ void status_report::registration(sip_signaling& sig_app) {
     proxies(sig_app);
     stun_and_subscriptions(sig_app);
 
-    if (!sig_app.terminated_subscriptions.empty())
+    if (!sig_app.subscriptions().ending().empty())
         line("\t\t Terminated Subscriptions:");
-    for (const sip_subscription& each : sig_app.terminated_subscriptions) {
+    for (const sip_subscription& each : sig_app.subscriptions().ending()) {
         line("\t\t\t [%s]", sip_event_package_name(each.package));
         line("\t\t\t\t Call-ID:    %s ", each.dialog.call_id);
     }
@@ -163,7 +163,7 @@ void status_report::stun_and_subscriptions(const sip_signaling& sig_app) {
     line("\t\t STUN: %s (%s)", sig_app.hosts().stun_server().name,
          address_list(sig_app.hosts().stun_server()));
     line("\t\t Outbound Subscriptions:");
-    for (sip_subscription& each : sig_app.subscriptions)
+    for (sip_subscription& each : sig_app.subscriptions().all())
         subscription(each);
 }
 

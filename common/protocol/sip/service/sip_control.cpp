@@ -4,8 +4,10 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/service/sip_call_forwarding.h"
 #include "common/protocol/sip/service/sip_instant_message.h"
 #include "common/protocol/sip/service/sip_remote_control.h"
+#include "common/protocol/sip/service/sip_server_subscribe.h"
 #include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
@@ -66,7 +68,7 @@ private:
         return true;
     }
     bool on(const fty_event_mwi_interrogate& request) {
-        return sig_app_.reg_up() && sig_app_.subscribe_for_message_summary(request, call_);
+        return sig_app_.reg_up() && sip_subscribe_for_messages(call_, request);
     }
 
     bool on(const fty_event_presence_publish& state) {
@@ -87,13 +89,13 @@ private:
     }
 
     bool on(const fty_event_presence_subscribe& request) {
-        return sig_app_.subscribe_for_event(sip_event_package::presence, request.eventlist, call_);
+        return sip_subscribe_at_server(call_, sip_event_package::presence, request.eventlist);
     }
     bool on(const fty_event_dialog_info_subscribe&) {
-        return sig_app_.subscribe_for_event(sip_event_package::dialog, false, call_);
+        return sip_subscribe_at_server(call_, sip_event_package::dialog);
     }
     bool on(const fty_event_subscribe& request) {
-        return sig_app_.subscribe_for_event(sip_event_package_id(request.package), false, call_);
+        return sip_subscribe_at_server(call_, sip_event_package_id(request.package));
     }
 
     bool on(const fty_event_im_setup&) {
@@ -124,7 +126,7 @@ private:
     template <class Result>
     bool divert(uint16_t procedure, const sig_party* target) {
         if (client_.provider.settings.microsoft_stuff && sig_app_.reg_up())
-            sig_app_.publish_routing(call_, target);
+            sip_publish_forwarding(call_, target);
         else
             connect(Result{.procedure = procedure, .error = 1});
         return true;
@@ -160,7 +162,7 @@ void end_with_call(sip_subscription& subscription, sip_signaling& sig_app, const
     if (subscription.package == sip_event_package::message_summary)
         return; // the lamp is served for as long as the interface lives
     if (subscription.outbound)
-        return sig_app.end_subscription(subscription);
+        return sig_app.subscriptions().end(subscription);
     subscription.terminate(why);
     subscription.client->subscriptions.remove(subscription);
 }

@@ -6,6 +6,7 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/service/sip_waiting_messages.h"
 #include "common/voip/ras_event.h"
 
 namespace tarv_os {
@@ -52,7 +53,7 @@ static bool take_notification(sip_client& client, const SIPMessage& notify) {
         return true;
     if (package == message_summary) {
         if (const char* body = notify.get_body_part(sip_content_type::simple_message_summary))
-            client.sig_app->recv_message_summary(&client, body, notify);
+            sip_recv_message_summary(*client.sig_app, &client, body, notify);
         return true;
     }
 

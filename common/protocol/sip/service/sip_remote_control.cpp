@@ -165,4 +165,15 @@ void sip_signaling::cisco_remotecc_softkeyevent(sip_call* call,
         .xmit_refer_request(dialog, refer);
 }
 
+// The Call-ID of a remote control is the number of the call that it is about.
+void sip_signaling::on_refer_response(sip_tac& refer, const SIPMessage& response) {
+    const sip_call* about = provider.find_call(str::to_unsigned(refer.call_id(), 16));
+    const bool known =
+        about && !about->is_control() && about->client() && &about->client()->port() == port();
+    const bool hopeless =
+        refer.is_signed() || config.account.password.empty(); // is reported in any case
+    if (known || hopeless)
+        answer_challenge(refer, response, lib_string("sip:%a", server_.addr));
+}
+
 } // namespace tarv_os

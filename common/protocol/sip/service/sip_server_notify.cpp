@@ -1,6 +1,5 @@
 // What the server of an interface notifies it of.
 #include "common/protocol/sip/body/sip_dialog_info.h"
-#include "common/protocol/sip/body/sip_message_summary.h"
 #include "common/protocol/sip/body/sip_presence.h"
 #include "common/protocol/sip/body/sip_remotecc.h"
 #include "common/protocol/sip/body/sip_xml_body.h"
@@ -9,17 +8,9 @@
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_subscription.h"
+#include "common/protocol/sip/service/sip_waiting_messages.h"
 
 namespace tarv_os {
-
-// Every control call needs an endpoint: this one ends with it.
-static void offer_without_endpoint(sip_signaling& sig_app, sip_control_offer offer) {
-    sip_client& owner = sig_app.provider.allocate_client(*sig_app.port(), {.aor = "no-uri"});
-    owner.sig_app = &sig_app;
-    offer.route = sip_route_kind::registrar;
-    offer_control_call(owner, sig_app, std::move(offer));
-}
 
 // ---- Presence
 
@@ -114,55 +105,7 @@ static void recv_dialog_info(sip_signaling& sig_app, const sip_subscription& sub
     sip_control_offer offer{.sending_complete = false,
                             .fty_type = fty_event_cp_group_indication_on::type.number};
     offer.facilities.push_back(std::move(facility));
-    offer_without_endpoint(sig_app, std::move(offer));
-}
-
-// ---- Waiting messages
-
-static void offer_message_summary(sip_signaling& sig_app, sip_client* sender, str::view body,
-                                  const sig_party& centre, const sig_party& served) {
-    constexpr uint16_t speech = 1;
-    const std::optional<message_summary> summary = message_summary_decode(body);
-    if (!summary || sig_app.life().stop_postponed())
-        return;
-
-    sip_control_offer offer{
-        .calling = centre, .called = served, .fty_type = fty_event_mwi_activate::type.number};
-    const uint32_t count = std::min<uint32_t>(summary->new_messages.value_or(1), UINT16_MAX);
-    if (summary->waiting)
-        offer.facilities.emplace_back(
-            fty_event_mwi_activate{.served_user = served,
-                                   .message_centre = centre,
-                                   .basic_service = speech,
-                                   .number = static_cast<uint16_t>(count)});
-    else
-        offer.facilities.emplace_back(fty_event_mwi_deactivate{
-            .served_user = served, .message_centre = centre, .basic_service = speech});
-
-    if (sender)
-        offer_control_call(*sender, sig_app, std::move(offer));
-    else
-        offer_without_endpoint(sig_app, std::move(offer));
-}
-
-void sip_signaling::recv_message_summary(sip_subscription& subscription, text body) {
-    note("sip_signaling::recv_message_summary() sub=%x client=%x ...", mem_stamp(&subscription), 0);
-    auto& mailbox = subscription.mailbox;
-    mailbox.summary = std::move(body);
-    offer_message_summary(*this, nullptr, mailbox.summary, mailbox.message_centre,
-                          mailbox.served_user);
-}
-
-void sip_signaling::recv_message_summary(sip_client* sender, str::view body,
-                                         const SIPMessage& notify) {
-    note("sip_signaling::recv_message_summary() sub=%x client=%x ...", 0,
-         sender ? mem_stamp(sender) : 0);
-    const auto party_in = [&](sip_header row) {
-        constexpr sip_number_options limits{.size = sip_control_number_size, .name_limit = 128};
-        return SIP_URI(notify.header(row)).get_number(limits);
-    };
-    offer_message_summary(*this, sender, body, party_in(sip_header::from),
-                          party_in(sip_header::to));
+    sip_offer_without_endpoint(sig_app, std::move(offer));
 }
 
 // ---- The NOTIFY
@@ -202,9 +145,9 @@ static std::optional<unsigned> deliver_notification(sip_signaling& sig_app,
     } else if (package == sip_event_package::message_summary) {
         const char* const body = notify.get_body_part(sip_content_type::simple_message_summary);
         if (body && subscription)
-            sig_app.recv_message_summary(*subscription, body);
+            sip_recv_message_summary(sig_app, *subscription, body);
         else if (body)
-            sig_app.recv_message_summary(nullptr, body, notify);
+            sip_recv_message_summary(sig_app, nullptr, body, notify);
     } else {
         if (!subscription || !subscription->call)
             return SIP_Subscription_State(notify).is_terminated() ? 200 : 489;
@@ -214,31 +157,31 @@ static std::optional<unsigned> deliver_notification(sip_signaling& sig_app,
     return std::nullopt;
 }
 
-void sip_signaling::follow_subscription_state(sip_subscription& subscription,
-                                              const SIPMessage& notify) {
+static void follow_subscription_state(sip_signaling& sig_app, sip_subscription& subscription,
+                                      const SIPMessage& notify) {
     const SIP_Subscription_State state(notify);
     if (!state.is_terminated()) {
         const uint32_t interval = state.get_expires().value_or(SIP_Expires(notify).value);
         if (!interval)
             return;
-        note("sip_signaling::recv_notify(%s) Subscription to be refreshed in %u seconds",
-             subscription.package_name(), interval);
+        sig_app.note("sip_signaling::recv_notify(%s) Subscription to be refreshed in %u seconds",
+                     subscription.package_name(), interval);
         subscription.schedule_refresh(interval);
     } else if (sip_call* const call = subscription.call) {
         subscription.unlink();
         call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_channel_unavailable)});
-        delete_subscription(subscription);
+        sig_app.subscriptions().remove(subscription);
     } else {
-        note("sip_signaling::recv_notify(%s) Must re-subscribe now", subscription.package_name());
-        subscription.set_active(false);
-        subscription.start_timer(resubscribe_ticks);
+        sig_app.note("sip_signaling::recv_notify(%s) Must re-subscribe now",
+                     subscription.package_name());
+        sig_app.subscriptions().resubscribe(subscription);
     }
 }
 
 void sip_signaling::recv_notify(sip_tas& tas, SIPMessage& notify) {
     note("sip_signaling::recv_notify() ...");
     sip_subscription* const subscription =
-        find_subscription(notify.call_id(), sip_get_tag(notify.header(sip_header::to)));
+        subscriptions_.find(notify.call_id(), sip_get_tag(notify.header(sip_header::to)));
 
     unsigned code = 200;
     if (!subscription) {
@@ -251,7 +194,7 @@ void sip_signaling::recv_notify(sip_tas& tas, SIPMessage& notify) {
         if (const auto answer = deliver_notification(*this, subscription, notify))
             code = *answer;
         else
-            follow_subscription_state(*subscription, notify);
+            follow_subscription_state(*this, *subscription, notify);
     }
 
     if (code == 200)

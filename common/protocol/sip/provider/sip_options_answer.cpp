@@ -1,8 +1,7 @@
-#include "common/protocol/sip/service/sip_options_answer.h"
+#include "common/protocol/sip/provider/sip_options_answer.h"
 
-#include "common/protocol/sip/endpoint/sip_client.h"
-#include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/transaction/sip_tas.h"
 
 namespace tarv_os {
 
@@ -30,20 +29,6 @@ SIP_Body sip_own_data_body(const ras_event_tarvelonics_data& data) {
     SIP_Body body(sip_content_type::own_data, {.cmd = std::to_string(data.cmd)});
     body.append(data.data);
     return body;
-}
-
-void sip_client::recv_options(sip_tas& tas, SIPMessage& request) {
-    note("sip_client::recv_options(%s.%u) ...", name(), level());
-    if (!sig_app || SIP_Content_Type(request).type != sip_content_type::own_data ||
-        !interface_takes(tas))
-        return sip_answer_options(tas, request);
-    if (!require_address_or_credentials(tas, request))
-        return;
-    if (std::optional<ras_event_tarvelonics_data> data = sip_read_own_data(request)) {
-        data->reference = registration_handle;
-        sig_app->send_bound(std::move(*data));
-    }
-    tas.xmit_response(200);
 }
 
 } // namespace tarv_os
