@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-class test_ip_layer final : public ip_user, test_object {
+class test_ip_layer : public ip_user, test_object {
 public:
     test_ip_layer(const char* name, const char* protocol)
         : test_object(name), protocol_(protocol) {}
@@ -26,12 +26,22 @@ private:
     const char* protocol_;
 };
 
+struct test_tcp_layer final : test_ip_layer {
+    MEM_CLASS(test_tcp_layer, "test_tcp_layer")
+    test_tcp_layer() : test_ip_layer("TCP6", "tcp") {}
+};
+
+struct test_udp_layer final : test_ip_layer {
+    MEM_CLASS(test_udp_layer, "test_udp_layer")
+    test_udp_layer() : test_ip_layer("UDP6", "udp") {}
+};
+
 static std::unique_ptr<ip_user> test_tcp_layer_create(ip_api&, serial&) {
-    return std::make_unique<test_ip_layer>("TCP6", "tcp");
+    return std::make_unique<test_tcp_layer>();
 }
 
 static std::unique_ptr<ip_user> test_udp_layer_create(ip_api&, serial&) {
-    return std::make_unique<test_ip_layer>("UDP6", "udp");
+    return std::make_unique<test_udp_layer>();
 }
 
 [[maybe_unused]] static const ip_layer_factories scripted_layers =

@@ -1,4 +1,4 @@
-// A client that has logged in to the master. There is nothing yet that it could ask as one.
+// A client that has logged in to the master. The pages ask the module itself, not the session.
 #pragma once
 
 #include "common/os/modular.h"
