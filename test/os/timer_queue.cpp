@@ -36,4 +36,9 @@ queued_timer* timer_queue::advance(uint64_t until) {
     }
 }
 
+void timer_queue::begin_anew() {
+    if (std::ranges::all_of(slots_, &slot::empty))
+        now_ = base_ = 0;
+}
+
 } // namespace tarv_os

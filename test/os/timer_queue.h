@@ -26,6 +26,8 @@ public:
     // one it goes on to the tick itself, and the result is null.
     queued_timer* advance(uint64_t until);
 
+    void begin_anew(); // at tick 0, unless a timer is waiting
+
 private:
     using slot = list<queued_timer>;
     slot& slot_of(const queued_timer& timer);

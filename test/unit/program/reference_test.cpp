@@ -220,6 +220,8 @@ TEST(reference, lists_all_constants) {
 
 // All examples below one heading are steps of one script.
 TEST(reference, examples_run) {
+    // Some show numbers that count what the process has made before, so each gets a new one.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
     std::istringstream lines(read_document("docs/scripts.md") + all_pages() +
                              read_document("README.md") + "#");
     std::string heading, steps;

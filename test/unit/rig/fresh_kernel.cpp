@@ -1,0 +1,25 @@
+// The time that earlier tests of the process have let pass, and what they took from the kernel,
+// don't reach the next one.
+#include "test/os/kernel.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+namespace {
+
+struct fresh_kernel : testing::EmptyTestEventListener {
+    void OnTestStart(const testing::TestInfo&) override {
+        script_kernel& kernel = the_kernel();
+        kernel.timers.begin_anew();
+        kernel.date = 0;
+        kernel.requests = 0;
+    }
+};
+
+} // namespace
+
+[[maybe_unused]] static const bool listens =
+    (testing::UnitTest::GetInstance()->listeners().Append(new fresh_kernel), true);
+
+} // namespace tarv_os
