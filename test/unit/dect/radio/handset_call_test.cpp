@@ -45,6 +45,10 @@ public:
     void press(fake_call& handset, std::string_view keys) {
         for (const char key : keys)
             handset.say(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});
+        for (const auto& channel : forwarder.open)
+            if (str::contains(channel->heard(), "CHANNEL_UNPAUSE"))
+                channel->send_bound(channel_event_unpause_done{});
+        serial_queue_run();
     }
 
     bool all_gone() const {
