@@ -70,19 +70,6 @@ bool sip_call::look_up(const sip_target_uri& target) {
                             !sig_app.has(sip_option::closed_federation));
 }
 
-static void update_dns_alarm(sip_signaling& sig_app, str::view host, dns_result result) {
-    constexpr uint32_t alarm_dns_not_working = 0x7000b;
-    const bool broken = result == dns_result::local_error;
-    if (std::exchange(sig_app.call_dns_alarm, broken) == broken)
-        return;
-    if (!broken)
-        return sig_app.provider.clear_alarm(sig_app, alarm_dns_not_working);
-    sig_app.provider.raise_alarm(sig_app, alarm_dns_not_working, "DNS not working",
-                                 lib_string("<dns if='%s.%u' name='%s' result='%s' />",
-                                            str::xml_escape(sig_app.name()), sig_app.level(),
-                                            str::xml_escape(host), dns_result_name(result)));
-}
-
 void sip_call::dns_result(const dns_event_query_result& answer,
                           const sip_dns_query_context& query) {
     note("sip_call::dns_result() result=%u request_num=%u ...", answer.result, query.request_num);
@@ -97,7 +84,7 @@ void sip_call::dns_result(const dns_event_query_result& answer,
     const bool resolved = !ip_addr_is_any(found->addr);
     if (!resolved && !closed && trace)
         debug::printf("sip_call::dns_result() Failed to resolve '%s'", query.name);
-    update_dns_alarm(sig_app, query.name, answer.result);
+    sig_app.calls().lookup_ended(query.name, answer.result);
 
     if (lookup_port_)
         found->port = lookup_port_;

@@ -25,7 +25,8 @@ void sip_client::enlist_call(sip_call& call, const char* operation) {
     call.client_ = this;
     call.file_by_id();
     list_of(*this, call).put_tail(call);
-    call.sig_app.busy_count += !call.is_control();
+    if (!call.is_control())
+        call.sig_app.calls().count_bound();
     note("sip_client::%s(%s.%u) Have %u %s calls now.", operation, name(), level(),
          list_of(*this, call).count(), list_name_of(call));
 }
@@ -34,7 +35,8 @@ void sip_client::delist_call(sip_call& call) {
     call.client_ = nullptr;
     call.file_by_id();
     list_of(*this, call).remove(call);
-    call.sig_app.busy_count -= !call.is_control();
+    if (!call.is_control())
+        call.sig_app.calls().count_unbound();
 }
 
 void sip_client::bind_call(sip_call& call) {

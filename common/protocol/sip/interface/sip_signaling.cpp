@@ -1,9 +1,6 @@
 // What an interface is made of, and what it tells of itself.
 #include "common/protocol/sip/interface/sip_signaling.h"
 
-#include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/call/sip_call_user.h"
-#include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
@@ -33,7 +30,7 @@ sip_signaling::sip_signaling(sip& provider, const signaling_config& given)
     config_.find_names(provider.settings);
     if (!registers())
         server_ = {config.addr, provider.default_port()};
-    internal_listener_ = std::make_unique<sip_call_user>(*this, 0, "INTERNAL_LISTEN", trace);
+    calls_.begin();
 
     // The call layer goes on to set proxy, STUN server and domain, and sends no RAS_START.
     life_.start_soon();
@@ -45,17 +42,9 @@ sip_signaling::~sip_signaling() {
                       active_aor(), 0);
     life_.end(); // the calls that end now must not register it again
 
-    // Listeners go first, so that none of them is offered a call that another gives up.
-    internal_listener_.reset();
-    while (sip_call_user* listener = listeners.first())
-        call_users.remove(*listener);
-    call_users.clear();
+    calls_.end_users();
     subscriptions_.clear();
-    while (sip_call* left = calls.first()) {
-        if (sip_client* client = left->client())
-            client->unbind_call(*left);
-        calls.remove(*left);
-    }
+    calls_.end_calls();
     failover_.clear();
 
     if (sip_port* used = port()) {
@@ -112,15 +101,13 @@ void sip_signaling::on_update_key(ras_event_update_key& e, serial*) {
 call* sip_signaling::create_call(serial& user, context_t context, uint32_t call_flags,
                                  const char* call_name, bool traced) {
     note("sip_signaling::create_call(%s.%u) ...", name(), level());
-    sip_call_user& made = call_users.put_tail(
-        std::make_unique<sip_call_user>(*this, call_flags, call_name, trace || traced));
+    call& made = calls_.create_user(call_flags, call_name, trace || traced);
     made.bind(user, context);
     return &made;
 }
 
 void sip_signaling::on_close(serial_event_close& e, serial*) {
-    if (sip_call_user* closing = alive_as<sip_call_user>(e.closing))
-        call_users.remove(*closing);
+    calls_.close_user(e.closing);
 }
 
 std::unique_ptr<facility_entity>

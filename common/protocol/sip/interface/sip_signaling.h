@@ -3,6 +3,7 @@
 
 #include "common/protocol/sip/interface/sip_failover.h"
 #include "common/protocol/sip/interface/sip_hosts.h"
+#include "common/protocol/sip/interface/sip_interface_calls.h"
 #include "common/protocol/sip/interface/sip_interface_config.h"
 #include "common/protocol/sip/interface/sip_interface_life.h"
 #include "common/protocol/sip/interface/sip_keepalive.h"
@@ -16,10 +17,6 @@
 namespace tarv_os {
 
 struct fty_event_cisco_remotecc_request;
-
-// The places of calls and call objects in lists.
-struct sip_owned_by_interface : list_element {};
-struct sip_listening : list_element {};
 
 // The From of a new dialog: "<aor>;tag=..." with a fresh tag, and the endpoint id if there is one.
 std::string sip_own_from(str::view aor, str::view endpoint_id);
@@ -69,6 +66,8 @@ public:
     const sip_failover& registrations() const { return failover_; }
     sip_outbound_subscriptions& subscriptions() { return subscriptions_; }
     const sip_outbound_subscriptions& subscriptions() const { return subscriptions_; }
+    sip_interface_calls& calls() { return calls_; }
+    const sip_interface_calls& calls() const { return calls_; }
 
     bool reg_up() const { return failover_.up(); }
     sip_reg* current_reg() const { return failover_.current(); }
@@ -97,7 +96,6 @@ public:
 
     sip_call* find_call_by_call_id(const sip_dialog_key& dialog) const; // among all of its port
     void cisco_remotecc_softkeyevent(sip_call* call, const fty_event_cisco_remotecc_request& key);
-    sip_call_user& internal_listener() { return *internal_listener_; }
 
     // ---- Its transactions
 
@@ -112,12 +110,6 @@ public:
 
     sip& provider;
     const sip_interface_config& config = config_;
-
-    owning_list<sip_call, sip_owned_by_interface> calls;
-    owning_list<sip_call_user, sip_owned_by_interface> call_users;
-    list<sip_call_user, sip_listening> listeners;
-    unsigned busy_count = 0;     // of its calls that are bound to an endpoint, control calls aside
-    bool call_dns_alarm = false; // a lookup for one of its calls has found no name server
 
 private:
     // Apart from the numbers of subscriptions, whose timers come here too.
@@ -142,7 +134,6 @@ private:
     void on_forwarding_result(const sip_transaction& service, bool accepted);
     void on_refer_response(sip_tac& refer, const SIPMessage& response);
 
-    std::unique_ptr<sip_call_user> internal_listener_;
     uint32_t cseq_ = 0;
     sip_auth_data auth_; // for its own requests
     sip_interface_config config_;
@@ -157,6 +148,7 @@ private:
     sip_nat_keepalive nat_keepalive_{*this, nat_timer_id};
     sip_failover failover_{*this, {hosts_, life_, nat_keepalive_}};
     sip_outbound_subscriptions subscriptions_{*this, life_};
+    sip_interface_calls calls_{*this};
 };
 
 } // namespace tarv_os

@@ -309,7 +309,7 @@ bool sip_port::gateway_takes(const sip_signaling& gateway, const ip_addr& sender
     provider.note("find_sig_app [%s.%u] federation=%u remote_filter:%a/%a sender=%a",
                   gateway.name(), gateway.level(), gateway.config.federation, gateway.server().addr,
                   gateway.config.mask, sender);
-    if (gateway.listeners.empty())
+    if (gateway.calls().listeners().empty())
         return false;
     if (!gateway.config.federation && gateway.has(sip_option::local_domain_as_filter) &&
         !gateway.config.local_domain.empty() &&
