@@ -134,12 +134,15 @@ TEST(pbx_trunk, failing_calls_from_the_line_are_diverted) {
         {"busy", "20", false, {0x85, 0x91}, "17"},
         {"rej", "20", true, cause_ie::of(17), "carol 20"},
         {"rej", "20", false, cause_ie::of(17), "17"},
+        {"rej", "20", true, cause_ie::of(21), "carol 20"}, // Bob declines
         {"no-resp", "20", false, cause_ie::of(18), "carol 20"},
         {"no-resp", "20", true, {}, "carol 20"},
+        {"no-resp", "40", false, {}, "carol 40"}, // he has no phone
     };
     for (const auto& [destination, dialled, rings, cause, fate] : cases) {
         SCOPED_TRACE(lib_string("%s %s %i", destination, dialled, cause.value()));
         trunk_office rig(trunk_numbers, lib_string("<%s e164='30'/>", destination).c_str());
+        rig.put_user("dave", "40");
         const fake_call_ptr in = rig.call_in(dialled), at_bob = rig.bob.call();
         if (rings)
             at_bob->alert();
