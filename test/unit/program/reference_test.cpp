@@ -116,6 +116,29 @@ TEST(reference, describes_all_objects) {
     EXPECT_EQ(missing_in(all, documented), name_set()) << "There are no such objects.";
 }
 
+// Nothing registers the moments that modules report to "test_watch", so they are looked for in the
+// sources.
+TEST(reference, lists_the_moments) {
+    const std::vector<std::string> names = names_in(all_pages());
+    const name_set documented(names.begin(), names.end());
+    const std::string report = "watch(\"";
+    int moments = 0;
+    for (const auto& file :
+         std::filesystem::recursive_directory_iterator(project_root() / "common")) {
+        const std::string code = file.is_regular_file() ? content_of_file(file.path()) : "";
+        for (size_t at = 0; (at = code.find(report, at)) != code.npos;) {
+            at += report.size();
+            const size_t end = code.find('"', at);
+            if (code.compare(end, 2, "\")") != 0)
+                continue; // it watches settings
+            const std::string name = code.substr(at, end - at);
+            EXPECT_TRUE(documented.contains(name)) << name << " needs a place in docs/scripts.";
+            ++moments;
+        }
+    }
+    EXPECT_GT(moments, 30);
+}
+
 // ---- Events
 
 enum class meaning { none, only_sent, compared, demanded };
