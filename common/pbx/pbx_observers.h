@@ -129,15 +129,6 @@ protected:
     ~pbx_transfering_info() = default;
 };
 
-// user_calls::monitor_completion
-class pbx_cc_info : public observer {
-public:
-    virtual void user_free(pbx_user& user) = 0; // his last call has ended
-
-protected:
-    ~pbx_cc_info() = default;
-};
-
 class pbx_pickup_req_info {
 public:
     virtual void pickup_result(bool ok) = 0;

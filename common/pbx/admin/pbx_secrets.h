@@ -18,7 +18,6 @@ public:
     bool has_key() const { return key_.has_value(); }
     bool has_password() const { return password_.has_value(); }
     bool has_kerberos_password() const { return kerberos_password_.has_value(); }
-    secret_block device_secret() const { return password_.value_or(secret_block()); }
     text password() const; // for other PBXs; none without one
 
     // The passwords of users, of which 23 characters count. None without the key, and for one that

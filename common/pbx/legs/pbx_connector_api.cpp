@@ -182,12 +182,6 @@ void pbx_connector_api::set_call_state(call_message message, const char* text, b
     report_state(text ? text : call_message_name(message), repeat);
 }
 
-void pbx_connector_api::repeat_call_state(const char* text) {
-    const call_message message = state_.message_of_state();
-    count(message);
-    report_state(text ? text : call_message_name(message));
-}
-
 void pbx_connector_api::report_state(const char* text, bool repeat) {
     intercepts_.tell(&pbx_intercept::new_state, state_.call_flags(), text, repeat);
 }

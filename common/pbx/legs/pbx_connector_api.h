@@ -125,8 +125,7 @@ public:
 
     void set_call_state(call_message message, const char* text = nullptr, bool repeat = false);
     void report_state(const char* text = "update", bool repeat = false);
-    void repeat_call_state(const char* text = nullptr); // as the message that would have led here
-    void set_flag(uint16_t call_flag, bool on);         // if that changes it
+    void set_flag(uint16_t call_flag, bool on); // if that changes it
 
     // ---- What an application asks on behalf of the party at its endpoint
 

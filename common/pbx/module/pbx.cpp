@@ -118,8 +118,6 @@ void pbx::apply_runtime_settings() {
         trace = options_.trace();
     if (!settings_.reg_unknown)
         registrar_.verify_unknown_regs();
-    numbers_.root().set_public_prefixes(
-        std::apply(pbx_location::prefixes::from_texts, options_.prefixes()));
     log_to(options_.log_soap() ? links_.log.get() : nullptr);
 }
 

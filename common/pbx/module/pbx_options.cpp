@@ -136,10 +136,6 @@ pbx_settings pbx_options::settings() const {
     };
 }
 
-std::array<std::string_view, 3> pbx_options::prefixes() const {
-    return {prefix_intl_.value(), prefix_ntl_.value(), prefix_subs_.value()};
-}
-
 // ---- The form
 
 packet pbx_options::form_command(serial& requester, arguments words, admin_level level) {

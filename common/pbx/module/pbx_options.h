@@ -19,7 +19,6 @@ public:
     pbx_settings settings() const;
     bool trace() const { return trace_; }
     bool log_soap() const { return log_soap_; }
-    std::array<std::string_view, 3> prefixes() const; // international, national, subscriber
     void switch_off() { mode_.set(pbx_mode::off); }
     void ask_for_refresh() { refresh_ = true; } // the form is to be read once more
 
@@ -65,7 +64,7 @@ private:
     config_bool int_no_clir_{this, "int-no-clir"};
     config_bool no_external_transfer_{this, "no-ext-transfer"};
     config_bool alert_presence_{this, "alert-presence"};
-    config_text prefix_intl_{this, "prefix-intl"};
+    config_text prefix_intl_{this, "prefix-intl"}; // these three are only stored
     config_text prefix_ntl_{this, "prefix-ntl"};
     config_text prefix_subs_{this, "prefix-subs"};
     config_text moh_h323_{this, "moh-h323"};

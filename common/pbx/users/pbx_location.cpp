@@ -4,15 +4,6 @@
 
 namespace tarv_os {
 
-pbx_location::prefixes pbx_location::prefixes::from_texts(std::string_view international,
-                                                          std::string_view national,
-                                                          std::string_view subscriber) {
-    constexpr size_t capacity = 8;
-    return {party_number::from_text(international, capacity),
-            party_number::from_text(national, capacity),
-            party_number::from_text(subscriber, capacity)};
-}
-
 void pbx_location::define(pbx_user* object, std::string escape) {
     object_ = object;
     escape_ = std::move(escape);

@@ -11,12 +11,6 @@ class pbx_user;
 
 class pbx_location {
 public:
-    // What stands before numbers of the public network.
-    struct prefixes {
-        party_number international, national, subscriber;
-        static prefixes from_texts(std::string_view international, std::string_view national,
-                                   std::string_view subscriber);
-    };
     using number_table = std::map<std::string, pbx_user*, std::less<>>; // by digits
 
     explicit pbx_location(std::string name) : name_(std::move(name)) {}
@@ -32,9 +26,6 @@ public:
     void define(pbx_user* object, std::string escape);
     const pbx_location* above() const; // null without an object
 
-    const prefixes& public_prefixes() const { return prefixes_; }
-    void set_public_prefixes(prefixes given) { prefixes_ = std::move(given); }
-
     const number_table& numbers() const { return numbers_; }
     pbx_user* find_number(std::string_view digits) const;
     bool add_number(std::string_view digits, pbx_user& user); // false when it is taken
@@ -45,7 +36,6 @@ private:
     named_table<pbx_group> groups_;
     pbx_user* object_ = nullptr;
     std::string escape_;
-    prefixes prefixes_;
     number_table numbers_;
 };
 

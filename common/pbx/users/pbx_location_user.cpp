@@ -115,21 +115,14 @@ void pbx_location_user::config_changed() {
     leave_location();
     if (!named || named.get() == &numbers.root())
         return;
-    const auto option = [&](std::string_view key) {
-        const auto given = options_.find(key);
-        return given == options_.end() ? std::string() : given->second;
-    };
+    const auto escape = options_.find("esc");
     location_ = named;
-    location_->define(&user_, option("esc"));
-    location_->set_public_prefixes(pbx_location::prefixes::from_texts(
-        option("prefix-intl"), option("prefix-ntl"), option("prefix-subs")));
+    location_->define(&user_, escape == options_.end() ? std::string() : escape->second);
 }
 
 void pbx_location_user::leave_location() {
-    if (location_ && location_->object() == &user_) {
+    if (location_ && location_->object() == &user_)
         location_->define(nullptr, {});
-        location_->set_public_prefixes({});
-    }
     location_.reset();
 }
 

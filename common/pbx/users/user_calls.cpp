@@ -45,8 +45,6 @@ void user_calls::each_leg(
 void user_calls::count_busy(int change) {
     busy_ += change;
     user_.state_changed();
-    if (!busy_)
-        completion_observers_.tell(&pbx_cc_info::user_free, user_);
 }
 
 void user_calls::count_alerting(int change) {

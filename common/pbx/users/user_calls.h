@@ -31,7 +31,6 @@ public:
     void add_transfering_info(pbx_transfering_info& info) { transfer_observers_.add(info); }
     void transfer_added(pbx_connector_api& leg);
     void transfer_removed(pbx_connector_api& leg);
-    void monitor_completion(pbx_cc_info& info) { completion_observers_.add(info); }
 
 private:
     struct entry {
@@ -47,7 +46,6 @@ private:
     unsigned alerting_ = 0;
     observer_list<pbx_connector_info> observers_;
     observer_list<pbx_transfering_info> transfer_observers_;
-    observer_list<pbx_cc_info> completion_observers_;
 };
 
 } // namespace tarv_os

@@ -45,7 +45,6 @@ public:
     void registration_text(const text& from_registrar);
     void sync_forwarding();
     void set_status_shown(bool shown) { status_shown_ = shown; } // makes the dial tone special
-    bool is_forwarded(forwarding when) const { return forwarded_[static_cast<size_t>(when)]; }
     const party_number& own_number() const { return own_.number; }
     const list<dtmffty_call>& calls() const { return calls_; }
 
