@@ -25,7 +25,7 @@ sip_call::sip_call(sip_signaling& sig_app, sip_call_user* user)
       provider(sig_app.provider), sig_app(sig_app), call_number(next_call_number()), outgoing(user),
       conf_guid(user ? user->conf_id : kernel::create_guid()),
       call_guid(user ? user->call_id : kernel::create_guid()),
-      session_interval(std::min(provider.settings.session_expires, sip_max_interval)),
+      session_timer(*this, session_timer_id, provider.settings.session_expires),
       first_proxy(static_cast<unsigned>(std::rand())), call_user_(user),
       secure_call_(sig_app.has(sip_option::secure_call_type)) {
     trace = user ? user->trace : sig_app.trace;

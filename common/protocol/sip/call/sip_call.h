@@ -5,6 +5,8 @@
 
 #include "common/lib/text_index.h"
 #include "common/protocol/sip/body/sip_gpi_ctx.h"
+#include "common/protocol/sip/call/sip_reliability.h"
+#include "common/protocol/sip/call/sip_session_timer.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/negotiation/sip_call_media.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
@@ -86,13 +88,6 @@ private:
         digits.erase(0, 1);
         return first;
     }
-};
-
-// Reliable provisional responses (RFC 3262).
-struct sip_reliability {
-    uint32_t next_rseq = 0; // to send; 0: none is sent reliably
-    bool all_reliable = false;
-    uint32_t received_rseq = 0, acknowledged_rseq = 0;
 };
 
 // The event packages that the called peer has named while it rang.
@@ -212,8 +207,7 @@ public:
     void send_provisional(unsigned code, const text& sdp = {}, const text& alert_info = {});
     void cancel_tac_invite(unsigned code);
     void forget_invite_out(); // and stops the retry timer
-    void start_session_timer();
-    void replace(); // by a new dialog with the same peer
+    void replace();           // by a new dialog with the same peer
 
     // ---- What the handlers of session/ and service/ work on
 
@@ -241,9 +235,7 @@ public:
     sip_control_data control;
     sip_subscription* subscription = nullptr; // that reports to it, or takes its digits
 
-    uint32_t session_interval = 0; // seconds; 0: no session timer
-    bool refresher = false;        // this side refreshes the session
-    sys_timer session_timer{*this, session_timer_id};
+    sip_session_timer session_timer;
     sys_timer retry_timer{*this, retry_timer_id}; // repeats a re-INVITE
 
     unsigned proxy_retries = 0; // the proxy in use is that many behind the first

@@ -1,7 +1,6 @@
 #include "common/protocol/sip/call/sip_call_reading.h"
 
 #include "common/protocol/sip/message/sip_headers.h"
-#include "common/protocol/sip/provider/sip_settings.h"
 
 namespace tarv_os {
 
@@ -18,10 +17,6 @@ octets sip_user_user_of(const SIPMessage& message) {
 cause_ie sip_cause_of(const SIPMessage& message) {
     const auto value = static_cast<uint8_t>(SIP_Reason(message).get_q850_cause());
     return value ? cause_ie::of(value) : cause_ie();
-}
-
-uint32_t sip_session_interval(uint32_t asked) {
-    return asked ? std::clamp(asked, sip_min_session_interval, sip_max_interval) : 0;
 }
 
 octets sip_display_text(const SIPMessage& response) {

@@ -10,10 +10,6 @@ const char* sip_sdp_of(const SIPMessage& message); // null for none
 octets sip_user_user_of(const SIPMessage& message);
 cause_ie sip_cause_of(const SIPMessage& message); // of a Q.850 Reason; empty without one
 
-// The seconds that count of those that a peer asks for; 0 stays 0.
-constexpr uint32_t sip_min_session_interval = 30;
-uint32_t sip_session_interval(uint32_t asked);
-
 // What the peer wants shown: why the call was diverted, or why nobody is there.
 constexpr size_t sip_max_display_text = 100;
 octets sip_display_text(const SIPMessage& response);

@@ -28,7 +28,7 @@ static sip_option_tag_set supported_by(const sip_signaling& sig_app) {
 static sip_call_options session_options(const sip_call& call, const text& sdp) {
     return {.identity = call.local_identity,
             .identity_asserted = call.provider.settings.pai,
-            .session_expires = call.session_interval,
+            .session_expires = call.session_timer.interval(),
             .supported = supported_by(call.sig_app),
             .kpml = call.sig_app.has(sip_option::kpml_dialing),
             .call_type = call.get_call_type(),
@@ -72,7 +72,8 @@ static sip_call_options reinvite_options(sip_call& call, sip_reinvite_reason rea
     const bool in_transit = reason == call_setup || reason == modification || reason == refresh;
     sip_call_options options =
         session_options(call, in_transit ? call.app_sdp() : call.encode_session_description());
-    options.refresher = call.refresher ? sip_refresher::uac : sip_refresher::uas;
+    options.refresher =
+        call.session_timer.refreshes_here() ? sip_refresher::uac : sip_refresher::uas;
     if (call.sig_app.has(sip_option::remote_cc) && (reason == hold || reason == retrieve))
         options.call_info =
             reason == hold ? "<urn:X-cisco-remotecc:hold>" : "<urn:X-cisco-remotecc:resume>";
@@ -99,7 +100,7 @@ void sip_call::send_new_invite() {
         remote_uri = to.encode();
     }
     route_set.clear();
-    reliability.received_rseq = reliability.acknowledged_rseq = 0;
+    reliability.forget_received();
     send_invite(*this, sip_reinvite_reason::call_setup, new_invite_options(*this));
 }
 
@@ -109,8 +110,7 @@ void sip_call::send_reinvite(sip_reinvite_reason reason) {
     note("sip_call::send_reinvite(%s) to %#a:%u", sip_reinvite_reason_name(reason),
          client_->remote().addr, client_->remote().port);
     const sip_call_options options = reinvite_options(*this, reason);
-    if (session_interval)
-        start_session_timer();
+    session_timer.restart();
     send_invite(*this, reason, options);
 }
 
@@ -122,7 +122,7 @@ void sip_call::send_ack(sip_tac_invite& invite, const text& sdp) {
 }
 
 void sip_call::send_prack(uint32_t invite_cseq) {
-    sip_prack_request request{.rseq = reliability.received_rseq, .invite_cseq = invite_cseq};
+    sip_prack_request request{.rseq = reliability.acknowledge(), .invite_cseq = invite_cseq};
     if (media_is(sip_media_state::answer_received, sip_side::app)) {
         request.sdp = app_sdp();
         answer_sent();
@@ -130,7 +130,6 @@ void sip_call::send_prack(uint32_t invite_cseq) {
     sip_tac& prack = client_->new_request();
     prack.set_auth_data(auth, sip_method::prack);
     prack.xmit_prack_request(dialog(), request);
-    reliability.acknowledged_rseq = request.rseq;
 }
 
 void sip_call::cancel_tac_invite(unsigned code) {
@@ -178,28 +177,25 @@ void sip_call::replace() {
 
 void sip_call::send_invite_ok(sip_tas_invite& invite, const text& sdp) {
     sip_call_options options = session_options(*this, sdp);
-    options.refresher = refresher ? sip_refresher::uas : sip_refresher::uac;
+    options.refresher = session_timer.refreshes_here() ? sip_refresher::uas : sip_refresher::uac;
     invite.xmit_response(200, contact, options);
 }
 
 void sip_call::accept_invite(sip_tas_invite& invite, const text& sdp) {
     send_invite_ok(invite, sdp);
-    if (session_interval)
-        start_session_timer();
+    session_timer.restart();
 }
 
 void sip_call::send_provisional(unsigned code, const text& sdp, const text& alert_info) {
     sip_tas_invite* invite = transactions.invite_in;
     if (!invite)
         return;
-    const bool reliably =
-        reliability.next_rseq && code != 181 && (!sdp.empty() || reliability.all_reliable);
     invite->sdp_sent_in_provisional |= !sdp.empty();
     invite->xmit_provisional(code, {.contact = contact,
                                     .identity = local_identity,
                                     .alert_info = alert_info,
                                     .sending_complete = dialling.app_proceeds,
-                                    .rseq = reliably ? reliability.next_rseq++ : 0,
+                                    .rseq = reliability.number_for(code, !sdp.empty()),
                                     .sdp = sdp});
 }
 
@@ -208,18 +204,11 @@ void sip_call::send_provisional(unsigned code, const text& sdp, const text& aler
 sip_tac& sip_call::send_update(const text& sdp) {
     sip_tac& update = client_->new_request();
     update.xmit_update_request(dialog(), {.anonymous = own_party().restricted,
-                                          .session_expires = session_interval,
+                                          .session_expires = session_timer.interval(),
                                           .supported = supported_by(sig_app),
                                           .call_type = get_call_type(),
                                           .sdp = sdp});
     return update;
-}
-
-void sip_call::start_session_timer() {
-    if (!session_interval)
-        return session_timer.stop();
-    const uint32_t ticks = std::min(session_interval, sip_max_interval) * ticks_per_second;
-    session_timer.start(refresher ? ticks / 2 : ticks + 2 * ticks_per_second);
 }
 
 // An exchange that is under way refreshes the session just as well.
@@ -232,12 +221,11 @@ void sip_call::refresh_session() {
     } else if (!transactions.invite_open() && media_idle()) {
         return send_reinvite(sip_reinvite_reason::refresh);
     }
-    if (session_interval)
-        start_session_timer();
+    session_timer.restart();
 }
 
 void sip_call::on_session_timer() {
-    if (refresher)
+    if (session_timer.refreshes_here())
         return refresh_session();
     debug::printf("SIP-Call(%s.%u) Session expired without being refreshed!", name(), level());
     sip_session_lost(*this);

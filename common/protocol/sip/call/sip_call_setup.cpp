@@ -54,7 +54,7 @@ void sip_call::sig_setup(event& e) {
     const std::vector<event> facilities = fty_packets_to_events(asked.facilities);
     for (const event& facility : facilities)
         take_setup_facility(setup, facility);
-    if (!facilities.empty() && sip_services::has(facilities.front()))
+    if (!facilities.empty() && sip_control_services::has(facilities.front()))
         control.fty_type = facilities.front().number();
     recv_facility(facilities);
     if (state_ != sip_call_state::waiting)

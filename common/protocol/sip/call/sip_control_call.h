@@ -10,7 +10,7 @@ template <class... Facilities>
 struct sip_service_list {
     static bool has(const event& facility) { return facility.is<Facilities...>(); }
 };
-using sip_services =
+using sip_control_services =
     sip_service_list<fty_event_diversion_activate, fty_event_diversion_deactivate,
                      fty_event_diversion_interrogate, fty_event_mwi_activate,
                      fty_event_mwi_deactivate, fty_event_mwi_interrogate,

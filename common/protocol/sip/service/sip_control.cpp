@@ -32,7 +32,7 @@ public:
         : client_(client), call_(call), sig_app_(call.sig_app) {}
 
     // False: the next one is tried.
-    bool start(const event& facility) { return start_one_of(sip_services(), facility); }
+    bool start(const event& facility) { return start_one_of(sip_control_services(), facility); }
 
 private:
     template <class... Services>

@@ -20,7 +20,7 @@ static void on_prack_response(sip_call& call, unsigned code) {
     if (code == 405)
         call.client()->peer.allows_prack = false;
     else
-        call.reliability.received_rseq = call.reliability.acknowledged_rseq = 0;
+        call.reliability.forget_received();
 }
 
 static void on_refer_rejected(sip_call& call, const SIPMessage& response) {

@@ -147,7 +147,7 @@ void received_invite::answer_outgoing_call(sip_call& call) {
     call.take_call_id(invite_);
     call.take_from(invite_);
     call.take_to(invite_);
-    call.session_interval = sip_session_interval(SIP_Session_Expires(invite_).interval);
+    call.session_timer.read_replacing_invite(invite_);
 
     const char* sdp = sip_sdp_of(invite_);
     if (sdp) {

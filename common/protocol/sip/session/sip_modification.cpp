@@ -21,7 +21,6 @@ public:
 private:
     using result = sip_call::sdp_result;
 
-    void refresh_session_timer();
     void update_identity();
     void update_call_type();
 
@@ -62,14 +61,6 @@ private:
 };
 
 // ---- What it says beside its media
-
-void session_modification::refresh_session_timer() {
-    if (!call_.session_timer.running())
-        return;
-    if (const SIP_Session_Expires asked(request_); asked.interval >= sip_min_session_interval)
-        call_.session_interval = sip_session_interval(asked.interval);
-    call_.start_session_timer();
-}
 
 // Another party at the far end means that the call was transferred there (RFC 4916).
 void session_modification::update_identity() {
@@ -201,7 +192,7 @@ void session_modification::get_offer() {
 void session_modification::by_reinvite(sip_tas_invite& tas) {
     if (std::exchange(call_.transfer.pending, false)) // the peer takes the call back
         call_.give_facility(fty_event_ct_initiate_result{.error = 1});
-    refresh_session_timer();
+    call_.session_timer.read_modification(request_);
     update_identity();
 
     note("Got a session modification ...");
@@ -228,7 +219,7 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
 }
 
 void session_modification::by_update(sip_tas& tas) {
-    refresh_session_timer();
+    call_.session_timer.read_modification(request_);
     update_identity();
     const bool names_call_type = request_.has_header(sip_header::x_siemens_call_type);
 
@@ -236,7 +227,7 @@ void session_modification::by_update(sip_tas& tas) {
         if (names_call_type)
             update_call_type();
         tas.xmit_update_response(200, {.contact = call_.contact,
-                                       .session_expires = call_.session_interval,
+                                       .session_expires = call_.session_timer.interval(),
                                        .call_type = call_.get_call_type()});
         return;
     }

@@ -211,7 +211,7 @@ static void answer_offer_in_response(sip_call& call, sip_tac_invite& invite, con
         call.answer_sent();
         sip_resume_after_invite(call, nullptr);
     } else if (call.early_media_pending && call.client()->peer.allows_prack &&
-               call.reliability.received_rseq) {
+               call.reliability.has_received()) {
         call.early_media_pending = false;
         call.send_prack(invite.cseq());
     }
@@ -229,10 +229,11 @@ static void describe_media(sip_call& call) {
         else
             call.send_invite_ok(*open.reinvite_in, sdp);
     } else if (open.update_in) {
-        open.update_in.take()->xmit_update_response(200, {.contact = call.contact,
-                                                          .session_expires = call.session_interval,
-                                                          .call_type = call.get_call_type(),
-                                                          .sdp = sdp});
+        open.update_in.take()->xmit_update_response(
+            200, {.contact = call.contact,
+                  .session_expires = call.session_timer.interval(),
+                  .call_type = call.get_call_type(),
+                  .sdp = sdp});
     } else if (!open.invite_out) {
         if (!describe_in_new_invite(call))
             return;

@@ -53,7 +53,7 @@ static void read_provisional_traits(sip_call& call, const SIPMessage& response) 
     call.peer_allows.talk |= events.contains("talk");
     call.peer_allows.conference |= events.contains("conf");
     call.peer_allows.completion |= events.contains("ccnr") || events.contains("call-completion");
-    call.reliability.received_rseq = SIP_RSeq(response).value;
+    call.reliability.read_response(response);
 }
 
 // False without a description that counts. Having no coder in common releases the call.
@@ -114,8 +114,7 @@ static void on_ringing(sip_call& call, const SIPMessage& response) {
 
 // RFC 3262: the PRACK for a response with an offer carries the answer.
 static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite) {
-    if (!call.client()->peer.allows_prack ||
-        call.reliability.received_rseq <= call.reliability.acknowledged_rseq)
+    if (!call.client()->peer.allows_prack || !call.reliability.prack_is_due())
         return;
     if (call.media_is(sip_media_state::offer_received, sip_side::network))
         ask_for_answer(call);
@@ -210,23 +209,10 @@ static void give_connect(sip_call& call, const SIPMessage& ok) {
     call.process_net_event(std::move(conn));
 }
 
-// A peer that names no interval won't refresh, and doesn't expect it (RFC 4028, section 7.2).
-static void agree_on_session_timer(sip_call& call, const SIPMessage& ok) {
-    const SIP_Session_Expires expires(ok);
-    if (expires.interval < sip_min_session_interval) {
-        call.session_interval = 0;
-        return;
-    }
-    call.refresher = str::equal_nocase(expires.refresher, "uac");
-    const bool refreshed = call.refresher || str::equal_nocase(expires.refresher, "uas");
-    call.session_interval = refreshed ? sip_session_interval(expires.interval) : 0;
-    call.start_session_timer();
-}
-
 static void report_success(sip_call& call, sip_reinvite_reason reason, const SIPMessage& ok) {
     if (reason == sip_reinvite_reason::call_setup) {
         give_connect(call, ok);
-        agree_on_session_timer(call, ok);
+        call.session_timer.read_connect(ok);
     } else if (reason == sip_reinvite_reason::hold) {
         call.give_facility(fty_event_remote_hold_result{});
     } else if (reason == sip_reinvite_reason::retrieve) {

@@ -110,14 +110,6 @@ static bool drop_refused_srtp(sip_call& call, unsigned code) {
     return true;
 }
 
-static bool raise_session_interval(sip_call& call, const SIPMessage& response) {
-    const uint32_t least = sip_parse_number(response.header(sip_header::min_se)).value_or(0);
-    if (least <= call.session_interval || least > sip_max_interval)
-        return false;
-    call.session_interval = least;
-    return true;
-}
-
 // Some peers name the tags of a Replaces from the other side's point of view.
 static bool swap_replaces_tags(sip_call& call) {
     constexpr std::string_view to_tag = ";to-tag=", from_tag = ";from-tag=";
@@ -174,7 +166,8 @@ static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
         call.dialling.invite_postponed = true;
         return;
     }
-    if (drop_refused_srtp(call, code) || (code == 422 && raise_session_interval(call, response)) ||
+    if (drop_refused_srtp(call, code) ||
+        (code == 422 && call.session_timer.read_refusal(response)) ||
         (code == 481 && swap_replaces_tags(call))) {
         call.init_to();
         return call.send_new_invite();

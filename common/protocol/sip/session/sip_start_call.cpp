@@ -63,26 +63,6 @@ bool take_first_offer(sip_call& call, const char* sdp) {
     return result == sip_call::sdp_result::handled || result == sip_call::sdp_result::no_change;
 }
 
-// RFC 4028, section 9. Without a wish of the peer the module's own interval holds.
-void agree_on_session_timer(sip_call& call, const SIPMessage& invite, const sip_peer_traits& peer) {
-    const SIP_Session_Expires asked(invite);
-    if (asked.interval)
-        call.session_interval = sip_session_interval(asked.interval);
-    const bool peer_can = asked.interval && peer.supported.has(sip_option_tag::timer);
-    call.refresher =
-        asked.refresher.empty() ? !peer_can : str::equal_nocase(asked.refresher, "uas");
-}
-
-// Unless the peer insists, only a response that brings an offer needs to be reliable.
-void agree_on_reliability(sip_call& call, const SIPMessage& invite, const sip_peer_traits& peer) {
-    constexpr uint32_t first_required_rseq = 5566, first_supported_rseq = 7788;
-    if (SIP_Require(invite).has_tag(sip_option_tag::rel100))
-        call.reliability = {.next_rseq = first_required_rseq, .all_reliable = true};
-    else if (SIP_Supported(invite).has_tag(sip_option_tag::rel100) &&
-             (call.media_state() == sip_media_state::await_offer || peer.rtc_client))
-        call.reliability.next_rseq = first_supported_rseq;
-}
-
 // ---- Its parties
 
 // From names the caller, unless it hides him or the module trusts the asserted identity more.
@@ -208,8 +188,9 @@ sip_call* sip_client::start_call(sip_tas_invite& tas, std::vector<event> facilit
         return nullptr;
     }
     call.transactions.invite_in = &tas;
-    agree_on_session_timer(call, invite, peer);
-    agree_on_reliability(call, invite, peer);
+    call.session_timer.read_invite(invite, peer.supported.has(sip_option_tag::timer));
+    call.reliability.read_invite(invite, peer.rtc_client ||
+                                             call.media_state() == sip_media_state::await_offer);
 
     const sip_identity caller = read_caller(invite, provider.settings);
     take_parties(call, caller, read_callee(*this, invite, facilities));

@@ -1,0 +1,33 @@
+// Reliable provisional responses (RFC 3262).
+#pragma once
+
+#include "common/protocol/sip/sip_forward.h"
+
+#include <cstdint>
+
+namespace tarv_os {
+
+class sip_reliability {
+public:
+    // ---- Those of this side
+
+    // Unless the peer insists, only responses with a description are sent reliably, and those only
+    // when this side wants to.
+    void read_invite(const SIPMessage& invite, bool wanted);
+    uint32_t number_for(unsigned code, bool has_description); // 0: it needs no PRACK
+
+    // ---- Those of the peer to the last INVITE
+
+    void read_response(const SIPMessage& response);
+    bool has_received() const { return received_ != 0; } // the last one was reliable
+    bool prack_is_due() const { return received_ > acknowledged_; }
+    uint32_t acknowledge() { return acknowledged_ = received_; } // the number for the PRACK
+    void forget_received() { received_ = acknowledged_ = 0; }
+
+private:
+    uint32_t next_ = 0; // 0: none is sent reliably
+    bool all_ = false;
+    uint32_t received_ = 0, acknowledged_ = 0;
+};
+
+} // namespace tarv_os

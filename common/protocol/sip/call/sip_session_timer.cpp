@@ -1,0 +1,73 @@
+#include "common/protocol/sip/call/sip_session_timer.h"
+
+#include "common/protocol/sip/message/sip_headers_dialog.h"
+#include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/provider/sip_settings.h"
+
+namespace tarv_os {
+
+constexpr uint32_t least_session_interval = 30;
+
+static uint32_t counting_interval(uint32_t asked) {
+    return asked ? std::clamp(asked, least_session_interval, sip_max_interval) : 0;
+}
+
+sip_session_timer::sip_session_timer(serial& owner, context_t context, uint32_t interval)
+    : timer_(owner, context), interval_(std::min(interval, sip_max_interval)) {}
+
+// RFC 4028, section 9. Without a wish of the peer the own interval holds.
+void sip_session_timer::read_invite(const SIPMessage& invite, bool peer_can_refresh) {
+    const SIP_Session_Expires asked(invite);
+    if (asked.interval)
+        interval_ = counting_interval(asked.interval);
+    refreshes_here_ = asked.refresher.empty() ? !asked.interval || !peer_can_refresh
+                                              : str::equal_nocase(asked.refresher, "uas");
+}
+
+void sip_session_timer::read_replacing_invite(const SIPMessage& invite) {
+    interval_ = counting_interval(SIP_Session_Expires(invite).interval);
+}
+
+// A peer that names no interval won't refresh, and doesn't expect it (RFC 4028, section 7.2).
+void sip_session_timer::read_connect(const SIPMessage& ok) {
+    const SIP_Session_Expires expires(ok);
+    if (expires.interval < least_session_interval) {
+        interval_ = 0;
+        return;
+    }
+    refreshes_here_ = str::equal_nocase(expires.refresher, "uac");
+    const bool refreshed = refreshes_here_ || str::equal_nocase(expires.refresher, "uas");
+    interval_ = refreshed ? counting_interval(expires.interval) : 0;
+    start();
+}
+
+void sip_session_timer::read_modification(const SIPMessage& request) {
+    if (!timer_.running())
+        return;
+    if (const SIP_Session_Expires asked(request); asked.interval >= least_session_interval)
+        interval_ = counting_interval(asked.interval);
+    start();
+}
+
+bool sip_session_timer::read_refusal(const SIPMessage& response) {
+    const uint32_t least = sip_parse_number(response.header(sip_header::min_se)).value_or(0);
+    if (least <= interval_ || least > sip_max_interval)
+        return false;
+    interval_ = least;
+    return true;
+}
+
+void sip_session_timer::restart() {
+    if (interval_)
+        start();
+}
+
+void sip_session_timer::start() {
+    constexpr uint32_t grace_ticks = 2 * ticks_per_second;
+    if (!interval_)
+        return timer_.stop();
+    const uint32_t ticks = interval_ * ticks_per_second;
+    timer_.start(refreshes_here_ ? ticks / 2 : ticks + grace_ticks);
+}
+
+} // namespace tarv_os
