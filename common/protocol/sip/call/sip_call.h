@@ -5,6 +5,7 @@
 
 #include "common/lib/text_index.h"
 #include "common/protocol/sip/body/sip_gpi_ctx.h"
+#include "common/protocol/sip/call/sip_dialling.h"
 #include "common/protocol/sip/call/sip_reliability.h"
 #include "common/protocol/sip/call/sip_session_timer.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
@@ -68,26 +69,6 @@ struct sip_call_setup {
     octets user_user;
     uint8_t hops = 0;
     std::optional<uint16_t> answer_mode;
-};
-
-struct sip_dialling {
-    bool sending_complete = false; // as the SIG_SETUP said
-    bool number_complete = false;  // sending complete, or the peer proceeds
-    bool app_proceeds = false;     // incoming: the call layer wants no more digits
-    bool invite_postponed = false;
-    std::string overlap_digits; // wait for a key-press subscription; at most 31
-    std::string dtmf_digits;    // wait for the answer to the last INFO
-
-    // The oldest one leaves its queue; 0 for none.
-    char take_overlap_digit() { return take_first(overlap_digits); }
-    char take_dtmf_digit() { return take_first(dtmf_digits); }
-
-private:
-    static char take_first(std::string& digits) {
-        const char first = digits[0];
-        digits.erase(0, 1);
-        return first;
-    }
 };
 
 // The event packages that the called peer has named while it rang.

@@ -55,8 +55,8 @@ static sip_call_options new_invite_options(sip_call& call) {
                             setup.first_diversion_reason};
     options.referred_by = setup.referred_by;
     options.replaces = setup.replaces;
-    options.sig_option = call.dialling.sending_complete ? sip_sig_option::sending_complete
-                                                        : sip_sig_option::overlap_dialing;
+    options.sig_option = call.dialling.announced_complete() ? sip_sig_option::sending_complete
+                                                            : sip_sig_option::overlap_dialing;
     options.answer_mode = setup.answer_mode;
     options.user_user = setup.user_user;
     options.raw_headers = setup.raw_headers;
@@ -194,7 +194,7 @@ void sip_call::send_provisional(unsigned code, const text& sdp, const text& aler
     invite->xmit_provisional(code, {.contact = contact,
                                     .identity = local_identity,
                                     .alert_info = alert_info,
-                                    .sending_complete = dialling.app_proceeds,
+                                    .sending_complete = dialling.proceeds(),
                                     .rseq = reliability.number_for(code, !sdp.empty()),
                                     .sdp = sdp});
 }

@@ -49,7 +49,7 @@ void sip_call::sig_setup(event& e) {
     called = {.number = asked.cdpn, .id = asked.dest_email};
     setup.user_user = asked.user_user;
     setup.hops = asked.hops;
-    dialling.number_complete = asked.sending_complete;
+    dialling.take_complete(asked.sending_complete);
 
     const std::vector<event> facilities = fty_packets_to_events(asked.facilities);
     for (const event& facility : facilities)

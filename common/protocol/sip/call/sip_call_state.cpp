@@ -152,13 +152,13 @@ void sip_call::step_from_app(event& e) {
             return info->keypad.empty() ? void() : client_->keypad(*this, info->keypad);
         if (was_connected_ || info->cdpn.digits().empty())
             return;
-        dialling.number_complete |= info->sending_complete;
+        dialling.take_complete(info->sending_complete);
     }
     // The release that follows tones or an announcement may come from the timer.
     if (const auto* disc = e.as<sig_event_disc>())
         announced_cause_ = disc->cause;
     if (e.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())
-        dialling.app_proceeds = true;
+        dialling.proceed();
 
     const std::vector<event> facilities =
         facilities_of_any<sig_event_progress, sig_event_alert, sig_event_conn, sig_event_facility,

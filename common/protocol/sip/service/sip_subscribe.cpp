@@ -128,7 +128,7 @@ private:
         }
         reach_passing_peer();
         subscription.accept();
-        client_.notify_kpml_digit(subscription, call->dialling.take_overlap_digit());
+        client_.notify_kpml_digit(subscription, call->dialling.overlap.take());
     }
 
     sip_call* find_dialling_call() const {

@@ -52,7 +52,7 @@ static void on_info_response(sip_call& call, const sip_tac& tac, unsigned code) 
     sip_client& client = *call.client();
     sip_call_transactions& open = call.transactions;
     if (leaves(open.dtmf_info, tac)) {
-        if (const char digit = call.dialling.take_dtmf_digit())
+        if (const char digit = call.dialling.dtmf.take())
             client.send_dtmf_info(call, digit);
     } else if (leaves(open.qsig_info, tac)) {
         if (code != 405 && code != 415 && code != 488 && code != 501)
@@ -150,7 +150,7 @@ void sip_client::recv_response(sip_tac& tac, SIPMessage& response) {
     } else if (leaves(open.publish, tac)) {
         unbind_call(*call, {.cause = cause_ie::of(cause_normal)});
     } else if (kpml) {
-        if (const char digit = call->dialling.take_overlap_digit())
+        if (const char digit = call->dialling.overlap.take())
             notify_kpml_digit(*kpml, digit);
     } else if (method == sip_method::refer) {
         (code < 300 ? on_refer_accepted : on_refer_rejected)(*call, response);

@@ -74,7 +74,7 @@ void received_invite::invite_for_existing_call(sip_call& call) {
         reject(491);
     else if (!open.invite_in)
         sip_recv_reinvite(client_, call, tas_, invite_);
-    else if (call.dialling.app_proceeds || open.invite_in->is_final())
+    else if (call.dialling.proceeds() || open.invite_in->is_final())
         reject(491);
     else
         overlap(call);
@@ -137,7 +137,7 @@ void received_invite::invite_with_replaces() {
 void received_invite::answer_outgoing_call(sip_call& call) {
     call.cancel_tac_invite(200);
     call.transactions.cancel = {};
-    call.dialling.invite_postponed = false;
+    call.dialling.stop_awaiting();
     if (const sip_client* old = call.client(); old != &client_) {
         client_.note("sip_client::invite_with_replaces() Change call's binding: %s.%u -> %s.%u",
                      old->name(), old->level(), client_.name(), client_.level());

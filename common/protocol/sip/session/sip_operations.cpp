@@ -8,9 +8,6 @@
 
 namespace tarv_os {
 
-constexpr size_t max_overlap_digits = 31;
-constexpr size_t max_queued_dtmf_digits = 255;
-
 bool sip_client::app_event(sip_call& call, const event& e, const std::vector<event>& facilities) {
     if (call.is_control()) {
         control_call_event(call, e, facilities);
@@ -128,14 +125,14 @@ void sip_client::info(sip_call& call, std::string_view digits) {
     call.offer_sent();
     call.called.number.append(party_number(party_number::unknown, digits));
 
-    std::string& queue = call.dialling.overlap_digits;
+    sip_digit_queue& queue = call.dialling.overlap;
     sip_subscription* kpml = call.subscription;
     if (call.transactions.invite_out && (kpml || call.sig_app.has(sip_option::kpml_dialing))) {
         if (kpml && queue.empty() && !digits.empty()) {
             kpml->client->notify_kpml_digit(*kpml, digits.front());
             digits.remove_prefix(1);
         }
-        queue += digits.substr(0, max_overlap_digits - queue.size());
+        queue.add(digits);
         return;
     }
     if (call.transactions.invite_out)
@@ -144,7 +141,7 @@ void sip_client::info(sip_call& call, std::string_view digits) {
     call.init_to();
     call.init_request_uri();
     call.send_new_invite();
-    call.dialling.invite_postponed = false;
+    call.dialling.stop_awaiting();
 }
 
 void sip_client::keypad(sip_call& call, const octets& digits) {
@@ -167,14 +164,10 @@ void sip_client::keypad(sip_call& call, const octets& digits) {
 void sip_client::send_dtmf_info(sip_call& call, char digit) {
     constexpr unsigned duration = 250; // ms
     note("sip_client::send_dtmf_info(%s.%u) %c ...", name(), level(), digit);
-    std::string& queue = call.dialling.dtmf_digits;
-    if (call.transactions.dtmf_info) {
-        if (queue.size() < max_queued_dtmf_digits)
-            queue += digit;
-        return;
-    }
+    if (call.transactions.dtmf_info)
+        return call.dialling.dtmf.add({&digit, 1});
     if (call.state() != sip_call_state::connected)
-        return queue.clear();
+        return call.dialling.dtmf.clear();
     SIP_Body body(sip_content_type::dtmf_relay);
     body.printf("Signal=%c\r\nDuration=%u\r\n", digit, duration);
     call.transactions.dtmf_info = &new_request();

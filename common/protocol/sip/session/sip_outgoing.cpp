@@ -11,7 +11,7 @@ namespace tarv_os {
 
 void sip_client::offering(sip_call& call, bool sending_complete) {
     note("sip_client::offering(%s.%u) sending_complete=%u ...", name(), level(), sending_complete);
-    call.dialling.sending_complete = call.dialling.number_complete = sending_complete;
+    call.dialling.announce_complete(sending_complete);
     call.process_net_event(sig_event_setup_ack{.media = sip_selected_media()});
 
     const sip_call_party& called = call.called;
@@ -19,7 +19,7 @@ void sip_client::offering(sip_call& call, bool sending_complete) {
         !sending_complete) {
         note("sip_client::offering(%s.%u) Postpone INVITE until first dialing digit ...", name(),
              level());
-        call.dialling.invite_postponed = true;
+        call.dialling.await_digits();
         return;
     }
     call.offer_sent();
@@ -78,7 +78,7 @@ static void on_being_forwarded(sip_call& call, const SIPMessage& response) {
 static void on_session_progress(sip_call& call, const SIPMessage& response) {
     const SIP_Sig_Options options(response);
     if (options.present && options.value == sip_sig_option::sending_complete) {
-        call.dialling.number_complete = true;
+        call.dialling.take_complete(true);
         call.process_net_event(sig_event_call_proc{.media = sip_selected_media()});
     }
     if (take_early_media(call, response))

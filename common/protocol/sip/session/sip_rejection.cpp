@@ -162,8 +162,8 @@ static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
     const bool redirect = code == 300 || code == 301 || code == 302 || code == 305;
     if (redirect && follow_redirect(call, response))
         return;
-    if (code == 484 && !call.dialling.number_complete) {
-        call.dialling.invite_postponed = true;
+    if (code == 484 && !call.dialling.number_complete()) {
+        call.dialling.await_digits();
         return;
     }
     if (drop_refused_srtp(call, code) ||
@@ -350,7 +350,7 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
     } else if (lost == open.message) {
         call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_timer_expiry)});
     } else if (lost == open.dtmf_info) {
-        call->dialling.dtmf_digits.clear(); // they would follow the next digit
+        call->dialling.dtmf.clear(); // they would follow the next digit
     }
     call->sig_app.registrations().request_unanswered(transaction.method());
 }

@@ -78,7 +78,7 @@ static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
         call.cancel_tac_invite(cause == cause_answered_elsewhere ? 200
                                : cause == cause_timer_expiry     ? 408
                                                                  : 0);
-    } else if (std::exchange(call.dialling.invite_postponed, false)) {
+    } else if (call.dialling.stop_awaiting()) {
         client.unbind_call(call);
     } else {
         return false;

@@ -1,0 +1,57 @@
+// The digits of a call: how far its called number has come, and those that wait their turn.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+
+namespace tarv_os {
+
+// Each digit leaves when the one before it has been answered. What exceeds the limit is lost.
+class sip_digit_queue {
+public:
+    explicit sip_digit_queue(size_t limit) : limit_(limit) {}
+
+    void add(std::string_view digits) { digits_ += digits.substr(0, limit_ - digits_.size()); }
+    char take() { // the oldest; 0 for none
+        const char first = digits_[0];
+        digits_.erase(0, 1);
+        return first;
+    }
+    void clear() { digits_.clear(); }
+    bool empty() const { return digits_.empty(); }
+
+private:
+    const size_t limit_;
+    std::string digits_;
+};
+
+class sip_dialling {
+public:
+    // ---- Of an outgoing call
+
+    void take_complete(bool complete) { number_complete_ |= complete; }
+    bool number_complete() const { return number_complete_; } // or the peer proceeds
+    // Its INVITEs say whether the SIG_SETUP had the whole number.
+    void announce_complete(bool complete) { announced_complete_ = complete; }
+    bool announced_complete() const { return announced_complete_; }
+    // No INVITE is out until the next digits come.
+    void await_digits() { awaits_digits_ = true; }
+    bool stop_awaiting() { return std::exchange(awaits_digits_, false); }
+
+    // ---- Of an incoming one: the call layer wants no more digits
+
+    void proceed() { proceeds_ = true; }
+    bool proceeds() const { return proceeds_; }
+
+    sip_digit_queue overlap{31}; // for the peer's key-press subscription
+    sip_digit_queue dtmf{255};   // for INFOs
+
+private:
+    bool number_complete_ = false;
+    bool announced_complete_ = false;
+    bool awaits_digits_ = false;
+    bool proceeds_ = false;
+};
+
+} // namespace tarv_os
