@@ -90,7 +90,7 @@ void sip_call::end_open_transactions() {
         if (sip_is_unanswered(request))
             request->xmit_reject(487);
     if (sip_tas* cancel = transactions.cancel_in.take())
-        cancel->xmit_response(200, {.contact = contact});
+        cancel->xmit_response(200, {.contact = dialog.contact()});
     for (sip_tac_invite* invite :
          {transactions.invite_out.take(), transactions.queued_invite_out.take()})
         if (invite && !invite->is_final())
@@ -135,8 +135,8 @@ void sip_call::describe(const void* object, packet& into) {
         line += lib_string(" fty_type=%x gpi_ctx_count=%u", call.control.fty_type,
                            call.control.group_indications.size());
     else
-        line += lib_string(" local_uri=%s remote_uri=%s", call.local_uri.view(),
-                           call.remote_uri.view());
+        line += lib_string(" local_uri=%s remote_uri=%s", call.dialog.local_uri().view(),
+                           call.dialog.remote_uri().view());
     into.put_tail(line);
 }
 

@@ -5,6 +5,7 @@
 
 #include "common/lib/text_index.h"
 #include "common/protocol/sip/body/sip_gpi_ctx.h"
+#include "common/protocol/sip/call/sip_call_dialog.h"
 #include "common/protocol/sip/call/sip_dialling.h"
 #include "common/protocol/sip/call/sip_reliability.h"
 #include "common/protocol/sip/call/sip_session_timer.h"
@@ -156,12 +157,7 @@ public:
 
     sip_call_party& own_party() { return outgoing ? calling : called; }
     const sip_call_party& own_party() const { return outgoing ? calling : called; }
-    const text& call_id() const { return call_id_; }
-    sip_dialog dialog() const; // for the requests of this side
-    bool is_dialog(const sip_dialog_key& key) const;
-    void take_call_id(const SIPMessage& request);
-    void take_from(const SIPMessage& request);
-    void take_to(const SIPMessage& request);
+    void take_dialog(const SIPMessage& invite); // that the peer has opened with it
     text own_domain() const; // of the interface; none when it has only an address
     void init_to();
     void init_request_uri();
@@ -199,11 +195,8 @@ public:
     const call_identifier conf_guid, call_guid; // the "conf_id" and "call_id" of the call layer
     sip_route_kind route_kind = sip_route_kind::none;
 
-    text remote_target_uri;
-    text remote_uri, local_uri; // From and To, with their tags
-    text contact;
+    sip_call_dialog dialog;
     text local_identity, remote_identity;
-    sip_route_set route_set;
     sip_auth_data auth;
     sip_call_transactions transactions;
 
@@ -315,7 +308,6 @@ private:
     cause_ie announced_cause_; // of the call layer's SIG_DISC
     sip_client* client_ = nullptr;
     sip_call_user* call_user_ = nullptr;
-    text call_id_;
     text_index<sip_call>::entry by_id_; // at the port of its endpoint
     p_timer state_timer_{*this, state_timer_id};
 

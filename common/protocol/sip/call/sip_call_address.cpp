@@ -12,38 +12,23 @@ namespace tarv_os {
 
 // ---- The dialog
 
-sip_dialog sip_call::dialog() const {
-    return {remote_target_uri, local_uri, remote_uri, contact, call_id_, route_set};
-}
-
-bool sip_call::is_dialog(const sip_dialog_key& key) const {
-    return !key.call_id.empty() && call_id_ == key.call_id &&
-           str::contains(remote_uri, key.remote_tag) && str::contains(local_uri, key.local_tag);
-}
-
 void sip_call::set_call_id(const text& id) {
-    call_id_ = id;
+    dialog.set_call_id(id);
     file_by_id();
 }
 
 void sip_call::file_by_id() {
     constexpr unsigned lists = 3; // of each endpoint: outgoing, incoming, control
-    if (!client_ || call_id_.empty())
+    if (!client_ || dialog.call_id().empty())
         return by_id_.remove();
     const unsigned list = is_control_ ? 2 : (outgoing ? 0 : 1);
-    by_id_.file(client_->port().calls_by_id, call_id_.c_str(), client_->rank * lists + list, *this);
+    by_id_.file(client_->port().calls_by_id, dialog.call_id().c_str(), client_->rank * lists + list,
+                *this);
 }
 
-void sip_call::take_call_id(const SIPMessage& request) {
-    set_call_id(request.call_id());
-}
-
-void sip_call::take_from(const SIPMessage& request) {
-    remote_uri = request.header(sip_header::from);
-}
-
-void sip_call::take_to(const SIPMessage& request) {
-    local_uri = request.header(sip_header::to);
+void sip_call::take_dialog(const SIPMessage& invite) {
+    set_call_id(invite.call_id());
+    dialog.take_parties(invite);
 }
 
 static sip_socket_addr address_facing_peer(const sip_call& call) {
@@ -150,19 +135,20 @@ void sip_call::init_from() {
     from += lib_string(";tag=%u", sip_next_sequence());
     if (!sig_app.config.endpoint_id.empty())
         from += ";epid=" + sig_app.config.endpoint_id;
-    local_uri = from;
-    note("sip_call::init_from(0x%X) %s", call_number, local_uri);
+    dialog.set_local_uri(from);
+    note("sip_call::init_from(0x%X) %s", call_number, dialog.local_uri());
 }
 
 void sip_call::init_contact() {
-    contact = route_kind == sip_route_kind::registrar ? sig_app.local_uri() : "";
+    text contact = route_kind == sip_route_kind::registrar ? sig_app.local_uri() : "";
     if (contact.empty()) {
         const sip_socket_addr local = address_facing_peer(*this);
-        sip_address address =
-            sip_address::from_number_and_host(local.addr, local.port, SIP_URI(local_uri).user);
+        sip_address address = sip_address::from_number_and_host(local.addr, local.port,
+                                                                SIP_URI(dialog.local_uri()).user);
         address.transport = provider.transport_name();
         contact = address.to_name_addr(user_param_unless(provider.settings.no_user_param_in_from));
     }
+    dialog.set_contact(contact);
     note("sip_call::init_contact(0x%X) %s", call_number, contact);
 }
 
@@ -206,25 +192,28 @@ static const sip_call_party& party_in_to(const sip_call& call) {
     return call.called;
 }
 
-void sip_call::init_to() {
-    require_outgoing(*this);
-    const sip_settings& settings = provider.settings;
+static std::string to_address(const sip_call& call) {
+    const sip_settings& settings = call.provider.settings;
     const sip_user_param param = user_param_unless(settings.no_user_param_in_to);
-    const sip_call_party& party = party_in_to(*this);
-    const text& host = client_->domain;
+    const sip_call_party& party = party_in_to(call);
+    const text& host = call.client()->domain;
     if (!party.number.digits().empty()) {
         const sip_address address =
             sip_address::from_number_and_name(host, party.number, {}, settings.phone_context);
-        remote_uri = settings.prefer_tel_uri ? address.to_tel_uri(sip_brackets::with)
-                                             : address.to_name_addr(param);
-    } else if (const std::string uri = uri_of_id(party.id, settings); !uri.empty()) {
-        remote_uri = named_uri("", uri);
-    } else if (party.id) {
-        remote_uri = sip_address(host, party.id.utf8()).to_name_addr(param);
-    } else {
-        remote_uri = lib_string("<%s:%s>", settings.uri_scheme, host.view());
+        return settings.prefer_tel_uri ? address.to_tel_uri(sip_brackets::with)
+                                       : address.to_name_addr(param);
     }
-    note("sip_call::init_to(0x%X) %s", call_number, remote_uri);
+    if (const std::string uri = uri_of_id(party.id, settings); !uri.empty())
+        return named_uri("", uri);
+    if (party.id)
+        return sip_address(host, party.id.utf8()).to_name_addr(param);
+    return lib_string("<%s:%s>", settings.uri_scheme, host.view());
+}
+
+void sip_call::init_to() {
+    require_outgoing(*this);
+    dialog.set_remote_uri(to_address(*this));
+    note("sip_call::init_to(0x%X) %s", call_number, dialog.remote_uri());
 }
 
 static std::string dialled_uri(const sip_call& call) {
@@ -250,17 +239,17 @@ static std::string dialled_uri(const sip_call& call) {
 void sip_call::init_request_uri() {
     require_outgoing(*this);
     if (route_kind == sip_route_kind::registered_client && !client_->peer.multipoint_unit) {
-        remote_target_uri =
-            sip_get_uri_with_params(client_->contact.empty() ? client_->aor : client_->contact);
+        dialog.set_target(
+            sip_get_uri_with_params(client_->contact.empty() ? client_->aor : client_->contact));
     } else if (!setup.refer_to.empty() && sig_app.has(sip_option::take_refer_to_as_remote_target)) {
-        remote_target_uri = sip_get_uri_with_params(setup.refer_to);
-        const sip_target_uri target = sip_parse_target_uri(remote_target_uri);
+        dialog.set_target(sip_get_uri_with_params(setup.refer_to));
+        const sip_target_uri target = sip_parse_target_uri(dialog.target());
         if (route_kind == sip_route_kind::direct && !ip_addr_is_any(target.addr))
             client_->set_addr_port({target.addr, target.port});
     } else {
-        remote_target_uri = dialled_uri(*this);
+        dialog.set_target(dialled_uri(*this));
     }
-    note("sip_call::init_request_uri(0x%X) %s", call_number, remote_target_uri);
+    note("sip_call::init_request_uri(0x%X) %s", call_number, dialog.target());
 }
 
 } // namespace tarv_os

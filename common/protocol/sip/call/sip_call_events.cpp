@@ -200,7 +200,7 @@ void sip_call::give_release(event release) {
     if (sip_tas* cancel = transactions.cancel_in.take()) {
         if (sip_tas_invite* invite = transactions.invite_in.take())
             invite->xmit_reject(487);
-        cancel->xmit_response(200, {.contact = contact});
+        cancel->xmit_response(200, {.contact = dialog.contact()});
     }
     released_ = true;
     awaited_ = nullptr;

@@ -7,33 +7,30 @@
 
 namespace tarv_os {
 
-// RFC 3261, section 12.2.1.1
-void sip_call::process_routing(const SIPMessage& message, const sip_transaction& came_by) {
-    route_set = sip_build_route_set(message);
-    const std::string first_route =
-        route_set.empty() ? "" : std::string(sip_get_uri_with_params(route_set.front()));
-    const bool strict = !route_set.empty() && !str::contains(route_set.front(), ";lr");
-    if (strict) {
-        route_set.erase(route_set.begin());
-        remote_target_uri = first_route;
-    } else {
-        const std::string target = SIP_Contact(message).address;
-        if (target.empty())
-            return;
-        remote_target_uri = sip_get_uri_with_params(target);
-    }
-    note("sip_call::process_routing(0x%X) %s routing; remote_target_uri=%s", call_number,
-         first_route.empty() ? "No" : (strict ? "Strict" : "Loose"), remote_target_uri);
+static const char* routing_name(sip_routing routing) {
+    return routing == sip_routing::strict  ? "Strict"
+           : routing == sip_routing::loose ? "Loose"
+                                           : "No";
+}
 
+void sip_call::process_routing(const SIPMessage& message, const sip_transaction& came_by) {
+    const sip_routing routing = dialog.take_routes(message);
+    if (routing == sip_routing::unknown)
+        return;
+    note("sip_call::process_routing(0x%X) %s routing; remote_target_uri=%s", call_number,
+         routing_name(routing), dialog.target());
+
+    const sip_route_set& routes = dialog.routes();
     if (client_ && client_->registered() && client_->behind_nat) {
         note("sip_call::process_routing(0x%X) Registered client behind NAT: %#a:%u", call_number,
              came_by.source_addr(), came_by.source_port());
         client_->set_addr_port({came_by.source_addr(), came_by.source_port()});
     } else if (client_) {
-        aim_at(first_route.empty() ? remote_target_uri.view() : first_route);
+        aim_at(routing == sip_routing::loose ? sip_get_uri_with_params(routes.front())
+                                             : dialog.target().view());
     }
-    for (size_t i = 0; i < route_set.size(); ++i)
-        note("sip_call::process_routing(0x%X) [%u] %s", call_number, i, route_set[i]);
+    for (size_t i = 0; i < routes.size(); ++i)
+        note("sip_call::process_routing(0x%X) [%u] %s", call_number, i, routes[i]);
 }
 
 void sip_call::aim_at(str::view uri) {

@@ -89,17 +89,12 @@ static void send_invite(sip_call& call, sip_reinvite_reason reason,
         sip_tac_invite::create(client, sip_next_sequence(), client.destination(), reason);
     call.transactions.invite_out = &invite;
     invite.set_auth_data(call.auth, sip_method::invite);
-    invite.xmit_invite_request(call.dialog(), options);
+    invite.xmit_invite_request(call.dialog, options);
 }
 
 void sip_call::send_new_invite() {
     note("sip_call::send_new_invite() to %#a:%u", client_->remote().addr, client_->remote().port);
-    // Nothing is left of an early dialog that an INVITE before this one may have had.
-    if (SIP_To to(remote_uri); !to.tag.empty()) {
-        to.tag.clear();
-        remote_uri = to.encode();
-    }
-    route_set.clear();
+    dialog.begin_anew();
     reliability.forget_received();
     send_invite(*this, sip_reinvite_reason::call_setup, new_invite_options(*this));
 }
@@ -115,8 +110,8 @@ void sip_call::send_reinvite(sip_reinvite_reason reason) {
 }
 
 void sip_call::send_ack(sip_tac_invite& invite, const text& sdp) {
-    invite.xmit_ack_request({.request_uri = remote_target_uri,
-                             .route_set = route_set,
+    invite.xmit_ack_request({.request_uri = dialog.target(),
+                             .route_set = dialog.routes(),
                              .sdp = sdp,
                              .call_type = sdp.empty() ? nullptr : get_call_type()});
 }
@@ -129,7 +124,7 @@ void sip_call::send_prack(uint32_t invite_cseq) {
     }
     sip_tac& prack = client_->new_request();
     prack.set_auth_data(auth, sip_method::prack);
-    prack.xmit_prack_request(dialog(), request);
+    prack.xmit_prack_request(dialog, request);
 }
 
 void sip_call::cancel_tac_invite(unsigned code) {
@@ -139,14 +134,14 @@ void sip_call::cancel_tac_invite(unsigned code) {
     sip_tac_invite& invite = *transactions.invite_out.take();
     sip_cancel_request request{.code = code};
     if (code == 200 && !provider.settings.no_ms_acceptedby)
-        request.accepted_by = sip_get_uri(remote_uri);
+        request.accepted_by = sip_get_uri(dialog.remote_uri());
 
     sip_tac& cancel = sip_tac::create(*client_, invite.cseq(), invite.destination());
     transactions.cancel = &cancel;
     sip_reg* registration = sig_app.current_reg();
     if (registration && sig_app.config.voip_type != sip_voip_type::registrar)
         cancel.set_auth_data(registration->auth, sip_method::cancel);
-    cancel.xmit_cancel_request(dialog(), invite, request);
+    cancel.xmit_cancel_request(dialog, invite, request);
 
     if (invite.reason == sip_reinvite_reason::call_setup)
         client_->port().cancelled_invites.remember(invite, auth);
@@ -165,8 +160,9 @@ void sip_call::replace() {
     if (!client_ || state_ != sip_call_state::connected || transactions.invite_open() ||
         !media_idle())
         return;
-    setup = {.replaces = lib_string("%s;to-tag=%s;from-tag=%s", call_id_, sip_get_tag(remote_uri),
-                                    sip_get_tag(local_uri))};
+    setup = {.replaces =
+                 lib_string("%s;to-tag=%s;from-tag=%s", dialog.call_id(),
+                            sip_get_tag(dialog.remote_uri()), sip_get_tag(dialog.local_uri()))};
     make_call_id();
     init_from();
     set_offerer(sip_side::app);
@@ -178,7 +174,7 @@ void sip_call::replace() {
 void sip_call::send_invite_ok(sip_tas_invite& invite, const text& sdp) {
     sip_call_options options = session_options(*this, sdp);
     options.refresher = session_timer.refreshes_here() ? sip_refresher::uas : sip_refresher::uac;
-    invite.xmit_response(200, contact, options);
+    invite.xmit_response(200, dialog.contact(), options);
 }
 
 void sip_call::accept_invite(sip_tas_invite& invite, const text& sdp) {
@@ -191,7 +187,7 @@ void sip_call::send_provisional(unsigned code, const text& sdp, const text& aler
     if (!invite)
         return;
     invite->sdp_sent_in_provisional |= !sdp.empty();
-    invite->xmit_provisional(code, {.contact = contact,
+    invite->xmit_provisional(code, {.contact = dialog.contact(),
                                     .identity = local_identity,
                                     .alert_info = alert_info,
                                     .sending_complete = dialling.proceeds(),
@@ -203,11 +199,11 @@ void sip_call::send_provisional(unsigned code, const text& sdp, const text& aler
 
 sip_tac& sip_call::send_update(const text& sdp) {
     sip_tac& update = client_->new_request();
-    update.xmit_update_request(dialog(), {.anonymous = own_party().restricted,
-                                          .session_expires = session_timer.interval(),
-                                          .supported = supported_by(sig_app),
-                                          .call_type = get_call_type(),
-                                          .sdp = sdp});
+    update.xmit_update_request(dialog, {.anonymous = own_party().restricted,
+                                        .session_expires = session_timer.interval(),
+                                        .supported = supported_by(sig_app),
+                                        .call_type = get_call_type(),
+                                        .sdp = sdp});
     return update;
 }
 
@@ -264,7 +260,7 @@ void sip_call::on_retry_timer() {
 }
 
 bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response) {
-    calc_auth_data(call.provider, response, call.remote_target_uri, call.sig_app.config.account,
+    calc_auth_data(call.provider, response, call.dialog.target(), call.sig_app.config.account,
                    call.auth);
     return tac.restart(call.auth, sip_next_sequence());
 }

@@ -103,7 +103,8 @@ sip_tas_invite* sip_transfer_take_replacement(sip_call& call) {
     sip_client* replacing = call.transfer.replacing_client.take();
     const sip_tas_invite* invite = replacing ? replacing->transfer_invite.get() : nullptr;
     // After a CANCEL the endpoint may have sent another, for another call.
-    if (!invite || call.call_id() != std::string_view(SIP_Replaces(*invite->request()).call_id))
+    if (!invite ||
+        call.dialog.call_id() != std::string_view(SIP_Replaces(*invite->request()).call_id))
         return nullptr;
     return replacing->transfer_invite.take();
 }

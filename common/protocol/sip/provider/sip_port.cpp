@@ -167,7 +167,7 @@ sip_call* sip_port::find_call(const sip_dialog_key& dialog, const sip_client* on
     if (dialog.call_id.empty())
         return nullptr;
     for (sip_call& call : calls_by_id.find(dialog.call_id))
-        if ((!only_of || call.client() == only_of) && call.is_dialog(dialog))
+        if ((!only_of || call.client() == only_of) && call.dialog.is(dialog))
             return &call;
     return nullptr;
 }

@@ -42,7 +42,7 @@ void sip_publish_forwarding(sip_call& control_call, const sig_party* target) {
                                   .from = "<" + aor + ">;tag=00000001",
                                   .to = "<" + aor + ">",
                                   .contact = sig_app.local_uri(),
-                                  .call_id = control_call.call_id()},
+                                  .call_id = control_call.dialog.call_id()},
                                  body);
 }
 

@@ -73,15 +73,16 @@ private:
 
     bool on(const fty_event_presence_publish& state) {
         constexpr uint32_t lifetime = 3600; // 0 would withdraw it (RFC 3903, section 4.5)
-        call_.remote_uri = presentity();
-        const std::string document = sip_presence_encode_simple({.entity = call_.remote_uri,
-                                                                 .contact = state.contact,
-                                                                 .status = state.status,
-                                                                 .activity = state.activity,
-                                                                 .note = state.note});
+        call_.dialog.set_remote_uri(presentity());
+        const std::string document =
+            sip_presence_encode_simple({.entity = call_.dialog.remote_uri(),
+                                        .contact = state.contact,
+                                        .status = state.status,
+                                        .activity = state.activity,
+                                        .note = state.note});
         sip_tac& tac = client_.new_request();
         call_.transactions.publish = &tac;
-        tac.xmit_publish_request(call_.dialog(),
+        tac.xmit_publish_request(call_.dialog,
                                  {.event = sip_event_package::presence,
                                   .expires = lifetime,
                                   .body = SIP_Body::of(sip_content_type::pidf, document + "\r\n")});

@@ -41,7 +41,7 @@ static SIP_Body wrapped_page_message(const sip_call& call,
 static void send_instant_message(sip_call& call, const sip_message_request& request) {
     sip_tac& tac = call.client()->new_request();
     call.transactions.message = &tac;
-    tac.xmit_message_request(call.dialog(), request);
+    tac.xmit_message_request(call.dialog, request);
 }
 
 void sip_send_page_message(sip_call& call, const fty_event_tarvelonics_message& message) {
@@ -101,7 +101,7 @@ static void send_typing_indication(sip_call& call, bool typing) {
                 typing ? "type" : "idle");
     sip_tac& tac = call.client()->new_request();
     call.transactions.typing_info = &tac;
-    tac.xmit_info_request(call.dialog(), {.body = body});
+    tac.xmit_info_request(call.dialog, {.body = body});
 }
 
 void sip_send_session_message(sip_call& call, const fty_event_im_message& message) {

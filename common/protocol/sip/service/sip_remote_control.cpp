@@ -120,8 +120,8 @@ static remotecc_dialog dialog_reference(const sip_call* call) {
     constexpr size_t tag_limit = 63;
     if (!call)
         return {};
-    return {call->call_id(), sip_get_tag(call->local_uri, tag_limit),
-            sip_get_tag(call->remote_uri, tag_limit)};
+    return {call->dialog.call_id(), sip_get_tag(call->dialog.local_uri(), tag_limit),
+            sip_get_tag(call->dialog.remote_uri(), tag_limit)};
 }
 
 static SIP_Body softkey_body(const fty_event_cisco_remotecc_request& key, const sip_call* call,

@@ -22,9 +22,9 @@ static void reuse_subscription(sip_subscription& subscription, sip_call& control
 bool sip_subscribe_at_server(sip_call& control_call, sip_event_package package, bool eventlist) {
     sip_signaling& sig_app = control_call.sig_app;
     sip_subscription::outbound_config config{.package = package,
-                                             .from = control_call.local_uri,
-                                             .to = control_call.remote_uri,
-                                             .contact = control_call.contact};
+                                             .from = control_call.dialog.local_uri(),
+                                             .to = control_call.dialog.remote_uri(),
+                                             .contact = control_call.dialog.contact()};
     const sip_destination notifier = control_call.client()->destination();
     sig_app.note("sip_signaling::subscribe_for_event(%s.%u) event=%u eventlist=%u "
                  "remote_cert_name=%s expires=%u ...",

@@ -299,8 +299,8 @@ bool sip_subscription::on_success(sip_tac& tac, const SIPMessage& response) {
         call->process_routing(response, tac);
         // Only the response that sets the dialog up has its routes (RFC 3261, section 12.2.1.2).
         if (sip_get_tag(dialog.to).empty())
-            dialog.route_set = std::exchange(call->route_set, {});
-        dialog.request_uri = call->remote_target_uri;
+            dialog.route_set = call->dialog.give_routes();
+        dialog.request_uri = call->dialog.target();
     }
 
     expires_ = std::min(SIP_Expires(response).value_or(expires_), sip_max_interval);

@@ -126,17 +126,18 @@ void call_services::on_ct_initiate(fty_event_ct_initiate& initiate) {
         call_.postponed.ct_initiate = std::move(initiate);
         return;
     }
-    sip_refer_request refer{.referred_by = sip_get_uri(call_.local_uri)};
+    sip_refer_request refer{.referred_by = sip_get_uri(call_.dialog.local_uri())};
     if (sip_call* other = sip_transfer_claim(initiate.id, client_.port())) {
-        refer.refer_to = sip_get_uri(other->remote_uri);
-        refer.replaces = SIP_Replaces(other->call_id(), sip_get_tag(other->remote_uri),
-                                      sip_get_tag(other->local_uri))
-                             .encode();
+        refer.refer_to = sip_get_uri(other->dialog.remote_uri());
+        refer.replaces =
+            SIP_Replaces(other->dialog.call_id(), sip_get_tag(other->dialog.remote_uri()),
+                         sip_get_tag(other->dialog.local_uri()))
+                .encode();
         sip_transfer_link(call_, *other);
     } else {
         refer.refer_to = blind_target(initiate);
     }
-    client_.new_request().xmit_refer_request(call_.dialog(), refer);
+    client_.new_request().xmit_refer_request(call_.dialog, refer);
     call_.transfer.pending = true;
 }
 
@@ -167,8 +168,8 @@ void call_services::on_ct_complete(fty_event_ct_complete& complete) {
 
     const bool from_change = client_.peer.supported.has(sip_option_tag::from_change);
     if (from_change)
-        call_.local_uri =
-            lib_string("%s;tag=%s", call_.local_identity, sip_get_tag(call_.local_uri));
+        call_.dialog.set_local_uri(
+            lib_string("%s;tag=%s", call_.local_identity, sip_get_tag(call_.dialog.local_uri())));
     if (from_change && client_.peer.allows_update) {
         call_.send_update();
         return;
@@ -255,7 +256,7 @@ void call_services::send_mcid(const char* operation, unsigned error) {
         body.printf("Error=%u\r\n", error);
     sip_tac& info = client_.new_request();
     call_.transactions.mcid_info = &info;
-    info.xmit_info_request(call_.dialog(), {.body = std::move(body)});
+    info.xmit_info_request(call_.dialog, {.body = std::move(body)});
 }
 
 void call_services::on_remote_control(fty_event_tarvelonics_remote_control& command) {
@@ -269,7 +270,7 @@ void call_services::send_notify(const sip_notify_request& notify) {
     sip_tac& tac = client_.new_request();
     if (call_.auth)
         tac.set_auth_data(call_.auth, sip_method::notify);
-    tac.xmit_notify_request(call_.dialog(), notify);
+    tac.xmit_notify_request(call_.dialog, notify);
 }
 
 } // namespace

@@ -115,7 +115,7 @@ void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
     call->offer_sent();
     if (const char* sdp = sip_sdp_of(request); sdp && awaits_answer_of_peer(*call))
         take_late_answer(*call, sdp, sip_reinvite_reason::call_setup);
-    tas.xmit_response(200, {.contact = call->contact});
+    tas.xmit_response(200, {.contact = call->dialog.contact()});
 }
 
 void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
@@ -138,7 +138,7 @@ void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
     // A CANCEL that crosses the final response has no effect (RFC 3261, section 9.2).
     if (sip_is_unanswered(open.reinvite_in))
         withdraw_reinvite(*call);
-    tas.xmit_response(200, {.contact = call->contact});
+    tas.xmit_response(200, {.contact = call->dialog.contact()});
 }
 
 void sip_client::recv_bye(sip_tas& tas, SIPMessage& request) {
@@ -153,7 +153,7 @@ void sip_client::recv_bye(sip_tas& tas, SIPMessage& request) {
 
     call->process_net_event(
         sig_event_rel{.cause = cause_of_bye(request), .user_user = sip_user_user_of(request)});
-    tas.xmit_response(200, {.contact = call->contact});
+    tas.xmit_response(200, {.contact = call->dialog.contact()});
     if (call->client())
         unbind_call(*call);
 }

@@ -74,12 +74,12 @@ void received_info::handle() {
         {vnd_cirpack_isdn_ext, &received_info::on_isdn_facility},
     };
     if (!SIP_Content_Length(info_).value)
-        return answer(200, call_.contact);
+        return answer(200, call_.dialog.contact());
     const sip_content_type type = SIP_Content_Type(info_).type;
     for (const auto& [known, reader] : readers)
         if (type == known)
             return (this->*reader)();
-    answer(488, type == media_control ? client_.contact : call_.contact);
+    answer(488, type == media_control ? client_.contact : call_.dialog.contact());
 }
 
 void received_info::on_dtmf_relay() {
@@ -95,7 +95,7 @@ void received_info::on_dtmf_relay() {
     give_digit(digit);
     // A peer that sends digits this way gets them this way, and those in its RTP would be doubles.
     call_.call_user()->dtmf = {.rtp = false, .info = true};
-    answer(200, call_.contact);
+    answer(200, call_.dialog.contact());
 }
 
 void received_info::on_dtmf() {

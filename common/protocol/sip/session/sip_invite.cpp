@@ -110,7 +110,7 @@ void received_invite::overlap(sip_call& call) {
         call.process_net_event(sig_event_info{
             .cdpn = party_number(party_number::unknown, whole.digits().substr(known))});
     }
-    call.take_to(invite_);
+    call.dialog.set_local_uri(invite_.header(sip_header::to));
     call.init_contact();
 }
 
@@ -144,9 +144,7 @@ void received_invite::answer_outgoing_call(sip_call& call) {
         client_.take_over(call);
     }
     call.process_routing(invite_, tas_);
-    call.take_call_id(invite_);
-    call.take_from(invite_);
-    call.take_to(invite_);
+    call.take_dialog(invite_);
     call.session_timer.read_replacing_invite(invite_);
 
     const char* sdp = sip_sdp_of(invite_);

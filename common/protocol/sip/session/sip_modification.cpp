@@ -226,13 +226,13 @@ void session_modification::by_update(sip_tas& tas) {
     if (!sdp_) {
         if (names_call_type)
             update_call_type();
-        tas.xmit_update_response(200, {.contact = call_.contact,
+        tas.xmit_update_response(200, {.contact = call_.dialog.contact(),
                                        .session_expires = call_.session_timer.interval(),
                                        .call_type = call_.get_call_type()});
         return;
     }
     if (call_.transactions.reinvite_in || call_.transactions.update_in || !call_.media_idle()) {
-        tas.xmit_response(403, {.contact = call_.contact});
+        tas.xmit_response(403, {.contact = call_.dialog.contact()});
         return;
     }
 
@@ -240,7 +240,7 @@ void session_modification::by_update(sip_tas& tas) {
     if (has_new_version() || names_call_type)
         update_call_type();
     if (!is_acceptable(outcome) || !call_.client()) {
-        tas.xmit_response(488, {.contact = call_.contact});
+        tas.xmit_response(488, {.contact = call_.dialog.contact()});
         return;
     }
     if (outcome == result::handled && has_new_offer())
@@ -250,7 +250,7 @@ void session_modification::by_update(sip_tas& tas) {
         call_.transactions.update_in = &tas;
         return call_.postpone_sdp_answer(sip_call::answer_due::final);
     }
-    tas.xmit_update_response(200, {.contact = call_.contact,
+    tas.xmit_update_response(200, {.contact = call_.dialog.contact(),
                                    .call_type = call_.get_call_type(),
                                    .sdp = call_.encode_session_description()});
     call_.answer_sent();

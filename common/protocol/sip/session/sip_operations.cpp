@@ -171,7 +171,7 @@ void sip_client::send_dtmf_info(sip_call& call, char digit) {
     SIP_Body body(sip_content_type::dtmf_relay);
     body.printf("Signal=%c\r\nDuration=%u\r\n", digit, duration);
     call.transactions.dtmf_info = &new_request();
-    call.transactions.dtmf_info->xmit_info_request(call.dialog(), {.body = body});
+    call.transactions.dtmf_info->xmit_info_request(call.dialog, {.body = body});
 }
 
 // ---- Media. Each step is false when the description has to wait for a later message.
@@ -218,12 +218,12 @@ static void describe_media(sip_call& call) {
             return;
     } else if (open.reinvite_in) {
         if (std::exchange(call.reject_modifications, false))
-            open.reinvite_in->xmit_response(488, call.contact);
+            open.reinvite_in->xmit_response(488, call.dialog.contact());
         else
             call.send_invite_ok(*open.reinvite_in, sdp);
     } else if (open.update_in) {
         open.update_in.take()->xmit_update_response(
-            200, {.contact = call.contact,
+            200, {.contact = call.dialog.contact(),
                   .session_expires = call.session_timer.interval(),
                   .call_type = call.get_call_type(),
                   .sdp = sdp});

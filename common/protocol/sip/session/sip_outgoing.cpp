@@ -133,7 +133,7 @@ void sip_client::recv_provisional(sip_tac_invite& tac, SIPMessage& response) {
         call->transactions.invite_out != &tac)
         return;
     if (const std::string_view to = response.header(sip_header::to); !to.empty())
-        call->remote_uri = to;
+        call->dialog.set_remote_uri(to);
     if (code <= 100)
         return;
 
@@ -152,7 +152,7 @@ void sip_client::recv_provisional(sip_tac_invite& tac, SIPMessage& response) {
 // ---- 2xx
 
 static void confirm_dialog(sip_call& call, sip_tac_invite& invite, const SIPMessage& ok) {
-    call.remote_uri = ok.header(sip_header::to);
+    call.dialog.set_remote_uri(ok.header(sip_header::to));
     call.process_routing(ok, invite);
     invite.set_remote(call.client()->remote().addr, call.client()->remote().port);
     call.setup.raw_headers = {};

@@ -83,15 +83,15 @@ static bool follow_redirect(sip_call& call, const SIPMessage& response) {
 
     const SIP_URI target(contact.address);
     if (!choice && !call.provider.settings.no_app_rerouting && !target.user.empty() &&
-        target.user != SIP_URI(call.remote_target_uri).user) {
+        target.user != SIP_URI(call.dialog.target()).user) {
         let_app_reroute(call, target);
     } else if (call.redirects == max_redirects) {
         client.unbind_call(call);
     } else {
-        call.remote_target_uri = sip_get_uri_with_params(contact.address);
+        call.dialog.set_target(sip_get_uri_with_params(contact.address));
         turn_towards(call, target);
         client.note("sip_client::recv_reject(%s.%u) redirected to %s ...", client.name(),
-                    client.level(), call.remote_target_uri);
+                    client.level(), call.dialog.target());
         ++call.redirects;
         call.send_new_invite();
     }
@@ -263,7 +263,7 @@ static bool repeat_invite(sip_call& call, sip_tac_invite& invite, const SIPMessa
 void sip_client::recv_reject(sip_tac_invite& tac, SIPMessage& response) {
     note("sip_client::recv_reject(%s.%u) result=%u ...", name(), level(), response.response_code());
     sip_call* call = find_call(response);
-    tac.xmit_ack_request({.route_set = call ? call->route_set : sip_route_set()});
+    tac.xmit_ack_request({.route_set = call ? call->dialog.routes() : sip_route_set()});
     if (!call)
         return;
 

@@ -18,7 +18,7 @@ static bool announce_disconnect(sip_client& client, sip_call& call, const sig_ev
         SIP_Body body(sip_content_type::qsig, {.version = "iso"});
         body.append_data(sip_qsig_write_disconnect(disc));
         call.transactions.qsig_info = &client.new_request();
-        call.transactions.qsig_info->xmit_info_request(call.dialog(), {.body = body});
+        call.transactions.qsig_info->xmit_info_request(call.dialog, {.body = body});
         return true;
     }
     const sip_tas_invite* invite = call.transactions.invite_in;
@@ -125,7 +125,7 @@ void sip_client::released(sip_call& call, const sip_release& why) {
     sip_tac& bye = new_request();
     call.transactions.bye = &bye;
     bye.set_auth_data(call.auth, sip_method::bye);
-    bye.xmit_bye_request(call.dialog(), {.cause = cause, .user_user = why.user_user});
+    bye.xmit_bye_request(call.dialog, {.cause = cause, .user_user = why.user_user});
 }
 
 } // namespace tarv_os

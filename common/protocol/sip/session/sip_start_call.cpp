@@ -168,9 +168,7 @@ sip_call* sip_client::start_call(sip_tas_invite& tas, std::vector<event> facilit
 
     sip_call& call = sip_call::create_incoming(*sig_app, route_of_caller(*sig_app));
     call.mips = mips;
-    call.take_call_id(invite);
-    call.take_from(invite);
-    call.take_to(invite);
+    call.take_dialog(invite);
     const char* sdp = sip_sdp_of(invite);
     if (offers_messages(sdp)) {
         call.control.fty_type = fty_event_im_setup::type.number;

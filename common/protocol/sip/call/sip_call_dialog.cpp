@@ -1,0 +1,50 @@
+#include "common/protocol/sip/call/sip_call_dialog.h"
+
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/provider/sip_port.h"
+
+namespace tarv_os {
+
+bool sip_call_dialog::is(const sip_dialog_key& key) const {
+    return !key.call_id.empty() && call_id() == key.call_id &&
+           str::contains(remote_uri(), key.remote_tag) && str::contains(local_uri(), key.local_tag);
+}
+
+void sip_call_dialog::take_parties(const SIPMessage& request) {
+    dialog_.to = request.header(sip_header::from);
+    dialog_.from = request.header(sip_header::to);
+}
+
+// RFC 3261, section 12.2.1.1
+sip_routing sip_call_dialog::take_routes(const SIPMessage& message) {
+    using enum sip_routing;
+    sip_route_set& routes = dialog_.route_set;
+    routes = sip_build_route_set(message);
+    const text first = routes.empty() ? text() : text(sip_get_uri_with_params(routes.front()));
+    const sip_routing towards_first = first.empty() ? direct : loose;
+    if (!routes.empty() && !str::contains(routes.front(), ";lr")) {
+        routes.erase(routes.begin());
+        dialog_.request_uri = first;
+        return first.empty() ? direct : strict;
+    }
+    const std::string target = SIP_Contact(message).address;
+    if (target.empty())
+        return unknown;
+    dialog_.request_uri = sip_get_uri_with_params(target);
+    return towards_first;
+}
+
+sip_route_set sip_call_dialog::give_routes() {
+    return std::exchange(dialog_.route_set, {});
+}
+
+void sip_call_dialog::begin_anew() {
+    if (SIP_To to(dialog_.to); !to.tag.empty()) {
+        to.tag.clear();
+        dialog_.to = to.encode();
+    }
+    dialog_.route_set.clear();
+}
+
+} // namespace tarv_os

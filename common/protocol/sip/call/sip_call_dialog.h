@@ -1,0 +1,45 @@
+// The dialog of a call (RFC 3261, section 12): what identifies it, and where its requests go.
+#pragma once
+
+#include "common/protocol/sip/sip_forward.h"
+#include "common/protocol/sip/transaction/sip_dialog.h"
+
+namespace tarv_os {
+
+struct sip_dialog_key;
+
+enum class sip_routing : uint8_t {
+    unknown, // the message doesn't say where requests go, so they go where they went
+    direct,
+    loose,  // by way of the first route
+    strict, // the same, but it wants to be the target
+};
+
+class sip_call_dialog {
+public:
+    operator const sip_dialog&() const { return dialog_; } // for the requests of this side
+
+    const text& call_id() const { return dialog_.call_id; }
+    const text& local_uri() const { return dialog_.from; } // with its tag
+    const text& remote_uri() const { return dialog_.to; }  // the same
+    const text& target() const { return dialog_.request_uri; }
+    const text& contact() const { return dialog_.contact; } // of this side
+    const sip_route_set& routes() const { return dialog_.route_set; }
+    bool is(const sip_dialog_key& key) const;
+
+    void set_call_id(const text& id) { dialog_.call_id = id; }
+    void set_local_uri(const text& from) { dialog_.from = from; }
+    void set_remote_uri(const text& to) { dialog_.to = to; }
+    void set_target(const text& uri) { dialog_.request_uri = uri; }
+    void set_contact(const text& address) { dialog_.contact = address; }
+
+    void take_parties(const SIPMessage& request);       // of the peer
+    sip_routing take_routes(const SIPMessage& message); // of the peer, which sets the dialog up
+    sip_route_set give_routes();                        // to a dialog that this one stands for
+    void begin_anew(); // the next INVITE knows nothing of the dialog that one before it has begun
+
+private:
+    sip_dialog dialog_;
+};
+
+} // namespace tarv_os
