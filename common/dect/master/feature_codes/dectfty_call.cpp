@@ -33,6 +33,7 @@ bool dectfty_call::is_alone(const leg* but) const {
 void dectfty_call::radio_event(leg* from, event e) {
     if (retired())
         return;
+    const bool released = e.is<sig_event_rel>();
     if (auto* rel = e.as<sig_event_rel>()) {
         if (is_alone(from)) {
             if (from)
@@ -51,6 +52,11 @@ void dectfty_call::radio_event(leg* from, event e) {
         take_leg(*from, e.is<sig_event_conn>() || sig_media_of(e)->channels);
     }
     user_event(std::move(e));
+    if (!released || retired() || !is_alone(from))
+        return;
+    if (from) // the PBX's side has ended meanwhile
+        legs.remove(*from);
+    end();
 }
 
 void dectfty_call::take_leg(leg& chosen, bool has_media) {

@@ -9,7 +9,9 @@ class master_disorder : public chance {
 public:
     explicit master_disorder(unsigned seed)
         : chance(seed), rig_("/mode ACTIVE /pari-active /em-reg-name help /em-reg-number 112" +
-                                 std::string(pick({"", " /enbloc", " /response-timeout 3"})),
+                                 std::string(pick({"", " /enbloc", " /response-timeout 3"})) +
+                                 pick({"", "", " /prot PLENVAR /pbx WEX /trunks 192.0.2.31,0,0,1",
+                                       " /prot PLENVAR /trunks 192.0.2.31,0,0,1:192.0.2.32,0,0,1"}),
                              dect_master_rig::stacks::played,
                              pick({"0 TEST IP4 AIRSYNC", "1 TEST IP4 AIRSYNC"})) {
         rig_.vars.create_text("LDAPREP0", "STATUS", -1, "Disabled");
@@ -64,7 +66,19 @@ private:
         move(n);
     }
     void move(size_t n) {
-        one_of(radios_).say(handset_location{.step = location_step::registration, .ipei = ipei(n)});
+        const dect_test_radio& radio = one_of(radios_);
+        switch (below(6)) {
+        case 0:
+            radio.say(location_cancel{.ipei = ipei(n)});
+            break;
+        case 1:
+            radio.say(location_cancel_confirm{.ipei = ipei(n)});
+            break;
+        default:
+            radio.say(handset_location{.step = pick({location_step::update, location_step::complete,
+                                                     location_step::registration}),
+                                       .ipei = ipei(n)});
+        }
         for (const auto& each : rig_.pbx().signalings)
             if (one_in(2))
                 each->send_bound(ras_event_registration_up{.hot_desk = one_in(2)});
@@ -96,6 +110,7 @@ private:
         const auto& all = rig_.pbx().signalings;
         if (!all.empty() && &all.front()->listener())
             one_of(all)->offer({.cgpn = party_number::from_text("77"),
+                                .cdpn = party_number::from_text(pick({"10", "20", "30"})),
                                 .facilities = facilities(),
                                 .media = media()});
     }
@@ -170,7 +185,8 @@ private:
 TEST(master_disorder, no_call_stays) {
     play_disorder<master_disorder>(300, 60,
                                    {"dectmaster_call", "dectmaster_radio_call",
-                                    "dectmaster_handover", "dectmaster_sys_call", "dectfty_call"});
+                                    "dectmaster_handover", "dectmaster_sys_call", "dectfty_call",
+                                    "dectmaster_location_upd"});
 }
 
 } // namespace tarv_os
