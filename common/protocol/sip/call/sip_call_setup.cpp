@@ -103,8 +103,8 @@ static std::string called_party_at(const sip_call& call, str::view host) {
 
 static sip_client& new_peer(sip_call& call, const text& aor, const sip_socket_addr& to,
                             const text& host) {
-    sip_client& client = call.provider.allocate_client(*call.sig_app.port(), {.aor = aor});
-    client.sig_app = &call.sig_app;
+    sip_client& client = call.sig_app.port()->make_client({.aor = aor});
+    client.serve_at(&call.sig_app);
     client.set_addr_port(to, host);
     return client;
 }

@@ -26,7 +26,7 @@ sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_con
         .source_email = offer.calling.name,
         .dest_email = offer.called.name,
         .facilities = event_to_packet(std::move(offer.facilities)),
-        .reference = client.registration_handle,
+        .reference = client.registration.handle(),
     });
     return call;
 }

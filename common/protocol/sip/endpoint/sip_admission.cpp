@@ -1,5 +1,5 @@
-// What a request must show before an endpoint acts on it: an interface that serves it, a domain
-// that is its sender's, and the endpoint's password.
+#include "common/protocol/sip/endpoint/sip_admission.h"
+
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_digest_check.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
@@ -18,68 +18,77 @@ static void turn_away(const sip_client& client, sip_server_transaction& tas, uns
         static_cast<sip_tas&>(tas).xmit_reject(code, {.challenge = challenge});
 }
 
-bool sip_client::admit(sip_server_transaction& tas, SIPMessage& request, const char* handler) {
+bool sip_admission::admit(sip_server_transaction& tas, SIPMessage& request, const char* handler) {
     if (require_interface(tas, request, handler)) {
         if (!validate_calling_domain(tas, request))
             return false; // it may be waiting for DNS
         if (require_credentials(tas, request))
             return true;
     }
-    unregister_if_unused();
+    client_.unregister_if_unused();
     return false;
 }
 
 // ---- The interface
 
-bool sip_client::find_interface(const sip_server_transaction& tas, const SIPMessage& request) {
-    if (sig_app)
+bool sip_admission::find_interface(const sip_server_transaction& tas, const SIPMessage& request) {
+    if (client_.sig_app)
         return interface_takes(tas);
-    sig_app = port().find_sig_app({tas.source_addr(), tas.source_port()}, request.request_uri(),
-                                  tas.method());
-    if (sig_app && sig_app->registers() && tas.method() == sip_method::subscribe)
+    sip_signaling* const found = client_.port().find_sig_app({tas.source_addr(), tas.source_port()},
+                                                             request.request_uri(), tas.method());
+    client_.serve_at(found);
+    if (found && found->registers() && tas.method() == sip_method::subscribe)
         watcher_ = tas.source_addr();
-    return sig_app;
+    return found;
 }
 
-bool sip_client::interface_takes(const sip_server_transaction& tas) const {
-    return !watcher_ || registered() || tas.method() == sip_method::subscribe ||
-           port().accepts_sender(*sig_app, tas.source_addr());
+bool sip_admission::interface_takes(const sip_server_transaction& tas) const {
+    return !watcher_ || client_.registered() || tas.method() == sip_method::subscribe ||
+           client_.port().accepts_sender(*client_.sig_app, tas.source_addr());
 }
 
-bool sip_client::require_interface(sip_server_transaction& tas, SIPMessage& request,
-                                   const char* handler) {
+bool sip_admission::require_interface(sip_server_transaction& tas, SIPMessage& request,
+                                      const char* handler) {
     if (find_interface(tas, request))
         return true;
-    if (!port().find_active_sig_app()) {
-        turn_away(*this, tas, 404);
+    if (!client_.port().find_active_sig_app()) {
+        turn_away(client_, tas, 404);
     } else if (request.has_header(sip_header::proxy_authorization)) {
-        note("sip_client::%s(%s.%u) No sig_app assigned.", handler, name(), level());
-        turn_away(*this, tas, 403);
+        client_.note("sip_client::%s(%s.%u) No sig_app assigned.", handler, client_.name(),
+                     client_.level());
+        turn_away(client_, tas, 403);
     } else {
-        turn_away(*this, tas, 407); // a gateway that is registered here will then say who it is
+        turn_away(client_, tas, 407); // a gateway that is registered here will then say who it is
     }
     return false;
 }
 
+// Else a watcher could name the server in its Contact, and would be given the server's calls.
+bool sip_admission::trusts_remote_address() const {
+    const ip_addr& remote = client_.remote().addr;
+    return !ip_addr_is_any(remote) && (!watcher_ || client_.registered() || watcher_ == remote);
+}
+
 // ---- The domain
 
-bool sip_client::validate_calling_domain(sip_server_transaction& tas, SIPMessage& request) {
-    if (request.verified || !provider.is_tls() || !sig_app || !sig_app->config.federation)
+bool sip_admission::validate_calling_domain(sip_server_transaction& tas, SIPMessage& request) {
+    if (request.verified || !client_.provider.is_tls() || !client_.sig_app ||
+        !client_.sig_app->config.federation)
         return true;
     const std::string claimed = SIP_URI(SIP_From(request).address).host;
-    note("sip_client::validate_calling_domain(%s.%u) from_domain=%s cert_name=%s ...", name(),
-         level(), claimed, remote_cert_name);
-    if (!claimed.empty() && str::equal_nocase(claimed, remote_cert_name))
+    client_.note("sip_client::validate_calling_domain(%s.%u) from_domain=%s cert_name=%s ...",
+                 client_.name(), client_.level(), claimed, client_.remote_cert_name);
+    if (!claimed.empty() && str::equal_nocase(claimed, client_.remote_cert_name))
         return true;
-    if (claimed.empty() || !look_up(claimed, tas))
+    if (claimed.empty() || !client_.look_up(claimed, tas))
         sender_looked_up(tas, {});
     return false;
 }
 
-void sip_client::sender_looked_up(sip_server_transaction& tas, const ip_addr& found) {
+void sip_admission::sender_looked_up(sip_server_transaction& tas, const ip_addr& found) {
     if (ip_addr_is_any(found) || found != tas.source_addr()) {
-        turn_away(*this, tas, 403);
-        return unregister_if_unused();
+        turn_away(client_, tas, 403);
+        return client_.unregister_if_unused();
     }
     tas.request()->verified = true;
     tas.deliver_again();
@@ -87,25 +96,27 @@ void sip_client::sender_looked_up(sip_server_transaction& tas, const ip_addr& fo
 
 // ---- The password
 
-bool sip_client::require_credentials(sip_server_transaction& tas, SIPMessage& request) {
-    if (registration.password().empty() || check_auth(request))
+bool sip_admission::require_credentials(sip_server_transaction& tas, SIPMessage& request) {
+    if (client_.registration.password().empty() || check_auth(request))
         return true;
-    turn_away(*this, tas, tas.method() == sip_method::invite ? 407 : 401);
+    turn_away(client_, tas, tas.method() == sip_method::invite ? 407 : 401);
     return false;
 }
 
-bool sip_client::require_address_or_credentials(sip_server_transaction& tas, SIPMessage& request) {
-    return tas.source_addr() == remote_.addr || tas.source_addr() == registration.source().addr ||
+bool sip_admission::require_address_or_credentials(sip_server_transaction& tas,
+                                                   SIPMessage& request) {
+    return tas.source_addr() == client_.remote().addr ||
+           tas.source_addr() == client_.registration.source().addr ||
            require_credentials(tas, request);
 }
 
-bool sip_client::check_auth(const SIPMessage& request) const {
+bool sip_admission::check_auth(const SIPMessage& request) const {
     const bool to_proxy = request.has_header(sip_header::proxy_authorization);
     const SIP_Authorization shown(request,
                                   to_proxy ? sip_challenger::proxy : sip_challenger::server);
     switch (shown.scheme) {
     case sip_auth_scheme::digest:
-        return sip_check_digest(*this, shown, request.header(sip_header::request_method),
+        return sip_check_digest(client_, shown, request.header(sip_header::request_method),
                                 "check_auth")
             .lets_act();
     case sip_auth_scheme::kerberos:
@@ -114,7 +125,7 @@ bool sip_client::check_auth(const SIPMessage& request) const {
     case sip_auth_scheme::ntlm:
     case sip_auth_scheme::tls_dsk:
         debug::printf("sip_client::check_auth(%s.%u) Unsupported authentication scheme (%u)",
-                      name(), level(), shown.scheme);
+                      client_.name(), client_.level(), shown.scheme);
         break;
     }
     return false;

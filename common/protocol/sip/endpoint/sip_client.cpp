@@ -19,11 +19,11 @@ static uint64_t last_endpoint_rank = 0;
 
 // ---- Life
 
-sip_client::sip_client(sip_port& port, const text& aor)
+sip_client::sip_client(sip_port& port, const sip_new_client& peer)
     : serial("SIP-CLIENT", port.level(), port.trace, port.owner()),
-      sip_debug(port.provider.debug_trace), provider(port.provider), aor(aor),
-      domain(SIP_URI(aor).host), rank(++last_endpoint_rank),
-      aliases(sip_aliases_of_user(SIP_URI(aor).user)) {
+      sip_debug(port.provider.debug_trace), provider(port.provider), aor(peer.aor),
+      domain(SIP_URI(aor).host), rank(++last_endpoint_rank), source_port(peer.source_port),
+      remote_cert_name(peer.remote_cert_name), behind_nat(peer.behind_nat) {
     note("SIP-Client(%s.%u) <%s> ...", name(), level(), aor);
     transport = &port;
     ++living_endpoints;
@@ -53,7 +53,7 @@ void sip_client::unregister() {
         while (sip_call* call = calls->first())
             unbind_call(*call);
     if (state_ != state_id::idle) {
-        terminate_subscriptions();
+        subscriptions.notify_terminated();
         set_state(state_id::idle);
     }
     registration.end();
@@ -114,7 +114,7 @@ void sip_client::serial_timeout(context_t timer) {
     if (ended_)
         return;
     if (timer != expiry_timer_id)
-        on_subscription_timer(timer);
+        subscriptions.on_timer(timer);
     else if (registered())
         registration.expired();
     else
@@ -141,13 +141,8 @@ bool sip_client::matches_addr(const sip_socket_addr& named) const {
            (!named.port || named.port == remote_.port || named.port == source_port);
 }
 
-// Else a watcher could name the server in its Contact, and would be given the server's calls.
-bool sip_client::owns_its_address() const {
-    return !ip_addr_is_any(remote_.addr) && (!watcher_ || registered() || watcher_ == remote_.addr);
-}
-
 sip_destination sip_client::destination() const {
-    return {.connection = connection,
+    return {.connection = connection_,
             .addr = remote_.addr,
             .port = remote_.port,
             .alt_port = source_port,
@@ -171,12 +166,12 @@ std::string sip_client::get_local_addr_text() {
 void sip_client::recv_options(sip_tas& tas, SIPMessage& request) {
     note("sip_client::recv_options(%s.%u) ...", name(), level());
     if (!sig_app || SIP_Content_Type(request).type != sip_content_type::own_data ||
-        !interface_takes(tas))
+        !admission_.interface_takes(tas))
         return sip_answer_options(tas, request);
-    if (!require_address_or_credentials(tas, request))
+    if (!admission_.require_address_or_credentials(tas, request))
         return;
     if (std::optional<ras_event_tarvelonics_data> data = sip_read_own_data(request)) {
-        data->reference = registration_handle;
+        data->reference = registration.handle();
         sig_app->send_bound(std::move(*data));
     }
     tas.xmit_response(200);
@@ -209,7 +204,7 @@ void sip_client::dns_result(const dns_event_query_result& answer,
     else if (waiting->method() == sip_method::register_)
         registration.contact_resolved(*found, query.name);
     else
-        sender_looked_up(*waiting, found->addr);
+        admission_.sender_looked_up(*waiting, found->addr);
 }
 
 } // namespace tarv_os

@@ -3,6 +3,8 @@
 #pragma once
 
 #include "common/protocol/inet/dns_event.h"
+#include "common/protocol/sip/endpoint/sip_admission.h"
+#include "common/protocol/sip/endpoint/sip_inbound_subscriptions.h"
 #include "common/protocol/sip/endpoint/sip_registration.h"
 #include "common/protocol/sip/provider/sip_port.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
@@ -48,7 +50,7 @@ public:
 
     enum class state_id : uint8_t { idle, registering, registered };
 
-    sip_client(sip_port& port, const text& aor);
+    sip_client(sip_port& port, const sip_new_client& peer);
     ~sip_client() override;
 
     static unsigned count(); // in the whole process, without those that have ended
@@ -69,6 +71,17 @@ public:
     state_id state() const { return state_; }
     bool registered() const { return state_ == state_id::registered; }
 
+    // Waits for the addresses of a host. The answer comes to the request's handler. False: none
+    // will.
+    bool look_up(str::view host, sip_server_transaction& waiting, uint16_t port = 0);
+    void linger(); // a passing peer stays for a while after a request
+
+    // ---- Its parts
+
+    void serve_at(sip_signaling* interface) { sig_app_ = interface; }
+    sip_admission& admission() { return admission_; }
+    const sip_admission& admission() const { return admission_; }
+
     // ---- The way to it: endpoint/sip_client.cpp
 
     sip_port& port() const { return static_cast<sip_port&>(*transport); }
@@ -78,16 +91,15 @@ public:
     const sip_socket_addr& remote() const { return remote_; }
     const sip_socket_addr& local() const { return local_; }
     bool matches_addr(const sip_socket_addr& named) const; // port 0 stands for any
-    // Whether requests from its remote address may be taken for its own.
-    bool owns_its_address() const;
     sip_destination destination() const;
     sip_tac& new_request(); // to the destination, with the next CSeq number
+    void keep_connection(tsip_conn_ref to_peer) { connection_ = to_peer; }
 
     std::string get_user_agent() override;
     ip_addr get_local_addr() override { return local_.addr; }
     std::string get_local_addr_text() override;
     uint16_t get_local_port() override { return local_.port; }
-    tsip_conn_ref get_connection() override { return connection; }
+    tsip_conn_ref get_connection() override { return connection_; }
 
     // ---- Its calls: endpoint/sip_client_binding.cpp
 
@@ -114,34 +126,20 @@ public:
     void released(sip_call& call, const sip_release& why = {});          // sip_release.cpp
     void control_call_disc(sip_call& call, const cause_ie& cause);       // service/sip_control.cpp
 
-    // ---- Its subscriptions: service/sip_subscribe.cpp, the last one in sip_groups.cpp
-
-    // The first of that package; an empty Call-ID is not tested.
-    sip_subscription* find_subscription(sip_event_package package,
-                                        std::string_view call_id = {}) const;
-    void notify_kpml_digit(sip_subscription& kpml, char digit); // 0 for none
-    void send_message_summary(unsigned new_messages);
     std::optional<sig_party> find_pickup_party(const call_identifier& pickup_id) const;
 
     sip& provider;
     const text aor;
-    const text domain;                 // of the AOR, and the realm of its challenges
-    const uint64_t rank;               // grows with its place in the list of its port
-    serial_ptr<sip_signaling> sig_app; // the interface that serves it, once that is known
-    context_t registration_handle = 0; // the call layer's reference; 0 unless it is registered
-    text contact;                      // as registered
-    text gruu;
-    packet aliases;        // its numbers and names, as the call layer writes them
-    text product, version; // of its User-Agent
+    const text domain;          // of the AOR, and the realm of its challenges
+    const uint64_t rank;        // grows with its place in the list of its port
+    const uint16_t source_port; // of the request that made it
+    const text remote_cert_name;
+    const bool behind_nat;
+    const serial_ptr<sip_signaling>& sig_app = sig_app_; // that serves it, once that is known
     sip_peer_traits peer;
 
-    uint16_t source_port = 0; // of the request that made it
-    text remote_cert_name;
-    bool behind_nat = false;
-    tsip_conn_ref connection;
-
     list<sip_call, sip_bound_to_endpoint> outgoing_calls, incoming_calls, control_calls;
-    owning_list<sip_subscription> subscriptions;
+    sip_inbound_subscriptions subscriptions{*this};
     serial_ptr<sip_tas_invite> transfer_invite; // waits for FTY_CT_IDENTIFY_RESULT
     sip_registration registration{*this};
     sys_timer expiry_timer{*this, expiry_timer_id}; // of its registration, or of lingering
@@ -179,34 +177,10 @@ private:
     void recv_publish(sip_tas& tas, SIPMessage& request) override;   // service/notify
     void recv_cisco_remotecc(sip_tas& tas, SIPMessage& request);     // service/remote_control
 
-    // ---- Whether a request may be handled: endpoint/sip_admission.cpp. With false it has been
-    // answered, or will be.
-
-    // The next three in a row. A passing peer that is turned away ends.
-    bool admit(sip_server_transaction& tas, SIPMessage& request, const char* handler);
-    // Finds the interface that serves it, else 404, 403 or 407. The name is that of the handler.
-    bool require_interface(sip_server_transaction& tas, SIPMessage& request, const char* handler);
-    // On a federation over TLS, DNS must confirm the sender; the handler then runs again.
-    bool validate_calling_domain(sip_server_transaction& tas, SIPMessage& request);
-    // With a password: check_auth(), else a challenge, 407 for an INVITE and 401 for others.
-    bool require_credentials(sip_server_transaction& tas, SIPMessage& request);
-    // For what peers are not used to signing: only a request from another address needs that.
-    bool require_address_or_credentials(sip_server_transaction& tas, SIPMessage& request);
-
-    // Their steps; these three answer nothing.
-    bool check_auth(const SIPMessage& request) const;
-    bool find_interface(const sip_server_transaction& tas, const SIPMessage& request);
-    bool interface_takes(const sip_server_transaction& tas) const;
-
-    void sender_looked_up(sip_server_transaction& tas, const ip_addr& found);
-
     // ---- endpoint/sip_client.cpp and sip_client_binding.cpp
 
     void set_state(state_id next);
-    void linger(); // a passing peer stays for a while after a request
     void end_life();
-    // The answer comes to dns_result(), with the transaction. False: no answer will come.
-    bool look_up(str::view host, sip_server_transaction& waiting, uint16_t port = 0);
     bool has_calls() const;
     void enlist_call(sip_call& call, const char* operation);
     void delist_call(sip_call& call);
@@ -230,20 +204,18 @@ private:
     void control_call_conn(sip_call& call, const std::vector<event>& facilities);
     void control_call_facility(sip_call& call, const std::vector<event>& facilities);
 
-    // ---- service/sip_groups.cpp and sip_subscribe.cpp
+    // ---- service/sip_groups.cpp
 
     void send_group_indication(sip_call& call, const fty_event_cp_group_indication_on& on);
     void send_group_indication(sip_call& call, const fty_event_cp_group_indication_off& off);
-    void on_subscription_timer(context_t timer);
-    void terminate_subscriptions(); // tells the peer that its registration takes them along
 
     state_id state_ = state_id::idle;
     bool ended_ = false;
     sip_socket_addr remote_, local_;
     text host_name_;
-    // An interface that registers lets anybody subscribe, but takes all else from its server only.
-    // This is the sender of the SUBSCRIBE by which the endpoint came to such an interface.
-    std::optional<ip_addr> watcher_;
+    tsip_conn_ref connection_;
+    serial_ptr<sip_signaling> sig_app_;
+    sip_admission admission_{*this};
 };
 
 } // namespace tarv_os

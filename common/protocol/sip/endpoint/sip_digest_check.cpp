@@ -10,8 +10,8 @@ namespace tarv_os {
 
 static bool is_user_of(const sip_client& client, const std::string& user) {
     constexpr size_t limit = 256;
-    return sip_aliases_contain(client.aliases, user) ||
-           sip_aliases_contain(client.aliases, str::url_decode(user, limit)) ||
+    return sip_aliases_contain(client.registration.aliases(), user) ||
+           sip_aliases_contain(client.registration.aliases(), str::url_decode(user, limit)) ||
            client.aor.view() == user;
 }
 

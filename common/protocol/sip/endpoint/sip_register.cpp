@@ -131,16 +131,16 @@ void sip_registration::challenge_change(sip_tas& tas) const {
 void sip_registration::take_binding(const sip_tas& tas, const SIP_Contact& contact,
                                     uint32_t interval) {
     const SIPMessage& request = *tas.request();
-    const text contact_before = client_.contact, gruu_before = client_.gruu;
+    const text contact_before = contact_, gruu_before = gruu_;
     if (contact.address.empty() || contact.address == every_contact)
-        client_.contact = lib_string("sip:%s@%#a:%u", sip_escape_user(registering_user(request)),
-                                     tas.source_addr(), tas.source_port());
+        contact_ = lib_string("sip:%s@%#a:%u", sip_escape_user(registering_user(request)),
+                              tas.source_addr(), tas.source_port());
     else
-        client_.contact = sip_get_uri_with_params(contact.address);
+        contact_ = sip_get_uri_with_params(contact.address);
     take_gruu(request, contact);
     client_.peer.read_register(request);
     interval_ = interval;
-    if (client_.contact != contact_before || client_.gruu != gruu_before)
+    if (contact_ != contact_before || gruu_ != gruu_before)
         client_.port().refile(client_);
 }
 
@@ -155,9 +155,9 @@ void sip_registration::take_gruu(const SIPMessage& request, const SIP_Contact& c
     if (gruu_style_ == gruu_style::none || instance.empty())
         return;
     instance_ = sip_trim(instance, "<>").substr(0, instance_limit);
-    client_.gruu = gruu_style_ == gruu_style::standard
-                       ? lib_string("%s;gr=%s", client_.aor, instance_)
-                       : lib_string("%s;opaque=%s;gruu", client_.aor, instance_);
+    gruu_ = gruu_style_ == gruu_style::standard
+                ? lib_string("%s;gr=%s", client_.aor, instance_)
+                : lib_string("%s;opaque=%s;gruu", client_.aor, instance_);
 }
 
 void sip_registration::remove(sip_tas& tas, bool all_bindings) {
@@ -172,7 +172,7 @@ void sip_registration::remove(sip_tas& tas, bool all_bindings) {
 
     log("UNREGISTER-IN", client_.remote());
     tas.xmit_response(200);
-    if (sip_subscription* own = client_.find_subscription(sip_event_package::reg))
+    if (sip_subscription* own = client_.subscriptions.find(sip_event_package::reg))
         client_.subscriptions.remove(*own);
     for (sip_client* each : leaving)
         if (each->registered())
@@ -182,22 +182,22 @@ void sip_registration::remove(sip_tas& tas, bool all_bindings) {
 void sip_registration::refresh(sip_tas& tas) {
     if (client_.behind_nat)
         client_.set_addr_port(source_of(tas));
-    accept(tas, client_.aliases);
+    accept(tas, aliases_);
     client_.provider.refresh_nonce();
 }
 
 // ---- A new registration
 
-static void take_product(sip_client& client, const SIP_User_Agent& agent) {
+void sip_registration::take_product(const SIP_User_Agent& agent) {
     if (!agent.products.empty()) {
-        client.product = agent.products.front().name;
-        client.version = agent.products.front().version;
+        product_ = agent.products.front().name;
+        version_ = agent.products.front().version;
     } else if (!agent.text.empty()) {
         const sip_pair parts = sip_split_pair(agent.text, '/').value_or(sip_pair{agent.text});
-        client.product = parts.name;
-        client.version = parts.value;
+        product_ = parts.name;
+        version_ = parts.value;
     }
-    client.peer.multipoint_unit =
+    client_.peer.multipoint_unit =
         (agent.contains("LifeSize") && agent.contains("Multipoint")) || agent.contains("LS_MP");
 }
 
@@ -209,8 +209,8 @@ static bool means_any_registrar(sip& provider, std::string_view domain) {
 }
 
 void sip_registration::begin(sip_tas& tas) {
-    take_product(client_, SIP_User_Agent(*tas.request()));
-    client_.aliases = sip_aliases_of_user(registering_user(*tas.request()));
+    take_product(SIP_User_Agent(*tas.request()));
+    aliases_ = sip_aliases_of_user(registering_user(*tas.request()));
     client_.set_state(sip_client::state_id::registering);
     pending_ = &tas;
     source_ = source_of(tas);
@@ -239,7 +239,7 @@ static size_t room_for_bindings(const sip_tas& tas, const packet& aliases) {
 
 void sip_registration::accept(sip_tas& tas, const packet& aliases, const octets& own_data) {
     if (client_.port().reliable())
-        client_.connection = tas.connection();
+        client_.keep_connection(tas.connection());
     const std::string bindings = build_contact(room_for_bindings(tas, aliases), own_data);
     tas.xmit_register_response(200,
                                {.contact = bindings, .expires = interval_, .aliases = aliases});
@@ -302,11 +302,10 @@ std::string sip_registration::build_contact(size_t room, const octets& own_data)
 }
 
 std::string sip_registration::binding_entry(uint32_t seconds, gruu_style style) const {
-    std::string entry = lib_string("<%s>;expires=%u", client_.contact, seconds);
-    if (style != gruu_style::none && client_.gruu)
+    std::string entry = lib_string("<%s>;expires=%u", contact_, seconds);
+    if (style != gruu_style::none && gruu_)
         entry += lib_string(";%s=\"%s\";+sip.instance=\"%s\"",
-                            style == gruu_style::standard ? "pub-gruu" : "gruu", client_.gruu,
-                            instance_);
+                            style == gruu_style::standard ? "pub-gruu" : "gruu", gruu_, instance_);
     return entry;
 }
 

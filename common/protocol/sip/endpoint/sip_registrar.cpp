@@ -91,7 +91,7 @@ void sip_registrar::on_data(ras_event_tarvelonics_data& e) {
     if (!client || ip_addr_is_any(client->remote().addr))
         return;
     const sip_dialog dialog{
-        .request_uri = client->contact,
+        .request_uri = client->registration.contact(),
         .from = lib_string("<sip:%s>;tag=%u", client->domain, sip_next_sequence()),
         .to = lib_string("<%s>", client->aor),
         .call_id = sip_make_call_id(client->local().addr),

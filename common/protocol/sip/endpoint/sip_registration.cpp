@@ -13,13 +13,16 @@
 
 namespace tarv_os {
 
+sip_registration::sip_registration(sip_client& client)
+    : client_(client), aliases_(sip_aliases_of_user(SIP_URI(client.aor).user)) {}
+
 void sip_registration::log(std::string event, const sip_socket_addr& addr, str::view reason,
                            str::view domain) const {
     client_.provider.log_line({.category = "GK",
                                .event = std::move(event),
                                .domain = domain,
                                .addr = addr,
-                               .aliases = client_.aliases,
+                               .aliases = aliases_,
                                .reason = reason});
 }
 
@@ -33,7 +36,7 @@ void sip_registration::discover(sip_registrar& registrar, bool domain_matched) {
                                              .addr = source_.addr,
                                              .port = source_.port,
                                              .own_id = domain_matched,
-                                             .alias = client_.aliases});
+                                             .alias = aliases_});
 }
 
 void sip_registration::forget_discovery() {
@@ -121,10 +124,10 @@ ras_event_registration sip_registration::registration_request(const sip_socket_a
     return {.context = discovery_,
             .addr = from.addr,
             .port = from.port,
-            .alias = client_.aliases,
-            .product = with_closing_zero(client_.product),
+            .alias = aliases_,
+            .product = with_closing_zero(product_),
             .authenticated = authenticated_,
-            .version = with_closing_zero(client_.version)};
+            .version = with_closing_zero(version_)};
 }
 
 void sip_registration::registration_confirmed(const ras_event_registration_confirm& confirm) {
@@ -134,14 +137,14 @@ void sip_registration::registration_confirmed(const ras_event_registration_confi
     client_.note("sip_client::registration_confirmed(%s.%u) ...", client_.name(), client_.level());
     if (!confirm.sig)
         assertion_failed("ras_event_registration_confirm::sig is NULL");
-    client_.registration_handle = confirm.reference;
-    client_.sig_app = client_.provider.find_signaling(confirm.sig);
+    handle_ = confirm.reference;
+    client_.serve_at(client_.provider.find_signaling(confirm.sig));
     if (!client_.sig_app || !pending_) // gone since the call layer answered
         return refuse(503);
 
     client_.set_state(sip_client::state_id::registered);
     confirmed_aliases_ = confirm.alias;
-    sip_alias_list_merge(client_.aliases, confirmed_aliases_);
+    sip_alias_list_merge(aliases_, confirmed_aliases_);
     client_.port().refile(client_);
     log("REGISTER-OK", source_);
     client_.note("sip_client::registration_confirmed(%s.%u) local addr/port: %#a:%u "
@@ -152,7 +155,7 @@ void sip_registration::registration_confirmed(const ras_event_registration_confi
 }
 
 void sip_registration::find_destination(const ras_event_registration_confirm& confirm) {
-    const sip_target_uri target = sip_parse_target_uri(client_.contact);
+    const sip_target_uri target = sip_parse_target_uri(contact_);
     if (client_.behind_nat) {
         client_.set_addr_port(source_);
     } else if (!ip_addr_is_any(target.addr)) {
@@ -175,9 +178,9 @@ void sip_registration::contact_resolved(const sip_socket_addr& found, const text
     } else {
         client_.note("sip_client::dns_result(%s.%u) Failed to resolve '%s'", client_.name(),
                      client_.level(), host);
-        client_.set_addr_port({source_.addr, sip_parse_target_uri(client_.contact).port}, host);
+        client_.set_addr_port({source_.addr, sip_parse_target_uri(contact_).port}, host);
     }
-    accept(*pending_.take(), client_.aliases);
+    accept(*pending_.take(), aliases_);
 }
 
 void sip_registration::registration_rejected(const ras_event_registration_reject& reject) {
@@ -215,19 +218,19 @@ void sip_registration::registration_verify(const ras_event_registration_verify& 
     discovery_ = registrar_->queue_discovery(*this);
     ras_event_registration request = registration_request(client_.remote());
     request.verify = true;
-    request.refreshed = client_.registration_handle;
+    request.refreshed = handle_;
     registrar_->send_bound(std::move(request));
 }
 
 void sip_registration::registration_verify_result(const ras_event_registration_confirm& confirm) {
     if (sip_signaling* sig_app = client_.provider.find_signaling(confirm.sig))
-        client_.sig_app = sig_app;
+        client_.serve_at(sig_app);
     if (confirm.reference)
-        client_.registration_handle = confirm.reference;
+        handle_ = confirm.reference;
     if (confirm.alias && !confirm.alias.equal(confirmed_aliases_)) {
         confirmed_aliases_ = confirm.alias;
-        client_.aliases = sip_aliases_of_user(SIP_URI(client_.aor).user);
-        sip_alias_list_merge(client_.aliases, confirmed_aliases_);
+        aliases_ = sip_aliases_of_user(SIP_URI(client_.aor).user);
+        sip_alias_list_merge(aliases_, confirmed_aliases_);
         log("Alias changed", client_.remote());
     }
     client_.port().refile(client_);
@@ -250,18 +253,16 @@ void sip_registration::expired() {
     log("REGISTRATION-LOST", client_.remote());
     client_.provider.log_error(client_, error_registration_expired, "Registration expired",
                                lib_string("<reg_expired aor='%s' contact='%s' />",
-                                          str::xml_escape(client_.aor),
-                                          str::xml_escape(client_.contact)));
+                                          str::xml_escape(client_.aor), str::xml_escape(contact_)));
     client_.unregister();
 }
 
 void sip_registration::end() {
     forget_discovery();
-    if (registrar_ && client_.registration_handle)
-        registrar_->send_bound(
-            ras_event_unregistration{.addr = client_.remote().addr,
-                                     .port = client_.remote().port,
-                                     .reference = std::exchange(client_.registration_handle, 0)});
+    if (registrar_ && handle_)
+        registrar_->send_bound(ras_event_unregistration{.addr = client_.remote().addr,
+                                                        .port = client_.remote().port,
+                                                        .reference = std::exchange(handle_, 0)});
     registrar_ = nullptr;
 }
 

@@ -14,12 +14,19 @@
 namespace tarv_os {
 
 struct SIP_Contact;
+struct SIP_User_Agent;
 
 // A part of every endpoint; that of a passing peer stays unused.
 class sip_registration {
 public:
-    explicit sip_registration(sip_client& client) : client_(client) {}
+    explicit sip_registration(sip_client& client);
 
+    context_t handle() const { return handle_; }     // the call layer's reference; 0 without one
+    const text& contact() const { return contact_; } // empty until one has been registered
+    const text& gruu() const { return gruu_; }
+    const packet& aliases() const { return aliases_; } // numbers and names, also of a passing peer
+    const text& product() const { return product_; }   // of its User-Agent
+    const text& version() const { return version_; }
     const sip_registrar* registrar() const { return registrar_; } // that is asked, or has accepted
     const sip_password& password() const { return password_; }    // empty: nothing is checked
     const sip_socket_addr& source() const { return source_; }
@@ -78,7 +85,13 @@ private:
     void log(std::string event, const sip_socket_addr& addr, str::view reason = {},
              str::view domain = {}) const;
 
+    void take_product(const SIP_User_Agent& agent);
+
     sip_client& client_;
+    context_t handle_ = 0;
+    text contact_, gruu_;
+    packet aliases_; // as the call layer writes them
+    text product_, version_;
     sip_registrar* registrar_ = nullptr; // ends its endpoints before it goes
     context_t discovery_ = 0;            // at that registrar, while its user owes an answer
     serial_ptr<sip_tas> pending_;        // waits for the call layer, or for DNS

@@ -281,7 +281,7 @@ void sip_channel::ph_dtmf(ph_event_dtmf& e) {
     if (own->app_is_local() && engine_.of_network.dtmf && owner_.sends_rtp_dtmf)
         rtp_dtmf(e.digit);
     else if (listening && listening->package == sip_event_package::kpml && listening->client)
-        listening->client->notify_kpml_digit(*listening, e.digit);
+        listening->notify_digit(e.digit);
     else
         own->client()->send_dtmf_info(*own, e.digit);
 }

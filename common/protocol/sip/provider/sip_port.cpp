@@ -86,8 +86,10 @@ std::string sip_port::sender_key(const sip_socket_addr& at, std::string_view aor
 
 // ---- Endpoints
 
-sip_client& sip_port::add_client(std::unique_ptr<sip_client> client) {
-    return clients_.put_tail(std::move(client));
+sip_client& sip_port::make_client(const sip_new_client& peer) {
+    provider.note("allocate_client(%s) behind_nat=%u remote_cert_name=%s ...", peer.aor,
+                  peer.behind_nat, peer.remote_cert_name);
+    return clients_.put_tail(std::make_unique<sip_client>(*this, peer));
 }
 
 void sip_port::end_client(sip_client& client) {
@@ -110,22 +112,22 @@ void sip_port::refile(sip_client& client) {
     const auto file = [&](text_index<sip_client>& index, std::string key) {
         client.places.emplace_front().file(index, std::move(key), client.rank, client);
     };
-    for (const text* uri : {&client.contact, &client.gruu})
+    for (const text* uri : {&client.registration.contact(), &client.registration.gruu()})
         if (!uri->empty())
             file(by_contact_, contact_key(*uri));
     if (client.registered()) {
-        file(by_handle_, std::to_string(client.registration_handle));
+        file(by_handle_, std::to_string(client.registration.handle()));
         file(by_aor_, caseless_key(client.aor));
         file(by_address_, lib_string("%H", client.remote().addr.bytes));
         if (const ip_addr& source = client.registration.source().addr;
             source != client.remote().addr)
             file(by_address_, lib_string("%H", source.bytes));
     }
-    if (!client.owns_its_address())
+    if (!client.admission().trusts_remote_address())
         return;
     if (!client.registered())
         file(by_sender_, sender_key(client.remote(), client.aor));
-    for (const alias_entry& alias : alias_list_entries(client.aliases))
+    for (const alias_entry& alias : alias_list_entries(client.registration.aliases()))
         file(by_alias_, alias_key(client.remote(), alias));
 }
 
@@ -205,10 +207,10 @@ sip_transaction_user* sip_port::find_owner(const sip_new_request& request) {
         owner = find_client_by_alias(request);
     if (owner || !makes_endpoint(request))
         return owner;
-    return &provider.allocate_client(*this, {.aor = from_uri_of(message),
-                                             .source_port = request.source.port,
-                                             .remote_cert_name = request.cert_name,
-                                             .behind_nat = request.behind_nat});
+    return &make_client({.aor = from_uri_of(message),
+                         .source_port = request.source.port,
+                         .remote_cert_name = request.cert_name,
+                         .behind_nat = request.behind_nat});
 }
 
 sip_client* sip_port::find_client_by_dialog(const SIPMessage& request) const {

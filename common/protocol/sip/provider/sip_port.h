@@ -22,6 +22,14 @@ struct sip_dialog_key {
     sip_dialog_key swapped() const { return {call_id, local_tag, remote_tag}; }
 };
 
+// What is known of a peer before its first request has been read.
+struct sip_new_client {
+    text aor;
+    uint16_t source_port = 0;
+    text remote_cert_name;
+    bool behind_nat = false;
+};
+
 // The places of an endpoint in the indexes of its port.
 using sip_client_places = std::forward_list<text_index<sip_client>::entry>;
 
@@ -51,7 +59,7 @@ public:
     // ---- Endpoints
 
     const owning_list<sip_client>& clients() const { return clients_; }
-    sip_client& add_client(std::unique_ptr<sip_client> client);
+    sip_client& make_client(const sip_new_client& peer); // at the end of the list
     // Nobody finds it any more. It is deleted by the next turn of the queue, so that handlers which
     // have ended their endpoint can return safely.
     void end_client(sip_client& client);

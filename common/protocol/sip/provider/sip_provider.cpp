@@ -281,16 +281,6 @@ void sip::delete_transport(sip_transport& closed) {
     retired_ports_.remove(static_cast<sip_port&>(closed));
 }
 
-sip_client& sip::allocate_client(sip_port& port, const new_client& peer) {
-    note("allocate_client(%s) behind_nat=%u remote_cert_name=%s ...", peer.aor, peer.behind_nat,
-         peer.remote_cert_name);
-    auto client = std::make_unique<sip_client>(port, peer.aor);
-    client->source_port = peer.source_port;
-    client->remote_cert_name = peer.remote_cert_name;
-    client->behind_nat = peer.behind_nat;
-    return port.add_client(std::move(client));
-}
-
 sip_call* sip::find_call(uint32_t call_number) const {
     const auto found = calls_by_number.find(call_number);
     return found == calls_by_number.end() ? nullptr : found->second;

@@ -95,14 +95,6 @@ public:
     sip_port& get_port(const sip_transport_config& config);
     const owning_list<sip_port>& ports() const { return ports_; }
 
-    struct new_client {
-        text aor;
-        uint16_t source_port = 0;
-        text remote_cert_name;
-        bool behind_nat = false;
-    };
-    sip_client& allocate_client(sip_port& port, const new_client& peer); // at the end of its list
-
     // Each gives null for what isn't a living object of this provider.
     sip_signaling* find_signaling(const serial* candidate) const;
     sip_call* find_call(uint32_t call_number) const;

@@ -180,17 +180,17 @@ void status_report::subscription(sip_subscription& each) {
 void status_report::endpoint(sip_client& client) {
     heading(client);
     line("\t\t AOR: %s", client.aor);
-    line("\t\t Contact: %s", client.contact);
+    line("\t\t Contact: %s", client.registration.contact());
     address("Local", client.local());
     address("Remote", client.remote());
-    line("\t\t Product: %s / %s", client.product, client.version);
+    line("\t\t Product: %s / %s", client.registration.product(), client.registration.version());
     line("\t\t State: %s", client.registered() ? "Registered" : "Unregistered");
     if (sys_timer& timer = client.expiry_timer; timer.running())
         line("\t\t Timer: %i/%i", timer.expiry() - kernel::get_uptime(), timer.interval());
     else
         line("\t\t Timer: off");
     line("\t\t Inbound Subscriptions:");
-    for (sip_subscription& each : client.subscriptions)
+    for (sip_subscription& each : client.subscriptions.all())
         subscription(each);
 }
 

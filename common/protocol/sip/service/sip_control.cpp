@@ -59,12 +59,12 @@ private:
 
     bool on(const fty_event_mwi_activate& request) {
         connect(fty_event_mwi_activate_result{});
-        client_.send_message_summary(request.number);
+        client_.subscriptions.notify_waiting_messages(request.number);
         return true;
     }
     bool on(const fty_event_mwi_deactivate&) {
         connect(fty_event_mwi_deactivate_result{});
-        client_.send_message_summary(0);
+        client_.subscriptions.notify_waiting_messages(0);
         return true;
     }
     bool on(const fty_event_mwi_interrogate& request) {
@@ -249,7 +249,7 @@ void sip_client::control_call_conn(sip_call& call, const std::vector<event>& fac
              facility.number());
         const auto* const mailboxes = facility.as<fty_event_mwi_interrogate_result>();
         if (mailboxes)
-            send_message_summary(waiting_messages(*mailboxes));
+            subscriptions.notify_waiting_messages(waiting_messages(*mailboxes));
         if (mailboxes ||
             facility.is<fty_event_mwi_activate_result, fty_event_mwi_deactivate_result>())
             return unbind_call(call, {.cause = cause_ie::of(cause_normal)});

@@ -74,7 +74,7 @@ static bool take_notification(sip_client& client, const SIPMessage& notify) {
 
 void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
     note("sip_client::recv_notify(%s.%u) ...", name(), level());
-    if (require_interface(tas, request, "recv_notify")) {
+    if (admission().require_interface(tas, request, "recv_notify")) {
         const std::string_view event_text = request.header(sip_header::event);
         if (str::after_prefix(event_text, "server-mode-") && sig_app->reg_up()) {
             sig_app->send_bound(ras_event_registration_update{.info = event_text});
@@ -83,7 +83,7 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
         }
         // All others that have an effect name a call.
         if (SIP_Event(request).package == sip_event_package::message_summary &&
-            !require_address_or_credentials(tas, request))
+            !admission().require_address_or_credentials(tas, request))
             return;
         if (take_notification(*this, request))
             tas.xmit_response(200);
@@ -116,9 +116,10 @@ void sip_client::recv_publish(sip_tas& tas, SIPMessage& request) {
     const sip_content_type type = SIP_Content_Type(request).type;
     note("sip_client::recv_publish(%s.%u) content_type=%u ...", name(), level(),
          static_cast<unsigned>(type));
-    if (require_interface(tas, request, "recv_publish") && require_credentials(tas, request)) {
+    if (admission().require_interface(tas, request, "recv_publish") &&
+        admission().require_credentials(tas, request)) {
         if (type != sip_content_type::pidf && type != sip_content_type::cpim_pidf) {
-            tas.xmit_response(488, {.contact = contact});
+            tas.xmit_response(488, {.contact = registration.contact()});
             return linger();
         }
         const uint32_t expires = SIP_Expires(request).value;

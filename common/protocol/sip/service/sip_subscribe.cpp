@@ -15,14 +15,6 @@ namespace tarv_os {
 
 namespace {
 
-SIP_Body registration_state_body(const sip_client& client, reginfo_state state) {
-    constexpr uint32_t only_registration = 345; // each document tells of one
-    return SIP_Body::of(sip_content_type::reginfo, reginfo_encode({.state = state,
-                                                                   .id = only_registration,
-                                                                   .aor = client.aor,
-                                                                   .contact = client.contact}));
-}
-
 // One SUBSCRIBE, from the moment that its sender is known to be entitled.
 class subscribe_handler {
 public:
@@ -37,7 +29,7 @@ public:
             return;
         }
         interval_ = SIP_Expires(request_).value_or(served->default_interval);
-        sip_subscription* const known = client_.find_subscription(served->id, request_.call_id());
+        sip_subscription* const known = client_.subscriptions.find(served->id, request_.call_id());
         if (interval_ == 0) {
             tas_.xmit_response(200);
             if (known)
@@ -78,7 +70,7 @@ private:
         sip_subscription& subscription = create();
         reach_passing_peer();
         subscription.accept();
-        subscription.notify(registration_state_body(
+        subscription.notify(sip_registration_state_body(
             client_, client_.registered() ? reginfo_state::active : reginfo_state::init));
     }
 
@@ -105,9 +97,9 @@ private:
         reach_passing_peer();
         subscription.accept();
         sip_control_offer offer = parties();
-        offer.facilities.emplace_back(
-            fty_event_mwi_interrogate{.served_user = sip_party_from_aliases(client_.aliases),
-                                      .message_centre = offer.called});
+        offer.facilities.emplace_back(fty_event_mwi_interrogate{
+            .served_user = sip_party_from_aliases(client_.registration.aliases()),
+            .message_centre = offer.called});
         offer_control_call(client_, sig_app_, std::move(offer));
     }
 
@@ -121,14 +113,11 @@ private:
         if (SIP_Content_Type(request_).type == sip_content_type::kpml_request) {
             kpml_request wanted;
             wanted.decode(request_.get_body());
-            subscription.link(*call);
-            subscription.kpml.inter_digit_time = wanted.inter_digit_timer;
-            if (!wanted.regexes.empty())
-                subscription.kpml.regex_tag = wanted.regexes.front().tag;
+            subscription.watch_digits(*call, wanted);
         }
         reach_passing_peer();
         subscription.accept();
-        client_.notify_kpml_digit(subscription, call->dialling.overlap.take());
+        subscription.notify_digit(call->dialling.overlap.take());
     }
 
     sip_call* find_dialling_call() const {
@@ -142,11 +131,11 @@ private:
         const sip_subscription::inbound_config config{
             .package = event_.package,
             .contact = local_contact(),
-            .remote_target = sip_get_uri_with_params(client_.contact.empty()
+            .remote_target = sip_get_uri_with_params(client_.registration.contact().empty()
                                                          ? request_.header(sip_header::contact)
-                                                         : client_.contact.view()),
+                                                         : client_.registration.contact().view()),
             .expires = std::max(interval_, sip_subscription_min_interval(event_.package))};
-        sip_subscription& made = client_.subscriptions.put_head(
+        sip_subscription& made = client_.subscriptions.add(
             std::make_unique<sip_subscription>(client_, tas_, request_, config));
         made.eventlist = SIP_Require(request_).has_tag(sip_option_tag::eventlist) ||
                          SIP_Supported(request_).has_tag(sip_option_tag::eventlist);
@@ -238,65 +227,10 @@ private:
 
 void sip_client::recv_subscribe(sip_tas& tas, SIPMessage& request) {
     note("sip_client::recv_subscribe(%s.%u) ...", name(), level());
-    if (!admit(tas, request, "recv_subscribe"))
+    if (!admission().admit(tas, request, "recv_subscribe"))
         return;
     subscribe_handler(*this, tas, request).run();
     unregister_if_unused();
-}
-
-sip_subscription* sip_client::find_subscription(sip_event_package package,
-                                                std::string_view call_id) const {
-    if (call_id.empty()) {
-        for (sip_subscription& subscription : subscriptions)
-            if (subscription.package == package)
-                return &subscription;
-    } else {
-        for (sip_subscription& subscription : port().subscriptions_by_id.find(call_id))
-            if (subscription.client == this && subscription.package == package)
-                return &subscription;
-    }
-    return nullptr;
-}
-
-void sip_client::on_subscription_timer(context_t timer) {
-    constexpr uint32_t kpml_timer_expired = 423;
-    sip_subscription* const subscription = sip_subscription::of_timer(provider, *this, timer);
-    if (!subscription)
-        debug::printf("sip_client::serial_timeout() Unknown subscription 0x%X", timer);
-    else if (subscription->is_digit_timer(timer))
-        subscription->notify(SIP_Body::of(
-            sip_content_type::kpml_response,
-            kpml_response_encode(kpml_timer_expired, {}, subscription->kpml.regex_tag)));
-    else
-        subscriptions.remove(*subscription);
-}
-
-void sip_client::terminate_subscriptions() {
-    for (sip_subscription& subscription : subscriptions)
-        subscription.notify_terminated(
-            subscription.package == sip_event_package::reg
-                ? registration_state_body(*this, reginfo_state::terminated)
-                : SIP_Body());
-}
-
-void sip_client::notify_kpml_digit(sip_subscription& kpml, char digit) {
-    SIP_Body body;
-    if (digit)
-        body = SIP_Body::of(
-            sip_content_type::kpml_response,
-            kpml_response_encode(kpml_success, std::string(1, digit), kpml.kpml.regex_tag));
-    kpml.notify(body);
-    kpml.start_digit_timer();
-}
-
-void sip_client::send_message_summary(unsigned new_messages) {
-    sip_subscription* const subscription = find_subscription(sip_event_package::message_summary);
-    note("sip_client::send_message_summary(%s.%u) sub=%x ...", name(), level(),
-         subscription ? mem_stamp(subscription) : 0);
-    if (subscription)
-        subscription->notify(
-            SIP_Body::of(sip_content_type::simple_message_summary,
-                         message_summary_encode(new_messages, subscription->dialog.to)));
 }
 
 } // namespace tarv_os

@@ -1,5 +1,6 @@
 #include "common/protocol/sip/service/sip_subscription.h"
 
+#include "common/protocol/sip/body/sip_kpml.h"
 #include "common/protocol/sip/body/sip_msrtc.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -191,9 +192,27 @@ void sip_subscription::send_notify(const text& state, const SIP_Body& body) {
     tac.xmit_notify_request(dialog, {.event = package, .subscription_state = state, .body = body});
 }
 
-void sip_subscription::start_digit_timer() {
-    if (const uint32_t ticks = kpml.inter_digit_time / (1000 / ticks_per_second))
+void sip_subscription::watch_digits(sip_call& dialling, const kpml_request& wanted) {
+    link(dialling);
+    inter_digit_time_ = wanted.inter_digit_timer;
+    if (!wanted.regexes.empty())
+        digit_tag_ = wanted.regexes.front().tag;
+}
+
+void sip_subscription::notify_digit(char digit) {
+    SIP_Body body;
+    if (digit)
+        body = SIP_Body::of(sip_content_type::kpml_response,
+                            kpml_response_encode(kpml_success, std::string(1, digit), digit_tag_));
+    notify(body);
+    if (const uint32_t ticks = inter_digit_time_ / (1000 / ticks_per_second))
         digit_timer_.start(ticks);
+}
+
+void sip_subscription::digits_have_paused() {
+    constexpr uint32_t timer_expired = 423;
+    notify(SIP_Body::of(sip_content_type::kpml_response,
+                        kpml_response_encode(timer_expired, {}, digit_tag_)));
 }
 
 // ---- Outbound

@@ -12,6 +12,8 @@
 
 namespace tarv_os {
 
+struct kpml_request;
+
 // The least that a subscriber is granted, in seconds. It grows with the number of endpoints, whose
 // refreshes would otherwise add up.
 uint32_t sip_subscription_min_interval(sip_event_package package);
@@ -55,8 +57,12 @@ public:
     void refresh(sip_tas& tas);
     void notify(const SIP_Body& body);            // with the seconds that are left
     void notify_terminated(const SIP_Body& body); // the last one
-    void start_digit_timer();
+
+    // The digits that are dialled in a call (RFC 4730)
+    void watch_digits(sip_call& dialling, const kpml_request& wanted);
+    void notify_digit(char digit); // 0 for none
     bool is_digit_timer(context_t timer) const { return timer == number_ + 1; }
+    void digits_have_paused(); // that timer has expired
 
     // ---- Outbound
 
@@ -101,10 +107,6 @@ public:
 
     uint32_t dialog_info_version = 0; // of the next NOTIFY
     struct {
-        text regex_tag;
-        uint32_t inter_digit_time = 0; // milliseconds
-    } kpml;
-    struct {
         sig_party served_user, message_centre;
         text summary; // the last one
     } mailbox;
@@ -127,7 +129,9 @@ private:
     serial& owner_;
     const context_t number_; // even; the next one stands for its digit timer
     text_index<sip_subscription>::entry by_id_, by_resource_;
-    uint32_t expires_; // seconds
+    uint32_t expires_;              // seconds
+    text digit_tag_;                // of the pattern that its subscriber has given
+    uint32_t inter_digit_time_ = 0; // milliseconds
     p_timer digit_timer_;
     sys_timer expiry_timer_; // inbound: its end; outbound: the next SUBSCRIBE
 

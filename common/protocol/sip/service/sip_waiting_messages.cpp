@@ -10,8 +10,8 @@
 namespace tarv_os {
 
 void sip_offer_without_endpoint(sip_signaling& sig_app, sip_control_offer offer) {
-    sip_client& owner = sig_app.provider.allocate_client(*sig_app.port(), {.aor = "no-uri"});
-    owner.sig_app = &sig_app;
+    sip_client& owner = sig_app.port()->make_client({.aor = "no-uri"});
+    owner.serve_at(&sig_app);
     offer.route = sip_route_kind::registrar;
     offer_control_call(owner, sig_app, std::move(offer));
 }

@@ -117,7 +117,7 @@ static sip_subscription* kpml_subscription_of(const sip_client& client, const si
     if (tac.method() != sip_method::notify ||
         SIP_Event(*tac.request()).package != sip_event_package::kpml)
         return nullptr;
-    return client.find_subscription(sip_event_package::kpml, tac.call_id());
+    return client.subscriptions.find(sip_event_package::kpml, tac.call_id());
 }
 
 static bool repeat_with_credentials(sip_call& call, sip_tac& tac, const SIPMessage& response) {
@@ -151,7 +151,7 @@ void sip_client::recv_response(sip_tac& tac, SIPMessage& response) {
         unbind_call(*call, {.cause = cause_ie::of(cause_normal)});
     } else if (kpml) {
         if (const char digit = call->dialling.overlap.take())
-            notify_kpml_digit(*kpml, digit);
+            kpml->notify_digit(digit);
     } else if (method == sip_method::refer) {
         (code < 300 ? on_refer_accepted : on_refer_rejected)(*call, response);
     } else if (method == sip_method::info) {

@@ -79,7 +79,7 @@ void received_info::handle() {
     for (const auto& [known, reader] : readers)
         if (type == known)
             return (this->*reader)();
-    answer(488, type == media_control ? client_.contact : call_.dialog.contact());
+    answer(488, type == media_control ? client_.registration.contact() : call_.dialog.contact());
 }
 
 void received_info::on_dtmf_relay() {

@@ -58,7 +58,7 @@ void received_invite::invite_for_new_call(event extra_facility) {
 
     if (client_.start_call(tas_, std::move(facilities)) && client_.behind_nat &&
         provider.protocol() != sip_protocol::udp)
-        client_.connection = tas_.connection();
+        client_.keep_connection(tas_.connection());
 }
 
 // ---- For a call that exists
@@ -201,7 +201,7 @@ void received_invite::pick_up(const SIP_Replaces& replaces) {
 
 void sip_client::recv_invite(sip_tas_invite& tas, SIPMessage& invite) {
     note("sip_client::recv_invite(%s.%u) ...", name(), level());
-    if (!admit(tas, invite, "recv_invite"))
+    if (!admission().admit(tas, invite, "recv_invite"))
         return;
     received_invite(*this, tas, invite).handle();
     unregister_if_unused();

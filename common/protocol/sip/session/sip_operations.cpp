@@ -129,7 +129,7 @@ void sip_client::info(sip_call& call, std::string_view digits) {
     sip_subscription* kpml = call.subscription;
     if (call.transactions.invite_out && (kpml || call.sig_app.has(sip_option::kpml_dialing))) {
         if (kpml && queue.empty() && !digits.empty()) {
-            kpml->client->notify_kpml_digit(*kpml, digits.front());
+            kpml->notify_digit(digits.front());
             digits.remove_prefix(1);
         }
         queue.add(digits);

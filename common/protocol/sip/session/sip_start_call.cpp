@@ -143,7 +143,7 @@ sig_event_setup setup_for(sip_call& call, const sip_tas_invite& tas) {
         .port = client.local().port,
         .port2 = tas.source_port(),
         .user_user = sip_user_user_of(invite),
-        .reference = client.registration_handle,
+        .reference = client.registration.handle(),
         .conf_id = call.conf_guid,
         .call_id = call.call_guid,
         .signal = ringing_of(SIP_Alert_Info(invite)),

@@ -1,0 +1,64 @@
+#include "common/protocol/sip/endpoint/sip_inbound_subscriptions.h"
+
+#include "common/protocol/sip/body/sip_message_summary.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+sip_subscription& sip_inbound_subscriptions::add(std::unique_ptr<sip_subscription> made) {
+    return subscriptions_.put_head(std::move(made));
+}
+
+sip_subscription* sip_inbound_subscriptions::find(sip_event_package package,
+                                                  std::string_view call_id) const {
+    if (call_id.empty()) {
+        for (sip_subscription& subscription : subscriptions_)
+            if (subscription.package == package)
+                return &subscription;
+    } else {
+        for (sip_subscription& subscription : client_.port().subscriptions_by_id.find(call_id))
+            if (subscription.client == &client_ && subscription.package == package)
+                return &subscription;
+    }
+    return nullptr;
+}
+
+void sip_inbound_subscriptions::on_timer(context_t timer) {
+    sip_subscription* const subscription =
+        sip_subscription::of_timer(client_.provider, client_, timer);
+    if (!subscription)
+        debug::printf("sip_client::serial_timeout() Unknown subscription 0x%X", timer);
+    else if (subscription->is_digit_timer(timer))
+        subscription->digits_have_paused();
+    else
+        remove(*subscription);
+}
+
+SIP_Body sip_registration_state_body(const sip_client& client, reginfo_state state) {
+    constexpr uint32_t only_registration = 345; // each document tells of one
+    return SIP_Body::of(sip_content_type::reginfo,
+                        reginfo_encode({.state = state,
+                                        .id = only_registration,
+                                        .aor = client.aor,
+                                        .contact = client.registration.contact()}));
+}
+
+void sip_inbound_subscriptions::notify_terminated() {
+    for (sip_subscription& subscription : subscriptions_)
+        subscription.notify_terminated(
+            subscription.package == sip_event_package::reg
+                ? sip_registration_state_body(client_, reginfo_state::terminated)
+                : SIP_Body());
+}
+
+void sip_inbound_subscriptions::notify_waiting_messages(unsigned count) {
+    sip_subscription* const subscription = find(sip_event_package::message_summary);
+    client_.note("sip_client::send_message_summary(%s.%u) sub=%x ...", client_.name(),
+                 client_.level(), subscription ? mem_stamp(subscription) : 0);
+    if (subscription)
+        subscription->notify(SIP_Body::of(sip_content_type::simple_message_summary,
+                                          message_summary_encode(count, subscription->dialog.to)));
+}
+
+} // namespace tarv_os
