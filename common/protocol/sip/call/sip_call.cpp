@@ -3,7 +3,6 @@
 
 #include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/call/sip_call_user.h"
-#include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/service/sip_subscription.h"
@@ -58,7 +57,6 @@ sip_call::~sip_call() {
     if (subscription)
         subscription->call = nullptr;
     free_mips();
-    sip_transfer_forget_call(*this);
     watch("sip_call_deleted");
     note("sip_call::~sip_call(0x%X) Done.", call_number);
 }
@@ -86,7 +84,7 @@ void sip_call::try_delete() {
 void sip_call::end_open_transactions() {
     sip_terminate_invite(transactions.invite_in.take());
     sip_terminate_invite(transactions.reinvite_in.take());
-    for (sip_tas* request : {transactions.update_in.take(), transactions.control_in.take()})
+    for (sip_tas* request : {transactions.update_in.take(), service.take_request()})
         if (sip_is_unanswered(request))
             request->xmit_reject(487);
     if (sip_tas* cancel = transactions.cancel_in.take())
@@ -132,8 +130,7 @@ void sip_call::describe(const void* object, packet& into) {
         lib_string("%s state=%i sip_call_user=%x %s.%u", list, call.state_,
                    user ? mem_stamp(user) : 0, user ? user->name() : "", user ? user->level() : 0);
     if (call.is_control_)
-        line += lib_string(" fty_type=%x gpi_ctx_count=%u", call.control.fty_type,
-                           call.control.group_indications.size());
+        line += ' ' + call.service.describe();
     else
         line += lib_string(" local_uri=%s remote_uri=%s", call.dialog.local_uri().view(),
                            call.dialog.remote_uri().view());

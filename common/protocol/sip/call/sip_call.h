@@ -4,17 +4,17 @@
 #pragma once
 
 #include "common/lib/text_index.h"
-#include "common/protocol/sip/body/sip_gpi_ctx.h"
 #include "common/protocol/sip/call/sip_call_dialog.h"
+#include "common/protocol/sip/call/sip_call_service.h"
 #include "common/protocol/sip/call/sip_dialling.h"
+#include "common/protocol/sip/call/sip_open_requests.h"
 #include "common/protocol/sip/call/sip_reliability.h"
 #include "common/protocol/sip/call/sip_session_timer.h"
+#include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/negotiation/sip_call_media.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/voip/fty_event.h"
-
-#include <deque>
 
 namespace tarv_os {
 
@@ -44,13 +44,9 @@ struct sip_call_transactions {
     serial_ptr<sip_tas_invite> reinvite_in; // until its ACK
     serial_ptr<sip_tas> update_in;          // waits for the call layer's answer
     serial_ptr<sip_tas> cancel_in;          // answered when SIG_REL passes
-    serial_ptr<sip_tas> control_in;         // the request that a control call stands for
 
     serial_ptr<sip_tac_invite> invite_out;
     serial_ptr<sip_tac_invite> queued_invite_out; // an earlier one of overlap dialling
-    serial_ptr<sip_tac> bye, cancel, media_update, refresh_update;
-    serial_ptr<sip_tac> dtmf_info, qsig_info, mcid_info, typing_info;
-    serial_ptr<sip_tac> publish, message, service;
 
     bool invite_open() const { return invite_in || reinvite_in || invite_out; }
 };
@@ -77,24 +73,10 @@ struct sip_allowed_events {
     bool talk = false, conference = false, completion = false;
 };
 
-struct sip_call_transfer {
-    uint32_t identity = 0;                   // by which FTY_CT_INITIATE of another call names it
-    bool pending = false;                    // its REFER is under way
-    serial_ptr<sip_call> partner;            // of an attended transfer, linked both ways
-    serial_ptr<sip_client> replacing_client; // whose INVITE with Replaces waits
-};
-
 // Facilities of the call layer that wait for the end of an exchange.
 struct sip_postponed_facilities {
     event ct_identify, ct_initiate, hold_or_retrieve;
     std::vector<event> chain;
-};
-
-// What only a control call has: one that stands for a subscription, a message or another service.
-struct sip_control_data {
-    uint32_t fty_type = 0; // the number of the facility event that it began with
-    std::deque<std::unique_ptr<sip_gpi_ctx>> group_indications;
-    packet resource_list; // grows until the last presence has come
 };
 
 call_media* sip_media_of(event& e); // null for an event whose media SIP doesn't read
@@ -199,14 +181,15 @@ public:
     text local_identity, remote_identity;
     sip_auth_data auth;
     sip_call_transactions transactions;
+    sip_open_requests requests;
 
     sip_call_party calling, called; // the called one becomes the connected one
     sip_call_setup setup;
     sip_dialling dialling;
     sip_reliability reliability;
-    sip_call_transfer transfer;
+    sip_call_transfer transfer{*this};
     sip_postponed_facilities postponed;
-    sip_control_data control;
+    sip_call_service service;                 // of a control call
     sip_subscription* subscription = nullptr; // that reports to it, or takes its digits
 
     sip_session_timer session_timer;
@@ -222,7 +205,6 @@ public:
     bool reroute_pending = false;          // it was redirected, so its release sends no BYE
     bool retrieve_pending = false;         // its next re-INVITE ends a hold
     bool held_for_notify = false;          // it is in Holding only to tell the peer that it is held
-    bool ccbs_possible = false;            // its SIG_REL offers a call back
     sip_allowed_events peer_allows;
     text cisco_call_info; // of the call layer, for the INVITE
 

@@ -128,7 +128,7 @@ void sip_call::send_prack(uint32_t invite_cseq) {
 }
 
 void sip_call::cancel_tac_invite(unsigned code) {
-    if (!transactions.invite_out || transactions.cancel)
+    if (!transactions.invite_out || requests.has(sip_purpose::cancel))
         return;
     note("sip_call::cancel_tac_invite() ...");
     sip_tac_invite& invite = *transactions.invite_out.take();
@@ -136,8 +136,8 @@ void sip_call::cancel_tac_invite(unsigned code) {
     if (code == 200 && !provider.settings.no_ms_acceptedby)
         request.accepted_by = sip_get_uri(dialog.remote_uri());
 
-    sip_tac& cancel = sip_tac::create(*client_, invite.cseq(), invite.destination());
-    transactions.cancel = &cancel;
+    sip_tac& cancel = requests.add(sip_purpose::cancel,
+                                   sip_tac::create(*client_, invite.cseq(), invite.destination()));
     sip_reg* registration = sig_app.current_reg();
     if (registration && sig_app.config.voip_type != sip_voip_type::registrar)
         cancel.set_auth_data(registration->auth, sip_method::cancel);
@@ -212,8 +212,8 @@ void sip_call::refresh_session() {
     if (!client_ || !was_connected_ || state_ == sip_call_state::disconnected)
         return;
     if (client_->peer.allows_update) {
-        if (!transactions.refresh_update)
-            transactions.refresh_update = &send_update();
+        if (!requests.has(sip_purpose::refresh))
+            requests.add(sip_purpose::refresh, send_update());
     } else if (!transactions.invite_open() && media_idle()) {
         return send_reinvite(sip_reinvite_reason::refresh);
     }

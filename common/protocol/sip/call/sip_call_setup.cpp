@@ -2,7 +2,6 @@
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/call/sip_control_call.h"
-#include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_address.h"
@@ -31,7 +30,7 @@ static void take_setup_facility(sip_call_setup& setup, const event& facility) {
     } else if (const auto* control = facility.as<fty_event_tarvelonics_remote_control>()) {
         setup.answer_mode = control->control;
     } else if (const auto* transferred = facility.as<fty_event_ct_setup>()) {
-        if (const auto asked = sip_transfer_take(transferred->id)) {
+        if (const auto asked = sip_call_transfer::take(transferred->id)) {
             setup.referred_by = asked->referrer;
             setup.refer_to = asked->refer_to;
             setup.raw_headers = asked->raw_headers;
@@ -55,7 +54,7 @@ void sip_call::sig_setup(event& e) {
     for (const event& facility : facilities)
         take_setup_facility(setup, facility);
     if (!facilities.empty() && sip_control_services::has(facilities.front()))
-        control.fty_type = facilities.front().number();
+        service.begin(facilities.front().number());
     recv_facility(facilities);
     if (state_ != sip_call_state::waiting)
         return;
@@ -72,7 +71,7 @@ void sip_call::sig_setup(event& e) {
 }
 
 void sip_call::begin_dialog(sip_client& client, const event& e) {
-    if (control.fty_type)
+    if (service)
         client.bind_control_call(*this);
     else
         client.bind_call(*this);

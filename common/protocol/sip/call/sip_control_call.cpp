@@ -7,13 +7,12 @@ namespace tarv_os {
 
 sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_control_offer offer) {
     sip_call& call = sip_call::create_incoming(sig_app, offer.route);
-    call.control.fty_type = offer.fty_type;
-    if (!offer.fty_type && !offer.facilities.empty())
-        call.control.fty_type = offer.facilities.front().number();
+    if (offer.fty_type || !offer.facilities.empty())
+        call.service.begin(offer.fty_type ? offer.fty_type : offer.facilities.front().number());
     call.calling = {
         .number = offer.calling.number, .id = offer.calling.name, .restricted = offer.anonymous};
     call.called = {.number = offer.called.number, .id = offer.called.name};
-    call.transactions.control_in = offer.pending;
+    call.service.answer_later(offer.pending);
     if (offer.subscription)
         offer.subscription->link(call);
     client.bind_control_call(call);

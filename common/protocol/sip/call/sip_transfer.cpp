@@ -42,19 +42,25 @@ unsigned next_transfer_number() {
 
 } // namespace
 
-// ---- Blind transfers
+sip_call_transfer::~sip_call_transfer() {
+    for (blind_transfer_record& record : blind_transfers)
+        if (record.call_number == call_.call_number)
+            record = {};
+}
 
-uint32_t sip_transfer_register(const sip_call& call, const sip_blind_transfer& transfer) {
+// ---- The peer asks
+
+uint32_t sip_call_transfer::keep(const sip_blind_transfer& asked) {
     for (unsigned i = 0; i < record_count; ++i) {
         if (blind_transfers[i].call_number)
             continue;
-        blind_transfers[i] = {call.call_number, transfer};
+        blind_transfers[i] = {call_.call_number, asked};
         return transfer_identity_of(first_record_number + i);
     }
     return 0;
 }
 
-std::optional<sip_blind_transfer> sip_transfer_take(uint32_t identity) {
+std::optional<sip_blind_transfer> sip_call_transfer::take(uint32_t identity) {
     for (unsigned i = 0; i < record_count; ++i)
         if (blind_transfers[i].call_number &&
             identity == transfer_identity_of(first_record_number + i))
@@ -62,56 +68,64 @@ std::optional<sip_blind_transfer> sip_transfer_take(uint32_t identity) {
     return std::nullopt;
 }
 
-void sip_transfer_forget_call(const sip_call& call) {
-    for (blind_transfer_record& record : blind_transfers)
-        if (record.call_number == call.call_number)
-            record = {};
+// ---- Two calls are joined
+
+uint32_t sip_call_transfer::identify() {
+    identity_ = transfer_identity_of(next_transfer_number());
+    identified_calls[identity_] = &call_;
+    return identity_;
 }
 
-// ---- Attended transfers
-
-uint32_t sip_transfer_identify(sip_call& call) {
-    call.transfer.identity = transfer_identity_of(next_transfer_number());
-    identified_calls[call.transfer.identity] = &call;
-    return call.transfer.identity;
-}
-
-sip_call* sip_transfer_claim(uint32_t identity, const sip_port& port) {
+sip_call* sip_call_transfer::claim(uint32_t identity, const sip_port& port) {
     const auto entry = identified_calls.find(identity);
     sip_call* call = entry == identified_calls.end() ? nullptr : entry->second.get();
-    if (!call || call->transfer.identity != identity || !call->client() ||
+    if (!call || call->transfer.identity_ != identity || !call->client() ||
         &call->client()->port() != &port)
         return nullptr;
     identified_calls.erase(entry);
-    call->transfer.identity = 0;
+    call->transfer.identity_ = 0;
     return call;
 }
 
-void sip_transfer_link(sip_call& a, sip_call& b) {
-    sip_transfer_unlink(a);
-    sip_transfer_unlink(b);
-    a.transfer.partner = &b;
-    b.transfer.partner = &a;
+void sip_call_transfer::link(sip_call& partner) {
+    unlink();
+    partner.transfer.unlink();
+    partner_ = &partner;
+    partner.transfer.partner_ = &call_;
 }
 
-void sip_transfer_unlink(sip_call& call) {
-    if (sip_call* partner = call.transfer.partner.take())
-        partner->transfer.partner = {};
+void sip_call_transfer::unlink() {
+    if (sip_call* partner = partner_.take())
+        partner->transfer.partner_ = {};
 }
 
-sip_tas_invite* sip_transfer_take_replacement(sip_call& call) {
-    sip_client* replacing = call.transfer.replacing_client.take();
+sip_call* sip_call_transfer::partner() const {
+    return partner_;
+}
+
+// ---- An INVITE with Replaces waits
+
+void sip_call_transfer::await_replacement(sip_client& by) {
+    replacing_client_ = &by;
+}
+
+sip_client* sip_call_transfer::replacing_client() const {
+    return replacing_client_;
+}
+
+sip_tas_invite* sip_call_transfer::take_replacement() {
+    sip_client* replacing = replacing_client_.take();
     const sip_tas_invite* invite = replacing ? replacing->transfer_invite.get() : nullptr;
     // After a CANCEL the endpoint may have sent another, for another call.
     if (!invite ||
-        call.dialog.call_id() != std::string_view(SIP_Replaces(*invite->request()).call_id))
+        call_.dialog.call_id() != std::string_view(SIP_Replaces(*invite->request()).call_id))
         return nullptr;
     return replacing->transfer_invite.take();
 }
 
-void sip_transfer_refuse_replacement(sip_call& call) {
-    sip_client* replacing = call.transfer.replacing_client;
-    if (sip_tas_invite* invite = sip_transfer_take_replacement(call)) {
+void sip_call_transfer::refuse_replacement() {
+    sip_client* replacing = replacing_client_;
+    if (sip_tas_invite* invite = take_replacement()) {
         invite->xmit_reject(481);
         replacing->unregister_if_unused();
     }

@@ -1,34 +1,61 @@
-// What a call transfer remembers while the call layer sets up the new call.
+// The part that a call has in call transfers.
 #pragma once
 
 #include "common/os/memory.h"
+#include "common/os/serial_ptr.h"
 #include "common/protocol/sip/sip_forward.h"
 
 #include <optional>
+#include <utility>
 
 namespace tarv_os {
 
-// What a REFER asked for.
+// What a REFER asked for, until the call layer has set the new call up.
 struct sip_blind_transfer {
     text referrer, refer_to;
     text raw_headers; // whole lines, from the header fields of the Refer-To
 };
 
-// Ten can be under way in the whole process. Gives the identity for FTY_CT_INITIATE, or 0.
-uint32_t sip_transfer_register(const sip_call& call, const sip_blind_transfer& transfer);
-// For the call whose FTY_CT_SETUP brings that identity; the record is free afterwards.
-std::optional<sip_blind_transfer> sip_transfer_take(uint32_t identity);
-void sip_transfer_forget_call(const sip_call& call);
+// An identity is what the call layer gets in place of the call, or of the REFER, and what brings it
+// back with a later facility.
+class sip_call_transfer {
+public:
+    explicit sip_call_transfer(sip_call& call) : call_(call) {}
+    ~sip_call_transfer();
 
-// Gives the call a new identity, by which the other call of an attended transfer names it.
-uint32_t sip_transfer_identify(sip_call& call);
-// The bound call on that port that has the identity, and now loses it; null for none.
-sip_call* sip_transfer_claim(uint32_t identity, const sip_port& port);
-void sip_transfer_link(sip_call& a, sip_call& b); // as partners, in place of any earlier ones
-void sip_transfer_unlink(sip_call& call);
-// The INVITE that waits to replace the call, and now no longer does; null when it was cancelled.
-sip_tas_invite* sip_transfer_take_replacement(sip_call& call);
-// The call ends, so an INVITE that waits to replace it has come too late.
-void sip_transfer_refuse_replacement(sip_call& call);
+    // ---- The peer is asked to call another, by REFER
+
+    void refer() { pending_ = true; }
+    bool end_refer() { return std::exchange(pending_, false); } // whether it was under way
+
+    // ---- The peer asks for that. Ten such transfers can be under way in the whole process.
+
+    uint32_t keep(const sip_blind_transfer& asked); // gives its identity, or 0
+    // For the call whose FTY_CT_SETUP brings that identity, which is free afterwards.
+    static std::optional<sip_blind_transfer> take(uint32_t identity);
+
+    // ---- Two calls are joined
+
+    uint32_t identify(); // a new identity, by which the other call names this one
+    // The bound call on that port that has the identity, and now loses it; null for none.
+    static sip_call* claim(uint32_t identity, const sip_port& port);
+    void link(sip_call& partner); // both ways, in place of any earlier partners
+    void unlink();
+    sip_call* partner() const;
+
+    // ---- An INVITE with Replaces waits at another endpoint, until the call layer agrees
+
+    void await_replacement(sip_client& by);
+    sip_client* replacing_client() const; // null for none
+    sip_tas_invite* take_replacement();   // no longer waits; null when it was cancelled
+    void refuse_replacement();            // the call has ended
+
+private:
+    sip_call& call_;
+    bool pending_ = false;
+    uint32_t identity_ = 0;
+    serial_ptr<sip_call> partner_;
+    serial_ptr<sip_client> replacing_client_;
+};
 
 } // namespace tarv_os

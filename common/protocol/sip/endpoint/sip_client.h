@@ -39,6 +39,7 @@ struct sip_release {
     cause_ie cause;
     octets user_user;
     octets display;
+    bool can_be_completed = false; // the peer calls back when it is free
 };
 
 // An address of record and where it is reached: one registered contact, or a passing peer that

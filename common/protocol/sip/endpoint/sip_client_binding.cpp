@@ -1,6 +1,5 @@
 // How calls come to an endpoint and leave it.
 #include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -71,20 +70,20 @@ void sip_client::unbind_call(sip_call& call, const sip_release& why) {
         return note("sip_client::unbind_call(%s.%u) invalid call handle (caller=%x)", name(),
                     level(), call.call_number);
     call.session_timer.stop();
-    sip_transfer_refuse_replacement(call);
+    call.transfer.refuse_replacement();
     if (call.subscription)
         std::exchange(call.subscription, nullptr)->call = nullptr;
     delist_call(call);
     note("sip_client::unbind_call(%s.%u) %u %s calls left.", name(), level(),
          list_of(*this, call).count(), list_name_of(call));
-    if (sip_tac* bye = call.transactions.bye.take())
+    if (sip_tac* bye = call.requests.take(sip_purpose::bye))
         bye->cancel();
 
     if (call.awaits_accept())
         note("sip_client::unbind_call(%s.%u) [0x%X] SIG_ACCEPT outstanding!", name(), level(),
              call.call_number);
     sig_event_rel release{.cause = why.cause, .user_user = why.user_user, .display = why.display};
-    if (call.ccbs_possible)
+    if (why.can_be_completed)
         release.facilities.add(event_to_packet(event(fty_event_cc_available{})));
     call.process_net_event(std::move(release));
     call.try_delete();

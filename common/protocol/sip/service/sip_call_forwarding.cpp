@@ -37,7 +37,7 @@ void sip_publish_forwarding(sip_call& control_call, const sig_party* target) {
     sip_tac& service =
         sip_tac::create(sig_app, next_service_cseq(),
                         {.addr = server.addr, .port = server.port, .name = server_name});
-    control_call.transactions.service = &service;
+    control_call.requests.add(sip_purpose::forwarding, service);
     service.xmit_service_request({.request_uri = aor,
                                   .from = "<" + aor + ">;tag=00000001",
                                   .to = "<" + aor + ">",
@@ -48,15 +48,14 @@ void sip_publish_forwarding(sip_call& control_call, const sig_party* target) {
 
 void sip_signaling::on_forwarding_result(const sip_transaction& service, bool accepted) {
     sip_call* asker = find_call_by_call_id({.call_id = service.call_id()});
-    if (!asker || asker->transactions.service != &service)
+    if (!asker || !asker->requests.take(sip_purpose::forwarding, service))
         return;
-    asker->transactions.service = {};
 
     const uint16_t error = !accepted;
     event facility;
-    if (asker->control.fty_type == fty_event_diversion_activate::type.number)
+    if (asker->service.is<fty_event_diversion_activate>())
         facility = fty_event_diversion_activate_result{.error = error};
-    else if (asker->control.fty_type == fty_event_diversion_deactivate::type.number)
+    else if (asker->service.is<fty_event_diversion_deactivate>())
         facility = fty_event_diversion_deactivate_result{.error = error};
     else
         return;

@@ -80,12 +80,11 @@ private:
                                         .status = state.status,
                                         .activity = state.activity,
                                         .note = state.note});
-        sip_tac& tac = client_.new_request();
-        call_.transactions.publish = &tac;
-        tac.xmit_publish_request(call_.dialog,
-                                 {.event = sip_event_package::presence,
-                                  .expires = lifetime,
-                                  .body = SIP_Body::of(sip_content_type::pidf, document + "\r\n")});
+        call_.requests.add(sip_purpose::publication, client_.new_request())
+            .xmit_publish_request(
+                call_.dialog, {.event = sip_event_package::presence,
+                               .expires = lifetime,
+                               .body = SIP_Body::of(sip_content_type::pidf, document + "\r\n")});
         return true;
     }
 
@@ -182,11 +181,12 @@ void notify_no_dialog(sip_subscription& subscription) {
 void notify_resource_list(sip_call& call, sip_subscription& subscription,
                           const std::vector<event>& facilities) {
     constexpr const char* boundary = "50UBfW7LSCVLtggUPe5z";
-    if (!sip_presence_encode_list(call.control.resource_list, facilities, boundary))
+    packet list = call.service.add_presences(facilities, boundary);
+    if (!list)
         return;
     SIP_Body body(sip_content_type::multipart_related,
                   {.type = sip_content_type_name(sip_content_type::rlmi), .boundary = boundary});
-    body.append(std::exchange(call.control.resource_list, {}));
+    body.append(std::move(list));
     subscription.notify(body);
 }
 
@@ -275,7 +275,7 @@ void sip_client::control_call_disc(sip_call& call, const cause_ie& why) {
     note("sip_client::control_call_disc(%s.%u) cause=%u ...", name(), level(), cause);
     sip_subscription* const subscription = call.subscription;
 
-    sip_tas* request = call.transactions.control_in.take();
+    sip_tas* request = call.service.take_request();
     if (!request && subscription && cause == cause_normal)
         request = subscription->take_unanswered();
     if (request && cause == cause_normal)
@@ -283,9 +283,9 @@ void sip_client::control_call_disc(sip_call& call, const cause_ie& why) {
     else if (request)
         sip_answer_with_cause(provider, *request, cause);
 
-    for (auto& indicated = call.control.group_indications; !indicated.empty();)
-        send_group_indication(
-            call, fty_event_cp_group_indication_off{.call_id = indicated.front()->dialog_id});
+    while (const sip_gpi_ctx* indicated = call.service.first_indicated())
+        send_group_indication(call,
+                              fty_event_cp_group_indication_off{.call_id = indicated->dialog_id});
 
     if (subscription)
         end_with_call(*subscription, call.sig_app, why);

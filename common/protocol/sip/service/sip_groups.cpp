@@ -5,22 +5,6 @@
 
 namespace tarv_os {
 
-static auto indicates(const call_identifier& dialog_id) {
-    return [dialog_id](const auto& entry) { return entry->dialog_id == dialog_id; };
-}
-
-static sip_gpi_ctx& group_indication_of(sip_call& call, const call_identifier& dialog_id) {
-    constexpr size_t max_entries = 10;
-    auto& entries = call.control.group_indications;
-    if (const auto known = std::ranges::find_if(entries, indicates(dialog_id));
-        known != entries.end())
-        return **known;
-    entries.push_back(std::make_unique<sip_gpi_ctx>(dialog_id));
-    if (entries.size() > max_entries)
-        entries.pop_front();
-    return *entries.back();
-}
-
 static void notify_group_indication(const sip_client& client, const sip_call& call,
                                     sip_gpi_ctx& entry) {
     if (entry.local.number.digits().empty() && !entry.local.name)
@@ -36,7 +20,7 @@ static void notify_group_indication(const sip_client& client, const sip_call& ca
 
 void sip_client::send_group_indication(sip_call& call, const fty_event_cp_group_indication_on& on) {
     note("sip_client::send_group_indication(%s.%u) on=%x off=%x ...", name(), level(), 1, 0);
-    sip_gpi_ctx& entry = group_indication_of(call, on.call_id);
+    sip_gpi_ctx& entry = call.service.indicate(on.call_id);
     entry.recipient = on.inbound_call;
     entry.park_position = static_cast<int32_t>(on.park_position);
     entry.call_state = static_cast<int32_t>(on.sig_call_state);
@@ -50,22 +34,17 @@ void sip_client::send_group_indication(sip_call& call, const fty_event_cp_group_
 void sip_client::send_group_indication(sip_call& call,
                                        const fty_event_cp_group_indication_off& off) {
     note("sip_client::send_group_indication(%s.%u) on=%x off=%x ...", name(), level(), 0, 1);
-    sip_gpi_ctx& entry = group_indication_of(call, off.call_id);
+    sip_gpi_ctx& entry = call.service.indicate(off.call_id);
     entry.call_state = 0;
     notify_group_indication(*this, call, entry);
-    std::erase_if(call.control.group_indications, indicates(off.call_id));
+    call.service.stop_indicating(off.call_id);
 }
 
 std::optional<sig_party> sip_client::find_pickup_party(const call_identifier& pickup_id) const {
-    for (const sip_call& call : control_calls) {
-        if (call.control.fty_type != fty_event_cp_group_indication_on::type.number &&
-            call.control.fty_type != fty_event_dialog_info_subscribe::type.number)
-            continue;
-        const auto& entries = call.control.group_indications;
-        if (const auto found = std::ranges::find_if(entries, indicates(pickup_id));
-            found != entries.end())
-            return (*found)->remote;
-    }
+    for (const sip_call& call : control_calls)
+        if (call.service.is<fty_event_cp_group_indication_on, fty_event_dialog_info_subscribe>())
+            if (const sip_gpi_ctx* found = call.service.find_indicated(pickup_id))
+                return found->remote;
     return {};
 }
 

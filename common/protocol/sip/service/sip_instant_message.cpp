@@ -39,13 +39,12 @@ static SIP_Body wrapped_page_message(const sip_call& call,
 }
 
 static void send_instant_message(sip_call& call, const sip_message_request& request) {
-    sip_tac& tac = call.client()->new_request();
-    call.transactions.message = &tac;
-    tac.xmit_message_request(call.dialog, request);
+    call.requests.add(sip_purpose::message, call.client()->new_request())
+        .xmit_message_request(call.dialog, request);
 }
 
 void sip_send_page_message(sip_call& call, const fty_event_tarvelonics_message& message) {
-    if (call.transactions.message)
+    if (call.requests.has(sip_purpose::message))
         return;
     if (message.kind >= instant_message_types.size())
         return call.process_net_event(
@@ -99,9 +98,7 @@ static void send_typing_indication(sip_call& call, bool typing) {
                 "<status status='%s'/>\r\n"
                 "</KeyboardActivity>\r\n",
                 typing ? "type" : "idle");
-    sip_tac& tac = call.client()->new_request();
-    call.transactions.typing_info = &tac;
-    tac.xmit_info_request(call.dialog, {.body = body});
+    call.client()->new_request().xmit_info_request(call.dialog, {.body = body});
 }
 
 void sip_send_session_message(sip_call& call, const fty_event_im_message& message) {

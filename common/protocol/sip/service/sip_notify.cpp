@@ -2,7 +2,6 @@
 #include "common/protocol/sip/body/sip_presence.h"
 #include "common/protocol/sip/body/sip_xml_body.h"
 #include "common/protocol/sip/call/sip_control_call.h"
-#include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
@@ -29,11 +28,11 @@ static void on_transfer_progress(sip_call& call, const SIPMessage& notify,
     if (code < 200)
         return;
 
-    call.transfer.pending = false;
-    if (sip_call* const consultation = call.transfer.partner) {
+    call.transfer.end_refer();
+    if (sip_call* const consultation = call.transfer.partner()) {
         if (code >= 300)
             debug::printf("SIP: Attended call transfer failed with %u!", code);
-        sip_transfer_unlink(call);
+        call.transfer.unlink();
         consultation->process_net_event(sig_event_disc{});
         call.process_net_event(sig_event_disc{});
     } else if (code < 300) {

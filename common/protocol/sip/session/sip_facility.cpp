@@ -1,7 +1,6 @@
 // The supplementary services that the call layer asks of a call.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_send.h"
-#include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_address.h"
 #include "common/protocol/sip/message/sip_headers.h"
@@ -92,14 +91,14 @@ void call_services::run(event facility) {
 
 void call_services::on_ct_identify(fty_event_ct_identify& identify) {
     if (call_.prepare_transfer())
-        call_.give_facility(fty_event_ct_identify_result{.id = sip_transfer_identify(call_)});
+        call_.give_facility(fty_event_ct_identify_result{.id = call_.transfer.identify()});
     else
         call_.postponed.ct_identify = identify;
 }
 
 void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) {
-    if (sip_client* replacing = call_.transfer.replacing_client) {
-        sip_tas_invite* invite = sip_transfer_take_replacement(call_);
+    if (sip_client* replacing = call_.transfer.replacing_client()) {
+        sip_tas_invite* invite = call_.transfer.take_replacement();
         if (!invite)
             return;
         std::vector<event> facilities;
@@ -109,7 +108,7 @@ void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) 
         return;
     }
 
-    sip_call* partner = call_.transfer.partner;
+    sip_call* partner = call_.transfer.partner();
     if (!partner)
         return call_.process_net_event(sig_event_disc{});
     if (partner->media_mode() == sdp::direction::recvonly) {
@@ -118,7 +117,7 @@ void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) 
     }
     partner->give_facility(
         fty_event_ct_initiate{.id = result.id, .rerouting = result.rerouting, .name = result.name});
-    sip_transfer_unlink(call_);
+    call_.transfer.unlink();
 }
 
 void call_services::on_ct_initiate(fty_event_ct_initiate& initiate) {
@@ -127,18 +126,18 @@ void call_services::on_ct_initiate(fty_event_ct_initiate& initiate) {
         return;
     }
     sip_refer_request refer{.referred_by = sip_get_uri(call_.dialog.local_uri())};
-    if (sip_call* other = sip_transfer_claim(initiate.id, client_.port())) {
+    if (sip_call* other = sip_call_transfer::claim(initiate.id, client_.port())) {
         refer.refer_to = sip_get_uri(other->dialog.remote_uri());
         refer.replaces =
             SIP_Replaces(other->dialog.call_id(), sip_get_tag(other->dialog.remote_uri()),
                          sip_get_tag(other->dialog.local_uri()))
                 .encode();
-        sip_transfer_link(call_, *other);
+        call_.transfer.link(*other);
     } else {
         refer.refer_to = blind_target(initiate);
     }
     client_.new_request().xmit_refer_request(call_.dialog, refer);
-    call_.transfer.pending = true;
+    call_.transfer.refer();
 }
 
 std::string call_services::blind_target(const fty_event_ct_initiate& initiate) const {
@@ -254,9 +253,7 @@ void call_services::send_mcid(const char* operation, unsigned error) {
     body.printf("Operation=%s\r\n", operation);
     if (error)
         body.printf("Error=%u\r\n", error);
-    sip_tac& info = client_.new_request();
-    call_.transactions.mcid_info = &info;
-    info.xmit_info_request(call_.dialog, {.body = std::move(body)});
+    client_.new_request().xmit_info_request(call_.dialog, {.body = std::move(body)});
 }
 
 void call_services::on_remote_control(fty_event_tarvelonics_remote_control& command) {

@@ -1,7 +1,6 @@
 // The final responses to all requests of a call but INVITE.
 #include "common/protocol/sip/call/sip_call_reading.h"
 #include "common/protocol/sip/call/sip_call_send.h"
-#include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
@@ -10,11 +9,6 @@
 namespace tarv_os {
 
 constexpr unsigned max_request_challenges = 4;
-
-// Whether the transaction was in that slot, which is then empty.
-static bool leaves(serial_ptr<sip_tac>& slot, const sip_tac& tac) {
-    return slot == &tac && slot.take();
-}
 
 static void on_prack_response(sip_call& call, unsigned code) {
     if (code == 405)
@@ -25,16 +19,16 @@ static void on_prack_response(sip_call& call, unsigned code) {
 
 static void on_refer_rejected(sip_call& call, const SIPMessage& response) {
     const unsigned code = response.response_code();
-    if (sip_call* partner = call.transfer.partner) {
+    if (sip_call* partner = call.transfer.partner()) {
         debug::printf("SIP: Attended call transfer failed with %u!", code);
-        sip_transfer_unlink(call);
+        call.transfer.unlink();
         call.process_net_event(sig_event_disc{});
         partner->process_net_event(sig_event_disc{});
         return;
     }
     debug::printf("SIP: Blind call transfer failed with %u!", code);
     const auto error = static_cast<uint16_t>(SIP_Reason(response).get_sip_cause());
-    call.transfer.pending = false;
+    call.transfer.end_refer();
     call.give_facility(fty_event_ct_initiate_result{.error = std::max<uint16_t>(error, 1)});
 }
 
@@ -50,18 +44,15 @@ static void on_refer_accepted(sip_call& call, const SIPMessage& response) {
 
 static void on_info_response(sip_call& call, const sip_tac& tac, unsigned code) {
     sip_client& client = *call.client();
-    sip_call_transactions& open = call.transactions;
-    if (leaves(open.dtmf_info, tac)) {
+    if (call.requests.take(sip_purpose::dtmf, tac)) {
         if (const char digit = call.dialling.dtmf.take())
             client.send_dtmf_info(call, digit);
-    } else if (leaves(open.qsig_info, tac)) {
+    } else if (call.requests.take(sip_purpose::announcement, tac)) {
         if (code != 405 && code != 415 && code != 488 && code != 501)
             return;
         client.peer.accepts_qsig = false;
         if (call.state() == sip_call_state::disconnected)
             client.released(call);
-    } else if (!leaves(open.mcid_info, tac)) {
-        leaves(open.typing_info, tac);
     }
 }
 
@@ -72,9 +63,9 @@ static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMess
     if (code == 200 && call.read_call_type(response))
         call.give_security_info();
 
-    if (leaves(call.transactions.refresh_update, tac) && code != 200)
+    if (call.requests.take(sip_purpose::refresh, tac) && code != 200)
         sip_session_lost(call);
-    if (!leaves(call.transactions.media_update, tac) ||
+    if (!call.requests.take(sip_purpose::media, tac) ||
         call.media_state() != sip_media_state::await_answer)
         return;
     call.decode_session_description(sip_sdp_of(response), sip_call::sdp_carrier::success,
@@ -108,7 +99,7 @@ static void on_message_response(sip_call& call, const sip_tac& tac, const SIPMes
     if (call.message_session && response.response_code() == 415 &&
         SIP_Content_Type(*tac.request()).type == sip_content_type::im_iscomposing)
         client.peer.supports_is_composing = false;
-    if (call.control.fty_type == fty_event_tarvelonics_message::type.number)
+    if (call.service.is<fty_event_tarvelonics_message>())
         client.unbind_call(call, {.cause = cause_ie::of(cause_of_message_response(response))});
 }
 
@@ -137,17 +128,17 @@ void sip_client::recv_response(sip_tac& tac, SIPMessage& response) {
     if (!call || !call->client() || repeat_with_credentials(*call, tac, response))
         return;
 
-    sip_call_transactions& open = call->transactions;
+    sip_open_requests& open = call->requests;
     const unsigned code = response.response_code();
     if (method == sip_method::bye) {
-        open.bye = nullptr;
+        open.take(sip_purpose::bye);
         unbind_call(*call, {.display = sip_display_text(response)});
-    } else if (leaves(open.cancel, tac)) {
+    } else if (open.take(sip_purpose::cancel, tac)) {
         if (call->state() == sip_call_state::disconnected)
             unbind_call(*call);
     } else if (method == sip_method::prack) {
         on_prack_response(*call, code);
-    } else if (leaves(open.publish, tac)) {
+    } else if (open.take(sip_purpose::publication, tac)) {
         unbind_call(*call, {.cause = cause_ie::of(cause_normal)});
     } else if (kpml) {
         if (const char digit = call->dialling.overlap.take())
@@ -158,7 +149,7 @@ void sip_client::recv_response(sip_tac& tac, SIPMessage& response) {
         on_info_response(*call, tac, code);
     } else if (method == sip_method::update) {
         on_update_response(*call, tac, response);
-    } else if (leaves(open.message, tac)) {
+    } else if (open.take(sip_purpose::message, tac)) {
         on_message_response(*call, tac, response);
     }
 }

@@ -136,7 +136,7 @@ void received_invite::invite_with_replaces() {
 // A call that still rings elsewhere goes on in this dialog, as if its INVITE had been answered.
 void received_invite::answer_outgoing_call(sip_call& call) {
     call.cancel_tac_invite(200);
-    call.transactions.cancel = {};
+    call.requests.take(sip_purpose::cancel);
     call.dialling.stop_awaiting();
     if (const sip_client* old = call.client(); old != &client_) {
         client_.note("sip_client::invite_with_replaces() Change call's binding: %s.%u -> %s.%u",
@@ -176,12 +176,12 @@ void received_invite::give_connect(sip_call& call) {
 
 // The INVITE waits for the identity under which the call layer knows the replaced call.
 void received_invite::begin_transfer(sip_call& replaced) {
-    const sip_client* rival = replaced.transfer.replacing_client;
+    const sip_client* rival = replaced.transfer.replacing_client();
     if (client_.transfer_invite || (rival && rival->transfer_invite))
         return reject(491);
     replaced.do_remote_retrieve();
     replaced.give_facility(fty_event_ct_identify{});
-    replaced.transfer.replacing_client = &client_;
+    replaced.transfer.await_replacement(client_);
     client_.transfer_invite = &tas_;
 }
 

@@ -190,7 +190,7 @@ void session_modification::get_offer() {
 // ---- The two requests
 
 void session_modification::by_reinvite(sip_tas_invite& tas) {
-    if (std::exchange(call_.transfer.pending, false)) // the peer takes the call back
+    if (call_.transfer.end_refer()) // the peer takes the call back
         call_.give_facility(fty_event_ct_initiate_result{.error = 1});
     call_.session_timer.read_modification(request_);
     update_identity();

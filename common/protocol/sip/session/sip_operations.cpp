@@ -164,14 +164,14 @@ void sip_client::keypad(sip_call& call, const octets& digits) {
 void sip_client::send_dtmf_info(sip_call& call, char digit) {
     constexpr unsigned duration = 250; // ms
     note("sip_client::send_dtmf_info(%s.%u) %c ...", name(), level(), digit);
-    if (call.transactions.dtmf_info)
+    if (call.requests.has(sip_purpose::dtmf))
         return call.dialling.dtmf.add({&digit, 1});
     if (call.state() != sip_call_state::connected)
         return call.dialling.dtmf.clear();
     SIP_Body body(sip_content_type::dtmf_relay);
     body.printf("Signal=%c\r\nDuration=%u\r\n", digit, duration);
-    call.transactions.dtmf_info = &new_request();
-    call.transactions.dtmf_info->xmit_info_request(call.dialog, {.body = body});
+    call.requests.add(sip_purpose::dtmf, new_request())
+        .xmit_info_request(call.dialog, {.body = body});
 }
 
 // ---- Media. Each step is false when the description has to wait for a later message.
@@ -182,7 +182,7 @@ static bool describe_before_ack(sip_call& call, const text& sdp) {
     } else if (std::exchange(call.early_media_pending, false)) {
         call.send_provisional(183, sdp);
     } else if (call.media_state() == sip_media_state::offer_received) {
-        call.transactions.media_update = &call.send_update(sdp);
+        call.requests.add(sip_purpose::media, call.send_update(sdp));
     } else {
         return false;
     }
@@ -190,7 +190,7 @@ static bool describe_before_ack(sip_call& call, const text& sdp) {
 }
 
 static bool describe_in_new_invite(sip_call& call) {
-    if (!call.was_connected() || call.transactions.bye)
+    if (!call.was_connected() || call.requests.has(sip_purpose::bye))
         return false; // there is no dialog to change
     if (!call.media_is(sip_media_state::answer_received, sip_side::app))
         call.send_reinvite(sip_reinvite_reason::modification);

@@ -1,5 +1,4 @@
 // The peer asks for a call to be transferred (RFC 3515, RFC 5589).
-#include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/session/sip_incoming.h"
 
@@ -37,7 +36,7 @@ std::string header_lines_of(const SIP_URI& target) {
 
 // Both calls end here, so the call layer can join them.
 void begin_attended_transfer(const sip_client& client, sip_call& call, sip_call& replaced) {
-    sip_transfer_link(call, replaced);
+    call.transfer.link(replaced);
     client.note("sip_client::recv_refer(%s.%u) Transfer of [0x%X] and [0x%X] ...", client.name(),
                 client.level(), call.call_number, replaced.call_number);
     for (sip_call* held : {&call, &replaced})
@@ -59,10 +58,10 @@ void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMes
     if (sig_app.reg_up() || sig_app.config.voip_type == sip_voip_type::gateway ||
         sig_app.config.voip_type == sip_voip_type::enum_gateway) {
         const bool named = refer.has_header(sip_header::referred_by);
-        initiate.id = sip_transfer_register(
-            call, {.referrer = named ? SIP_Referred_By(refer).address : SIP_From(refer).address,
-                   .refer_to = refer_to.address,
-                   .raw_headers = header_lines_of(target)});
+        initiate.id = call.transfer.keep(
+            {.referrer = named ? SIP_Referred_By(refer).address : SIP_From(refer).address,
+             .refer_to = refer_to.address,
+             .raw_headers = header_lines_of(target)});
     }
     call.do_remote_retrieve();
     call.give_facility(std::move(initiate));

@@ -154,7 +154,11 @@ static sip_release why_rejected(const SIPMessage& response) {
     if (const uint8_t mapped = sip::map_sip_to_q931(response.response_code());
         cause.empty() && mapped)
         cause = cause_ie::of(mapped);
-    return {.cause = cause, .user_user = sip_user_user_of(response)};
+    const SIP_Allow_Events events(response);
+    return {.cause = cause,
+            .user_user = sip_user_user_of(response),
+            .can_be_completed = response.response_code() == 486 &&
+                                (events.contains("ccbs") || events.contains("call-completion"))};
 }
 
 static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
@@ -174,10 +178,6 @@ static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
     }
     if (code == 503 && turn_to_next_proxy(call))
         return call.send_new_invite();
-    if (code == 486) {
-        const SIP_Allow_Events events(response);
-        call.ccbs_possible = events.contains("ccbs") || events.contains("call-completion");
-    }
     call.client()->unbind_call(call, why_rejected(response));
 }
 
@@ -295,7 +295,7 @@ static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
         call.client()->unbind_call(call, {.cause = cause_ie::of(cause_channel_unavailable)});
         return false;
     }
-    call.transactions.cancel = nullptr; // it will time out too, which must not end the call
+    call.requests.take(sip_purpose::cancel); // it will time out too, which must not end the call
     call.send_new_invite();
     return true;
 }
@@ -332,24 +332,25 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
         return;
 
     sip_call_transactions& open = call->transactions;
+    sip_open_requests& requests = call->requests;
     const sip_transaction* const lost = &transaction;
     if (lost == open.invite_out) {
         on_invite_timeout(*call, *open.invite_out);
-    } else if (lost == open.cancel || lost == open.bye) {
-        (lost == open.bye ? open.bye : open.cancel) = nullptr;
+    } else if (requests.take(sip_purpose::bye, transaction) ||
+               requests.take(sip_purpose::cancel, transaction)) {
         unbind_call(*call);
     } else if (lost == open.invite_in && call->was_connected()) {
         // No ACK for the 2xx (RFC 3261, section 13.3.1.4). The BYE is repeated without the call.
         const cause_ie cause = cause_ie::of(cause_timer_expiry);
         open.invite_in = nullptr;
         released(*call, {cause});
-        open.bye = nullptr;
+        requests.take(sip_purpose::bye);
         return unbind_call(*call, {.cause = cause});
-    } else if (lost == open.refresh_update) {
+    } else if (requests.has(sip_purpose::refresh, transaction)) {
         sip_session_lost(*call);
-    } else if (lost == open.message) {
+    } else if (requests.has(sip_purpose::message, transaction)) {
         call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_timer_expiry)});
-    } else if (lost == open.dtmf_info) {
+    } else if (requests.has(sip_purpose::dtmf, transaction)) {
         call->dialling.dtmf.clear(); // they would follow the next digit
     }
     call->sig_app.registrations().request_unanswered(transaction.method());

@@ -1,6 +1,5 @@
 // How the call layer ends a call: by CANCEL, by a rejection or by BYE, or first by an announcement.
 #include "common/protocol/sip/call/sip_call_send.h"
-#include "common/protocol/sip/call/sip_transfer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/session/sip_qsig.h"
@@ -17,8 +16,8 @@ static bool announce_disconnect(sip_client& client, sip_call& call, const sig_ev
             return false;
         SIP_Body body(sip_content_type::qsig, {.version = "iso"});
         body.append_data(sip_qsig_write_disconnect(disc));
-        call.transactions.qsig_info = &client.new_request();
-        call.transactions.qsig_info->xmit_info_request(call.dialog, {.body = body});
+        call.requests.add(sip_purpose::announcement, client.new_request())
+            .xmit_info_request(call.dialog, {.body = body});
         return true;
     }
     const sip_tas_invite* invite = call.transactions.invite_in;
@@ -32,7 +31,7 @@ static bool announce_disconnect(sip_client& client, sip_call& call, const sig_ev
 void sip_client::disc(sip_call& call, const sig_event_disc& e) {
     note("sip_client::disc(%s.%u) in_band_info=%u uui=%u ...", name(), level(), e.in_band_info,
          e.user_user.size());
-    sip_transfer_unlink(call);
+    call.transfer.unlink();
     if (!e.in_band_info || !announce_disconnect(*this, call, e))
         released(call, {e.cause, e.user_user});
 }
@@ -64,7 +63,7 @@ static void end_modifications(const sip_client& client, sip_call& call) {
 // False when there is a dialog to end.
 static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
     sip_call_transactions& open = call.transactions;
-    if (open.cancel)
+    if (call.requests.has(sip_purpose::cancel))
         return true;
     if (sip_tac_invite* earlier = open.queued_invite_out.take()) {
         if (!earlier->is_final())
@@ -113,17 +112,16 @@ void sip_client::released(sip_call& call, const sip_release& why) {
     note("sip_client::released(%s.%u) cause=%u disc_cause=%u dsp=%x ...", name(), level(), cause,
          call.disconnect_cause, why.display.size());
     end_modifications(*this, call);
-    sip_transfer_unlink(call);
+    call.transfer.unlink();
 
     if (call.outgoing ? withdraw_invite(*this, call, cause)
                       : refuse_invite(*this, call, cause, why))
         return;
     if (call.reroute_pending)
         return unbind_call(call);
-    if (call.transactions.bye)
+    if (call.requests.has(sip_purpose::bye))
         return;
-    sip_tac& bye = new_request();
-    call.transactions.bye = &bye;
+    sip_tac& bye = call.requests.add(sip_purpose::bye, new_request());
     bye.set_auth_data(call.auth, sip_method::bye);
     bye.xmit_bye_request(call.dialog, {.cause = cause, .user_user = why.user_user});
 }

@@ -171,7 +171,7 @@ sip_call* sip_client::start_call(sip_tas_invite& tas, std::vector<event> facilit
     call.take_dialog(invite);
     const char* sdp = sip_sdp_of(invite);
     if (offers_messages(sdp)) {
-        call.control.fty_type = fty_event_im_setup::type.number;
+        call.service.begin(fty_event_im_setup::type.number);
         facilities.emplace(facilities.begin(), fty_event_im_setup{});
         bind_control_call(call);
     } else {

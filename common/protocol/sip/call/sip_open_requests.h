@@ -1,0 +1,49 @@
+// The requests of a call that are unanswered, INVITE aside.
+#pragma once
+
+#include "common/os/serial_ptr.h"
+#include "common/protocol/sip/transaction/sip_tac.h"
+
+#include <array>
+
+namespace tarv_os {
+
+// Those of which the call needs to know the outcome.
+enum class sip_purpose : uint8_t {
+    bye,
+    cancel,
+    media,        // an UPDATE with an offer
+    refresh,      // one that keeps the session alive
+    dtmf,         // an INFO with a digit
+    announcement, // one that tells the peer to listen after the end
+    publication,
+    message,
+    forwarding, // a SERVICE
+    count
+};
+
+// Of each purpose there is one, the last.
+class sip_open_requests {
+public:
+    sip_tac& add(sip_purpose purpose, sip_tac& request) {
+        at(purpose) = &request;
+        return request;
+    }
+    bool has(sip_purpose purpose) const { return open(purpose) != nullptr; }
+    bool has(sip_purpose purpose, const sip_transaction& request) const {
+        return open(purpose) == &request;
+    }
+    sip_tac* take(sip_purpose purpose) { return at(purpose).take(); }
+    // Whether it was that one, which has its answer now.
+    bool take(sip_purpose purpose, const sip_transaction& request) {
+        return has(purpose, request) && take(purpose);
+    }
+
+private:
+    serial_ptr<sip_tac>& at(sip_purpose purpose) { return open_[static_cast<size_t>(purpose)]; }
+    const sip_tac* open(sip_purpose purpose) const { return open_[static_cast<size_t>(purpose)]; }
+
+    std::array<serial_ptr<sip_tac>, static_cast<size_t>(sip_purpose::count)> open_;
+};
+
+} // namespace tarv_os
