@@ -196,6 +196,15 @@ void master_endpoints::rebuild_emergency() {
     emergency_->start_registration();
 }
 
+void master_endpoints::refresh_emergency(const signaling* only_on) {
+    if (!emergency_ || (only_on && emergency_->stack() != only_on))
+        return;
+    const bool was_up = emergency_->is_registered();
+    emergency_->refresh_registration(true, true);
+    if (emergency_->is_registered() != was_up)
+        emergency_changed();
+}
+
 void master_endpoints::add_all() {
     std::string last;
     while (dectendpoint_if* next = master_.users.next_handset(last)) {
@@ -284,12 +293,20 @@ void master_endpoints::pbx_event(context_t context, serial* sender, event& e) {
         on_facility(*at, *facility);
 }
 
+void master_endpoints::emergency_changed() {
+    if (emergency_->is_registered())
+        return master_.registrations.emergency_up();
+    if (master_.options.verify_pbx_conn)
+        master_.gatekeeper.verify_all();
+    master_.registrations.emergency_down();
+}
+
 void master_endpoints::on_registration_up(dectmaster_ep& at, const ras_event_registration_up& up) {
     if (at.handset())
         master_.displays.clear(at, key_not_registered);
     at.registration_up(up);
     if (&at == emergency_.get())
-        master_.registrations.emergency_up();
+        emergency_changed();
     master_.registrations.check();
 }
 
@@ -298,11 +315,8 @@ void master_endpoints::on_registration_down(dectmaster_ep& at,
     if (at.handset())
         master_.displays.set_not_registered(at);
     at.registration_down(down);
-    if (&at == emergency_.get()) {
-        if (master_.options.verify_pbx_conn)
-            master_.gatekeeper.verify_all();
-        master_.registrations.emergency_down();
-    }
+    if (&at == emergency_.get())
+        emergency_changed();
     master_.registrations.check_later();
 }
 

@@ -36,8 +36,9 @@ public:
 
     void update_keys();       // another system password, or none is used any more
     void rebuild_emergency(); // while acting, and when it has a name or number
-    void add_all();           // the master acts from now on: as if the database added them now
-    void remove_all();        // it acts no more
+    void refresh_emergency(const signaling* only_on); // for null, on whatever trunk it is
+    void add_all();    // the master acts from now on: as if the database added them now
+    void remove_all(); // it acts no more
 
     // Trunk endpoints belong to the trunk table, but get their events from here too.
     std::unique_ptr<dectmaster_ep> make_trunk(const ep_registration_config& config);
@@ -59,6 +60,7 @@ private:
     void forget(std::unique_ptr<dectmaster_ep> endpoint);
     void bury(std::unique_ptr<dectmaster_ep> endpoint);
 
+    void emergency_changed();
     void on_registration_up(dectmaster_ep& at, const ras_event_registration_up& up);
     void on_registration_down(dectmaster_ep& at, const ras_event_registration_down& down);
     void on_facility(dectmaster_ep& trunk, const sig_event_facility& e);

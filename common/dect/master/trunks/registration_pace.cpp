@@ -11,9 +11,7 @@ registration_pace::registration_pace(master_context& master)
 void registration_pace::start(signaling* only_on) {
     if (!master_.trunk_mode())
         return;
-    dectmaster_ep* const emergency = master_.endpoints.emergency();
-    if (emergency && (!only_on || emergency->stack() == only_on))
-        emergency->refresh_registration(true, true);
+    master_.endpoints.refresh_emergency(only_on);
     last_.clear();
     filtered_ = only_on;
     only_on_ = only_on;

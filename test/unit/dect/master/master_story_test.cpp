@@ -161,6 +161,7 @@ static std::string handsets_told(h323_line& trunk) {
 
 TEST(master_story, handsets_talk_over_a_trunk) {
     dect_master_rig rig("/mode ACTIVE /nopwd /pari-active /prot PLENVAR /pbx WEX "
+                        "/em-reg-number 112 "
                         "/status-inq-enabled /status-inq-period 10 /trunks 192.0.2.10,0,1720,1",
                         dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
     h323_box box(rig.net, "PBX", pbx_addr);
@@ -200,6 +201,18 @@ TEST(master_story, handsets_talk_over_a_trunk) {
     talk(dialling, trunk, called);
     EXPECT_EQ(called.last<sig_event_info>().keypad, octets("20", 2)); // dialled when it answered
     release(dialling, called);
+
+    constexpr char nobodys_ipei[] = "000030000011";
+    rig.users().update_subscription({.ipei = nobodys_ipei, .subscription = octets("\1", 1)}, 0);
+    app_call& in_need = radio.line.dial({.cgpn = party_number::from_text(nobodys_ipei),
+                                         .cdpn = party_number::from_text("112"),
+                                         .sending_complete = true,
+                                         .media = app_media(channels_command::proposal, 5000)});
+    EXPECT_EQ(trunk.offer().cdpn.digits(), "112");
+    app_call& help = trunk.accept();
+    help.tell(sig_event_conn{.media = app_media(channels_command::select, 6000)});
+    EXPECT_TRUE(str::contains(in_need.heard(), "SIG_CONN"));
+    release(help, in_need);
 }
 
 } // namespace tarv_os

@@ -166,12 +166,15 @@ TEST(trunk_table, without_any_trunk_no_handset_is_registered) {
     check(false, "ZB11-01");
     rig.run(10);
     check(true, "ZB11-01");
+    rig.alarms();
     rig.cut = str::to_ip(one).address;
     rig.run(120);
     check(false, "ZB11-02");
+    EXPECT_TRUE(str::contains(rig.alarms(), "+30203 DECT"));
     rig.cut = {};
     rig.run(10);
     check(true, "ZB11-02");
+    EXPECT_TRUE(str::contains(rig.alarms(), "-30203 DECT"));
 }
 
 TEST(trunk_table, each_line_has_a_trunk_of_its_own) {
