@@ -77,8 +77,10 @@ dect_master_rig::dect_master_rig(const std::string& options, stacks how, const s
     if (how == stacks::sip)
         sip_ = start_module<module_entity>("sip", "SIP", "0 IP4");
     if (how != stacks::played) {
-        box_ = std::make_unique<h323_box>(net, "H323", own);
-        words_ = "H323 " + words;
+        // Under another name than "H323" it is only this master's, which then uses it for the PBX
+        // too.
+        box_ = std::make_unique<h323_box>(net, "MASTER_H323", own);
+        words_ = "MASTER_H323 " + words;
     } else {
         radios_ = start_module<dect_stack>("test_dect_stack", "RADIOS");
         pbx_ = start_module<dect_stack>("test_dect_stack", "H323");
@@ -91,14 +93,26 @@ dect_master_rig::dect_master_rig(const std::string& options, stacks how, const s
     put_entry("DECT", {{"pbx", "<dect/>"}});
     for (const auto& [name, value] : remembered)
         vars.create("MASTER", name.c_str(), -1, value);
+    start(options);
+}
+
+dect_master_rig::~dect_master_rig() {
+    stop();
+    writer_.tell(ldap_event_ctl{.code = ldap_event_ctl::delete_context, .argument = "PBX0"});
+}
+
+void dect_master_rig::start(const std::string& options) {
+    if (box_)
+        box_->start();
     module_ = start_module<modular>("dectusers", "DECT", "0 LDAPDIR0 PBX0 LOG0 0");
     update(options);
 }
 
-dect_master_rig::~dect_master_rig() {
+void dect_master_rig::stop() {
     module_.reset();
     serial_queue_run();
-    writer_.tell(ldap_event_ctl{.code = ldap_event_ctl::delete_context, .argument = "PBX0"});
+    if (box_)
+        box_->stop();
 }
 
 bool dect_master_rig::update(const std::string& options) {

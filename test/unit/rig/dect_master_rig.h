@@ -73,6 +73,9 @@ public:
     ~dect_master_rig();
 
     bool update(const std::string& options); // another command line; false: a restart is needed
+    // The device stops, and starts again with another command line.
+    void stop();
+    void start(const std::string& options);
     dectmaster_if& master() const;
     dectusers_if& users() const;
     // An answer of the master, or of another object of the module; what that writes to the store

@@ -77,15 +77,20 @@ void h323_registrar::serial_event(serial*, event& e) {
 h323_box::h323_box(memory_network& net, const std::string& name, const ip_addr& addr,
                    const std::string& options)
     : addr(addr), tcp(net.add_host((name + "_TCP").c_str(), addr)),
-      tls(net.add_host((name + "_TLS").c_str(), addr)),
-      log_(start_module<recording_module<event_recorder<>>>("test_recording_log", name + "_LOG")),
-      module_(start_module<module_entity>(
-          "h323", name,
-          lib_string("0 %s_TCP %s_TLS - - %s_LOG CMD %s", name, name, name, options))) {
+      tls(net.add_host((name + "_TLS").c_str(), addr)), name_(name), options_(options),
+      log_(start_module<recording_module<event_recorder<>>>("test_recording_log", name + "_LOG")) {
     tls.tls = true;
+    start();
 }
 
-h323_box::~h323_box() {
+void h323_box::start() {
+    if (!module_)
+        module_ = start_module<module_entity>(
+            "h323", name_,
+            lib_string("0 %s_TCP %s_TLS - - %s_LOG CMD %s", name_, name_, name_, options_));
+}
+
+void h323_box::stop() {
     module_.reset();
     serial_queue_run();
 }

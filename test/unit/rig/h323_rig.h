@@ -67,7 +67,9 @@ class h323_box {
 public:
     h323_box(memory_network& net, const std::string& name, const ip_addr& addr,
              const std::string& options = {});
-    ~h323_box();
+    ~h323_box() { stop(); }
+    void start(); // again; who uses the module looks it up anew
+    void stop();
 
     voip_provider& provider() const {
         return *get_interface<voip_provider>(*module_->get_serial());
@@ -84,6 +86,7 @@ public:
     std::list<h323_registrar> registrars;
 
 private:
+    const std::string name_, options_;
     std::unique_ptr<recording_module<event_recorder<>>> log_;
     std::unique_ptr<module_entity> module_;
 };
