@@ -28,7 +28,7 @@ sip_call::sip_call(sip_signaling& sig_app, sip_call_user* user)
       first_proxy(static_cast<unsigned>(std::rand())), call_user_(user),
       secure_call_(sig_app.has(sip_option::secure_call_type)) {
     trace = user ? user->trace : sig_app.trace;
-    provider.calls_by_number[call_number] = this;
+    provider.add_call(call_number, *this);
     note("sip_call::sip_call(0x%X) %s.%u ...", call_number, name(), level());
 }
 
@@ -49,7 +49,7 @@ sip_call& sip_call::create_outgoing(sip_call_user& user) {
 
 sip_call::~sip_call() {
     note("sip_call::~sip_call(0x%X) %s.%u ...", call_number, name(), level());
-    provider.calls_by_number.erase(call_number);
+    provider.remove_call(call_number);
     if (client_ && !is_control_)
         sig_app.calls().count_unbound();
     if (call_user_)

@@ -91,6 +91,7 @@ call_media sip_selected_media();
 class sip_call final : public serial,
                        public sip_bound_to_endpoint,
                        public sip_owned_by_interface,
+                       public sip_dns_asker,
                        public sip_debug,
                        public sip_call_media {
 public:
@@ -149,7 +150,8 @@ public:
     // ---- Where its requests go: call/sip_call_routing.cpp
 
     void process_routing(const SIPMessage& message, const sip_transaction& came_by);
-    void dns_result(const dns_event_query_result& answer, const sip_dns_query_context& query);
+    void dns_result(const dns_event_query_result& answer,
+                    const sip_dns_query_context& query) override;
     ip_addr local_addr(); // of its endpoint, or of the interface while that has none
     ip_addr get_local_media_addr();
 

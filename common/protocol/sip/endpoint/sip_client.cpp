@@ -185,7 +185,7 @@ bool sip_client::look_up(str::view host, sip_server_transaction& waiting, uint16
                                       .qtype = dns_type::srv,
                                       .port = port,
                                       .waiting = &waiting};
-    return provider.queue_dns_event(provider.srv_prefix() + query.name, query);
+    return provider.dns().ask(provider.srv_prefix() + query.name, query);
 }
 
 void sip_client::dns_result(const dns_event_query_result& answer,

@@ -6,6 +6,7 @@
 #include "common/protocol/sip/endpoint/sip_admission.h"
 #include "common/protocol/sip/endpoint/sip_inbound_subscriptions.h"
 #include "common/protocol/sip/endpoint/sip_registration.h"
+#include "common/protocol/sip/provider/sip_dns.h"
 #include "common/protocol/sip/provider/sip_port.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
@@ -45,7 +46,10 @@ struct sip_release {
 // An address of record and where it is reached: one registered contact, or a passing peer that
 // lives as long as it has calls. It owns the transactions with that peer and its subscriptions; its
 // port owns it.
-class sip_client final : public serial, public sip_transaction_user, public sip_debug {
+class sip_client final : public serial,
+                         public sip_transaction_user,
+                         public sip_dns_asker,
+                         public sip_debug {
 public:
     MEM_CLASS(sip_client, "sip_client")
 
@@ -62,7 +66,9 @@ public:
 
     void serial_timeout(context_t timer) override;
     void update(); // the provider's trace switches have changed
-    void dns_result(const dns_event_query_result& answer, const sip_dns_query_context& query);
+    void dns_result(const dns_event_query_result& answer,
+                    const sip_dns_query_context& query) override;
+    bool awaits_dns() const override { return !ended_; }
 
     // Ends it, with its calls and subscriptions. It stays in memory until the running handler has
     // returned, so a caller needs to ask ended() only before giving it new work.

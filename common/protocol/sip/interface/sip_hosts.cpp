@@ -97,7 +97,7 @@ void sip_hosts::send_query(sip_dns_query_context query) {
     query.owner = &sig_app_;
     query.request_num = lookups_[query.host_index].number;
     ++lookups_[query.host_index].open_queries;
-    if (!provider_.queue_dns_event(query.name, query))
+    if (!provider_.dns().ask(query.name, query))
         dns_result({.result = dns_result::local_error}, query);
 }
 

@@ -78,7 +78,7 @@ bool sip_interface_life::await_addresses() {
 void sip_interface_life::ask_stun_server() {
     const sip_host& server = parts_.hosts.stun_server();
     sig_app_.port()->set_stun_servers(server.get_addr(0), server.get_addr(1));
-    provider_.start_nat_discovery(server.get_addr(0), server.get_addr(1));
+    provider_.nat().start(server.get_addr(0), server.get_addr(1));
 }
 
 // Only a Contact over UDP shows the mapping.

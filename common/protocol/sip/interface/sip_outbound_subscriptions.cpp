@@ -16,7 +16,7 @@ sip_subscription& sip_outbound_subscriptions::add(const sip_subscription::outbou
 
 sip_subscription* sip_outbound_subscriptions::find(std::string_view call_id,
                                                    std::string_view local_tag) const {
-    for (sip_subscription& each : sig_app_.provider.outbound_subscriptions_by_id.find(call_id))
+    for (sip_subscription& each : sig_app_.provider.subscriptions.outbound_by_call_id.find(call_id))
         if (each.belongs_to(sig_app_) && !local_tag.empty() && each.local_tag == local_tag)
             return &each;
     return nullptr;

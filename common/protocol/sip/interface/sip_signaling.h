@@ -8,6 +8,7 @@
 #include "common/protocol/sip/interface/sip_interface_life.h"
 #include "common/protocol/sip/interface/sip_keepalive.h"
 #include "common/protocol/sip/interface/sip_outbound_subscriptions.h"
+#include "common/protocol/sip/provider/sip_dns.h"
 #include "common/protocol/sip/provider/sip_port.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 #include "common/protocol/sip/transport/sip_debug.h"
@@ -26,7 +27,10 @@ std::string sip_own_from(str::view aor, str::view endpoint_id);
 //
 //     sip_signaling.cpp           its events, calls and own addresses
 //     sip_signaling_requests.cpp  its transactions
-class sip_signaling final : public signaling, public sip_transaction_user, public sip_debug {
+class sip_signaling final : public signaling,
+                            public sip_transaction_user,
+                            public sip_dns_asker,
+                            public sip_debug {
 public:
     MEM_CLASS(sip_signaling, "sip_signaling")
 
@@ -96,6 +100,11 @@ public:
 
     sip_call* find_call_by_call_id(const sip_dialog_key& dialog) const; // among all of its port
     void cisco_remotecc_softkeyevent(sip_call* call, const fty_event_cisco_remotecc_request& key);
+
+    void dns_result(const dns_event_query_result& answer,
+                    const sip_dns_query_context& query) override {
+        hosts_.dns_result(answer, query);
+    }
 
     // ---- Its transactions
 

@@ -234,7 +234,7 @@ void sip_call_media::re_key() {
 bool sip_call_media::use_mapped_media_addr_port() {
     sip& provider = call_.provider;
     const size_t servers = call_.sig_app.hosts().stun_server().addr_count();
-    bool mapped = servers && provider.nat_type() >= stun_nat_type::full_cone_nat;
+    bool mapped = servers && provider.nat().type() >= stun_nat_type::full_cone_nat;
     if (mapped) {
         ip_addr peer = call_.client() ? call_.client()->remote().addr : call_.sig_app.server().addr;
         if (call_.client() && ip_addr_is_any(peer))
@@ -243,7 +243,7 @@ bool sip_call_media::use_mapped_media_addr_port() {
     }
     call_.note("sip_call::use_mapped_media_addr_port() sig_app->stun_server.addr_count=%u "
                "sip->nat_type=%u result=%u",
-               servers, static_cast<unsigned>(provider.nat_type()), mapped);
+               servers, static_cast<unsigned>(provider.nat().type()), mapped);
     return mapped;
 }
 

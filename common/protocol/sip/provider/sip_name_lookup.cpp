@@ -68,7 +68,7 @@ struct name_lookup_step {
 
     outcome ask(const std::string& name, dns_type qtype) {
         next.qtype = qtype;
-        return provider.queue_dns_event(name, next, rules.recursion) ? outcome() : failed;
+        return provider.dns().ask(name, next, rules.recursion) ? outcome() : failed;
     }
 
     sip& provider;
@@ -81,7 +81,7 @@ struct name_lookup_step {
 bool sip_begin_lookup(sip& provider, serial& owner, str::view host, bool recursion) {
     const sip_dns_query_context query{
         .owner = &owner, .name = std::string(host), .qtype = dns_type::srv};
-    return provider.queue_dns_event(provider.srv_prefix() + query.name, query, recursion);
+    return provider.dns().ask(provider.srv_prefix() + query.name, query, recursion);
 }
 
 std::optional<sip_socket_addr> sip_continue_lookup(sip& provider,

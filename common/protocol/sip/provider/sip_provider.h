@@ -1,11 +1,11 @@
 // A running SIP module.
 #pragma once
 
-#include "common/lib/text_index.h"
-#include "common/media/stun_client.h"
 #include "common/os/config_writer.h"
-#include "common/protocol/inet/dns_event.h"
+#include "common/protocol/sip/provider/sip_dns.h"
+#include "common/protocol/sip/provider/sip_nat_discovery.h"
 #include "common/protocol/sip/provider/sip_start_line.h"
+#include "common/protocol/sip/provider/sip_subscription_index.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transport/sip_debug.h"
 #include "common/protocol/sip/transport/sip_transport.h"
@@ -22,19 +22,6 @@ struct private_event_delete {
     uint32_t call_number = 0;
 };
 
-// What the asker of a DNS query needs to know when the answer comes.
-struct sip_dns_query_context {
-    MEM_CLASS(sip_dns_query_context, "sip_dns_query_context")
-
-    serial_ref owner; // an interface, a call or an endpoint
-    std::string name; // the owner's note: for an interface the name as it was asked for
-    dns_type qtype = dns_type::a;
-    uint16_t port = 0;        // for the addresses of an A answer
-    unsigned host_index = 0;  // which of an interface's hosts
-    unsigned request_num = 0; // an interface's lookup; for others, the SRV names tried before
-    serial_ref waiting;       // the server transaction whose sender is being checked
-};
-
 // One line for the log provider.
 struct sip_log_entry {
     const char* category = ""; // "EP" for own registrations, "GK" for those of peers
@@ -47,9 +34,9 @@ struct sip_log_entry {
 
 // Owns the ports, interfaces and registrars of one instance, and what they share.
 //
-//     sip_provider.cpp           its life, its objects, what the call layer asks of it
-//     sip_provider_services.cpp  addresses, names, NAT, nonce, causes and the log
-//     sip_commands.cpp           text commands and the configuration form
+//     provider/sip_provider_services.cpp  addresses, nonce, causes and the log
+//     module/sip_provider.cpp             its life, its objects, what the call layer asks of it
+//     module/sip_commands.cpp             text commands and the configuration form
 class sip final : public module_entity, public voip_provider, public sip_stack, public sip_debug {
 public:
     MEM_CLASS(sip, "sip")
@@ -98,10 +85,9 @@ public:
     // Each gives null for what isn't a living object of this provider.
     sip_signaling* find_signaling(const serial* candidate) const;
     sip_call* find_call(uint32_t call_number) const;
-    std::unordered_map<uint32_t, sip_call*> calls_by_number; // the calls enter and leave themselves
-    std::unordered_map<context_t, sip_subscription*> subscriptions_by_number; // these too
-    text_index<sip_subscription> outbound_subscriptions_by_id;                // by Call-ID
-    text_index<sip_subscription> outbound_subscriptions_by_resource;
+    void add_call(uint32_t call_number, sip_call& made) { calls_by_number_[call_number] = &made; }
+    void remove_call(uint32_t call_number) { calls_by_number_.erase(call_number); }
+    sip_subscription_index subscriptions;
 
     // ---- Questions to the IP stack: scripts see each, so ask them last and once
 
@@ -114,22 +100,14 @@ public:
 
     // ---- Services
 
-    // The answer goes to dns_result(answer, context) of the context's owner, unless that is gone.
-    // False without a DNS provider: no answer will come.
-    bool queue_dns_event(str::view name, const sip_dns_query_context& context,
-                         bool recursion = true);
-    const char* srv_prefix() const;
-
-    // Nothing while one runs or the type is known. The two servers take turns while it is blocked.
-    void start_nat_discovery(const sip_socket_addr& stun_server,
-                             const sip_socket_addr& reserve = {});
-    stun_nat_type nat_type() const { return nat_type_; }
+    sip_dns& dns() { return dns_; }
+    const char* srv_prefix() const; // of the names that lead to SIP servers
+    sip_nat_discovery& nat() { return *nat_; }
 
     const std::string& nonce() const { return nonce_; }
     void refresh_nonce(); // when it is due
 
     unsigned map_q931_to_sip(uint8_t cause) const;
-    static uint8_t map_sip_to_q931(unsigned code); // 0 for none
 
     void log_line(const sip_log_entry& entry); // with "/log"
 
@@ -157,8 +135,8 @@ private:
     void on_close(serial_event_close& e, serial* sender);
     void on_delete(private_event_delete& e, serial* sender);
     void on_stop(module_event_stop& e, serial* sender);
-    void on_dns_result(dns_event_query_result& e, serial* sender);
-    void on_nat_type(stun_event_discovery_result& e, serial* sender);
+    void on_dns_result(dns_event_query_result& e, serial*) { dns_.on_result(e); }
+    void on_nat_type(stun_event_discovery_result& e, serial*) { nat_->on_result(e); }
 
     // ---- Commands
 
@@ -177,15 +155,9 @@ private:
     std::string nonce_;
     uint32_t nonce_drawn_ = 0; // a time stamp
 
-    serial_ref dns_provider_;
-    std::unordered_map<context_t, std::unique_ptr<sip_dns_query_context>> dns_queries_;
-    context_t last_dns_query_ = 0;
-
-    std::unique_ptr<stun_client> stun_client_;
-    stun_nat_type nat_type_ = stun_nat_type::unknown;
-    sip_socket_addr reserve_stun_server_;
-    bool discovering_nat_ = false;
-    bool nat_alarm_ = false;
+    sip_dns dns_{*this};
+    std::optional<sip_nat_discovery> nat_; // from the constructor on
+    std::unordered_map<uint32_t, sip_call*> calls_by_number_;
 
     owning_list<sip_port> ports_;
     owning_list<sip_port> retired_ports_; // their sockets are closing

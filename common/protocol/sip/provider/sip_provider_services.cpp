@@ -1,9 +1,8 @@
-// What a SIP module does for all of its objects: addresses, names, NAT, nonce, causes and the log.
+// What a SIP module does for all of its objects: addresses, names, nonce, causes and the log.
 #include "common/os/log_events.h"
-#include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_cause_map.h"
+#include "common/protocol/sip/provider/sip_host.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
@@ -68,65 +67,6 @@ std::string sip::host_alias(std::string_view name) const {
     return known ? known->target : std::string();
 }
 
-bool sip::queue_dns_event(str::view name, const sip_dns_query_context& context, bool recursion) {
-    const serial* asker = context.owner.get();
-    if (!asker || !dns_provider_.get())
-        return false;
-    const context_t number = ++last_dns_query_;
-    note("sip::queue_dns_event() src=%s.%u domain_name=%s caller=%x", asker->name(), asker->level(),
-         name, number);
-    dns_queries_.emplace(number, std::make_unique<sip_dns_query_context>(context));
-    send(dns_provider_, dns_event_query(name, number, context.qtype, recursion));
-    return true;
-}
-
-void sip::on_dns_result(dns_event_query_result& e, serial*) {
-    const auto query = dns_queries_.extract(e.context);
-    serial* asker = query ? query.mapped()->owner.get() : nullptr;
-    if (auto* sig_app = dynamic_cast<sip_signaling*>(asker))
-        sig_app->hosts().dns_result(e, *query.mapped());
-    else if (auto* call = dynamic_cast<sip_call*>(asker))
-        call->dns_result(e, *query.mapped());
-    else if (auto* client = dynamic_cast<sip_client*>(asker); client && !client->ended())
-        client->dns_result(e, *query.mapped());
-    else
-        debug::printf("sip::serial_event(DNS_QUERY_RESULT) Not found");
-}
-
-// ---- NAT
-
-void sip::start_nat_discovery(const sip_socket_addr& stun_server, const sip_socket_addr& reserve) {
-    if (nat_type_ > stun_nat_type::blocked || discovering_nat_)
-        return;
-    if (trace)
-        debug::printf("SIP: Starting NAT discovery with STUN server %#a:%u ...", stun_server.addr,
-                      stun_server.port);
-    discovering_nat_ = true;
-    reserve_stun_server_ = reserve;
-    send(*stun_client_, stun_event_discovery{.addr = stun_server.addr, .port = stun_server.port});
-}
-
-void sip::on_nat_type(stun_event_discovery_result& e, serial*) {
-    constexpr uint32_t discovery_failed = 0x70001;
-    discovering_nat_ = false;
-    nat_type_ = e.nat_type;
-    debug::printf("SIP: NAT type discovered: %s", stun_nat_type_name(nat_type_));
-    if (nat_type_ != stun_nat_type::blocked) {
-        if (std::exchange(nat_alarm_, false))
-            clear_alarm(*this, discovery_failed);
-        return;
-    }
-
-    if (!std::exchange(nat_alarm_, true))
-        raise_alarm(*this, discovery_failed, "NAT discovery failed",
-                    lib_string("<stun addr='%a' port='%u'/>", e.addr, e.port));
-    const sip_socket_addr tried{e.addr, e.port}, reserve = reserve_stun_server_;
-    if (ip_addr_is_any(reserve.addr))
-        start_nat_discovery(tried);
-    else
-        start_nat_discovery(reserve, tried);
-}
-
 // ---- The nonce of challenges
 
 void sip::refresh_nonce() {
@@ -145,10 +85,6 @@ unsigned sip::map_q931_to_sip(uint8_t cause) const {
     if (cause == cause_call_rejected && settings.cause_21_to_403)
         return 403;
     return sip_code_of_cause(cause);
-}
-
-uint8_t sip::map_sip_to_q931(unsigned code) {
-    return sip_cause_of_code(code);
 }
 
 // ---- The log

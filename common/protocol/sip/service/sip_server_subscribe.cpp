@@ -34,7 +34,7 @@ bool sip_subscribe_at_server(sip_call& control_call, sip_event_package package, 
         return false;
 
     for (sip_subscription& known :
-         sig_app.provider.outbound_subscriptions_by_resource.find(sip_get_uri(config.to)))
+         sig_app.provider.subscriptions.outbound_by_resource.find(sip_get_uri(config.to)))
         if (known.belongs_to(sig_app) && known.package == package && !known.call &&
             !known.ending()) {
             reuse_subscription(known, control_call);

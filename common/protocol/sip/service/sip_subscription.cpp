@@ -56,7 +56,7 @@ sip_subscription::sip_subscription(sip& provider, serial& owner, sip_client* sub
       provider_(provider), owner_(owner), number_(next_subscription_number()),
       expires_(std::min(expires, sip_max_interval)), digit_timer_(owner, number_ + 1),
       expiry_timer_(owner, number_) {
-    provider.subscriptions_by_number[number_] = this;
+    provider.subscriptions.add(number_, *this);
 }
 
 sip_subscription::sip_subscription(sip_client& subscriber, sip_tas& tas, const SIPMessage& request,
@@ -85,7 +85,7 @@ sip_subscription::sip_subscription(sip& provider, serial& timer_owner,
     dialog = {.from = config.from, .to = config.to, .contact = config.contact};
     local_tag = sip_get_tag(dialog.from, subscription_tag_limit);
     resource = sip_get_uri(dialog.to);
-    by_resource_.file(provider.outbound_subscriptions_by_resource, resource.c_str(), number_,
+    by_resource_.file(provider.subscriptions.outbound_by_resource, resource.c_str(), number_,
                       *this);
     begin_dialog();
     note("SIP: Outbound %s subscription to %s", package_name(), dialog.request_uri.c_str());
@@ -96,7 +96,7 @@ sip_subscription::~sip_subscription() {
     remove();
     by_id_.remove();
     by_resource_.remove();
-    provider_.subscriptions_by_number.erase(number_);
+    provider_.subscriptions.remove(number_);
     subscriptions_of_passing_peers -= of_passing_peer_;
 
     sip_call* const released = control_call();
@@ -140,9 +140,8 @@ void sip_subscription::unlink() {
 
 sip_subscription* sip_subscription::of_timer(const sip& provider, const serial& owner,
                                              context_t timer) {
-    const auto found = provider.subscriptions_by_number.find(timer - timer % 2);
-    const bool known = found != provider.subscriptions_by_number.end();
-    return known && found->second->belongs_to(owner) ? found->second : nullptr;
+    sip_subscription* const found = provider.subscriptions.find(timer - timer % 2);
+    return found && found->belongs_to(owner) ? found : nullptr;
 }
 
 uint32_t sip_subscription::remaining() {
@@ -241,7 +240,8 @@ void sip_subscription::begin_dialog() {
     dialog.call_id = sip_make_call_id({});
     dialog.request_uri = sip_get_uri_with_params(dialog.to);
     dialog.route_set.clear();
-    by_id_.file(provider_.outbound_subscriptions_by_id, dialog.call_id.c_str(), number_, *this);
+    by_id_.file(provider_.subscriptions.outbound_by_call_id, dialog.call_id.c_str(), number_,
+                *this);
 }
 
 void sip_subscription::forget_remote_tag() {

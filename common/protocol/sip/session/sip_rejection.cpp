@@ -5,6 +5,7 @@
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/provider/sip_cause_map.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
@@ -151,8 +152,7 @@ static bool turn_to_fallback(sip_call& call) {
 
 static sip_release why_rejected(const SIPMessage& response) {
     cause_ie cause = sip_cause_of(response);
-    if (const uint8_t mapped = sip::map_sip_to_q931(response.response_code());
-        cause.empty() && mapped)
+    if (const uint8_t mapped = sip_cause_of_code(response.response_code()); cause.empty() && mapped)
         cause = cause_ie::of(mapped);
     const SIP_Allow_Events events(response);
     return {.cause = cause,

@@ -110,7 +110,7 @@ TEST(sip_provider, runs_without_providers) {
     EXPECT_EQ(kernel.debug, "SIP: IP4 provider not found!\nSIP: IP6 provider not found!\n"
                             "SIP: Log provider not found!\nSIP: DNS provider not found!\n");
     EXPECT_FALSE(alone->is_local_addr(ip_addr::v4(10, 0, 0, 1)));
-    EXPECT_FALSE(alone->queue_dns_event("example.com", {.owner = alone.get()}));
+    EXPECT_FALSE(alone->dns().ask("example.com", {.owner = alone.get()}));
 }
 
 TEST(sip_provider, all_its_memory_classes_can_be_counted) {
@@ -146,9 +146,9 @@ TEST(sip_provider, maps_causes) {
 
     module_rig rig("/sip-maps 00150193");
     const auto second = std::make_unique<sip>(words_of("SIP1")); // leaves the maps alone
-    EXPECT_EQ(sip::map_sip_to_q931(403), 21);
-    EXPECT_EQ(sip::map_sip_to_q931(486), 17);
-    EXPECT_EQ(sip::map_sip_to_q931(402), 0);
+    EXPECT_EQ(sip_cause_of_code(403), 21);
+    EXPECT_EQ(sip_cause_of_code(486), 17);
+    EXPECT_EQ(sip_cause_of_code(402), 0);
 }
 
 TEST(sip_provider, a_form_has_its_maps_stored) {
@@ -384,8 +384,8 @@ TEST(sip_provider, blocked_nat_discovery_raises_one_alarm_and_tries_both_servers
     module_rig rig;
     const sip_socket_addr first{ip_addr::v4(192, 0, 2, 1), 3478};
     const sip_socket_addr reserve{ip_addr::v4(192, 0, 2, 2), 3479};
-    rig.module().start_nat_discovery(first, reserve);
-    rig.module().start_nat_discovery(reserve); // one is running
+    rig.module().nat().start(first, reserve);
+    rig.module().nat().start(reserve); // one is running
 
     std::vector<sip_socket_addr> asked;
     for (int second = 0; second < 60 && asked.size() < 3; ++second) {
@@ -405,6 +405,6 @@ TEST(sip_provider, blocked_nat_discovery_raises_one_alarm_and_tries_both_servers
     EXPECT_EQ(rig.log.heard(), "LOG_ALARM_CLEAR");
     EXPECT_EQ(rig.command("nat-type"), "NAT type discovered: Full cone NAT\r\n");
     rig.net.take_sent();
-    rig.module().start_nat_discovery(reserve); // the type is known
+    rig.module().nat().start(reserve); // the type is known
     EXPECT_TRUE(rig.net.take_sent().empty());
 }

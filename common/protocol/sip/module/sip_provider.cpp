@@ -26,8 +26,7 @@ sip::sip(const char* name, sip_start_line line)
         protocol_ = sip_protocol::tls;
     else if (line.tcp)
         protocol_ = sip_protocol::tcp;
-    stun_client_ = std::make_unique<stun_client>(
-        this, "STUN_CLIENT", trace, ip4_provider ? &ip4_provider->get_ip_provider() : nullptr);
+    nat_.emplace(*this);
     refresh_nonce();
     update(std::move(line));
 }
@@ -54,7 +53,7 @@ void sip::find_providers(const sip_start_line& line) {
     ip4_provider = reported(sockets(line.ip4_provider), "IP4");
     ip6_provider = reported(sockets(line.ip6_provider), "IP6");
     log_provider = reported(modman::find_serial(line.log_provider.or_null()), "Log");
-    dns_provider_ = reported(modman::find_serial(line.dns_provider.or_null()), "DNS");
+    dns_.use(reported(modman::find_serial(line.dns_provider.or_null()), "DNS"));
 }
 
 // Providers and protocol stay those of the first line.
@@ -77,7 +76,8 @@ void sip::update(sip_start_line line) {
     overload_limit = line.overload_limit;
     start_line_ = std::move(line);
     debug_trace = traces.debug;
-    trace = stun_client_->trace = traces.event;
+    trace = traces.event;
+    nat_->set_trace(trace);
 
     const auto yes_no = [](bool on) { return on ? "yes" : "no"; };
     note("module_sip::update(%s) msg-trace=%s evt-trace=%s dbg-trace=%s limit=%uk",
@@ -282,8 +282,8 @@ void sip::delete_transport(sip_transport& closed) {
 }
 
 sip_call* sip::find_call(uint32_t call_number) const {
-    const auto found = calls_by_number.find(call_number);
-    return found == calls_by_number.end() ? nullptr : found->second;
+    const auto found = calls_by_number_.find(call_number);
+    return found == calls_by_number_.end() ? nullptr : found->second;
 }
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-#include "common/protocol/sip/provider/sip_status.h"
+#include "common/protocol/sip/module/sip_status.h"
 
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"

@@ -2,9 +2,9 @@
 #include "common/lib/document/xml.h"
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/module/sip_status.h"
 #include "common/protocol/sip/provider/sip_cause_map.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/provider/sip_status.h"
 
 namespace tarv_os {
 
@@ -105,7 +105,7 @@ packet sip::command(arguments words, serial* sender) {
     if (name == "form")
         return store_form(words, sender);
     if (name == "nat-type")
-        return packet(lib_string("NAT type discovered: %s\r\n", stun_nat_type_name(nat_type_)));
+        return packet(lib_string("NAT type discovered: %s\r\n", stun_nat_type_name(nat_->type())));
     if (name == "trans")
         return transaction_lists(*this);
     if (name == "replace") {

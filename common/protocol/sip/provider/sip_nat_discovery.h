@@ -1,0 +1,30 @@
+// What kind of NAT lies between a SIP module and the outside.
+#pragma once
+
+#include "common/media/stun_client.h"
+#include "common/protocol/sip/transport/sip_protocol.h"
+
+namespace tarv_os {
+
+class sip;
+
+class sip_nat_discovery {
+public:
+    explicit sip_nat_discovery(sip& provider); // whose sockets are known by now
+
+    // Nothing while one runs or the type is known. The two servers take turns while it is blocked.
+    void start(const sip_socket_addr& stun_server, const sip_socket_addr& reserve = {});
+    void on_result(const stun_event_discovery_result& found);
+    stun_nat_type type() const { return type_; }
+    void set_trace(bool on) { client_->trace = on; }
+
+private:
+    sip& provider_;
+    std::unique_ptr<stun_client> client_;
+    stun_nat_type type_ = stun_nat_type::unknown;
+    sip_socket_addr reserve_;
+    bool running_ = false;
+    bool alarm_ = false;
+};
+
+} // namespace tarv_os
