@@ -89,4 +89,47 @@ TEST(dect_services, speaks_with_whom_a_phone_hands_it_to) {
     rig.is_over(carl);
 }
 
+struct three_parties : dect_office {
+    three_parties() : dect_office("/conf-unit-number 99") {
+        press(*anna, "R30");
+        carl = &answer(dect_office::carl);
+        press(*anna, "R3");
+        for (int each = 0; each < 3; ++each)
+            members.push_back(&answer(unit));
+        EXPECT_TRUE(talk(*anna, *members[0]));
+        EXPECT_TRUE(talk(bob, *members[1]));
+        EXPECT_TRUE(talk(*carl, *members[2]));
+    }
+    void unit_is_left() {
+        for (agreeing_party* each : members)
+            is_over(*each);
+    }
+
+    h323_line& unit = add_phone("unit", "99");
+    const fake_call_ptr anna = kitchen.dial(annas_handset, "20");
+    agreeing_party& bob = answer(dect_office::bob);
+    agreeing_party* carl = nullptr;
+    std::vector<agreeing_party*> members;
+};
+
+TEST(dect_services, confers_with_two_phones) {
+    three_parties rig;
+    rig.anna->hang_up();
+    rig.unit_is_left();
+    rig.is_over(rig.bob);
+    rig.is_over(*rig.carl);
+}
+
+TEST(dect_services, goes_on_with_one_phone_after_a_conference) {
+    three_parties rig;
+    rig.press(*rig.anna, "R2");
+    rig.unit_is_left();
+    EXPECT_TRUE(rig.talk(*rig.anna, rig.bob));
+    rig.press(*rig.anna, "R2");
+    EXPECT_TRUE(rig.talk(*rig.anna, *rig.carl));
+    rig.anna->hang_up();
+    rig.is_over(rig.bob);
+    rig.is_over(*rig.carl);
+}
+
 } // namespace tarv_os

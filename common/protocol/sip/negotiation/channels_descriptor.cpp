@@ -145,8 +145,16 @@ bool channels_descriptor::is_srtp_stream(uint16_t number) const {
 
 void channels_descriptor::keep_srtp_variant(bool srtp) {
     role = role_id::answer;
+    const auto stays = [&](const coder_entry& entry) {
+        return is_srtp_stream(entry.number) == srtp;
+    };
+    const auto has_variant = [&](const coder_entry& entry) {
+        return std::ranges::any_of(record.coders, [&](const coder_entry& other) {
+            return other.coder == entry.coder && stays(other);
+        });
+    };
     for (coder_entry& entry : record.coders)
-        if (srtp_streams && is_srtp_stream(entry.number) != srtp)
+        if (!stays(entry) && has_variant(entry))
             entry.port = 0;
 }
 

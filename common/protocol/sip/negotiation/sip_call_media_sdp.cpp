@@ -148,6 +148,7 @@ void sip_sdp_intake::answer_inactive() {
     const bool srtp = record_.key.suite || channels_has_fingerprint(record_);
     call_.set_offerer(sip_side::network);
     app_.keep_srtp_variant(srtp);
+    app_.srtp_streams = net_.srtp_streams = session_->srtp_streams;
     channels_prefer_coder(app_.record, record_.coders.front());
     if (!srtp)
         app_.record.key.suite = srtp_suite::none;

@@ -91,6 +91,18 @@ TEST(sip_media, the_peer_changes_the_direction) {
     }
 }
 
+TEST(sip_media, a_protected_call_is_held_by_a_plain_offer) {
+    sip_gateway_rig rig;
+    rig.request("INVITE", offering("m=audio 6000 RTP/SAVP 8;" + crypto_line));
+    app_call& app = rig.accept();
+    app.tell(sig_event_conn{.media = media_of("G711A", select)});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8;a=inactive", 2));
+    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
+              "m=audio 4000 RTP/AVP 8 13;a=inactive");
+}
+
 TEST(sip_media, channels_wait_for_the_open_invite_and_the_newest_count) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
