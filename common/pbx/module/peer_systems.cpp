@@ -47,7 +47,11 @@ pbx_user* peer_systems::resolve_object(const pbx_user& user) const {
     if (pbx_.numbers().is_local(user.location()))
         return nullptr;
     pbx_user* of_location = if_registered(user.location().object());
-    return of_location ? of_location : if_registered(pbx_.users().find(built_in::master));
+    return of_location ? of_location : registered_master();
+}
+
+pbx_user* peer_systems::registered_master() const {
+    return if_registered(pbx_.users().find(built_in::master));
 }
 
 bool peer_systems::is_pbx(const pbx_user& object) const {

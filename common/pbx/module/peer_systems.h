@@ -35,6 +35,8 @@ public:
     // The registered object through which a user of another location is reached: that of his
     // location, else `_MASTER_`. Null when he is served here, if need be in that PBX's place.
     pbx_user* resolve_object(const pbx_user& user) const;
+    // `_MASTER_`, while this PBX is registered there: who is unknown here may be known to it.
+    pbx_user* registered_master() const;
     // Whether calls from that object come from another PBX, whose word on the caller counts.
     bool is_pbx(const pbx_user& object) const;
     pbx_address serving_address(const pbx_user& object) const; // of such an object

@@ -3,6 +3,7 @@
 
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/pbx_filter.h"
 #include "common/pbx/routing/call_flow.h"
@@ -174,8 +175,8 @@ void call_attempt::collect_digits() {
 
     const route_result result = dial(*user);
     if (result) {
-        const bool diverted = called_ != wanted.object;
-        if (!diverted && wanted && wanted.object->kind() == user_kind::gateway)
+        const pbx_user* object = wanted ? wanted.object : pbx_.peers().registered_master();
+        if (object && called_ == object && object->kind() == user_kind::gateway)
             digits_ = digits::passed_on;
     } else if (result.cause.is(cause_invalid_number) && leg() && wants_more_digits()) {
         incomplete_timer_.start(pbx_.settings().incomplete);
@@ -213,6 +214,9 @@ bool call_attempt::take_digits(sig_event_info& info) {
 }
 
 void call_attempt::on_incomplete() {
+    // The master may know a shorter number than those that begin so here.
+    if (pbx_.peers().registered_master() && !std::exchange(offer_.setup.sending_complete, true))
+        return collect_digits();
     digits_ = digits::complete;
     if (!caller().intercepts().divert_request(divert_reason::incomplete))
         caller().release(cause_ie::of(cause_invalid_number));

@@ -38,10 +38,15 @@ route_result call_attempt::look_up(pbx_user& by, std::string_view filter, call_o
                                            ? pbx_.numbers().as_dialled(*found.object, by.node())
                                            : setup.cdpn))
         return route_result::refused(cause_outgoing_calls_barred);
-    if (found.result == pbx_destination::outcome::incomplete)
-        return route_result::refused(cause_invalid_number);
-    if (!found)
-        return route_result::refused(cause_unallocated_number);
+    if (!found) {
+        const bool incomplete = found.result == pbx_destination::outcome::incomplete;
+        pbx_user* master = pbx_.peers().registered_master();
+        if (!master || master == &by || (incomplete && !setup.sending_complete))
+            return route_result::refused(incomplete ? cause_invalid_number
+                                                    : cause_unallocated_number);
+        setup.cdpn = number_plan::without_escape(setup.cdpn, by.node());
+        return reach(*master, std::move(offer), on);
+    }
 
     if (found.by_domain)
         return reach(*found.object, std::move(offer), on);
@@ -61,7 +66,7 @@ route_result call_attempt::reach(pbx_user& object, call_offer offer, branch on) 
         return route_result::refused(cause_routing_error);
     if (caller().state().was_connected() && !may_join(caller(), &object))
         return route_result::refused(cause_facility_rejected);
-    if (on != branch::fork) {
+    if (on != branch::fork && !pbx_.peers().is_pbx(object)) { // that one tells who it is
         caller().parties().remote.cn = object.address().cn;
         caller().parties().remote.dn = object.address().dn;
     }

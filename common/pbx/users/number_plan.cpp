@@ -153,6 +153,14 @@ party_number number_plan::from_root(const pbx_user& user) const {
     return number;
 }
 
+party_number number_plan::without_escape(party_number dialled, const pbx_location& from) {
+    for (const pbx_location* at = &from;
+         at->above() && !at->escape().empty() && dialled.digits().starts_with(at->escape());
+         at = at->above())
+        dialled.strip_digits(static_cast<int>(at->escape().size()));
+    return dialled;
+}
+
 // Up by the escape digits until the number's node is below. Where these lack, the root will do: it
 // is looked at from everywhere.
 party_number number_plan::as_dialled(party_number number, const pbx_location& of,

@@ -47,6 +47,8 @@ public:
     // Empty when it doesn't hang under the root.
     std::string node_prefix(const pbx_location& node, std::string_view separator = {}) const;
     party_number from_root(const pbx_user& user) const;
+    // What is dialled in that node, without the escape digits that lead to the nodes above.
+    static party_number without_escape(party_number dialled, const pbx_location& from);
     // A number of one node, as it is dialled in another. Type and presentation stay.
     party_number as_dialled(party_number number, const pbx_location& of,
                             const pbx_location& from) const;

@@ -65,7 +65,11 @@ pbx_monitor::target pbx_monitor::look_up() const {
     if (wanted.name.view().starts_with(u'.'))
         return look_up_group(wanted.name.utf8().substr(1));
     const pbx_destination found = pbx_.numbers().find(owner_->node(), wanted.number, wanted.name);
-    if (!found || found.object->ending())
+    if (!found) {
+        const pbx_user* master = pbx_.peers().registered_master();
+        return {.elsewhere = !request_.local_only && master && master != owner_};
+    }
+    if (found.object->ending())
         return {};
     if (!pbx_.peers().resolve_object(*found.object) && found.rest.empty() && !found.by_domain)
         return {.user = found.object};

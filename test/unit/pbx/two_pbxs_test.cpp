@@ -10,34 +10,48 @@
 #include <gtest/gtest.h>
 
 namespace tarv_os {
+namespace {
 
-// A master and a slave that speak LDAP and H.323 with each other. Their directories share the store
-// of this process, so the master's instance has the name of a dynamic one.
-TEST(two_pbxs, the_slave_copies_its_master_and_a_call_crosses) {
+// A master and the place of a slave that speak LDAP and H.323 with each other. Their directories
+// share the store of this process, so the master's instance has the name of a dynamic one.
+struct two_boxes {
+    explicit two_boxes(std::initializer_list<const char*> users) {
+        master.pbx().interfaces().add(master.stack());
+        command("<add><admin pwd='shared'/></add>");
+        for (const char* user : users)
+            command(lib_string("<add>%s</add>", user));
+    }
+    void command(const std::string& text) { administration.command(text); }
+
     pbx_surroundings around;
     memory_network net;
-    h323_box north(net, "NORTH", ip_addr::v4(192, 0, 2, 1));
-    h323_box south(net, "SOUTH", ip_addr::v4(192, 0, 2, 2));
-    started_pbx master("PBX0-m", "/mode master /gk-id pbx.example /loc north", "NORTH_TCP",
-                       "NORTH");
-    master.pbx().interfaces().add(master.stack());
-    pbx_admin_client masters_admin(master);
-    masters_admin.command("<add><admin pwd='shared'/></add>");
-    for (const char* user : {
-             "<user cn='South' h323='south' loc='north'><pseudo type='loc'/></user>",
-             "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
-             "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>",
-             "<user cn='Cleo' h323='cleo' pwd='s3'/>",
-         })
-        masters_admin.command(lib_string("<add>%s</add>", user));
+    h323_box north{net, "NORTH", ip_addr::v4(192, 0, 2, 1)};
+    h323_box south{net, "SOUTH", ip_addr::v4(192, 0, 2, 2)};
+    started_pbx master{"PBX0-m", "/mode master /gk-id pbx.example /loc north", "NORTH_TCP",
+                       "NORTH"};
+    pbx_admin_client administration{master};
+};
 
+constexpr const char* southern_pbx =
+    "<user cn='South' h323='south' loc='north'><pseudo type='loc'/></user>";
+
+} // namespace
+
+TEST(two_pbxs, the_slave_copies_its_master_and_a_call_crosses) {
+    two_boxes rig{
+        southern_pbx,
+        "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
+        "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>",
+        "<user cn='Cleo' h323='cleo' pwd='s3'/>",
+    };
+    started_pbx& master = rig.master;
     started_pbx slave("PBX0",
                       "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave on "
                       "/rep-slave-id m",
                       "SOUTH_TCP", "SOUTH");
     slave.pbx().interfaces().add(slave.stack());
-    const auto status = [&] { return around.vars.value("PBX0-DIR", "STATUS"); };
-    around.kernel.random += 1; // its first key is another than the master's
+    const auto status = [&] { return rig.around.vars.value("PBX0-DIR", "STATUS"); };
+    rig.around.kernel.random += 1; // its first key is another than the master's
     pbx_admin_client(slave).command("<add><admin pwd='wrong'/></add>");
     EXPECT_EQ(status(), "Down");
     pbx_admin_client(slave).command("<add><admin pwd='shared'/></add>");
@@ -45,9 +59,9 @@ TEST(two_pbxs, the_slave_copies_its_master_and_a_call_crosses) {
     EXPECT_TRUE(slave.user("Anna").record() == master.user("Anna").record());
     EXPECT_TRUE(pbx_admin_client(slave, "cleo", "s3").logged_in());
 
-    masters_admin.command("<del><user cn='Cleo'/></del>");
+    rig.command("<del><user cn='Cleo'/></del>");
     EXPECT_EQ(slave.pbx().users().find_user_by_cn("Cleo"), nullptr);
-    masters_admin.command("<add><admin pwd='renewed'/></add>");
+    rig.command("<add><admin pwd='renewed'/></add>");
     run_for(11 * ticks_per_second);
     EXPECT_EQ(slave.pbx().secrets().password(), "renewed");
     EXPECT_EQ(status(), "Completed");
@@ -66,6 +80,41 @@ TEST(two_pbxs, the_slave_copies_its_master_and_a_call_crosses) {
         EXPECT_EQ(out->cause(), cause_normal);
         EXPECT_EQ(master.pbx().legs().count() + slave.pbx().legs().count(), 0u);
     }
+}
+
+// Its directory has only its own users.
+TEST(two_pbxs, a_slave_asks_its_master_for_whom_it_does_not_know) {
+    two_boxes rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
+                  "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='south'/>"};
+    started_pbx slave("PBX0", "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1",
+                      "SOUTH_TCP", "SOUTH");
+    slave.pbx().interfaces().add(slave.stack());
+    run_for(ticks_per_second);
+    ASSERT_EQ(rig.master.user("South").registrations().count(), 1u);
+    const pbx_phone anna = rig.master.register_phone("anna"), ben = slave.add_phone("ben", "20");
+    slave.put_user("dora", "101");
+
+    sig_event_setup first_digit = pbx_phone::setup_to("1");
+    first_digit.sending_complete = false;
+    const fake_call_ptr by_number = ben.dial("10"), by_name = ben.dial("anna"),
+                        by_digits = ben.dial(std::move(first_digit));
+    by_digits->say(sig_event_info{.cdpn = party_number::from_text("0")});
+    run_for(5 * ticks_per_second); // "10" could still become "101"
+    for (const fake_call_ptr& out : {by_number, by_name, by_digits}) {
+        const fake_call_ptr in = anna.call();
+        ASSERT_TRUE(in);
+        EXPECT_EQ(in->setup().cgpn.digits(), "20");
+        in->answer();
+        EXPECT_EQ(out->last<sig_event_conn>().cn.digits(), "10");
+        in->hang_up();
+    }
+
+    // The master doesn't know her either, or it knows that she should be here.
+    const fake_call_ptr nobody = ben.dial("77"), lost = ben.dial("30");
+    run_for(ticks_per_second);
+    EXPECT_EQ(nobody->cause(), cause_unallocated_number);
+    EXPECT_EQ(lost->cause(), cause_unallocated_number);
+    EXPECT_EQ(rig.master.pbx().legs().count() + slave.pbx().legs().count(), 0u);
 }
 
 } // namespace tarv_os
