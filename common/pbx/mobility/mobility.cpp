@@ -38,8 +38,9 @@ mobile_identity mobile_of(const pbx_fork& fork) {
 } // namespace
 
 pbx_mobility_user::pbx_mobility_user(pbx_user& entry, mobility_config config)
-    : entry_(entry), config_(std::move(config)), record_(entry.pbx().mobilities().get(entry.cn())) {
-    record_->define(this);
+    : entry_(entry), config_(std::move(config)) {
+    config_changed();
+    entry.add_config_info(*this);
 }
 
 pbx_mobility_user::~pbx_mobility_user() {
@@ -53,6 +54,19 @@ void pbx_mobility_user::release() {
 
 void pbx_mobility_user::config_xml(xml_io& xml, xml_io::index pseudo) const {
     config_.write_xml({xml, pseudo});
+}
+
+void pbx_mobility_user::config_changed() {
+    if (ending_ || (record_ && record_->name() == entry_.cn()))
+        return;
+    leave_record();
+    record_ = entry_.pbx().mobilities().get(entry_.cn());
+    record_->define(this);
+}
+
+void pbx_mobility_user::leave_record() {
+    if (record_ && record_->object() == this)
+        record_->define(nullptr);
 }
 
 // ---- Its calls
@@ -78,8 +92,7 @@ void pbx_mobility_user::retire_call(const pbx_mobility_call& call) {
 
 void pbx_mobility_user::close_calls() {
     ending_ = true;
-    if (record_->object() == this)
-        record_->define(nullptr);
+    leave_record();
     while (!calls_.empty())
         calls_.begin()->second->close_for_good();
 }

@@ -17,7 +17,9 @@ namespace tarv_os {
 class pbx_mobility;
 
 // Owns one call for each fork that is in use. At its end each mobile keeps the party it talks to.
-class pbx_mobility_user final : public pbx_pseudo_user, private pbx_mobility_api {
+class pbx_mobility_user final : public pbx_pseudo_user,
+                                private pbx_mobility_api,
+                                private pbx_user_config_info {
 public:
     MEM_CLASS(pbx_mobility_user, "pbx_mobility_user")
     pbx_mobility_user(pbx_user& entry, mobility_config config);
@@ -42,13 +44,15 @@ private:
     pbx_connector_api* device_call(pbx_fork& fork, sig_event_setup setup) override;
     void device_cmd(pbx_fork& fork, arguments args) override;
 
+    void config_changed() override; // forks know it by its name
+    void leave_record();
     pbx_mobility_call* find_call(const pbx_fork& fork) const;
     bool hand_over_to(const pbx_user& owner, pbx_connector_api& leg);
     void close_calls();
 
     pbx_user& entry_;
     const mobility_config config_;
-    const named_ref<pbx_mobility> record_;
+    named_ref<pbx_mobility> record_;
     std::map<uint64_t, std::unique_ptr<pbx_mobility_call>> calls_; // by their forks
     std::set<std::pair<const pbx_user*, uint64_t>> forks_by_owner_;
     bool ending_ = false;

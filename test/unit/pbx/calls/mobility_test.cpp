@@ -375,6 +375,16 @@ TEST(pbx_mobility, its_party_stays_when_the_mobile_transfers_or_the_object_chang
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
 }
 
+TEST(pbx_mobility, forks_find_a_renamed_object) {
+    mobile_office rig;
+    user_record renamed = rig.user("mob").record();
+    renamed.cn = "mobiles";
+    rig.user("mob").update(std::move(renamed));
+    rig.put_user("bob", "20", {"<fork e164='0171' mobility='mobiles' hw='cell'/>"});
+    rig.anna.dial("20");
+    EXPECT_TRUE(rig.line.call());
+}
+
 // The office checks that nothing is left.
 TEST(pbx_mobility, disorder_leaves_nothing_behind) {
     for (unsigned seed = 0; seed < 150; ++seed) {
