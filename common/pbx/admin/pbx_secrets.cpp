@@ -8,6 +8,7 @@
 #include "common/pbx/module/pbx_links.h"
 #include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/registrar.h"
 #include "common/protocol/kerberos/kerberos_event.h"
 
 namespace tarv_os {
@@ -81,7 +82,7 @@ void pbx_secrets::follow(const stored_secrets& stored) {
             forget();
         }
         if (password_ != before)
-            pbx_.peers().secrets_changed();
+            tell_change();
     }
     kerberos_password_.reset();
     if (key_ && stored.kpwd)
@@ -141,7 +142,12 @@ void pbx_secrets::hold(const secret_block& password, const secret_block& key) {
     }
     pbx_.own_serial().send(pbx_.links().kerberos,
                            kerberos_event_ldap_update_key{.key = key, .present = true});
+    tell_change();
+}
+
+void pbx_secrets::tell_change() const {
     pbx_.peers().secrets_changed();
+    pbx_.registrations().verify_admin_devices();
 }
 
 void pbx_secrets::forget() {

@@ -42,6 +42,7 @@ private:
     bool open(const stored_secrets& stored, const secret_block& password);
     void hold(const secret_block& password, const secret_block& key);
     void forget();
+    void tell_change() const;
     const char* instance_name() const;
 
     pbx_api& pbx_;

@@ -139,6 +139,15 @@ void registrar::verify_unknown_regs() {
         verify(*unknown);
 }
 
+void registrar::verify_admin_devices() {
+    for (const auto& [reference, registration] : by_reference_) {
+        const pbx_user& user = registration->user();
+        const device_record* device = user.identity().find_device(registration->endpoint().hw);
+        if (!user.is_reserved() && device && device->admin)
+            verify(*registration);
+    }
+}
+
 void registrar::verify_all() {
     for (const auto& [reference, registration] : by_reference_)
         verify(*registration);

@@ -43,6 +43,7 @@ public:
     // under the name of one of his devices.
     void verify(const pbx_user& user);
     void verify_unknown_regs();
+    void verify_admin_devices(); // which register with the PBX's own password
     void verify_all();
     void follow_devices(pbx_user& user); // ends and makes registrations, as his devices are now
     void release(pbx_user& user);        // all of his; their endpoints are told

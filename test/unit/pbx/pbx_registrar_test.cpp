@@ -143,6 +143,23 @@ TEST(pbx_registrar, hands_an_unknown_phone_to_the_user_who_claims_it) {
     EXPECT_EQ(rig.pbx().registrations().count(), 1u);
 }
 
+TEST(pbx_registrar, a_new_password_of_the_pbx_puts_its_own_devices_out) {
+    registrar_rig rig;
+    rig.put_user("anna", "20", {"<device hw='desk'/>", "<device hw='box' admin='true'/>"});
+    rig.admit("desk", true);
+    const context_t box = rig.stack().admit("box", {.addr = phone_addr, .authenticated = 1});
+    EXPECT_EQ(rig.owner_of(box), "anna/box");
+    rig.gatekeeper().heard();
+
+    rig.pbx().secrets().create("renewed");
+    serial_queue_run();
+    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY"); // nothing for the desk
+    EXPECT_EQ(rig.stack().admit(
+                  "box",
+                  {.addr = phone_addr, .verify = true, .authenticated = 1, .refreshed = box}),
+              0u);
+}
+
 TEST(pbx_registrar, ends_the_registrations_of_a_device_or_user_that_is_removed) {
     registrar_rig rig;
     rig.put_user("anna", "10", {"<device hw='desk'/>"});
