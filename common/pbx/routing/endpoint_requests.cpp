@@ -11,8 +11,6 @@ namespace tarv_os {
 
 namespace {
 
-constexpr uint8_t error_not_available = 3; // of the general errors of H.450.1
-
 void serve_reroute(pbx_connector_api& leg, const fty_event_diversion_callreroute& request) {
     call_attempt* attempt =
         leg.links().served() ? call_attempt::of(*leg.links().served()) : nullptr;

@@ -7,6 +7,7 @@
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/pbx_registration.h"
 #include "common/pbx/routing/call_attempt.h"
+#include "common/pbx/routing/feature_requests.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
@@ -117,7 +118,8 @@ void take_setup(pbx_connector_api& leg, sig_event_setup& setup) {
     note_parties(leg, setup);
     // A phone that no user has claimed may dial what the filter "unknown" allows, and no more.
     if (leg.user() != leg.pbx().users().find(built_in::unknown) &&
-        (take_over_call(leg) || take_service_call(leg.pbx(), leg, setup, leg.facilities())))
+        (take_over_call(leg) || take_feature_request(leg, leg.facilities()) ||
+         take_service_call(leg.pbx(), leg, setup, leg.facilities())))
         return;
     call_attempt::begin(leg, {std::move(setup), clone_facilities(leg.facilities())},
                         call_attempt::calling_party::as_each_would_dial_it)

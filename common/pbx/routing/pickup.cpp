@@ -115,7 +115,7 @@ struct pbx_event_pickup_result {
     bool ok = false;
 };
 
-static bool pick_up(pbx_user& user, const pickup_wish& wish) {
+bool pick_up(pbx_user& user, const pickup_wish& wish) {
     const pbx_connector_api* waiting = find_pickup(user, wish);
     if (!waiting)
         return false;

@@ -28,7 +28,10 @@ struct pickup_wish {
 // is the caller.
 pbx_connector_api* find_pickup(pbx_user& user, const pickup_wish& wish);
 
-// Has the caller ring at the user's phones instead. The result comes by way of the event queue,
+// Has the caller ring at the user's phones instead. False when no call fits.
+bool pick_up(pbx_user& user, const pickup_wish& wish);
+
+// The same, for an application. The result comes by way of the event queue,
 // unless the request is deleted before.
 class pbx_pickup_req final : private serial {
 public:

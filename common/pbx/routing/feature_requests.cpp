@@ -1,0 +1,136 @@
+#include "common/pbx/routing/feature_requests.h"
+
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/endpoint_requests.h"
+#include "common/pbx/routing/forwarding.h"
+#include "common/pbx/routing/pickup.h"
+#include "common/pbx/users/number_plan.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+namespace {
+
+constexpr diversion_kind procedures[] = {diversion_kind::cfu, diversion_kind::cfb,
+                                         diversion_kind::cfnr}; // by their numbers
+
+constexpr uint16_t result_code(bool done) {
+    return done ? 0 : error_not_available;
+}
+
+// ---- A group is a served party with its name alone. Only who may also be out can come and go.
+
+const membership_record* place_in(const pbx_user& user, const fty_party& group) {
+    const std::vector<membership_record>& groups = user.record().groups;
+    const auto found = std::ranges::find(groups, group.name.utf8(), &membership_record::name);
+    return group.number.digit_count() || found == groups.end() ? nullptr : &*found;
+}
+
+bool set_place(pbx_user& user, const membership_record& place, membership_record::dynamic to) {
+    if (place.dyn == membership_record::dynamic::none)
+        return false;
+    user.rewrite([name = place.name, to](user_record& record) {
+        std::ranges::find(record.groups, name, &membership_record::name)->dyn = to;
+    });
+    return true;
+}
+
+// ---- Diversion. Nobody diverts another's calls.
+
+bool may_divert(const pbx_user& user, uint16_t procedure, const fty_party& served) {
+    const bool is_named = served.number.digit_count() || served.name;
+    return procedure < std::size(procedures) &&
+           (!is_named ||
+            user.pbx().numbers().find(user.node(), served.number, served.name).object == &user);
+}
+
+event answer(pbx_user& user, const fty_event_diversion_activate& request) {
+    const auto answered = [&](bool done) {
+        return fty_event_diversion_activate_result{request.procedure, result_code(done)};
+    };
+    if (const membership_record* place = place_in(user, request.served))
+        return answered(set_place(user, *place, membership_record::dynamic::in));
+    const sig_party target{request.diverted_to.number, request.diverted_to.name};
+    if (!may_divert(user, request.procedure, request.served) ||
+        !(target.number.digit_count() || target.name))
+        return answered(false);
+    set_forward(user, procedures[request.procedure], target);
+    return answered(true);
+}
+
+event answer(pbx_user& user, const fty_event_diversion_deactivate& request) {
+    const auto answered = [&](bool done) {
+        return fty_event_diversion_deactivate_result{request.procedure, result_code(done)};
+    };
+    if (const membership_record* place = place_in(user, request.served))
+        return answered(set_place(user, *place, membership_record::dynamic::out));
+    if (!may_divert(user, request.procedure, request.served))
+        return answered(false);
+    clear_forward(user, procedures[request.procedure]);
+    return answered(true);
+}
+
+event answer(pbx_user& user, const fty_event_diversion_interrogate& request) {
+    fty_event_diversion_interrogate_result result{.procedure = request.procedure};
+    const auto add = [&](const sig_party& diverted_to) {
+        result.add_entry({.procedure = request.procedure,
+                          .served = request.served,
+                          .diverted_to = {diverted_to.number, diverted_to.name}});
+    };
+    if (const membership_record* place = place_in(user, request.served)) {
+        if (place->dyn != membership_record::dynamic::out)
+            add(party_of(user.address()));
+    } else if (!may_divert(user, request.procedure, request.served)) {
+        result.error = result_code(false);
+    } else if (const auto target = get_forward(user, procedures[request.procedure])) {
+        add(*target);
+    }
+    return result;
+}
+
+event answer_to(pbx_user& user, const event& request) {
+    if (const auto* on = request.as<fty_event_diversion_activate>())
+        return answer(user, *on);
+    if (const auto* off = request.as<fty_event_diversion_deactivate>())
+        return answer(user, *off);
+    if (const auto* question = request.as<fty_event_diversion_interrogate>())
+        return answer(user, *question);
+    return {};
+}
+
+// ---- Pickup. The phone hangs up when the call that it has asked for rings.
+
+void serve_pickup(pbx_connector_api& leg, const fty_event_cp_pick_req& request) {
+    constexpr std::u16string_view anybody_in_his_groups = u"*";
+    pickup_wish wish{.position = static_cast<int32_t>(request.park_position)};
+    if (request.call_id != call_identifier())
+        wish.call_id = request.call_id;
+    else if (request.retrieve_address.name.view() != anybody_in_his_groups)
+        wish.at = request.retrieve_address;
+    if (!pick_up(*leg.user(), wish))
+        return leg.release(cause_ie::of(cause_call_rejected));
+    leg.xmit(sig_event_conn{.facilities = event_to_packet(facility_list(
+                                fty_event_cp_pick_req_result{.call_id = request.call_id}))});
+}
+
+} // namespace
+
+bool take_feature_request(pbx_connector_api& leg, const std::vector<event>& facilities) {
+    if (leg.marks().has_media || leg.user()->kind() != user_kind::user)
+        return false;
+    if (const auto* pickup = find_facility<fty_event_cp_pick_req>(facilities)) {
+        serve_pickup(leg, *pickup);
+        return true;
+    }
+    std::vector<event> results;
+    for (const event& facility : facilities)
+        if (event result = answer_to(*leg.user(), facility))
+            results.push_back(std::move(result));
+    if (results.empty())
+        return false;
+    leg.xmit(sig_event_conn{.facilities = event_to_packet(std::move(results))});
+    return true;
+}
+
+} // namespace tarv_os

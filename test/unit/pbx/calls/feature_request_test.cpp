@@ -1,0 +1,95 @@
+// What phones ask for their users by calls without media, as their feature codes do.
+#include "common/pbx/routing/forwarding.h"
+#include "test/unit/pbx/calls/office.h"
+
+using namespace tarv_os;
+
+namespace {
+
+template <class Request>
+fake_call_ptr ask(const pbx_phone& phone, Request request) {
+    sig_event_setup setup = pbx_phone::setup_to("20", facility_list(std::move(request)));
+    setup.media = {};
+    return phone.dial(std::move(setup));
+}
+
+fty_party group(const char* name) {
+    return {{}, ucs2_text::from_utf8(name)};
+}
+fty_party number(const char* digits) {
+    return {party_number::from_text(digits)};
+}
+
+} // namespace
+
+TEST(pbx_feature_requests, divert_the_calls_of_their_own_user) {
+    office rig;
+    rig.put_user("bob", "20", {"<grp name='desk' dyn='out'/>", "<grp name='all'/>"});
+    const auto state = [&] { // of the three kinds and the two groups
+        std::string told;
+        for (const auto& [procedure, served] : {std::pair<uint16_t, fty_party>{0, number("20")},
+                                                {1, {}},
+                                                {2, number("20")},
+                                                {0, group("desk")},
+                                                {0, group("all")}}) {
+            const fake_call_ptr call =
+                ask(rig.bob, fty_event_diversion_interrogate{procedure, served});
+            const auto& result = call->last<fty_event_diversion_interrogate_result>();
+            told += result.entries.empty()
+                        ? "- "
+                        : std::string(result.entries[0].diverted_to.number.digits()) + " ";
+            call->hang_up();
+        }
+        return told;
+    };
+    const auto error_of = [&](auto result, auto request) {
+        const fake_call_ptr call = ask(rig.bob, std::move(request));
+        const uint16_t error = call->last<decltype(result)>().error;
+        call->hang_up();
+        return error;
+    };
+    using on = fty_event_diversion_activate;
+    using off = fty_event_diversion_deactivate;
+    const fty_event_diversion_activate_result switched_on;
+    const fty_event_diversion_deactivate_result switched_off;
+
+    EXPECT_EQ(state(), "- - - - 20 ");
+    EXPECT_EQ(error_of(switched_on, on{0, number("30"), number("20")}), 0);
+    EXPECT_EQ(error_of(switched_on, on{2, number("10")}), 0);
+    EXPECT_EQ(error_of(switched_on, on{0, number("20"), group("desk")}), 0);
+    EXPECT_EQ(state(), "30 - 10 20 20 ");
+    const fake_call_ptr caller = rig.anna.dial("20");
+    EXPECT_TRUE(rig.carol.call());
+    caller->hang_up();
+
+    EXPECT_EQ(error_of(switched_on, on{1, {}, number("20")}), 3);           // to nobody
+    EXPECT_EQ(error_of(switched_on, on{3, number("10"), number("20")}), 3); // no such kind
+    EXPECT_EQ(error_of(switched_on, on{0, number("20"), number("10")}), 3); // Anna's calls
+    EXPECT_EQ(error_of(switched_off, off{0, group("all")}), 3);             // a place for good
+    EXPECT_EQ(error_of(switched_off, off{0, number("20")}), 0);
+    EXPECT_EQ(error_of(switched_off, off{0, group("desk")}), 0);
+    EXPECT_EQ(state(), "- - 10 - 20 ");
+}
+
+TEST(pbx_feature_requests, have_a_call_ring_that_waits_elsewhere) {
+    office rig;
+    rig.put_user("bob", "20", {"<grp name='sales'/>"});
+    rig.put_user("carol", "30", {"<grp name='sales' mode='active'/>"});
+    const auto pick_up = [&](const sig_party& at) {
+        return ask(rig.carol,
+                   fty_event_cp_pick_req{.retrieve_address = at, .park_position = UINT32_MAX});
+    };
+    EXPECT_EQ(pick_up(sig_party::from_text("20"))->cause(), cause_call_rejected);
+    for (const sig_party& at : {sig_party::from_text("20"), sig_party{.name = ucs2_text(u"*")}}) {
+        const auto [anna, bob] = rig.ring(rig.anna, "20", rig.bob);
+        const fake_call_ptr request = pick_up(at), carol = rig.carol.call();
+        ASSERT_TRUE(carol);
+        EXPECT_EQ(request->heard(), "SIG_CONN(FTY_CP_PICK_REQ_RESULT)");
+        EXPECT_EQ(carol->last<fty_event_cp_pick_exe>().party_to_retrieve.number.digits(), "20");
+        request->hang_up();
+        carol->answer();
+        EXPECT_TRUE(bob->closed());
+        EXPECT_EQ(anna->heard(), "SIG_CONN");
+        anna->hang_up();
+    }
+}
