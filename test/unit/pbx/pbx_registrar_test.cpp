@@ -154,10 +154,10 @@ TEST(pbx_registrar, a_new_password_of_the_pbx_puts_its_own_devices_out) {
     rig.pbx().secrets().create("renewed");
     serial_queue_run();
     EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY"); // nothing for the desk
-    EXPECT_EQ(rig.stack().admit(
-                  "box",
-                  {.addr = phone_addr, .verify = true, .authenticated = 1, .refreshed = box}),
-              0u);
+    EXPECT_EQ(
+        rig.stack().admit(
+            "box", {.addr = phone_addr, .verify = true, .authenticated = 1, .refreshed = box}),
+        0u);
 }
 
 TEST(pbx_registrar, ends_the_registrations_of_a_device_or_user_that_is_removed) {
