@@ -39,6 +39,10 @@ public:
     octets protect_password(const char* password) override { // leaves it as it is
         return octets(byte_view(std::string_view(password)));
     }
+    void set_password(signaling& of, const char* password) override {
+        media_passwords[&of] = password;
+    }
+    std::map<const signaling*, std::string> media_passwords; // that protect the keys of SRTP
 
 private:
     std::map<std::string, event_recorder<>> gatekeepers_;

@@ -189,6 +189,21 @@ TEST(trunk_table, each_line_has_a_trunk_of_its_own) {
     EXPECT_TRUE(rig.stands_at("10", two));
 }
 
+TEST(trunk_table, the_password_of_a_trunk_protects_the_media_of_all_handsets) {
+    const std::string trunks = "/trunks 192.0.2.31,0,0,1,,2";
+    trunk_rig rig(trunks);
+    const auto protects = [&] { return rig.pbx().media_passwords[&rig.at(one)]; };
+    EXPECT_EQ(protects(), "");
+    store_trunk_password(2, "secret");
+    rig.update("/mode ACTIVE /prot PLENVAR " + trunks);
+    EXPECT_EQ(protects(), "secret");
+    for (const char* password : {"one", "two"})
+        rig.put_entry("anna", {{"e164", "10"},
+                               {"password", password},
+                               {"pbx", "<gw name='DECT' ipei='000010000011' subs='0102'/>"}});
+    EXPECT_EQ(protects(), "secret");
+}
+
 TEST(trunk_table, a_trunk_hears_of_a_password_when_it_is_another_one) {
     const std::string start = "/mode ACTIVE /prot PLENVAR /trunks 192.0.2.31,0,0,1,,2";
     const std::array<char, 16> of_system{"master"};
