@@ -17,7 +17,10 @@ struct running_trunk {
     std::unique_ptr<dectmaster_status_monitor> monitor; // null: it isn't supervised
 
     bool runs(const trunk_line& line) const; // that line, and no other
-    bool is_healthy() const { return !monitor || !monitor->is_failing(); }
+    bool is_healthy() const {
+        return !monitor ||
+               (!monitor->is_failing() && endpoint->trunk_state != trunk_line_state::down);
+    }
 };
 
 class trunk_table {

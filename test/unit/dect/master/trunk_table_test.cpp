@@ -241,6 +241,16 @@ TEST(trunk_table, forgives_a_slow_pbx_as_long_as_configured) {
     EXPECT_EQ(rig.states(), "Down Active ");
 }
 
+TEST(trunk_table, a_trunk_that_never_answers_gives_way_after_any_delay) {
+    for (const unsigned delay : {1, 5, 20}) {
+        trunk_rig rig(lib_string("/status-inq-enabled /status-inq-down-delay %u /pbx ZUK", delay) +
+                      one_of_each);
+        rig.cut = str::to_ip(one).address;
+        rig.run(60);
+        EXPECT_EQ(rig.states(), "Down Active ") << delay;
+    }
+}
+
 namespace {
 
 // Trunks fail and return, handsets come and go. When all trunks work again, so do all handsets.
