@@ -20,7 +20,7 @@ static uint32_t next_call_number() {
 
 sip_call::sip_call(sip_signaling& sig_app, sip_call_user* user)
     : serial(sig_app, "SIP_CALL", mem_stamp_of_block(this)),
-      sip_debug(sig_app.provider.debug_trace), sip_call_media(*this, *this, media_timer_id),
+      sip_debug(sig_app.provider.debug_trace), media(*this, media_timer_id),
       provider(sig_app.provider), sig_app(sig_app), call_number(next_call_number()), outgoing(user),
       conf_guid(user ? user->conf_id : kernel::create_guid()),
       call_guid(user ? user->call_id : kernel::create_guid()),
@@ -56,7 +56,7 @@ sip_call::~sip_call() {
         call_user_->call_ = nullptr;
     if (subscription)
         subscription->call = nullptr;
-    free_mips();
+    media.free_mips();
     watch("sip_call_deleted");
     note("sip_call::~sip_call(0x%X) Done.", call_number);
 }
@@ -111,7 +111,7 @@ void sip_call::serial_timeout(context_t timer) {
     case guard_timer_id:
         return on_guard_timer();
     case media_timer_id:
-        return client_ ? on_media_timer() : void();
+        return client_ ? media.on_timer() : void();
     case session_timer_id:
         return client_ ? on_session_timer() : void();
     case retry_timer_id:
@@ -145,7 +145,7 @@ static constexpr char insecure_call_type[] = "ST-insecure";
 const char* sip_call::get_call_type() const {
     if (!sig_app.has(sip_option::secure_call_type))
         return nullptr;
-    const bool secure = provider.is_tls() && channels_app.record.key.suite != srtp_suite::none &&
+    const bool secure = provider.is_tls() && media.app().record.key.suite != srtp_suite::none &&
                         secure_call_ && peer_call_type_ == secure_call_type;
     return secure ? secure_call_type : insecure_call_type;
 }

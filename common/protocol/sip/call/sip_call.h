@@ -79,12 +79,6 @@ struct sip_postponed_facilities {
     std::vector<event> chain;
 };
 
-call_media* sip_media_of(event& e); // null for an event whose media SIP doesn't read
-
-// For an event towards the call layer. The call adds the peer's answer on the way, when there is
-// one that the call layer hasn't got.
-call_media sip_selected_media();
-
 // The call layer reaches it through its call object, the network through the endpoint to which it
 // is bound. Its interface owns it; it has itself deleted when it has lost both and no listener has
 // it on offer.
@@ -92,8 +86,7 @@ class sip_call final : public serial,
                        public sip_bound_to_endpoint,
                        public sip_owned_by_interface,
                        public sip_dns_asker,
-                       public sip_debug,
-                       public sip_call_media {
+                       public sip_debug {
 public:
     MEM_CLASS_DESCRIBED(sip_call, "sip_call", describe)
 
@@ -172,6 +165,7 @@ public:
 
     // ---- What the handlers of session/ and service/ work on
 
+    sip_call_media media; // its timer is the first thing that the call asks the system for
     sip& provider;
     sip_signaling& sig_app;
     const uint32_t call_number; // in traces, and its SDP session id
@@ -247,8 +241,6 @@ private:
     void on_state_timer();
 
     // call/sip_call_events.cpp
-    void take_media(event& e);
-    void await_first_offer(const packet& request);
     void take_while_waiting(event e);
     void postpone(event e);
     void on_guard_timer();

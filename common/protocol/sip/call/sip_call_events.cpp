@@ -11,45 +11,6 @@ struct private_event_unbind {
     static constexpr event_type type{0x2102, "PRIVATE_UNBIND"};
 };
 
-template <class... Events>
-static call_media* media_of_any(event& e) {
-    call_media* found = nullptr;
-    ((found = e.is<Events>() ? &e.as<Events>()->media : found), ...);
-    return found;
-}
-
-call_media* sip_media_of(event& e) {
-    return media_of_any<sig_event_channels, sig_event_setup, sig_event_progress,
-                        sig_event_call_proc, sig_event_alert, sig_event_conn>(e);
-}
-
-call_media sip_selected_media() {
-    return {.command = channels_command::select, .channel = -1};
-}
-
-// What an event of the call layer says of media, in one form for all.
-static private_event_media take_channels(event& e) {
-    if (const auto* own = e.as<private_event_media>())
-        return *own;
-    const call_media* media = sip_media_of(e);
-    if (!media)
-        return {};
-    const auto sdp = std::ranges::find(media->faststart, sdp_packet_key, &packet::sort_key);
-    return {media->channels, media->command, sdp != media->faststart.end() ? *sdp : packet()};
-}
-
-static void replace_channels(event& e, private_event_media by) {
-    if (auto* own = e.as<private_event_media>()) {
-        own->channels = std::move(by.channels);
-        own->sdp = std::move(by.sdp);
-    } else if (call_media* media = sip_media_of(e)) {
-        media->channels = std::move(by.channels);
-        media->faststart = {};
-        if (by.sdp)
-            media->faststart.add(std::move(by.sdp));
-    }
-}
-
 // ---- From the call layer
 
 bool sip_call::awaits_ports() const {
@@ -72,49 +33,14 @@ void sip_call::process_app_event(event e) {
     if (pending_setup_ && !e.is<sig_event_disc, sig_event_rel>())
         return pending_setup_->later.push_back(std::move(e));
 
-    take_media(e);
+    if (const event_type* first = media.take(e))
+        awaited_ = first;
     if (!awaited_)
         return process_event(sip_side::app, e);
     note("sip_call::process_app_event(0x%X) Waiting for event 0x%x ...", call_number,
          awaited_->number);
     guard_timer_.start(guard_ticks);
     postpone(std::move(e));
-}
-
-void sip_call::take_media(event& e) {
-    private_event_media media;
-    if (!channel() || !channel()->unpause_pending()) {
-        media = take_channels(e);
-        app_event_had_sdp_ = static_cast<bool>(media.sdp);
-    }
-    if (const auto* begin = e.as<sig_event_setup>()) {
-        if (begin->media.channel == 0 || !channel())
-            return;
-        if (!media.channels || media.command == channels_command::request)
-            return await_first_offer(media.channels);
-    } else if (!media.channels && media.command != channels_command::request &&
-               media.command != channels_command::close) {
-        return;
-    }
-    if (channels_in(media.channels, media.command, media.sdp) == intake::awaits_ports)
-        awaited_ = &private_event_media::type;
-}
-
-// A SIG_SETUP has brought no offer: either the network is to make one, or SIG_CHANNELS follows.
-void sip_call::await_first_offer(const packet& request) {
-    if (request)
-        app_type = channels::decode(request).type;
-    if (request || channel()->state() == sip_channel::state_id::paused) {
-        change_media_state(sip_media_state::await_offer);
-        set_offerer(sip_side::network);
-        return;
-    }
-    if (media_idle())
-        change_media_state(sip_media_state::await_offer);
-    else if (!channel()->unpause_pending())
-        return;
-    set_offerer(sip_side::app);
-    awaited_ = &sig_event_channels::type;
 }
 
 void sip_call::postpone(event e) {
@@ -136,7 +62,7 @@ void sip_call::take_while_waiting(event e) {
                  discarded.number());
         return process_event(sip_side::app, e);
     }
-    replace_channels(waiting.front(), take_channels(e));
+    sip_replace_media(waiting.front(), sip_read_media(e));
     for (event& next : waiting) {
         note("sip_call::process_app_event(0x%X) Process postponed event 0x%X ...", call_number,
              next.number());

@@ -48,7 +48,7 @@ static text diverting_address(const sip_call& call, const sip_call_party& party)
 
 static sip_call_options new_invite_options(sip_call& call) {
     const sip_call_setup& setup = call.setup;
-    sip_call_options options = session_options(call, call.app_sdp());
+    sip_call_options options = session_options(call, call.media.app_sdp());
     options.max_forwards = setup.hops;
     options.diverting = {diverting_address(call, setup.diverting), setup.diversion_reason};
     options.first_called = {diverting_address(call, setup.first_called),
@@ -70,8 +70,8 @@ static sip_call_options reinvite_options(sip_call& call, sip_reinvite_reason rea
     using enum sip_reinvite_reason;
     // The call layer's own text knows nothing of the direction that a hold has set.
     const bool in_transit = reason == call_setup || reason == modification || reason == refresh;
-    sip_call_options options =
-        session_options(call, in_transit ? call.app_sdp() : call.encode_session_description());
+    sip_call_options options = session_options(
+        call, in_transit ? call.media.app_sdp() : call.media.encode_session_description());
     options.refresher =
         call.session_timer.refreshes_here() ? sip_refresher::uac : sip_refresher::uas;
     if (call.sig_app.has(sip_option::remote_cc) && (reason == hold || reason == retrieve))
@@ -118,9 +118,9 @@ void sip_call::send_ack(sip_tac_invite& invite, const text& sdp) {
 
 void sip_call::send_prack(uint32_t invite_cseq) {
     sip_prack_request request{.rseq = reliability.acknowledge(), .invite_cseq = invite_cseq};
-    if (media_is(sip_media_state::answer_received, sip_side::app)) {
-        request.sdp = app_sdp();
-        answer_sent();
+    if (media.is(sip_media_state::answer_received, sip_side::app)) {
+        request.sdp = media.app_sdp();
+        media.answer_sent();
     }
     sip_tac& prack = client_->new_request();
     prack.set_auth_data(auth, sip_method::prack);
@@ -147,7 +147,7 @@ void sip_call::cancel_tac_invite(unsigned code) {
         client_->port().cancelled_invites.remember(invite, auth);
     invite.reason = sip_reinvite_reason::obsolete;
     invite.cancel();
-    drop_postponed_app_channels();
+    media.drop_postponed_app_channels();
 }
 
 void sip_call::forget_invite_out() {
@@ -158,14 +158,14 @@ void sip_call::forget_invite_out() {
 // The peer ends the old dialog when it takes the new one (RFC 3891, section 3).
 void sip_call::replace() {
     if (!client_ || state_ != sip_call_state::connected || transactions.invite_open() ||
-        !media_idle())
+        !media.is_idle())
         return;
     setup = {.replaces =
                  lib_string("%s;to-tag=%s;from-tag=%s", dialog.call_id(),
                             sip_get_tag(dialog.remote_uri()), sip_get_tag(dialog.local_uri()))};
     make_call_id();
     init_from();
-    set_offerer(sip_side::app);
+    media.set_offerer(sip_side::app);
     send_new_invite();
 }
 
@@ -214,7 +214,7 @@ void sip_call::refresh_session() {
     if (client_->peer.allows_update) {
         if (!requests.has(sip_purpose::refresh))
             requests.add(sip_purpose::refresh, send_update());
-    } else if (!transactions.invite_open() && media_idle()) {
+    } else if (!transactions.invite_open() && media.is_idle()) {
         return send_reinvite(sip_reinvite_reason::refresh);
     }
     session_timer.restart();
@@ -237,16 +237,13 @@ void sip_session_lost(sip_call& call) {
 void sip_call::on_retry_timer() {
     sip_tac_invite* invite = transactions.invite_out;
     // Newer channels take the place of a refused offer. A hold has to be repeated before them.
-    if (postponed_app_channels &&
+    if (media.has_postponed_app_channels() &&
         (!invite || invite->reason == sip_reinvite_reason::modification)) {
         transactions.invite_out = nullptr;
-        change_media_state(sip_media_state::idle);
-        channels_app.clear();
-        resume_postponed_app_channels();
-        return;
+        return media.replace_refused_offer();
     }
     if (!invite) {
-        if (media_is(sip_media_state::offer_received, sip_side::app))
+        if (media.is(sip_media_state::offer_received, sip_side::app))
             client_->media(*this);
         return;
     }
@@ -254,9 +251,9 @@ void sip_call::on_retry_timer() {
     if (invite->restart(sip_next_sequence()))
         return;
     debug::printf("sip_call::serial_timeout(0x%X) Re-try reINVITE failed", call_number);
-    if (media_is(sip_media_state::await_answer, sip_side::network) &&
-        speak_for_peer(current_coder()))
-        give_channels();
+    if (media.is(sip_media_state::await_answer, sip_side::network) &&
+        media.speak_for_peer(media.current_coder()))
+        media.give_channels();
 }
 
 bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response) {
@@ -289,7 +286,7 @@ bool sip_awaits_ack(const sip_tac_invite& invite) {
 void sip_resume_after_invite(sip_call& call, const char* handler) {
     if (!call.client())
         return;
-    call.resume_postponed_app_channels(handler);
+    call.media.resume_postponed_app_channels(handler);
     call.resume_postponed_facilities();
 }
 

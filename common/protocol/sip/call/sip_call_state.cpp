@@ -80,7 +80,7 @@ void sip_call::change_state(sip_call_state next) {
     state_timer_.stop();
     switch (next) {
     case idle:
-        stop_media_timer();
+        media.stop_timer();
         guard_timer_.stop();
         session_timer.stop();
         break;
@@ -170,24 +170,8 @@ void sip_call::step_from_app(event& e) {
 }
 
 void sip_call::step_towards_app(event& e) {
-    const auto fill = [this](call_media& media) {
-        const int16_t channel = media.channel;
-        if (call_media given = channels_out(); given.channels) {
-            media = std::move(given);
-            media.channel = channel;
-        }
-    };
-    if (auto* offer_or_answer = e.as<sig_event_channels>()) {
-        if (!offer_or_answer->media.channels)
-            fill(offer_or_answer->media);
-        if (!offer_or_answer->media.channels)
-            return;
-        offer_or_answer->ice_controlling |= channels_net.answers();
-    }
-    call_media* media =
-        e.is<sig_event_alert, sig_event_progress, sig_event_conn>() ? sip_media_of(e) : nullptr;
-    if (media && !media->channels && media_is(sip_media_state::answer_received, sip_side::network))
-        fill(*media);
+    if (!media.complete(e))
+        return;
     if (e.is<sig_event_info>())
         state_timer_.start(unanswered_call_ticks);
     notify_sig_app(std::move(e));

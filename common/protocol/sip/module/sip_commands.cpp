@@ -70,7 +70,7 @@ void for_each_call(const sip& provider, call_side side, Action action) {
 packet run_command_words(const sip& provider, arguments words) {
     for (const std::string_view word : words) {
         if (word == "re_keying")
-            for_each_call(provider, call_side::both, [](sip_call& call) { call.re_key(); });
+            for_each_call(provider, call_side::both, [](sip_call& call) { call.media.re_key(); });
         else if (!word.starts_with("auto_answer=") && !word.starts_with("silent_mode=") &&
                  !word.starts_with("cw_disabled="))
             return packet("Syntax error!\r\n");

@@ -5,8 +5,6 @@
 
 namespace tarv_os {
 
-constexpr int32_t sdp_packet_key = 7; // the sort key of a packet that holds an SDP text
-
 enum class sip_side : uint8_t { network, app }; // the peer, and the call layer
 
 // A channels record with its part in the exchange, and the SDP that it came from.

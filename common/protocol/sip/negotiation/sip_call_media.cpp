@@ -10,48 +10,45 @@ namespace tarv_os {
 
 using sdp::direction;
 
-void private_event_media::trace(trace_text& out) const {
-    out.print("PRIVATE_MEDIA sdp=%x cmd=%s", static_cast<bool>(sdp), channel_command_name(command));
-    channels_trace(out, channels);
-}
+sip_call_media::sip_call_media(sip_call& call, context_t timer_context)
+    : call_(call), timer_(call, timer_context) {}
 
-sip_call_media::sip_call_media(sip_call& call, serial& timer_owner, context_t timer_context)
-    : call_(call), media_timer_(timer_owner, timer_context) {}
+sip_call_media::~sip_call_media() = default;
 
 void sip_call_media::free_mips() {
-    if (mips)
-        kernel::free_mips(std::exchange(mips, 0));
+    if (mips_)
+        kernel::free_mips(std::exchange(mips_, 0));
 }
 
 // ---- The state of the exchange
 
-bool sip_call_media::media_is(sip_media_state state, sip_side whose) const {
-    const channels_descriptor& side = whose == sip_side::network ? channels_net : channels_app;
-    return media_state_ == state &&
+bool sip_call_media::is(sip_media_state state, sip_side whose) const {
+    const channels_descriptor& side = whose == sip_side::network ? net_ : app_;
+    return state_ == state &&
            (state < sip_media_state::await_answer ? side.offers() : side.answers());
 }
 
 void sip_call_media::set_offerer(sip_side offerer) {
     using role = channels_descriptor::role_id;
-    channels_net.role = offerer == sip_side::network ? role::offer : role::answer;
-    channels_app.role = offerer == sip_side::app ? role::offer : role::answer;
+    net_.role = offerer == sip_side::network ? role::offer : role::answer;
+    app_.role = offerer == sip_side::app ? role::offer : role::answer;
 }
 
 void sip_call_media::await_app_offer() {
-    change_media_state(sip_media_state::await_offer);
+    change_state(sip_media_state::await_offer);
     set_offerer(sip_side::app);
-    channels_net.clear();
-    channels_app.clear();
+    net_.clear();
+    app_.clear();
 }
 
 void sip_call_media::offer_sent() {
-    if (media_is(sip_media_state::offer_received, sip_side::app))
-        change_media_state(sip_media_state::await_answer);
+    if (is(sip_media_state::offer_received, sip_side::app))
+        change_state(sip_media_state::await_answer);
 }
 
 void sip_call_media::answer_sent() {
-    if (media_is(sip_media_state::answer_received, sip_side::app))
-        change_media_state(sip_media_state::idle);
+    if (is(sip_media_state::answer_received, sip_side::app))
+        change_state(sip_media_state::idle);
 }
 
 static const char* media_state_name(sip_media_state state) {
@@ -60,9 +57,9 @@ static const char* media_state_name(sip_media_state state) {
     return names[static_cast<size_t>(state)];
 }
 
-void sip_call_media::change_media_state(sip_media_state next, const char* reason) {
+void sip_call_media::change_state(sip_media_state next, const char* reason) {
     using enum sip_media_state;
-    const sip_media_state before = media_state_;
+    const sip_media_state before = state_;
     if (next == before)
         return;
     if (next < before && next != idle && !reason)
@@ -75,13 +72,13 @@ void sip_call_media::change_media_state(sip_media_state next, const char* reason
                       reason ? lib_string("(%s)", reason) : "");
 
     if (before == idle) {
-        reject_modifications = answer_as_proposal_ = withhold_answer_ = offer_collision_ = false;
+        refuses_fax_ = answer_as_proposal_ = withhold_answer_ = offer_collision_ = false;
         if (sip_call_user* user = call_.call_user())
             user->dtmf = {};
     }
     if (next == offer_received || next == answer_received)
-        media_timer_.stop();
-    media_state_ = next;
+        timer_.stop();
+    state_ = next;
     apply_direction();
 
     sip_channel* channel = call_.channel();
@@ -110,23 +107,23 @@ void sip_call_media::apply_direction() {
     sip_channel* channel = call_.channel();
     if (!channel)
         return;
-    const bool renegotiating = !media_idle() && call_.state() >= sip_call_state::connected;
-    if (media_mode_ == direction::inactive || renegotiating)
+    const bool renegotiating = !is_idle() && call_.state() >= sip_call_state::connected;
+    if (mode_ == direction::inactive || renegotiating)
         channel->media_inactive();
-    else if (media_mode_ == direction::recvonly && !call_.provider.settings.no_recvonly)
+    else if (mode_ == direction::recvonly && !call_.provider.settings.no_recvonly)
         channel->media_recvonly();
-    else if (media_mode_ == direction::sendonly)
+    else if (mode_ == direction::sendonly)
         channel->media_sendonly();
     else
         channel->media_sendrecv();
 }
 
-void sip_call_media::change_media_mode(direction next) {
-    if (next == media_mode_)
+void sip_call_media::change_mode(direction next) {
+    if (next == mode_)
         return;
     call_.note("sip_call::change_media_mode(0x%X) %s -> %s ", call_.call_number,
-               sdp::direction_name(media_mode_), sdp::direction_name(next));
-    media_mode_ = next;
+               sdp::direction_name(mode_), sdp::direction_name(next));
+    mode_ = next;
     apply_direction();
 }
 
@@ -134,18 +131,18 @@ void sip_call_media::apply_remote_answer_mode(direction answered) {
     const bool suspended = call_.state() == sip_call_state::suspended;
     if (!suspended && call_.state() != sip_call_state::connected)
         return;
-    if (suspended ? answered != direction::inactive : media_mode_ == direction::inactive)
-        change_media_mode(direction::sendrecv);
+    if (suspended ? answered != direction::inactive : mode_ == direction::inactive)
+        change_mode(direction::sendrecv);
     if (answered == direction::inactive) {
-        change_media_mode(direction::inactive);
+        change_mode(direction::inactive);
         return do_remote_hold();
     }
     do_remote_retrieve();
-    if (answered == direction::sendonly && media_mode_ == direction::sendrecv) {
-        change_media_mode(direction::recvonly);
+    if (answered == direction::sendonly && mode_ == direction::sendrecv) {
+        change_mode(direction::recvonly);
         call_.give_facility(fty_event_hold_notify{});
-    } else if (answered == direction::sendrecv && media_mode_ == direction::recvonly) {
-        change_media_mode(direction::sendrecv);
+    } else if (answered == direction::sendrecv && mode_ == direction::recvonly) {
+        change_mode(direction::sendrecv);
         call_.give_facility(fty_event_retrieve_notify{});
     }
 }
@@ -153,28 +150,28 @@ void sip_call_media::apply_remote_answer_mode(direction answered) {
 void sip_call_media::apply_remote_offer_mode(direction offered) {
     if (call_.state() == sip_call_state::holding)
         return;
-    const direction before = media_mode_;
+    const direction before = mode_;
     switch (offered) {
     case direction::sendrecv:
         if (before == direction::inactive && call_.state() == sip_call_state::disconnected)
             return;
-        change_media_mode(direction::sendrecv);
+        change_mode(direction::sendrecv);
         if (before == direction::inactive)
             do_remote_retrieve();
         else if (before == direction::recvonly)
             call_.give_facility(fty_event_retrieve_notify{});
         return;
     case direction::inactive:
-        change_media_mode(direction::inactive);
+        change_mode(direction::inactive);
         return do_remote_hold();
     case direction::recvonly:
-        return change_media_mode(direction::sendonly);
+        return change_mode(direction::sendonly);
     case direction::sendonly:
         if (before != direction::sendrecv && before != direction::inactive)
             return;
         if (before == direction::inactive)
             do_remote_retrieve();
-        change_media_mode(direction::recvonly);
+        change_mode(direction::recvonly);
         return call_.give_facility(fty_event_hold_notify{});
     }
 }
@@ -193,10 +190,15 @@ void sip_call_media::do_remote_retrieve() {
     call_.give_facility(fty_event_remote_retrieve{});
 }
 
+void sip_call_media::offer_mode() {
+    app_.next_version();
+    set_offerer(sip_side::app);
+}
+
 void sip_call_media::do_hold_facility(const event& facility) {
     const auto turn = [&](direction from, direction to) {
-        if (media_mode_ == from)
-            change_media_mode(to);
+        if (mode_ == from)
+            change_mode(to);
     };
     if (facility.is<fty_event_hold_notify>()) {
         turn(direction::sendrecv, direction::sendonly);
@@ -205,9 +207,9 @@ void sip_call_media::do_hold_facility(const event& facility) {
     } else if (facility.is<fty_event_remote_hold>()) {
         if (call_.state() == sip_call_state::connected)
             call_.change_state(sip_call_state::holding);
-        if (media_mode_ == direction::recvonly)
-            retrieve_notify_due = true;
-        change_media_mode(direction::inactive);
+        if (mode_ == direction::recvonly)
+            retrieve_notify_due_ = true;
+        change_mode(direction::inactive);
     } else if (facility.is<fty_event_remote_retrieve>()) {
         if (call_.state() == sip_call_state::holding)
             call_.change_state(sip_call_state::connected);
@@ -218,30 +220,44 @@ void sip_call_media::do_hold_facility(const event& facility) {
 // ---- When the peer's description doesn't come
 
 bool sip_call_media::awaits_peer() const {
-    return media_is(sip_media_state::await_offer, sip_side::network) ||
-           media_is(sip_media_state::await_answer, sip_side::network);
+    return is(sip_media_state::await_offer, sip_side::network) ||
+           is(sip_media_state::await_answer, sip_side::network);
 }
 
 bool sip_call_media::speak_for_peer(const coder_entry& coder) {
     if (!awaits_peer())
         return false;
-    const bool offer = media_state_ == sip_media_state::await_offer;
-    channels said = channels_net.record;
+    const bool offer = state_ == sip_media_state::await_offer;
+    channels said = net_.record;
     said.coders = {coder};
     if (offer)
-        channels_net.set_offer(said);
+        net_.set_offer(said);
     else
-        channels_net.set_answer(said);
-    change_media_state(offer ? sip_media_state::offer_received : sip_media_state::answer_received);
+        net_.set_answer(said);
+    change_state(offer ? sip_media_state::offer_received : sip_media_state::answer_received);
     return true;
+}
+
+void sip_call_media::speak_for_silent_peer() {
+    speak_for_peer(current_coder());
+    net_.next_version();
+}
+
+void sip_call_media::withdraw_peer_offer() {
+    if (is_idle())
+        return;
+    if (net_.offers())
+        net_.copy_from(net_before_);
+    change_state(sip_media_state::answer_received); // nothing is awaited any more
+    change_state(sip_media_state::idle);
 }
 
 void sip_call_media::abandon_exchange() {
     if (!awaits_peer())
         return;
-    if (media_state_ == sip_media_state::await_answer)
-        change_media_state(sip_media_state::answer_received);
-    change_media_state(sip_media_state::idle);
+    if (state_ == sip_media_state::await_answer)
+        change_state(sip_media_state::answer_received);
+    change_state(sip_media_state::idle);
 }
 
 // ---- When the call layer's answer doesn't come
@@ -254,38 +270,38 @@ void sip_call_media::postpone_sdp_answer(answer_due due) {
     const sip_tac_invite* invite = call_.transactions.invite_out;
     const bool connects = call_.state() == sip_call_state::connected && invite &&
                           invite->reason == sip_reinvite_reason::call_setup;
-    media_timer_.start(connects ? connect_ticks : usual_ticks);
-    early_media_pending = early;
+    timer_.start(connects ? connect_ticks : usual_ticks);
+    early_answer_due_ = early;
 }
 
 // The peer gets its own first coder back.
 void sip_call_media::answer_for_app() {
-    channels echo{.type = channels_app.record.type};
-    if (!channels_net.empty())
-        echo.add_coder(channels_net.record.coders.front());
-    channels_app.set_answer(echo);
-    channels_app.next_version();
-    change_media_state(sip_media_state::answer_received);
+    channels echo{.type = app_.record.type};
+    if (!net_.empty())
+        echo.add_coder(net_.record.coders.front());
+    app_.set_answer(echo);
+    app_.next_version();
+    change_state(sip_media_state::answer_received);
 }
 
 void sip_call_media::acknowledge_for_app() {
     answer_for_app();
     call_.send_ack(*call_.transactions.invite_out, encode_session_description());
     call_.forget_invite_out();
-    change_media_state(sip_media_state::idle);
+    change_state(sip_media_state::idle);
 }
 
 // Both sides are back at what they had agreed on before.
 void sip_call_media::revert_exchange() {
-    if (channels_net.offers() && !channels_net_backup.empty())
-        channels_net.copy_from(channels_net_backup);
-    channels_app.clear();
-    channels_app.record.coders = agreed_app_coders_;
+    if (net_.offers() && !net_before_.empty())
+        net_.copy_from(net_before_);
+    app_.clear();
+    app_.record.coders = agreed_app_coders_;
     if (sip_channel* channel = call_.channel(); channel && app_is_local())
         channel->restore_active_coders();
 }
 
-void sip_call_media::on_media_timer() {
+void sip_call_media::on_timer() {
     constexpr unsigned server_timeout = 504;
     constexpr uint32_t error_media_negotiation = 0x70007;
     sip_client* client = call_.client();
@@ -299,19 +315,19 @@ void sip_call_media::on_media_timer() {
         if (!call_.was_connected())
             return; // only its early media are late
         open.invite_in.take()->xmit_reject(server_timeout);
-        change_media_state(sip_media_state::idle);
+        change_state(sip_media_state::idle);
         return client->unbind_call(call_, {.cause = cause_ie::of(cause_timer_expiry)});
     }
-    if (open.invite_out && media_is(sip_media_state::await_answer, sip_side::app)) {
+    if (open.invite_out && is(sip_media_state::await_answer, sip_side::app)) {
         answer_for_app(); // an ACK or PRACK can't refuse
     } else {
         if (sip_is_unanswered(open.reinvite_in))
             open.reinvite_in.take()->xmit_reject(server_timeout);
         if (sip_tas* update = open.update_in.take())
             update->xmit_reject(server_timeout);
-        if (!media_idle())
+        if (!is_idle())
             revert_exchange();
-        change_media_state(sip_media_state::idle);
+        change_state(sip_media_state::idle);
     }
     client->media(call_);
     if (call_.client() && !open.invite_open())
@@ -323,10 +339,10 @@ void sip_call_media::on_media_timer() {
 void sip_call_media::channel_unpause() {
     using enum sip_media_state;
     if (call_.transactions.invite_in && call_.state() <= sip_call_state::alerting) {
-        if (!media_is(answer_received, sip_side::app))
+        if (!is(answer_received, sip_side::app))
             return;
-        change_media_state(await_answer, "REDIR");
-        channels_app.clear();
+        change_state(await_answer, "REDIR");
+        app_.clear();
         return call_.channel()->local_media_deactivate();
     }
 
@@ -336,13 +352,20 @@ void sip_call_media::channel_unpause() {
     call_.note("sip_call::channel_unpause(0x%X) Obsoleting tac_invite(%s) ...", call_.call_number,
                sip_reinvite_reason_name(invite->reason));
     invite->reason = sip_reinvite_reason::obsolete;
-    if (media_is(await_answer, sip_side::network))
-        change_media_state(answer_received);
-    else if (media_is(await_answer, sip_side::app) && media_timer_.running())
+    if (is(await_answer, sip_side::network))
+        change_state(answer_received);
+    else if (is(await_answer, sip_side::app) && timer_.running())
         acknowledge_for_app();
-    change_media_state(idle); // no SDP will be read of its responses
-    channels_net.clear();
-    channels_app.clear();
+    change_state(idle); // no SDP will be read of its responses
+    net_.clear();
+    app_.clear();
+}
+
+void sip_call_media::offer_music() {
+    net_.clear();
+    app_.clear();
+    app_offer_.clear();
+    change_mode(direction::sendonly);
 }
 
 void sip_call_media::channel_unpaused() {
@@ -352,8 +375,7 @@ void sip_call_media::channel_unpaused() {
 
 bool sip_call_media::prepare_transfer() {
     const sip_call_transactions& open = call_.transactions;
-    if (open.invite_out && media_is(sip_media_state::await_answer, sip_side::app) &&
-        media_timer_.running())
+    if (open.invite_out && is(sip_media_state::await_answer, sip_side::app) && timer_.running())
         acknowledge_for_app();
     if (open.invite_open())
         return false;

@@ -4,20 +4,11 @@
 #include "common/media/sdp/sdp.h"
 #include "common/os/timer.h"
 #include "common/protocol/sip/negotiation/channels_descriptor.h"
+#include "common/protocol/sip/negotiation/sip_media_events.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
-#include "common/voip/sig_event.h"
 
 namespace tarv_os {
-
-// Channels of the call layer that come back to their call later, by way of the call object.
-struct private_event_media {
-    static constexpr event_type type{0x2100, "PRIVATE_MEDIA"};
-    packet channels;
-    channels_command command = channels_command::none;
-    packet sdp;
-    void trace(trace_text& out) const;
-};
 
 // An exchange runs through these in order. "Received" ones have not been handed on yet.
 enum class sip_media_state : uint8_t {
@@ -28,35 +19,52 @@ enum class sip_media_state : uint8_t {
     answer_received,
 };
 
-// The half of a call that negotiates its media. Its functions stand in negotiation/: state and
-// directions in sip_call_media.cpp, SDP in sip_call_media_sdp.cpp, channels from the call layer in
-// sip_call_media_in.cpp and towards it in sip_call_media_out.cpp.
+// The part of a call that negotiates its media: what both sides have said, and where their exchange
+// stands. Its functions stand in negotiation/: state and directions in sip_call_media.cpp, SDP in
+// sip_call_media_sdp.cpp, channels from the call layer in sip_call_media_in.cpp and towards it in
+// sip_call_media_out.cpp, who answers an offer in sip_call_media_answer.cpp.
 class sip_call_media {
 public:
+    sip_call_media(sip_call& call, context_t timer_context);
+    ~sip_call_media();
+
     // ---- Where the exchange stands
 
-    sip_media_state media_state() const { return media_state_; }
-    sdp::direction media_mode() const { return media_mode_; }
-    bool media_idle() const { return media_state_ == sip_media_state::idle; }
-    // In that state, and what it speaks of is that side's: media_is(await_answer, network) waits
-    // for the network's answer.
-    bool media_is(sip_media_state state, sip_side whose) const;
-    bool app_is_local() const { return media_end_here(app_type); }
+    sip_media_state state() const { return state_; }
+    bool is_idle() const { return state_ == sip_media_state::idle; }
+    // In that state, and what it speaks of is that side's: is(await_answer, network) waits for the
+    // network's answer.
+    bool is(sip_media_state state, sip_side whose) const;
 
     // A step back, other than to idle, needs a reason.
-    void change_media_state(sip_media_state next, const char* reason = nullptr);
+    void change_state(sip_media_state next, const char* reason = nullptr);
     void set_offerer(sip_side offerer); // and the other side answers
     void await_app_offer();             // what both sides have said is forgotten
     // The call layer's offer or answer has left for the network. Nothing in other states.
     void offer_sent();
     void answer_sent();
+    void on_timer();
+    void stop_timer() { timer_.stop(); }
+
+    // ---- What has been agreed
+
+    const channels_descriptor& net() const { return net_; }
+    const channels_descriptor& app() const { return app_; }
+    channels_type app_type() const { return app_type_; } // LOCAL, REMOTE or RELAY once it is known
+    bool app_is_local() const { return media_end_here(app_type_); }
+    // What to say in place of a peer that has said nothing: the channel's coder, else G.711.
+    coder_entry current_coder() const;
 
     // ---- Hold and retrieve
 
-    void change_media_mode(sdp::direction next);
+    sdp::direction mode() const { return mode_; }
+    void change_mode(sdp::direction next);
     void apply_remote_offer_mode(sdp::direction offered);
     void do_hold_facility(const event& facility); // of the call layer
     void do_remote_retrieve();
+    void offer_mode(); // the next offer is the last one in another direction
+    // It was put on hold while the peer only sent: its retrieval must tell the call layer so.
+    bool take_retrieve_notify() { return std::exchange(retrieve_notify_due_, false); }
 
     // ---- The network's side
 
@@ -66,26 +74,50 @@ public:
                                           sip_reinvite_reason reason);
     text encode_session_description(); // none without coders
     text app_sdp();                    // the call layer's own text, else a fresh encoding
-    // What to say in place of a peer that has said nothing: the channel's coder, else G.711.
-    coder_entry current_coder() const;
-    bool awaits_peer() const; // its offer or its answer
+    bool awaits_peer() const;          // its offer or its answer
     // For a peer that has said nothing usable: the coder is its offer or its answer, whichever is
     // awaited. False when neither is.
     bool speak_for_peer(const coder_entry& coder);
-    void abandon_exchange(); // one that awaits the peer, without a word to the call layer
+    void speak_for_silent_peer();
+    void abandon_exchange();    // one that awaits the peer, without a word to the call layer
+    void withdraw_peer_offer(); // its re-INVITE was cancelled: all is as it was before
+    // The offer was refused. False: it had no keys to drop.
+    bool offers_srtp() const { return app_.record.key.suite != srtp_suite::none; }
+    void drop_srtp() { app_.drop_srtp(); }
+    void offer_audio_alone(); // without the switch to T.38
 
     // ---- The call layer's side
 
+    // What an event says of media enters the exchange. The event that must come before this one can
+    // pass, or null.
+    const event_type* take(event& e);
+    // What the exchange has for the call layer joins an event on its way there. False: the event
+    // was to bring channels, and there are none.
+    bool complete(event& e);
     call_media channels_out(); // without channels when there is nothing to give
     void give_channels();      // SIG_CHANNELS, filled from channels_out() when it passes
 
-    // Starts the media timer. An early answer goes into a 183 or a PRACK.
+    // Starts the timer. An early answer goes into a 183 or a PRACK.
     enum class answer_due : uint8_t { early, final };
     void postpone_sdp_answer(answer_due due);
-    // Hands those that had to wait back to the call; false for none. The name is for the trace.
+    bool early_answer_due() const { return early_answer_due_; }
+    bool take_early_answer_due() { return std::exchange(early_answer_due_, false); }
+    // The peer's switch to T.38 has failed: it gets 488.
+    bool take_refusal() { return std::exchange(refuses_fax_, false); }
+
+    // Channels that came during another exchange come back to the call; false for none. The name is
+    // for the trace.
+    bool has_postponed_app_channels() const { return postponed_app_channels_.has_value(); }
     bool resume_postponed_app_channels(const char* handler = nullptr);
-    void drop_postponed_app_channels() { postponed_app_channels.reset(); }
-    void get_remote_answer(); // its last offer comes again, as its answer
+    void replace_refused_offer(); // by those
+    void drop_postponed_app_channels() { postponed_app_channels_.reset(); }
+
+    // ---- Who answers an offer of the peer: the channel here, or the call layer
+
+    void get_answer();                                 // for the PRACK or the ACK
+    void get_answer_for_reinvite(bool retrieves_call); // which ends a hold
+    void get_answer_for_update(bool retrieves_call);
+    void get_offer(); // the peer wants one
 
     // ---- When the call layer moves the call
 
@@ -93,47 +125,38 @@ public:
     void channel_unpaused(); // what the call layer has said so far is of media that have ended
     // Completes an answer that is still due. True when the call can be transferred now.
     bool prepare_transfer();
+    void offer_music(); // all that was said is forgotten, and the peer only listens
 
     // ---- Media that end here, or are relayed
 
     void re_key();
+    void move_local_media(const ip_addr& from, const ip_addr& to);
     bool use_mapped_media_addr_port(); // the peer must be told the ports outside of the NAT
     void send_media_path_info();       // SIG_MEDIA_INFO
 
-    channels_descriptor channels_net{sip_side::network};
-    channels_descriptor channels_net_backup{sip_side::network}; // before its last offer
-    channels_descriptor channels_app{sip_side::app};
-    channels_descriptor channels_app_offer{sip_side::app}; // its last PROPOSAL
-    channels_type app_type = channels_type::none; // LOCAL, REMOTE or RELAY once it is known
-    std::optional<private_event_media> postponed_app_channels;
-    int mips = 0; // the processing budget that it holds for media security
-
-    bool message_session = false;      // its SDP offers instant messages
-    bool early_media_pending = false;  // the answer that is due is an early one
-    bool reject_modifications = false; // the peer's switch to T.38 has failed: it gets 488
-    bool retrieve_notify_due = false;  // it was put on hold while the peer only sent
-
-protected:
-    sip_call_media(sip_call& call, serial& timer_owner, context_t timer_context);
-    ~sip_call_media() = default;
-
-    enum class intake : uint8_t { nothing, processed, awaits_ports };
-    intake channels_in(const packet& channels, channels_command command, const packet& sdp);
-    void on_media_timer();
-    void stop_media_timer() { media_timer_.stop(); }
+    // The processing budget for media security, until the channel takes it.
+    void hold_mips(int mips) { mips_ = mips; }
+    int take_mips() { return std::exchange(mips_, 0); }
     void free_mips();
 
-    bool app_event_had_sdp_ = false; // the last one of the call layer
+    // ---- Instant messages in place of media
+
+    void begin_message_session(const sip_socket_addr& local);
+    bool is_message_session() const { return message_session_; }
 
 private:
     friend class sip_sdp_intake;      // the steps of decode_session_description()
-    friend class sip_channels_intake; // and of channels_in()
+    friend class sip_channels_intake; // and of take()
 
     void apply_direction();
     void apply_remote_answer_mode(sdp::direction answered);
     void do_remote_hold();
     sdp::options sdp_options() const;
 
+    enum class intake : uint8_t { nothing, processed, awaits_ports };
+    intake channels_in(const private_event_media& given);
+    const event_type* await_first_offer(const packet& request);
+    void fill(call_media& media);
     call_media hand_out(channels_command command, const channels& record) const;
     channels active_channels() const;
     void channels_updated();
@@ -143,17 +166,37 @@ private:
     void answer_for_app();
     void acknowledge_for_app();
 
-    sip_call& call_;
-    sip_media_state media_state_ = sip_media_state::idle;
-    sdp::direction media_mode_ = sdp::direction::inactive;
-    sys_timer media_timer_;
+    bool ends_in_channel() const;
+    bool switches_to_fax() const;
+    bool relay_can_answer() const;
+    void answer_from_channel();
+    void ask_call_layer();
+    void get_remote_answer();
 
+    sip_call& call_;
+    sip_media_state state_ = sip_media_state::idle;
+    sdp::direction mode_ = sdp::direction::inactive;
+    sys_timer timer_;
+
+    channels_descriptor net_{sip_side::network};
+    channels_descriptor net_before_{sip_side::network}; // its last offer
+    channels_descriptor app_{sip_side::app};
+    channels_descriptor app_offer_{sip_side::app}; // its last PROPOSAL
+    channels_type app_type_ = channels_type::none;
     std::vector<coder_entry> agreed_app_coders_; // of the last exchange that found a coder
-    bool answer_as_proposal_ = false;            // the call layer has asked for an offer
-    bool withhold_answer_ = false;               // the call layer has chosen already
-    bool offer_collision_ = false;               // its offer stands for the answer
-    bool app_has_no_address_ = false;            // which is why this side only sends
-    bool media_moved_ = false;                   // its next channels are news, whatever they say
+    std::optional<private_event_media> postponed_app_channels_;
+    int mips_ = 0;
+
+    bool message_session_ = false;
+    bool early_answer_due_ = false;
+    bool refuses_fax_ = false;
+    bool retrieve_notify_due_ = false;
+    bool app_event_had_sdp_ = false;  // the last one of the call layer
+    bool answer_as_proposal_ = false; // the call layer has asked for an offer
+    bool withhold_answer_ = false;    // the call layer has chosen already
+    bool offer_collision_ = false;    // its offer stands for the answer
+    bool app_has_no_address_ = false; // which is why this side only sends
+    bool media_moved_ = false;        // its next channels are news, whatever they say
 };
 
 } // namespace tarv_os

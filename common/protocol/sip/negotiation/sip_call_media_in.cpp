@@ -22,7 +22,7 @@ private:
     using outcome = std::optional<result>;
 
     bool ends_here() const { return media_end_here(record_.type); }
-    bool is(sip_media_state state, sip_side whose) const { return call_.media_is(state, whose); }
+    bool is(sip_media_state state, sip_side whose) const { return media_.is(state, whose); }
 
     outcome meet_open_transaction();
     outcome meet_close();
@@ -44,6 +44,7 @@ private:
     void offer_again();
 
     sip_call& call_;
+    sip_call_media& media_;
     sip_channel& channel_;
     channels_descriptor &net_, &app_;
     const private_event_media& given_;
@@ -55,18 +56,19 @@ private:
 };
 
 sip_channels_intake::sip_channels_intake(sip_call& call, const private_event_media& given)
-    : call_(call), channel_(*call.channel()), net_(call.channels_net), app_(call.channels_app),
-      given_(given), preferences_(channel_.get_preferences(sdp::first_addr(net_.record))),
+    : call_(call), media_(call.media), channel_(*call.channel()), net_(media_.net_),
+      app_(media_.app_), given_(given),
+      preferences_(channel_.get_preferences(sdp::first_addr(net_.record))),
       record_(channels::decode(given.channels)), command_(given.command), sdp_(given.sdp.str()) {
     if (record_.type == channels_type::none)
-        record_.type = call.app_type;
+        record_.type = media_.app_type_;
 }
 
 sip_channels_intake::result sip_channels_intake::take() {
     call_.note("sip_call::channels_in(0x%X) %u channel(s) cmd=%s sdp=%x source=%u state=%u ...",
                call_.call_number, record_.coders.size(), channel_command_name(command_),
                !sdp_.empty(), static_cast<unsigned>(record_.type),
-               static_cast<unsigned>(call_.media_state()));
+               static_cast<unsigned>(media_.state()));
     for (const auto step :
          {&sip_channels_intake::meet_open_transaction, &sip_channels_intake::meet_close,
           &sip_channels_intake::meet_unasked_select})
@@ -74,7 +76,7 @@ sip_channels_intake::result sip_channels_intake::take() {
             return *early;
     drop_positions();
     if (!ends_here())
-        call_.free_mips();
+        media_.free_mips();
     else if (const outcome early = prepare_local_media())
         return *early;
     clean_coders();
@@ -82,17 +84,17 @@ sip_channels_intake::result sip_channels_intake::take() {
         return *early;
     adopt_source();
 
-    if (call_.media_idle())
+    if (media_.is_idle())
         open_exchange();
     else if (is(await_offer, sip_side::app))
         take_awaited_offer();
     else if (is(await_answer, sip_side::app))
         take_awaited_answer();
     if (command_ == proposal) {
-        take_as_offer(call_.channels_app_offer);
-        call_.channels_app_offer.next_version();
+        take_as_offer(media_.app_offer_);
+        media_.app_offer_.next_version();
     }
-    call_.channels_updated();
+    media_.channels_updated();
     return result::processed;
 }
 
@@ -107,8 +109,8 @@ sip_channels_intake::outcome sip_channels_intake::meet_open_transaction() {
 
     if (is(offer_received, sip_side::app) && command_ == request) {
         app_.clear();
-        call_.change_media_state(await_offer, "CFNR");
-        call_.give_channels();
+        media_.change_state(await_offer, "CFNR");
+        media_.give_channels();
         return result::processed;
     }
     if (is(offer_received, sip_side::app) && !ends_here()) {
@@ -116,19 +118,19 @@ sip_channels_intake::outcome sip_channels_intake::meet_open_transaction() {
         app_.next_version();
         return result::processed;
     }
-    if (call_.media_idle() && open.invite_in && net_.offers()) {
+    if (media_.is_idle() && open.invite_in && net_.offers()) {
         if (command_ == request && !net_.empty()) {
             app_.clear();
-            call_.set_offerer(sip_side::network);
-            call_.change_media_state(offer_received);
-            call_.give_channels();
+            media_.set_offerer(sip_side::network);
+            media_.change_state(offer_received);
+            media_.give_channels();
             return result::nothing;
         }
         if (command_ == proposal && call_.state() < sip_call_state::connected)
             return {};
     }
     call_.note("sip_call::channels_in(0x%X) Postpone new app channels ...", call_.call_number);
-    call_.postponed_app_channels = given_;
+    media_.postponed_app_channels_ = given_;
     return result::nothing;
 }
 
@@ -139,7 +141,7 @@ sip_channels_intake::outcome sip_channels_intake::meet_close() {
         // The peer that holds the call must get some offer.
         constexpr ip_addr loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
         constexpr uint16_t packet_time = 20, usual_rtp_port = 5004;
-        record_.coders = {{.coder = call_.current_coder().coder,
+        record_.coders = {{.coder = media_.current_coder().coder,
                            .xmit = packet_time,
                            .recv = packet_time,
                            .rate = narrowband_rate,
@@ -148,12 +150,12 @@ sip_channels_intake::outcome sip_channels_intake::meet_close() {
         command_ = proposal;
         return {};
     }
-    if (!call_.media_idle()) {
-        call_.change_media_state(idle, "SIG_CHANNELS_CLOSE");
+    if (!media_.is_idle()) {
+        media_.change_state(idle, "SIG_CHANNELS_CLOSE");
         return result::nothing;
     }
-    if (call_.state() == sip_call_state::connected &&
-        call_.media_mode() == sdp::direction::sendrecv && !call_.transactions.invite_out)
+    if (call_.state() == sip_call_state::connected && media_.mode() == sdp::direction::sendrecv &&
+        !call_.transactions.invite_out)
         return result::nothing;
     return {};
 }
@@ -162,10 +164,11 @@ sip_channels_intake::outcome sip_channels_intake::meet_close() {
 sip_channels_intake::outcome sip_channels_intake::meet_unasked_select() {
     const uint16_t first = channels_first_coder(record_);
     const bool relays_fax = record_.type == channels_type::relay && coder_among(t38_coders, first);
-    if (command_ != select || !call_.media_idle() ||
-        call_.media_mode() != sdp::direction::sendrecv || relays_fax)
+    if (command_ != select || !media_.is_idle() || media_.mode() != sdp::direction::sendrecv ||
+        relays_fax)
         return {};
-    if (call_.app_type == channels_type::relay && coders_match(first, channel_.active_audio.coder))
+    if (media_.app_type_ == channels_type::relay &&
+        coders_match(first, channel_.active_audio.coder))
         return result::nothing;
     record_.coders.clear();
     command_ = request;
@@ -252,8 +255,8 @@ bool sip_channels_intake::is_request_for_renegotiation() const {
             lib_string("Coder change %s->%s", coder_text(active), coder_text(first.coder)));
     if (is(await_answer, sip_side::network) && !coders_match(earlier.coder, first.coder))
         return true;
-    if (ends_here() != call_.app_is_local())
-        return because(lib_string("Mode change %s->%s", source_name(call_.app_type),
+    if (ends_here() != media_.app_is_local())
+        return because(lib_string("Mode change %s->%s", source_name(media_.app_type_),
                                   source_name(record_.type)));
     if (first.addr != earlier.addr || first.port != earlier.port)
         return because(lib_string("RTP addr/port change %#a:%u->%#a:%u", earlier.addr, earlier.port,
@@ -272,7 +275,7 @@ bool sip_channels_intake::is_request_for_renegotiation() const {
 }
 
 sip_channels_intake::outcome sip_channels_intake::meet_earlier_channels() {
-    const bool moved = std::exchange(call_.media_moved_, false);
+    const bool moved = std::exchange(media_.media_moved_, false);
     if (app_.empty())
         return {};
     if (record_.coders.empty()) {
@@ -283,10 +286,10 @@ sip_channels_intake::outcome sip_channels_intake::meet_earlier_channels() {
     }
     const bool news =
         record_.coders.empty() || !sdp_.empty() || moved || is_request_for_renegotiation();
-    if (news && call_.media_idle()) {
+    if (news && media_.is_idle()) {
         net_.clear();
         app_.clear();
-        call_.channels_app_offer.clear();
+        media_.app_offer_.clear();
         net_.role = app_.role = channels_descriptor::role_id::none;
         return {};
     }
@@ -295,7 +298,7 @@ sip_channels_intake::outcome sip_channels_intake::meet_earlier_channels() {
         if (command_ == request)
             offer_again();
         else
-            call_.change_media_state(await_answer, "CFNR");
+            media_.change_state(await_answer, "CFNR");
         return {};
     }
     meet_repetition();
@@ -306,41 +309,41 @@ sip_channels_intake::outcome sip_channels_intake::meet_earlier_channels() {
 void sip_channels_intake::meet_repetition() {
     call_.note("sip_call::channels_in(0x%X) Already have this descriptor ...", call_.call_number);
     if (command_ == select && is(await_answer, sip_side::app))
-        return call_.change_media_state(idle);
+        return media_.change_state(idle);
     if (command_ == proposal && is(answer_received, sip_side::app))
-        return call_.give_channels();
-    if (!call_.media_idle() || (command_ != proposal && command_ != request))
+        return media_.give_channels();
+    if (!media_.is_idle() || (command_ != proposal && command_ != request))
         return;
 
-    call_.set_offerer(command_ == proposal ? sip_side::app : sip_side::network);
+    media_.set_offerer(command_ == proposal ? sip_side::app : sip_side::network);
     channels_prefer_coder(net_.record, app_.record.coders.front());
     if (command_ == request) {
-        call_.change_media_state(await_offer);
-        call_.change_media_state(offer_received);
-        return call_.give_channels();
+        media_.change_state(await_offer);
+        media_.change_state(offer_received);
+        return media_.give_channels();
     }
     if (!net_.empty())
         channel_.active_audio = net_.record.coders.front();
     call_.process_net_event(sig_event_channels{
-        .media = {.channels = net_.record.encode_as(call_.app_type), .command = select}});
+        .media = {.channels = net_.record.encode_as(media_.app_type_), .command = select}});
 }
 
 void sip_channels_intake::adopt_source() {
-    if (call_.app_is_local() && !ends_here())
+    if (media_.app_is_local() && !ends_here())
         channel_.local_media_deactivate();
-    call_.app_type = record_.type;
+    media_.app_type_ = record_.type;
     if (record_.coders.empty())
         return;
 
     const bool receives =
         entry_has_address(record_.coders.front()) || !record_.audio.candidates.empty();
-    const bool could_not = std::exchange(call_.app_has_no_address_, !receives);
-    const sdp::direction mode = call_.media_mode();
+    const bool could_not = std::exchange(media_.app_has_no_address_, !receives);
+    const sdp::direction mode = media_.mode();
     if (!receives)
-        call_.change_media_mode(sdp::direction::sendonly);
+        media_.change_mode(sdp::direction::sendonly);
     else if (mode == sdp::direction::inactive ? !call_.was_connected()
                                               : could_not && mode == sdp::direction::sendonly)
-        call_.change_media_mode(sdp::direction::sendrecv);
+        media_.change_mode(sdp::direction::sendrecv);
 }
 
 // ---- Their part in the exchange
@@ -351,33 +354,33 @@ void sip_channels_intake::take_as_offer(channels_descriptor& into) const {
 
 // The call layer gets the network's offer once more.
 void sip_channels_intake::offer_again() {
-    call_.change_media_state(offer_received, "CFNR");
-    call_.give_channels();
+    media_.change_state(offer_received, "CFNR");
+    media_.give_channels();
 }
 
 void sip_channels_intake::open_exchange() {
     take_as_offer(app_);
     net_.clear();
     if (app_.empty()) {
-        call_.change_media_state(await_offer);
-        call_.set_offerer(sip_side::network);
+        media_.change_state(await_offer);
+        media_.set_offerer(sip_side::network);
         app_.clear();
-        return call_.channels_app_offer.clear();
+        return media_.app_offer_.clear();
     }
-    call_.change_media_state(offer_received);
+    media_.change_state(offer_received);
     app_.next_version();
-    call_.set_offerer(sip_side::app);
-    call_.answer_as_proposal_ = command_ == request;
-    call_.withhold_answer_ = command_ == select;
+    media_.set_offerer(sip_side::app);
+    media_.answer_as_proposal_ = command_ == request;
+    media_.withhold_answer_ = command_ == select;
 }
 
 void sip_channels_intake::take_awaited_offer() {
     if (command_ == request)
-        return call_.set_offerer(sip_side::network);
+        return media_.set_offerer(sip_side::network);
     take_as_offer(app_);
     if (app_.empty())
         return;
-    call_.change_media_state(offer_received);
+    media_.change_state(offer_received);
     app_.next_version();
 }
 
@@ -390,8 +393,8 @@ void sip_channels_intake::take_awaited_answer() {
         return;
     call_.note("sip_call::channels_in(0x%X) Offer/Offer collision ...", call_.call_number);
     take_as_offer(app_);
-    call_.change_media_state(answer_received);
-    call_.offer_collision_ = true;
+    media_.change_state(answer_received);
+    media_.offer_collision_ = true;
 }
 
 void sip_channels_intake::take_app_answer() {
@@ -400,16 +403,51 @@ void sip_channels_intake::take_app_answer() {
         app_.sdp = {};
     app_.next_version();
     if (!app_.empty())
-        call_.change_media_state(answer_received);
+        media_.change_state(answer_received);
 }
 
-sip_call_media::intake sip_call_media::channels_in(const packet& channels, channels_command command,
-                                                   const packet& sdp) {
+sip_call_media::intake sip_call_media::channels_in(const private_event_media& given) {
     const sip_channel* channel = call_.channel();
     if (!channel || channel->state() == sip_channel::state_id::closed)
         return intake::nothing;
-    const private_event_media given{.channels = channels, .command = command, .sdp = sdp};
     return sip_channels_intake(call_, given).take();
+}
+
+const event_type* sip_call_media::take(event& e) {
+    const sip_channel* channel = call_.channel();
+    private_event_media given;
+    if (!channel || !channel->unpause_pending()) {
+        given = sip_read_media(e);
+        app_event_had_sdp_ = static_cast<bool>(given.sdp);
+    }
+    if (const auto* begin = e.as<sig_event_setup>()) {
+        if (begin->media.channel == 0 || !channel)
+            return nullptr;
+        if (!given.channels || given.command == channels_command::request)
+            return await_first_offer(given.channels);
+    } else if (!given.channels && given.command != channels_command::request &&
+               given.command != channels_command::close) {
+        return nullptr;
+    }
+    return channels_in(given) == intake::awaits_ports ? &private_event_media::type : nullptr;
+}
+
+// A SIG_SETUP has brought no offer: either the network is to make one, or SIG_CHANNELS follows.
+const event_type* sip_call_media::await_first_offer(const packet& request) {
+    const sip_channel& channel = *call_.channel();
+    if (request)
+        app_type_ = channels::decode(request).type;
+    if (request || channel.state() == sip_channel::state_id::paused) {
+        change_state(sip_media_state::await_offer);
+        set_offerer(sip_side::network);
+        return nullptr;
+    }
+    if (is_idle())
+        change_state(sip_media_state::await_offer);
+    else if (!channel.unpause_pending())
+        return nullptr;
+    set_offerer(sip_side::app);
+    return &sig_event_channels::type;
 }
 
 } // namespace tarv_os

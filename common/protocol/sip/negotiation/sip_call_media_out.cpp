@@ -14,18 +14,18 @@ static const char* role_name(const channels_descriptor& side) {
 }
 
 call_media sip_call_media::hand_out(channels_command command, const channels& record) const {
-    const bool relay = app_type == channels_type::relay;
+    const bool relay = app_type_ == channels_type::relay;
     call_media media{.channels =
                          record.encode_as(relay ? channels_type::relay : channels_type::remote),
                      .command = command};
-    if (command != channels_command::request && !app_is_local() && !channels_net.sdp.empty())
-        media.faststart.add(channels_net.get_sdp());
+    if (command != channels_command::request && !app_is_local() && !net_.sdp.empty())
+        media.faststart.add(net_.get_sdp());
     return media;
 }
 
 channels sip_call_media::active_channels() const {
     const sip_channel& channel = *call_.channel();
-    const channels& net = channels_net.record;
+    const channels& net = net_.record;
     channels active{.key = net.key,
                     .audio = app_is_local() ? channel.local_transport().audio : net.audio,
                     .t38 = app_is_local() ? channel.local_transport().t38 : net.t38,
@@ -34,7 +34,7 @@ channels sip_call_media::active_channels() const {
         active.add_coder(channel.active_video);
     const auto dtmf = std::ranges::find(net.coders, coder::dtmf, &coder_entry::coder);
     if (dtmf != net.coders.end() &&
-        channels_payload_type(channels_app.record, coder::dtmf) != no_payload_type)
+        channels_payload_type(app_.record, coder::dtmf) != no_payload_type)
         active.add_coder(*dtmf);
     return active;
 }
@@ -43,18 +43,17 @@ call_media sip_call_media::channels_out() {
     using enum sip_media_state;
     const uint32_t number = call_.call_number;
     call_.note("sip_call::channels_out(0x%X) media_state=%u channels_net=%s channels_app=%s ...",
-               number, static_cast<unsigned>(media_state_), role_name(channels_net),
-               role_name(channels_app));
+               number, static_cast<unsigned>(state_), role_name(net_), role_name(app_));
 
-    if (media_is(await_offer, sip_side::app))
-        return hand_out(channels_command::request, channels_net.record);
-    if ((media_state_ == offer_received || media_state_ == await_answer) && channels_net.offers()) {
+    if (is(await_offer, sip_side::app))
+        return hand_out(channels_command::request, net_.record);
+    if ((state_ == offer_received || state_ == await_answer) && net_.offers()) {
         call_.note("sip_call::channels_out(0x%X) Provide channels offer ...", number);
-        change_media_state(await_answer);
-        return hand_out(channels_command::proposal, channels_net.record);
+        change_state(await_answer);
+        return hand_out(channels_command::proposal, net_.record);
     }
-    if (media_is(answer_received, sip_side::network)) {
-        change_media_state(idle);
+    if (is(answer_received, sip_side::network)) {
+        change_state(idle);
         if (std::exchange(withhold_answer_, false)) {
             call_.note("sip_call::channels_out(0x%X) Don't provide channels answer.", number);
             return {};
@@ -62,13 +61,36 @@ call_media sip_call_media::channels_out() {
         call_.note("sip_call::channels_out(0x%X) Provide channels answer ...", number);
         return hand_out(std::exchange(answer_as_proposal_, false) ? channels_command::proposal
                                                                   : channels_command::select,
-                        channels_net.record);
+                        net_.record);
     }
-    if (media_state_ == answer_received && call_.channel() && call_.channel()->active_audio.coder) {
+    if (state_ == answer_received && call_.channel() && call_.channel()->active_audio.coder) {
         call_.note("sip_call::channels_out(0x%X) Provide active channel ...", number);
         return hand_out(channels_command::select, active_channels());
     }
     return {};
+}
+
+void sip_call_media::fill(call_media& media) {
+    const int16_t channel = media.channel;
+    if (call_media given = channels_out(); given.channels) {
+        media = std::move(given);
+        media.channel = channel;
+    }
+}
+
+bool sip_call_media::complete(event& e) {
+    if (auto* offer_or_answer = e.as<sig_event_channels>()) {
+        if (!offer_or_answer->media.channels)
+            fill(offer_or_answer->media);
+        if (!offer_or_answer->media.channels)
+            return false;
+        offer_or_answer->ice_controlling |= net_.answers();
+    }
+    call_media* media =
+        e.is<sig_event_alert, sig_event_progress, sig_event_conn>() ? sip_media_of(e) : nullptr;
+    if (media && !media->channels && is(sip_media_state::answer_received, sip_side::network))
+        fill(*media);
+    return true;
 }
 
 void sip_call_media::give_channels() {
@@ -89,8 +111,8 @@ void sip_call_media::send_media_path_info() {
     if (!channel)
         return;
     const media_transport& own = channel->local_transport();
-    const channels &net = channels_net.record, &app = channels_app.record;
-    const channels_type type = own.rtp_port ? channel->local_type() : app_type;
+    const channels &net = net_.record, &app = app_.record;
+    const channels_type type = own.rtp_port ? channel->local_type() : app_type_;
     const bool sdes = net.key.suite && app.key.suite;
     const bool dtls = !sdes && channels_has_fingerprint(net) && channels_has_fingerprint(app);
 
@@ -107,7 +129,7 @@ void sip_call_media::send_media_path_info() {
     sig_event_media_info info{.recv = direction(audio.recv),
                               .xmit = direction(audio.xmit),
                               .protocol = "SIP",
-                              .mode = media_path_name(*channel, type, channels_app),
+                              .mode = media_path_name(*channel, type, app_),
                               .security = sdes   ? "SDES"
                                           : dtls ? "DTLS"
                                                  : "",
@@ -129,12 +151,12 @@ void sip_call_media::channels_updated() {
     call_.note("sip_call::channels_updated(0x%X) channels_app(%s) ...", number,
                app_is_local() ? "LOCAL" : "REMOTE");
     sip_channel* channel = call_.channel();
-    if (!channel || media_state_ != sip_media_state::answer_received)
+    if (!channel || state_ != sip_media_state::answer_received)
         return;
 
-    channels_descriptor& offer = channels_app.offers() ? channels_app : channels_net;
-    channels_descriptor& answer = channels_app.answers() ? channels_app : channels_net;
-    if (channel->coder_selection(offer, answer, offer_collision_)) {
+    const channels_descriptor& offer = app_.offers() ? app_ : net_;
+    const channels_descriptor& answer = app_.answers() ? app_ : net_;
+    if (channel->coder_selection(net_, app_, offer_collision_)) {
         coders_selected(offer, answer);
     } else if (app_event_had_sdp_) { // both ends may know what this side doesn't
         call_.note("sip_call::channels_updated(0x%X) Unknown coder selected.", number);
@@ -148,7 +170,7 @@ void sip_call_media::channels_updated() {
     }
 
     send_media_path_info();
-    if (app_type == channels_type::local && channels_net.offers())
+    if (app_type_ == channels_type::local && net_.offers())
         give_channels();
     if (call_.sig_app.has(sip_option::secure_call_type))
         call_.give_security_info();
@@ -166,10 +188,10 @@ void sip_call_media::coders_selected(const channels_descriptor& offer,
         call_.note("sip_call::channels_updated(0x%X) Selected video coder: %s/%u", number,
                    coder_text(video.coder), video.rate);
 
-    reject_modifications = std::exchange(channels_net.modifying, false) && channels_net.offers() &&
-                           coder_among(t38_coders, channels_first_coder(offer.record)) &&
-                           !coder_among(t38_coders, audio.coder);
-    agreed_app_coders_ = channels_app.record.coders;
+    refuses_fax_ = std::exchange(net_.modifying, false) && net_.offers() &&
+                   coder_among(t38_coders, channels_first_coder(offer.record)) &&
+                   !coder_among(t38_coders, audio.coder);
+    agreed_app_coders_ = app_.record.coders;
     if (app_is_local())
         channel.local_media_activate();
 
@@ -178,9 +200,9 @@ void sip_call_media::coders_selected(const channels_descriptor& offer,
     if (app_event_had_sdp_) { // an offer is no answer, so neither text may pass as it is
         call_.note("sip_call::channels_updated(0x%X) Stop SDP transit on Offer/Offer collision.",
                    number);
-        channels_app.sdp = channels_net.sdp = {};
+        app_.sdp = net_.sdp = {};
     }
-    if (channels_net.offers())
+    if (net_.offers())
         give_channels();
 }
 
@@ -192,42 +214,56 @@ bool sip_call_media::revert_fax_switch(const channels_descriptor& offer) {
         return false;
     call_.note("sip_call::channels_updated(0x%X) Coder selection failed - restore channel config",
                call_.call_number);
-    const auto role = channels_net.role; // the exchange has yet to end
+    const auto role = net_.role; // the exchange has yet to end
     revert_exchange();
-    channels_net.role = role;
-    reject_modifications = true;
+    net_.role = role;
+    refuses_fax_ = true;
     return true;
 }
 
 // ---- Channels that the call gives itself
 
 bool sip_call_media::resume_postponed_app_channels(const char* handler) {
-    if (!postponed_app_channels)
+    if (!postponed_app_channels_)
         return false;
     if (const sip_client* client = call_.client(); client && handler)
         client->note("sip_client::%s(%s.%u) Send postponed_app_channels to call ...", handler,
                      client->name(), client->level());
-    call_.send_to_call_user(*std::exchange(postponed_app_channels, std::nullopt));
+    call_.send_to_call_user(*std::exchange(postponed_app_channels_, std::nullopt));
     return true;
 }
 
-void sip_call_media::get_remote_answer() {
-    call_.note("sip_call::get_remote_answer(0x%X)", call_.call_number);
-    call_.send_to_call_user(
-        sig_event_channels{.media = {.channels = channels_app_offer.record.encode(),
-                                     .command = channels_command::select}});
+void sip_call_media::replace_refused_offer() {
+    change_state(sip_media_state::idle);
+    app_.clear();
+    resume_postponed_app_channels();
+}
+
+void sip_call_media::offer_audio_alone() {
+    channels audio = app_.record;
+    audio.remove_coder(0);
+    app_.clear(); // or the new offer could pass for a repetition
+    call_.send_to_call_user(sig_event_channels{
+        .media = {.channels = audio.encode(), .command = channels_command::proposal}});
+    abandon_exchange();
+}
+
+void sip_call_media::move_local_media(const ip_addr& from, const ip_addr& to) {
+    for (coder_entry& entry : app_.record.coders)
+        if (entry.addr == from)
+            entry.addr = to;
 }
 
 // The channel makes a new key for each offer of a connected call.
 void sip_call_media::re_key() {
     sip_channel* channel = call_.channel();
-    if (app_type != channels_type::local || !channel || !entry_is_srtp(channel->active_audio))
+    if (app_type_ != channels_type::local || !channel || !entry_is_srtp(channel->active_audio))
         return;
     call_.note("sip_call::re_key(0x%X) ...", call_.call_number);
     channel->renew_local_srtp_key();
-    call_.send_to_call_user(sig_event_channels{
-        .media = {.channels = channels_app.record.encode_as(channels_type::local),
-                  .command = channels_command::proposal}});
+    call_.send_to_call_user(
+        sig_event_channels{.media = {.channels = app_.record.encode_as(channels_type::local),
+                                     .command = channels_command::proposal}});
 }
 
 // The kinds of NAT that keep one mapping for all destinations.
@@ -238,7 +274,7 @@ bool sip_call_media::use_mapped_media_addr_port() {
     if (mapped) {
         ip_addr peer = call_.client() ? call_.client()->remote().addr : call_.sig_app.server().addr;
         if (call_.client() && ip_addr_is_any(peer))
-            peer = sdp::first_addr(channels_net.record);
+            peer = sdp::first_addr(net_.record);
         mapped = provider.is_outside_local_net(peer);
     }
     call_.note("sip_call::use_mapped_media_addr_port() sig_app->stun_server.addr_count=%u "

@@ -18,7 +18,7 @@ public:
     using enum sip_media_state;
 
     sip_sdp_intake(sip_call& call, carrier came_in, sip_reinvite_reason reason)
-        : call_(call), net_(call.channels_net), app_(call.channels_app), carrier_(came_in),
+        : call_(call), media_(call.media), net_(media_.net_), app_(media_.app_), carrier_(came_in),
           reason_(reason) {}
 
     result take(const char* description);
@@ -43,6 +43,7 @@ private:
     void store_session();
 
     sip_call& call_;
+    sip_call_media& media_;
     channels_descriptor &net_, &app_;
     const carrier carrier_;
     const sip_reinvite_reason reason_;
@@ -75,7 +76,7 @@ bool sip_sdp_intake::decode(const char* description) {
     unchanged_ = !net_.empty() && id == net_.id && version <= net_.version &&
                  !is_request_for_renegotiation();
     if (channels_first_coder(record_) == coder::text_msg)
-        call_.message_session = true;
+        media_.message_session_ = true;
     return true;
 }
 
@@ -129,14 +130,14 @@ std::optional<sip_sdp_intake::result> sip_sdp_intake::look_at_offer() {
         return result::no_change;
     }
     const sip_channel* channel = call_.channel();
-    if (fax && call_.app_type == channels_type::relay && channel && !channel->local_fax &&
+    if (fax && media_.app_type_ == channels_type::relay && channel && !channel->local_fax &&
         !channels_has_audio(record_) && !channel->encrypted_media())
         return result::rejected;
     return {};
 }
 
 void sip_sdp_intake::answer_closed_fax() {
-    call_.set_offerer(sip_side::network);
+    media_.set_offerer(sip_side::network);
     if (channels_keep_compatible(app_.record, coder::t38udp))
         return;
     app_.clear();
@@ -146,29 +147,29 @@ void sip_sdp_intake::answer_closed_fax() {
 // No media will flow, so the call layer needn't be asked.
 void sip_sdp_intake::answer_inactive() {
     const bool srtp = record_.key.suite || channels_has_fingerprint(record_);
-    call_.set_offerer(sip_side::network);
+    media_.set_offerer(sip_side::network);
     app_.keep_srtp_variant(srtp);
     app_.srtp_streams = net_.srtp_streams = session_->srtp_streams;
     channels_prefer_coder(app_.record, record_.coders.front());
     if (!srtp)
         app_.record.key.suite = srtp_suite::none;
     app_.next_version();
-    call_.apply_remote_offer_mode(direction::inactive);
+    media_.apply_remote_offer_mode(direction::inactive);
 }
 
 void sip_sdp_intake::follow_direction() {
-    const direction mode = call_.media_mode();
+    const direction mode = media_.mode();
     const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
     if (direction_ == mode && !both_listen)
         return;
-    if (call_.media_is(await_answer, sip_side::network)) {
+    if (media_.is(await_answer, sip_side::network)) {
         if (direction_ == direction::inactive && mode == direction::sendonly &&
             call_.state() == sip_call_state::connected)
             return; // a peer that is held need not listen
-        call_.apply_remote_answer_mode(direction_);
+        media_.apply_remote_answer_mode(direction_);
         return app_.next_version();
     }
-    call_.apply_remote_offer_mode(direction_);
+    media_.apply_remote_offer_mode(direction_);
     app_.next_version();
     only_direction_ = session_ && !net_.empty() && channels_equal(record_, net_.record);
     if (only_direction_ && net_.version != static_cast<uint64_t>(session_->version)) {
@@ -194,45 +195,45 @@ void sip_sdp_intake::store_answer(const char* why) {
     net_.srtp_alternatives = session_->mixed_profiles;
     net_.srtp_streams = session_->srtp_streams;
     store_session();
-    call_.change_media_state(answer_received, why);
+    media_.change_state(answer_received, why);
 }
 
 sip_sdp_intake::result sip_sdp_intake::take_request() {
-    if (!call_.media_idle()) {
-        if (!session_ || !call_.media_is(await_answer, sip_side::app))
+    if (!media_.is_idle()) {
+        if (!session_ || !media_.is(await_answer, sip_side::app))
             return result::rejected;
         store_offer(); // in place of the one that the call layer has not answered yet
         return result::handled;
     }
-    if (call_.message_session)
+    if (media_.message_session_)
         return result::handled;
     if (unchanged_ || only_direction_)
         return result::no_change;
     if (session_) {
-        call_.change_media_state(offer_received);
-        call_.channels_net_backup.copy_from(net_);
+        media_.change_state(offer_received);
+        media_.net_before_.copy_from(net_);
         store_offer();
-        call_.set_offerer(sip_side::network);
+        media_.set_offerer(sip_side::network);
         app_.clear();
-    } else if (call_.media_mode() != direction::inactive) {
-        call_.await_app_offer();
+    } else if (media_.mode() != direction::inactive) {
+        media_.await_app_offer();
     }
     return result::handled;
 }
 
 void sip_sdp_intake::take_response() {
     // The INVITE has left without the offer that the call layer never gave.
-    if (call_.media_is(await_offer, sip_side::app) && call_.outgoing && !modifies())
-        call_.set_offerer(sip_side::network);
+    if (media_.is(await_offer, sip_side::app) && call_.outgoing && !modifies())
+        media_.set_offerer(sip_side::network);
 
-    if (call_.media_is(await_answer, sip_side::network) ||
-        call_.media_is(answer_received, sip_side::network)) {
+    if (media_.is(await_answer, sip_side::network) ||
+        media_.is(answer_received, sip_side::network)) {
         store_answer();
-    } else if (call_.media_is(await_offer, sip_side::network)) {
-        call_.channels_net_backup.copy_from(net_);
+    } else if (media_.is(await_offer, sip_side::network)) {
+        media_.net_before_.copy_from(net_);
         store_offer();
-        call_.change_media_state(offer_received);
-    } else if (!call_.media_idle()) {
+        media_.change_state(offer_received);
+    } else if (!media_.is_idle()) {
         call_.note("sip_call::decode_session_description(0x%X) Ignore this one.",
                    call_.call_number);
     } else if (!unchanged_) {
@@ -244,10 +245,10 @@ void sip_sdp_intake::take_response() {
 // Outside of an exchange: to a re-INVITE that only changed the direction, or from another fork.
 void sip_sdp_intake::take_late_answer() {
     if (reason_ == sip_reinvite_reason::retrieve) {
-        call_.set_offerer(sip_side::app);
+        media_.set_offerer(sip_side::app);
         store_answer("MODIFY");
     } else if (reason_ == sip_reinvite_reason::retrieve_notify) {
-        if (call_.app_type != channels_type::relay || !record_.key.suite || !call_.channel())
+        if (media_.app_type_ != channels_type::relay || !record_.key.suite || !call_.channel())
             return;
         net_.record.key = record_.key;
         call_.channel()->local_media_activate();
@@ -271,12 +272,12 @@ sip_sdp_intake::result sip_sdp_intake::take(const char* description) {
             return taken;
     } else if (session_ && carrier_ != carrier::ack) {
         take_response();
-    } else if (session_ && call_.media_is(await_answer, sip_side::network)) {
+    } else if (session_ && media_.is(await_answer, sip_side::network)) {
         store_answer();
     }
 
     if (!net_.empty())
-        call_.channels_updated();
+        media_.channels_updated();
     if (call_.channel() && !net_.empty())
         call_.channel()->set_remote_recv_port(net_.record.coders.front().addr,
                                               net_.record.coders.front().port);
@@ -288,39 +289,41 @@ sip_call_media::sdp_result sip_call_media::decode_session_description(const char
                                                                       sip_reinvite_reason reason) {
     call_.note("sip_call::decode_session_description(0x%X) %s ...", call_.call_number,
                sip_reinvite_reason_name(reason));
-    return sip_sdp_intake(call_, carrier, reason).take(description);
+    const sdp_result result = sip_sdp_intake(call_, carrier, reason).take(description);
+    if (result == sdp_result::no_change && carrier == sdp_carrier::request &&
+        reason == sip_reinvite_reason::modification)
+        net_.set_sdp(description);
+    return result;
 }
 
 // ---- Writing
 
 sdp::options sip_call_media::sdp_options() const {
     const sip_settings& settings = call_.provider.settings;
-    const channels &app = channels_app.record, &net = channels_net.record;
-    const bool answer = channels_app.answers();
+    const channels &app = app_.record, &net = net_.record;
+    const bool answer = app_.answers();
     const bool suppresses = std::ranges::any_of(app.coders, [](const coder_entry& entry) {
         return entry.flags & coder_entry::silence_compression;
     });
     sdp::options how{.session_name = "session",
                      .one_coder_per_stream = answer,
-                     .direction = media_mode_,
+                     .direction = mode_,
                      .t38 = static_cast<sdp::t38_declaration>(std::min(
                          settings.t38_cap, static_cast<uint32_t>(sdp::t38_declaration::none))),
-                     .t38_first_only = !(channels_net.offers() && channels_mixes_media_kinds(net)),
+                     .t38_first_only = !(net_.offers() && channels_mixes_media_kinds(net)),
                      .no_t38 = settings.no_t38_in_initial_offer && !answer &&
                                call_.state() == sip_call_state::waiting,
                      .session_connection = settings.c_line_at_session_level,
                      .silence_suppression = suppresses || !settings.rem_cn_capability,
-                     .srtp_streams = channels_app.srtp_streams ? channels_app.srtp_streams
-                                                               : channels_net.srtp_streams};
+                     .srtp_streams = app_.srtp_streams ? app_.srtp_streams : net_.srtp_streams};
 
-    if (call_.state() == sip_call_state::holding && media_mode_ == direction::inactive) {
+    if (call_.state() == sip_call_state::holding && mode_ == direction::inactive) {
         how.hold_address = call_.sig_app.has(sip_option::hold_with_zero_addr);
         if (how.hold_address || call_.sig_app.has(sip_option::hold_as_sendonly))
             how.direction = direction::sendonly;
     }
     const sip_call_transactions& open = call_.transactions;
-    if (media_is(sip_media_state::offer_received, sip_side::app) &&
-        (open.reinvite_in || open.update_in))
+    if (is(sip_media_state::offer_received, sip_side::app) && (open.reinvite_in || open.update_in))
         how.direction = direction::sendrecv; // the peer has asked for all that this side can do
 
     if (!answer && call_.channel()) {
@@ -328,7 +331,7 @@ sdp::options sip_call_media::sdp_options() const {
         const bool plain = keying == srtp_keying::no_srtp;
         how.no_sdes = plain || (keying == srtp_keying::dtls && channels_has_fingerprint(app));
         how.no_fingerprint = plain || (keying == srtp_keying::sdes && app.key.suite);
-    } else if (answer && app_type == channels_type::local) {
+    } else if (answer && app_type_ == channels_type::local) {
         how.no_sdes = app.key.suite != net.key.suite;
         how.no_fingerprint = app.key.suite && !how.no_sdes;
     }
@@ -338,18 +341,23 @@ sdp::options sip_call_media::sdp_options() const {
 text sip_call_media::encode_session_description() {
     const ip_addr origin = call_.local_addr();
     call_.note("sip_call::encode_session_description(0x%X) %s(%u)", call_.call_number,
-               channels_app.answers() ? "ANSWER" : "OFFER", channels_app.record.coders.size());
-    if (channels_app.empty())
+               app_.answers() ? "ANSWER" : "OFFER", app_.record.coders.size());
+    if (app_.empty())
         return {};
     sdp::options how = sdp_options();
-    how.origin =
-        lib_string("- %u %u IN %s %a", call_.call_number,
-                   static_cast<uint32_t>(channels_app.version), sdp::address_type(origin), origin);
-    return text(sdp::encode(channels_app.record, how));
+    how.origin = lib_string("- %u %u IN %s %a", call_.call_number,
+                            static_cast<uint32_t>(app_.version), sdp::address_type(origin), origin);
+    return text(sdp::encode(app_.record, how));
+}
+
+void sip_call_media::begin_message_session(const sip_socket_addr& local) {
+    message_session_ = true;
+    app_.set_sdp(sdp_encode_message_session(local.addr, local.port).str() +
+                 "a=accept-types:text/plain application/im-iscomposing+xml\r\n");
 }
 
 text sip_call_media::app_sdp() {
-    return channels_app.sdp.empty() ? encode_session_description() : channels_app.sdp;
+    return app_.sdp.empty() ? encode_session_description() : app_.sdp;
 }
 
 } // namespace tarv_os

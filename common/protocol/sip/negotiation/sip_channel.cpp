@@ -113,7 +113,7 @@ void sip_channel::init(channel_event_init& e) {
          level(), active_audio.coder, local_fax);
 
     if (sip_call* running = call(); running && running->state() > sip_call_state::initiated) {
-        if (wanted.coder == coder::t38udp && local_fax && running->app_is_local() &&
+        if (wanted.coder == coder::t38udp && local_fax && running->media.app_is_local() &&
             active_audio.coder != coder::t38udp)
             return switch_to_fax(*running);
         return note("sip_channel::init(%s.%u) Ignored: %u", name(), level(), wanted.coder);
@@ -135,8 +135,8 @@ void sip_channel::init(channel_event_init& e) {
 void sip_channel::switch_to_fax(sip_call& call) {
     constexpr uint16_t packet_time = 30;
     note("sip_channel::init(%s.%u) Switch to T38UDP ...", name(), level());
-    const channels& app = call.channels_app.record;
-    const coder_entry audio = call.current_coder();
+    const channels& app = call.media.app().record;
+    const coder_entry audio = call.media.current_coder();
     const auto entry = [&](uint16_t coder, uint16_t stream, uint32_t rate, uint16_t port,
                            uint16_t type) {
         return coder_entry{.coder = coder,
@@ -168,7 +168,7 @@ void sip_channel::apply_preferences(channels& record, const coder_config& prefer
     note("sip_channel::apply_preferences(%s.%u) Using %s pref %s ...", name(), level(),
          &preferences == &local_ ? "local" : "general", coder_text(preferences.coder));
     if (!sip_apply_preferences(record, preferences,
-                               {.network = call()->channels_net.record,
+                               {.network = call()->media.net().record,
                                 .active_coder = active_audio.coder,
                                 .local_fax = local_fax,
                                 .red = provider_.settings.red}))
@@ -203,12 +203,14 @@ void sip_channel::answer_redundancy(channels& answer) const {
                           .pt = engine_.of_network.red});
 }
 
-bool sip_channel::coder_selection(channels_descriptor& offer, channels_descriptor& answer,
+bool sip_channel::coder_selection(channels_descriptor& of_network, channels_descriptor& of_app,
                                   bool collision) {
-    sip_call& own = *call();
-    channels &net = own.channels_net.record, &app = own.channels_app.record;
-    const bool net_offered = &offer == &own.channels_net;
-    const bool ends_here = own.app_type == channels_type::local;
+    const sip_call_media& media = call()->media;
+    channels &net = of_network.record, &app = of_app.record;
+    const bool net_offered = !of_app.offers();
+    const channels_descriptor& offer = net_offered ? of_network : of_app;
+    channels_descriptor& answer = of_app.answers() ? of_app : of_network;
+    const bool ends_here = media.app_type() == channels_type::local;
     const bool local_answer = net_offered && ends_here;
 
     if (net.key.suite && net.key.suite == app.key.suite)
@@ -239,7 +241,7 @@ bool sip_channel::coder_selection(channels_descriptor& offer, channels_descripto
     if (net_offered)
         sip_settle_keying(net, app,
                           {.keying = general_.keying,
-                           .own_fingerprint = own.app_is_local() || collision,
+                           .own_fingerprint = media.app_is_local() || collision,
                            .own_key = ends_here || collision});
     return true;
 }
@@ -256,7 +258,7 @@ void sip_channel::restore_active_coders() {
 // An incoming call that still rings keeps its key: early media may use it already.
 const srtp_key& sip_channel::generate_local_srtp_key(uint16_t suite) {
     const sip_call& own = *call();
-    const srtp_key& theirs = own.channels_net.record.key;
+    const srtp_key& theirs = own.media.net().record.key;
     if (theirs.suite)
         suite = theirs.suite;
     if (own.outgoing || own.state() > sip_call_state::alerting || local_key_.suite != suite)
@@ -266,7 +268,7 @@ const srtp_key& sip_channel::generate_local_srtp_key(uint16_t suite) {
 }
 
 void sip_channel::renew_local_srtp_key() {
-    const srtp_key& theirs = call()->channels_net.record.key;
+    const srtp_key& theirs = call()->media.net().record.key;
     local_key_ = srtp_key_generate(theirs.tag, theirs.suite);
 }
 
@@ -278,7 +280,7 @@ void sip_channel::ph_dtmf(ph_event_dtmf& e) {
     if (!own || !own->client())
         return;
     sip_subscription* listening = own->subscription;
-    if (own->app_is_local() && engine_.of_network.dtmf && owner_.sends_rtp_dtmf)
+    if (own->media.app_is_local() && engine_.of_network.dtmf && owner_.sends_rtp_dtmf)
         rtp_dtmf(e.digit);
     else if (listening && listening->package == sip_event_package::kpml && listening->client)
         listening->notify_digit(e.digit);

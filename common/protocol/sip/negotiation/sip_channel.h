@@ -36,7 +36,8 @@ public:
     void apply_preferences(channels& record, const coder_config& preferences) const;
 
     // Sets the active coders; false without one for audio.
-    bool coder_selection(channels_descriptor& offer, channels_descriptor& answer, bool collision);
+    bool coder_selection(channels_descriptor& of_network, channels_descriptor& of_app,
+                         bool collision);
     const coder_entry& saved_audio() const { return saved_.audio; }
     void restore_active_coders(); // those before the last exchange
 

@@ -28,7 +28,7 @@ bool sip_channel::local_media_initialize(channels& record, channels_command comm
                                          const coder_config& preferences) {
     sip_call& own = *call();
     const ip_addr addr = own.get_local_media_addr();
-    const bool mapped = own.use_mapped_media_addr_port();
+    const bool mapped = own.media.use_mapped_media_addr_port();
     note("sip_channel::local_media_initialize(%s.%u) chnl_state=%u closing=%u initializing=%u "
          "local_rtp_port=%u ...",
          name(), level(), static_cast<unsigned>(state_), engine_.closing, engine_.initializing,
@@ -78,7 +78,7 @@ void sip_channel::allocate_ports(sip_call& call, const channels& record, const i
                       .ice_trace = provider_.traces.ice,
                       .dtls_trace = provider_.traces.dtls,
                       .key = record.key,
-                      .mips = std::exchange(call.mips, 0),
+                      .mips = call.media.take_mips(),
                       .addr = addr,
                       .capture_directory = preferences.record,
                       .capture_id = call.conf_guid,
@@ -95,8 +95,8 @@ static const candidate* outside_of_nat(const candidate_section& section) {
 void sip_channel::take_transport(const sip_call& call, const media_transport& reported) {
     const sip_settings& settings = provider_.settings;
     const bool fixed = !ip_addr_is_any(settings.fixed_media_addr);
-    const bool peer_has_no_ice = call.channels_net.offers() && !call.channels_net.empty() &&
-                                 call.channels_net.record.audio.candidates.empty();
+    const bool peer_has_no_ice = call.media.net().offers() && !call.media.net().empty() &&
+                                 call.media.net().record.audio.candidates.empty();
     media_transport& own = engine_.own = reported;
     if (fixed || settings.ice_disabled || peer_has_no_ice)
         own.audio = own.t38 = {};
@@ -179,22 +179,23 @@ void sip_channel::update_local_media_addr(const ip_addr& addr) {
         return;
     const ip_addr old = std::exchange(engine_.own.addr, addr);
     note("sip_channel::update_local_media_addr() %a->%a", old, addr);
-    for (channels* record : {&local_channels_, &call()->channels_app.record})
-        for (coder_entry& entry : record->coders)
-            if (entry.addr == old)
-                entry.addr = addr;
+    for (coder_entry& entry : local_channels_.coders)
+        if (entry.addr == old)
+            entry.addr = addr;
+    call()->media.move_local_media(old, addr);
 }
 
 void sip_channel::get_local_offer() {
     note("sip_channel::get_local_offer(%s.%u) ...", name(), level());
-    send_channels(local_channels_.encode_as(call()->app_type), channels_command::proposal);
+    send_channels(local_channels_.encode_as(call()->media.app_type()), channels_command::proposal);
 }
 
 void sip_channel::get_local_answer() {
     note("sip_channel::get_local_answer(%s.%u) ...", name(), level());
     channels answer = local_channels_;
-    channels_prefer_coder(answer, call()->current_coder()); // the other side of a relay keeps it
-    send_channels(answer.encode_as(call()->app_type), channels_command::select);
+    channels_prefer_coder(answer,
+                          call()->media.current_coder()); // the other side of a relay keeps it
+    send_channels(answer.encode_as(call()->media.app_type()), channels_command::select);
 }
 
 // ---- Running media
@@ -213,7 +214,7 @@ static bool same_media_config(const media_config& a, const media_config& b) {
 }
 
 media_config sip_channel::engine_config(const sip_call& call) const {
-    const channels &net = call.channels_net.record, &app = call.channels_app.record;
+    const channels &net = call.media.net().record, &app = call.media.app().record;
     const payload_types &theirs = engine_.of_network, &ours = engine_.of_app;
     const bool srtp = entry_is_srtp(active_audio);
     const candidate_section& ice = active_audio.coder == coder::t38udp ? net.t38 : net.audio;
@@ -240,10 +241,10 @@ media_config sip_channel::engine_config(const sip_call& call) const {
             .ignored_type = ours.red,
             .xmit_type = theirs.coder,
             .recv_type = ours.coder,
-            .keep_alive = call.outgoing && call.app_type == channels_type::relay,
+            .keep_alive = call.outgoing && call.media.app_type() == channels_type::relay,
             .local_addr = engine_.own.addr,
             .peer_ice = ice.empty() ? std::nullopt : std::optional(ice),
-            .ice_controlling = call.channels_app.offers()};
+            .ice_controlling = call.media.app().offers()};
 }
 
 void sip_channel::local_media_activate() {
@@ -258,7 +259,7 @@ void sip_channel::local_media_activate() {
         engine_.config = config;
     }
     engine_.encrypted = (config.peer_ice && !config.peer_ice->fingerprint.empty()) ||
-                        (own.channels_app.record.key.suite && own.channels_net.record.key.suite);
+                        (own.media.app().record.key.suite && own.media.net().record.key.suite);
     update_media_info();
 }
 
@@ -266,8 +267,8 @@ void sip_channel::local_media_deactivate() {
     if (!active_audio.coder)
         return;
     note("sip_channel::local_media_deactivate(%s.%u) active_coder=%u media_state=%u media_mode=%u",
-         name(), level(), active_audio.coder, static_cast<unsigned>(call()->media_state()),
-         static_cast<unsigned>(call()->media_mode()));
+         name(), level(), active_audio.coder, static_cast<unsigned>(call()->media.state()),
+         static_cast<unsigned>(call()->media.mode()));
     saved_ = {.audio = std::exchange(active_audio, {}), .video = std::exchange(active_video, {})};
     engine_.config.reset();
     media_config({.dtmf_xmit_type = usual_dtmf_payload_type});
@@ -277,7 +278,7 @@ void sip_channel::local_media_deactivate() {
 
 // Whoever makes the sound must know its coder; a relay passes on what comes.
 void sip_channel::update_media_info() {
-    const bool needs_coder = call()->app_type == channels_type::local || general_.exclusive;
+    const bool needs_coder = call()->media.app_type() == channels_type::local || general_.exclusive;
     const coder_config running{.coder = active_audio.coder,
                                .frame = active_audio.xmit,
                                .sc = (active_audio.flags & coder_entry::silence_compression) != 0,
@@ -286,7 +287,7 @@ void sip_channel::update_media_info() {
                                .no_rtp_dtmf = !engine_.of_network.dtmf};
     if (needs_coder && running.coder && engine_.own.rtp_port && running != reported_)
         send_bound(channel_event_init{reported_ = running});
-    call()->send_media_path_info();
+    call()->media.send_media_path_info();
 }
 
 void sip_channel::close_media() {

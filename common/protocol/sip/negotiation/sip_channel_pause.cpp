@@ -38,10 +38,7 @@ void sip_channel::pause(channel_event_pause& e) {
 void sip_channel::offer_music_on_hold(sip_call& call) {
     constexpr uint16_t packet_time = 30;
     constexpr uint16_t discard_port = 9; // nothing is received, but port 0 would refuse the stream
-    call.channels_net.clear();
-    call.channels_app.clear();
-    call.channels_app_offer.clear();
-    call.change_media_mode(sdp::direction::sendonly);
+    call.media.offer_music();
     holds_peer_ = true;
     const channels music{.coders = {{.coder = music_coder_,
                                      .xmit = packet_time,
@@ -65,7 +62,7 @@ void sip_channel::unpause(channel_event_unpause&) {
         return;
     change_state(state_id::unpausing);
     if (sip_call* own = call()) {
-        own->channel_unpause();
+        own->media.channel_unpause();
         own->give_up_ports();
     }
     close_media();
@@ -96,12 +93,12 @@ void sip_channel::unpause_start(channel_event_unpause_start& e) {
                                     .channels = packet_from_type(channels_type::remote)};
     sip_call* own = call();
     unpause_.gave_offer =
-        own && (own->media_is(sip_media_state::offer_received, sip_side::network) ||
-                own->media_is(sip_media_state::await_answer, sip_side::app));
+        own && (own->media.is(sip_media_state::offer_received, sip_side::network) ||
+                own->media.is(sip_media_state::await_answer, sip_side::app));
     if (unpause_.gave_offer) {
-        own->change_media_state(sip_media_state::await_answer);
-        done.channels = own->channels_net.record.encode_as(channels_type::remote);
-        done.faststart = own->channels_net.get_sdp();
+        own->media.change_state(sip_media_state::await_answer);
+        done.channels = own->media.net().record.encode_as(channels_type::remote);
+        done.faststart = own->media.net().get_sdp();
     }
     send_bound(std::move(done));
 }
@@ -122,10 +119,11 @@ channels_command sip_channel::resolve_unpause(sip_call& call, const channels& th
     }
     if (ended.gave_offer || (ended.has_higher_ref() && !ends_here))
         return channels_command::none;
-    if (!call.media_is(sip_media_state::await_offer, sip_side::app) ||
+    if (!call.media.is(sip_media_state::await_offer, sip_side::app) ||
         !call.transactions.invite_open())
         return channels_command::request;
-    call.give_channels(); // the peer waits for an offer itself, so the other side must get one
+    call.media
+        .give_channels(); // the peer waits for an offer itself, so the other side must get one
     return channels_command::none;
 }
 
@@ -144,11 +142,11 @@ void sip_channel::unpause_done(channel_event_unpause_done& e) {
         return;
 
     note("sip_channel::unpause_done(%s.%u) media_state=%u channels=%u source=%u higher_ref=%s",
-         name(), level(), static_cast<unsigned>(own->media_state()), theirs.coders.size(),
+         name(), level(), static_cast<unsigned>(own->media.state()), theirs.coders.size(),
          static_cast<unsigned>(theirs.type), ended.has_higher_ref() ? "true" : "false");
     if (std::exchange(holds_peer_, false))
-        own->do_hold_facility(fty_event_retrieve_notify{});
-    own->channel_unpaused();
+        own->media.do_hold_facility(fty_event_retrieve_notify{});
+    own->media.channel_unpaused();
 
     call_media media{.channels = std::move(e.channels),
                      .command = resolve_unpause(*own, theirs, ended)};

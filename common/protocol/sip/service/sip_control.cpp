@@ -14,13 +14,6 @@ namespace tarv_os {
 
 namespace {
 
-void describe_message_session(const sip_client& client, sip_call& call) {
-    const std::string description =
-        sdp_encode_message_session(client.local().addr, client.local().port).str() +
-        "a=accept-types:text/plain application/im-iscomposing+xml\r\n";
-    call.channels_app.set_sdp(description);
-}
-
 sip_subscription* inbound_subscription_of(const sip_call& call) {
     return call.subscription && !call.subscription->outbound ? call.subscription : nullptr;
 }
@@ -99,8 +92,7 @@ private:
     }
 
     bool on(const fty_event_im_setup&) {
-        call_.message_session = true;
-        describe_message_session(client_, call_);
+        call_.media.begin_message_session(client_.local());
         call_.process_net_event(sig_event_setup_ack{.media = sip_selected_media()});
         call_.send_new_invite();
         return true;
@@ -238,7 +230,7 @@ void sip_client::control_call_setup(sip_call& call, const std::vector<event>& fa
 
 void sip_client::control_call_alert(sip_call& call) {
     note("sip_client::control_call_alert(%s.%u) ...", name(), level());
-    if (call.message_session && call.transactions.invite_in)
+    if (call.media.is_message_session() && call.transactions.invite_in)
         call.send_provisional(180);
 }
 
@@ -258,10 +250,10 @@ void sip_client::control_call_conn(sip_call& call, const std::vector<event>& fac
                           name(), level(), facility.number());
     }
 
-    if (call.message_session) {
-        describe_message_session(*this, call);
+    if (call.media.is_message_session()) {
+        call.media.begin_message_session(local());
         if (sip_tas_invite* const invite = call.transactions.invite_in)
-            call.send_invite_ok(*invite, call.channels_app.sdp);
+            call.send_invite_ok(*invite, call.media.app().sdp);
     }
     if (sip_subscription* const subscription = inbound_subscription_of(call)) {
         subscription->accept();
@@ -290,7 +282,7 @@ void sip_client::control_call_disc(sip_call& call, const cause_ie& why) {
     if (subscription)
         end_with_call(*subscription, call.sig_app, why);
 
-    if (call.message_session)
+    if (call.media.is_message_session())
         released(call, {.cause = why});
     else
         unbind_call(call, {.cause = cause_ie::of(cause_normal)});

@@ -60,7 +60,7 @@ private:
     void hold_or_retrieve(const event& facility);
     void retrieve_with_new_offer(const event& retrieve);
 
-    bool must_wait() const { return call_.transactions.invite_open() || !call_.media_idle(); }
+    bool must_wait() const { return call_.transactions.invite_open() || !call_.media.is_idle(); }
     std::string blind_target(const fty_event_ct_initiate& initiate) const;
     void send_mcid(const char* operation, unsigned error);
     void send_notify(const sip_notify_request& notify);
@@ -90,7 +90,7 @@ void call_services::run(event facility) {
 // ---- Transfer
 
 void call_services::on_ct_identify(fty_event_ct_identify& identify) {
-    if (call_.prepare_transfer())
+    if (call_.media.prepare_transfer())
         call_.give_facility(fty_event_ct_identify_result{.id = call_.transfer.identify()});
     else
         call_.postponed.ct_identify = identify;
@@ -111,8 +111,8 @@ void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) 
     sip_call* partner = call_.transfer.partner();
     if (!partner)
         return call_.process_net_event(sig_event_disc{});
-    if (partner->media_mode() == sdp::direction::recvonly) {
-        partner->change_media_mode(sdp::direction::sendrecv);
+    if (partner->media.mode() == sdp::direction::recvonly) {
+        partner->media.change_mode(sdp::direction::sendrecv);
         partner->give_facility(fty_event_retrieve_notify{});
     }
     partner->give_facility(
@@ -121,7 +121,7 @@ void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) 
 }
 
 void call_services::on_ct_initiate(fty_event_ct_initiate& initiate) {
-    if (!call_.prepare_transfer()) {
+    if (!call_.media.prepare_transfer()) {
         call_.postponed.ct_initiate = std::move(initiate);
         return;
     }
@@ -175,8 +175,8 @@ void call_services::on_ct_complete(fty_event_ct_complete& complete) {
     }
     // The answer to a re-INVITE may move the media, which only a channel here can ignore.
     const sip_channel* channel = call_.channel();
-    if ((call_.app_type == channels_type::local && !call_.channels_app.empty()) ||
-        (call_.app_type == channels_type::relay && channel && channel->local_fax))
+    if ((call_.media.app_type() == channels_type::local && !call_.media.app().empty()) ||
+        (call_.media.app_type() == channels_type::relay && channel && channel->local_fax))
         call_.send_reinvite(sip_reinvite_reason::obsolete);
 }
 
@@ -215,20 +215,19 @@ void call_services::on_hold_notification(event notification) {
 }
 
 void call_services::hold_or_retrieve(const event& facility) {
-    if (facility.is<fty_event_remote_retrieve>() && call_.app_type == channels_type::remote)
+    if (facility.is<fty_event_remote_retrieve>() && call_.media.app_type() == channels_type::remote)
         return retrieve_with_new_offer(facility);
-    if (call_.channels_app.empty()) {
+    if (call_.media.app().empty()) {
         client_.note(
             "sip_client::facility(%s.%u) No app channels for HOLD/RETRIEVE/NOTIFY signaling",
             client_.name(), client_.level());
-        return call_.do_hold_facility(facility);
+        return call_.media.do_hold_facility(facility);
     }
-    if (facility.is<fty_event_retrieve_notify>() && call_.media_mode() == sdp::direction::sendrecv)
+    if (facility.is<fty_event_retrieve_notify>() && call_.media.mode() == sdp::direction::sendrecv)
         return;
 
-    call_.do_hold_facility(facility);
-    call_.channels_app.next_version();
-    call_.set_offerer(sip_side::app);
+    call_.media.do_hold_facility(facility);
+    call_.media.offer_mode();
     using enum sip_reinvite_reason;
     call_.send_reinvite(facility.is<fty_event_remote_hold>()       ? hold
                         : facility.is<fty_event_remote_retrieve>() ? retrieve
@@ -239,9 +238,9 @@ void call_services::hold_or_retrieve(const event& facility) {
 // Media that end elsewhere may have moved during the hold, so the call layer is asked for them.
 // It has the result at once, for it may hold its offer back until then, and again with the answer.
 void call_services::retrieve_with_new_offer(const event& retrieve) {
-    call_.do_hold_facility(retrieve);
-    call_.await_app_offer();
-    call_.give_channels();
+    call_.media.do_hold_facility(retrieve);
+    call_.media.await_app_offer();
+    call_.media.give_channels();
     call_.give_facility(fty_event_remote_retrieve_result{});
     call_.retrieve_pending = true;
 }

@@ -66,12 +66,13 @@ static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMess
     if (call.requests.take(sip_purpose::refresh, tac) && code != 200)
         sip_session_lost(call);
     if (!call.requests.take(sip_purpose::media, tac) ||
-        call.media_state() != sip_media_state::await_answer)
+        call.media.state() != sip_media_state::await_answer)
         return;
-    call.decode_session_description(sip_sdp_of(response), sip_call::sdp_carrier::success,
-                                    sip_reinvite_reason::modification);
-    if (call.media_is(sip_media_state::answer_received, sip_side::network))
-        call.give_channels();
+    call.media.decode_session_description(sip_sdp_of(response),
+                                          sip_call_media::sdp_carrier::success,
+                                          sip_reinvite_reason::modification);
+    if (call.media.is(sip_media_state::answer_received, sip_side::network))
+        call.media.give_channels();
 }
 
 static uint8_t cause_of_message_response(const SIPMessage& response) {
@@ -96,7 +97,7 @@ static uint8_t cause_of_message_response(const SIPMessage& response) {
 
 static void on_message_response(sip_call& call, const sip_tac& tac, const SIPMessage& response) {
     sip_client& client = *call.client();
-    if (call.message_session && response.response_code() == 415 &&
+    if (call.media.is_message_session() && response.response_code() == 415 &&
         SIP_Content_Type(*tac.request()).type == sip_content_type::im_iscomposing)
         client.peer.supports_is_composing = false;
     if (call.service.is<fty_event_tarvelonics_message>())

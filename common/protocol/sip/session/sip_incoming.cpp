@@ -9,35 +9,30 @@ namespace tarv_os {
 namespace {
 
 bool awaits_answer_of_peer(const sip_call& call) {
-    return call.media_is(sip_media_state::await_answer, sip_side::network);
+    return call.media.is(sip_media_state::await_answer, sip_side::network);
 }
 
 void take_late_answer(sip_call& call, const char* sdp, sip_reinvite_reason reason) {
-    call.decode_session_description(sdp, sip_call::sdp_carrier::ack, reason);
-    if (call.client() && call.media_state() == sip_media_state::answer_received)
-        call.give_channels();
+    call.media.decode_session_description(sdp, sip_call_media::sdp_carrier::ack, reason);
+    if (call.client() && call.media.state() == sip_media_state::answer_received)
+        call.media.give_channels();
 }
 
 void resume_after_ack(sip_client& client, sip_call& call) {
-    if (!call.postponed_app_channels)
+    if (!call.media.has_postponed_app_channels())
         return call.resume_postponed_facilities();
     if (call.call_user() && call.call_user()->release_postponed()) {
         client.note("sip_client::recv_ack(%s.%u) Discard postponed_app_channels ...", client.name(),
                     client.level());
-        return call.drop_postponed_app_channels();
+        return call.media.drop_postponed_app_channels();
     }
-    call.resume_postponed_app_channels("recv_ack");
+    call.media.resume_postponed_app_channels("recv_ack");
 }
 
 // The session stays as it was (RFC 3261, section 14.1).
 void withdraw_reinvite(sip_call& call) {
     sip_terminate_invite(call.transactions.reinvite_in);
-    if (call.media_idle())
-        return;
-    if (call.channels_net.offers())
-        call.channels_net.copy_from(call.channels_net_backup);
-    call.change_media_state(sip_media_state::answer_received); // nothing is awaited any more
-    call.change_media_state(sip_media_state::idle);
+    call.media.withdraw_peer_offer();
 }
 
 cause_ie cause_of_bye(const SIPMessage& bye) {
@@ -95,7 +90,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
         take_late_answer(*call, sdp,
                          tas.in_dialog ? sip_reinvite_reason::modification
                                        : sip_reinvite_reason::call_setup);
-        if (!call->client() || !call->media_idle())
+        if (!call->client() || !call->media.is_idle())
             return;
     }
     resume_after_ack(*this, *call);
@@ -112,7 +107,7 @@ void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
         tas.xmit_response(481);
         return;
     }
-    call->offer_sent();
+    call->media.offer_sent();
     if (const char* sdp = sip_sdp_of(request); sdp && awaits_answer_of_peer(*call))
         take_late_answer(*call, sdp, sip_reinvite_reason::call_setup);
     tas.xmit_response(200, {.contact = call->dialog.contact()});
@@ -133,7 +128,7 @@ void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
     if (sip_is_unanswered(open.invite_in) && !open.cancel_in) {
         open.cancel_in = &tas;
         call->process_net_event(sig_event_rel{.cause = cause_of_cancel(SIP_Reason(request))});
-        return call->drop_postponed_app_channels();
+        return call->media.drop_postponed_app_channels();
     }
     // A CANCEL that crosses the final response has no effect (RFC 3261, section 9.2).
     if (sip_is_unanswered(open.reinvite_in))

@@ -84,7 +84,7 @@ void received_invite::invite_for_existing_call(sip_call& call) {
 void received_invite::give_up_own_reinvite(sip_call& call) {
     call.forget_invite_out();
     if (sip_sdp_of(invite_))
-        call.change_media_state(sip_media_state::idle, "collision");
+        call.media.change_state(sip_media_state::idle, "collision");
 }
 
 // RFC 3578: each INVITE has the whole number so far.
@@ -95,11 +95,11 @@ void received_invite::overlap(sip_call& call) {
     call.transactions.invite_in = &tas_;
 
     const char* sdp = sip_sdp_of(invite_);
-    if (sdp && call.channels_net.sdp && call.channels_net.sdp != sdp &&
-        call.decode_session_description(sdp, sip_call::sdp_carrier::request,
-                                        sip_reinvite_reason::call_setup) ==
-            sip_call::sdp_result::handled)
-        call.give_channels();
+    if (sdp && call.media.net().sdp && call.media.net().sdp != sdp &&
+        call.media.decode_session_description(sdp, sip_call_media::sdp_carrier::request,
+                                              sip_reinvite_reason::call_setup) ==
+            sip_call_media::sdp_result::handled)
+        call.media.give_channels();
     if (!call.client())
         return;
 
@@ -149,12 +149,12 @@ void received_invite::answer_outgoing_call(sip_call& call) {
 
     const char* sdp = sip_sdp_of(invite_);
     if (sdp) {
-        call.decode_session_description(sdp, sip_call::sdp_carrier::success,
-                                        sip_reinvite_reason::call_setup);
+        call.media.decode_session_description(sdp, sip_call_media::sdp_carrier::success,
+                                              sip_reinvite_reason::call_setup);
         if (!call.client() || call.state() == sip_call_state::disconnected)
             return reject(488);
     }
-    call.accept_invite(tas_, call.app_sdp());
+    call.accept_invite(tas_, call.media.app_sdp());
 
     give_connect(call);
     if (!call.postponed.chain.empty())
@@ -179,7 +179,7 @@ void received_invite::begin_transfer(sip_call& replaced) {
     const sip_client* rival = replaced.transfer.replacing_client();
     if (client_.transfer_invite || (rival && rival->transfer_invite))
         return reject(491);
-    replaced.do_remote_retrieve();
+    replaced.media.do_remote_retrieve();
     replaced.give_facility(fty_event_ct_identify{});
     replaced.transfer.await_replacement(client_);
     client_.transfer_invite = &tas_;

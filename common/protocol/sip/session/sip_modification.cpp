@@ -12,14 +12,14 @@ public:
     session_modification(sip_client& client, sip_call& call, const SIPMessage& request,
                          const char* handler)
         : client_(client), call_(call), request_(request), handler_(handler),
-          sdp_(sip_sdp_of(request)), version_before_(call.channels_net.version),
+          sdp_(sip_sdp_of(request)), version_before_(call.media.net().version),
           was_suspended_(call.state() == sip_call_state::suspended) {}
 
     void by_reinvite(sip_tas_invite& tas);
     void by_update(sip_tas& tas);
 
 private:
-    using result = sip_call::sdp_result;
+    using result = sip_call_media::sdp_result;
 
     void update_identity();
     void update_call_type();
@@ -29,23 +29,12 @@ private:
     bool is_acceptable(result outcome) const;
 
     bool has_new_offer() const {
-        return call_.media_is(sip_media_state::offer_received, sip_side::network);
+        return call_.media.is(sip_media_state::offer_received, sip_side::network);
     }
-    bool has_new_version() const { return call_.channels_net.version != version_before_; }
+    bool has_new_version() const { return call_.media.net().version != version_before_; }
     bool has_retrieved() const {
         return was_suspended_ && call_.state() == sip_call_state::connected;
     }
-    bool switches_to_fax() const;
-    bool relay_can_answer() const;
-    bool ends_media_here() const {
-        return call_.channel() && call_.app_type == channels_type::local;
-    }
-
-    void answer_from_channel();
-    void ask_call_layer();
-    void get_answer_for_reinvite();
-    void get_answer_for_update();
-    void get_offer();
 
     void note(const char* what) const {
         client_.note("sip_client::%s(%s.%u) %s", handler_, client_.name(), client_.level(), what);
@@ -87,21 +76,18 @@ void session_modification::update_call_type() {
 // ---- Its offer
 
 session_modification::result session_modification::take_offer() {
-    const result outcome = call_.decode_session_description(sdp_, sip_call::sdp_carrier::request,
-                                                            sip_reinvite_reason::modification);
-    if (outcome == result::no_change)
-        call_.channels_net.set_sdp(sdp_);
-    return outcome;
+    return call_.media.decode_session_description(sdp_, sip_call_media::sdp_carrier::request,
+                                                  sip_reinvite_reason::modification);
 }
 
 session_modification::result session_modification::take_request_for_offer() {
-    if (call_.media_idle()) {
-        call_.await_app_offer();
+    if (call_.media.is_idle()) {
+        call_.media.await_app_offer();
         return result::handled;
     }
-    if (!call_.media_is(sip_media_state::await_answer, sip_side::network))
+    if (!call_.media.is(sip_media_state::await_answer, sip_side::network))
         return result::rejected;
-    call_.change_media_state(sip_media_state::offer_received, "collision"); // ours goes again
+    call_.media.change_state(sip_media_state::offer_received, "collision"); // ours goes again
     return result::handled;
 }
 
@@ -123,70 +109,6 @@ bool session_modification::is_acceptable(result outcome) const {
     return true;
 }
 
-// ---- Who answers it
-
-bool session_modification::switches_to_fax() const {
-    return channels_first_coder(call_.channels_net.record) == coder::t38udp &&
-           call_.current_coder().coder != coder::t38udp;
-}
-
-// A relay needn't ask the other side while its coder stays, or when it can convert to the new one.
-bool session_modification::relay_can_answer() const {
-    const sip_channel* channel = call_.channel();
-    if (!channel || call_.app_type != channels_type::relay)
-        return false;
-    return channels_first_coder(call_.channels_net.record) == call_.current_coder().coder ||
-           (channel->local_fax && !switches_to_fax());
-}
-
-void session_modification::answer_from_channel() {
-    call_.change_media_state(sip_media_state::await_answer);
-    call_.channel()->get_local_answer();
-}
-
-// A far side without T.38 can only choose the present coder when the offer has it.
-void session_modification::ask_call_layer() {
-    channels_descriptor& offer = call_.channels_net;
-    if (switches_to_fax() && !channels_has_audio(offer.record)) {
-        offer.record.add_coder(call_.current_coder());
-        offer.modifying = true;
-    }
-    call_.give_channels();
-}
-
-void session_modification::get_answer_for_reinvite() {
-    if (ends_media_here())
-        return answer_from_channel();
-    if (!relay_can_answer())
-        return ask_call_layer();
-    // A paused channel answers when the retrieval lets it go on.
-    if (!has_retrieved() || call_.channel()->state() != sip_channel::state_id::paused)
-        answer_from_channel();
-}
-
-void session_modification::get_answer_for_update() {
-    if (ends_media_here())
-        return answer_from_channel();
-    if (!relay_can_answer())
-        return ask_call_layer();
-    if (has_retrieved())
-        return;
-    call_.change_media_state(sip_media_state::await_answer);
-    call_.send_to_call_user(sig_event_channels{
-        .media = {.channels = call_.channels_net.record.encode_as(channels_type::relay),
-                  .command = channels_command::select}});
-}
-
-void session_modification::get_offer() {
-    note("Request for reverse media negotiation ...");
-    sip_channel* channel = call_.channel();
-    if (ends_media_here() ||
-        (channel && channel->local_fax && call_.app_type == channels_type::relay))
-        channel->get_local_offer();
-    else
-        call_.give_channels();
-}
-
 // ---- The two requests
 
 void session_modification::by_reinvite(sip_tas_invite& tas) {
@@ -206,16 +128,18 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
 
     call_.transactions.reinvite_in = &tas;
     if (outcome == result::handled && has_new_offer())
-        get_answer_for_reinvite();
+        call_.media.get_answer_for_reinvite(has_retrieved());
     else if (outcome == result::handled &&
-             call_.media_is(sip_media_state::await_offer, sip_side::app))
-        get_offer();
+             call_.media.is(sip_media_state::await_offer, sip_side::app)) {
+        note("Request for reverse media negotiation ...");
+        call_.media.get_offer();
+    }
 
-    if (call_.channels_app.empty())
-        return call_.postpone_sdp_answer(sip_call::answer_due::final);
-    call_.send_invite_ok(tas, call_.encode_session_description());
-    call_.answer_sent();
-    call_.offer_sent();
+    if (call_.media.app().empty())
+        return call_.media.postpone_sdp_answer(sip_call_media::answer_due::final);
+    call_.send_invite_ok(tas, call_.media.encode_session_description());
+    call_.media.answer_sent();
+    call_.media.offer_sent();
 }
 
 void session_modification::by_update(sip_tas& tas) {
@@ -231,7 +155,7 @@ void session_modification::by_update(sip_tas& tas) {
                                        .call_type = call_.get_call_type()});
         return;
     }
-    if (call_.transactions.reinvite_in || call_.transactions.update_in || !call_.media_idle()) {
+    if (call_.transactions.reinvite_in || call_.transactions.update_in || !call_.media.is_idle()) {
         tas.xmit_response(403, {.contact = call_.dialog.contact()});
         return;
     }
@@ -244,16 +168,16 @@ void session_modification::by_update(sip_tas& tas) {
         return;
     }
     if (outcome == result::handled && has_new_offer())
-        get_answer_for_update();
+        call_.media.get_answer_for_update(has_retrieved());
 
-    if (call_.channels_app.empty()) {
+    if (call_.media.app().empty()) {
         call_.transactions.update_in = &tas;
-        return call_.postpone_sdp_answer(sip_call::answer_due::final);
+        return call_.media.postpone_sdp_answer(sip_call_media::answer_due::final);
     }
     tas.xmit_update_response(200, {.contact = call_.dialog.contact(),
                                    .call_type = call_.get_call_type(),
-                                   .sdp = call_.encode_session_description()});
-    call_.answer_sent();
+                                   .sdp = call_.media.encode_session_description()});
+    call_.media.answer_sent();
 }
 
 } // namespace

@@ -50,10 +50,10 @@ static const char* in_band_text(bool in_band) {
 
 // In a 183, now or when the call layer has given its channels.
 static void start_early_media(sip_call& call) {
-    if (call.channels_app.empty())
-        call.postpone_sdp_answer(sip_call::answer_due::early);
+    if (call.media.app().empty())
+        call.media.postpone_sdp_answer(sip_call_media::answer_due::early);
     else
-        call.send_provisional(183, call.app_sdp());
+        call.send_provisional(183, call.media.app_sdp());
 }
 
 bool sip_client::alerting(sip_call& call, bool in_band) {
@@ -63,10 +63,10 @@ bool sip_client::alerting(sip_call& call, bool in_band) {
         return false;
     const bool waiting = call.call_waiting && !provider.settings.no_alert_info;
     const text alert_info = waiting ? "<urn:alert:service:call-waiting>" : nullptr;
-    in_band |= std::exchange(call.early_media_pending, false);
-    if (in_band && !call.channels_app.empty() && !invite->sdp_sent_in_provisional)
-        call.send_provisional(183, call.app_sdp(), alert_info);
-    call.send_provisional(180, invite->sdp_sent_in_provisional ? call.app_sdp() : text(),
+    in_band |= call.media.take_early_answer_due();
+    if (in_band && !call.media.app().empty() && !invite->sdp_sent_in_provisional)
+        call.send_provisional(183, call.media.app_sdp(), alert_info);
+    call.send_provisional(180, invite->sdp_sent_in_provisional ? call.media.app_sdp() : text(),
                           alert_info);
     return true;
 }
@@ -92,7 +92,7 @@ bool sip_client::progress(sip_call& call, bool in_band) {
         call.send_provisional(183);
     } else if (!invite->sdp_sent_in_provisional) {
         start_early_media(call);
-        call.offer_sent();
+        call.media.offer_sent();
     }
     return true;
 }
@@ -107,22 +107,22 @@ void sip_client::connected(sip_call& call, const sig_event_conn& conn) {
     }
     // The 200 to an INVITE without offer must have one; another SIP call gives it after SIG_CONN.
     const bool offer_follows = conn.media.channel != 0 && call.channel() &&
-                               call.media_is(sip_media_state::await_offer, sip_side::app);
-    if (offer_follows || call.media_is(sip_media_state::await_answer, sip_side::app))
-        return call.postpone_sdp_answer(sip_call::answer_due::final);
-    call.answer_sent();
-    call.offer_sent();
+                               call.media.is(sip_media_state::await_offer, sip_side::app);
+    if (offer_follows || call.media.is(sip_media_state::await_answer, sip_side::app))
+        return call.media.postpone_sdp_answer(sip_call_media::answer_due::final);
+    call.media.answer_sent();
+    call.media.offer_sent();
     if (std::exchange(call.connected_number_changed, false))
         call.send_provisional(181);
     if (call.transactions.invite_in)
-        call.accept_invite(*call.transactions.invite_in, call.app_sdp());
+        call.accept_invite(*call.transactions.invite_in, call.media.app_sdp());
 }
 
 // ---- Digits
 
 void sip_client::info(sip_call& call, std::string_view digits) {
     note("sip_client::info(%s.%u) ...", name(), level());
-    call.offer_sent();
+    call.media.offer_sent();
     call.called.number.append(party_number(party_number::unknown, digits));
 
     sip_digit_queue& queue = call.dialling.overlap;
@@ -149,7 +149,7 @@ void sip_client::keypad(sip_call& call, const octets& digits) {
     constexpr std::string_view keys = "0123456789ABCD*#";
     sip_channel* channel = call.channel();
     const bool by_rtp = channel && channel->state() == sip_channel::state_id::active &&
-                        call.app_is_local() && call.call_user()->sends_rtp_dtmf &&
+                        call.media.app_is_local() && call.call_user()->sends_rtp_dtmf &&
                         call.call_user()->dtmf.rtp;
     for (const char digit : byte_view(digits).characters()) {
         if (keys.find(digit) == keys.npos)
@@ -179,9 +179,9 @@ void sip_client::send_dtmf_info(sip_call& call, char digit) {
 static bool describe_before_ack(sip_call& call, const text& sdp) {
     if (call.was_connected()) {
         call.accept_invite(*call.transactions.invite_in, sdp);
-    } else if (std::exchange(call.early_media_pending, false)) {
+    } else if (call.media.take_early_answer_due()) {
         call.send_provisional(183, sdp);
-    } else if (call.media_state() == sip_media_state::offer_received) {
+    } else if (call.media.state() == sip_media_state::offer_received) {
         call.requests.add(sip_purpose::media, call.send_update(sdp));
     } else {
         return false;
@@ -192,7 +192,7 @@ static bool describe_before_ack(sip_call& call, const text& sdp) {
 static bool describe_in_new_invite(sip_call& call) {
     if (!call.was_connected() || call.requests.has(sip_purpose::bye))
         return false; // there is no dialog to change
-    if (!call.media_is(sip_media_state::answer_received, sip_side::app))
+    if (!call.media.is(sip_media_state::answer_received, sip_side::app))
         call.send_reinvite(sip_reinvite_reason::modification);
     return true;
 }
@@ -201,23 +201,23 @@ static void answer_offer_in_response(sip_call& call, sip_tac_invite& invite, con
     if (sip_awaits_ack(invite)) {
         call.send_ack(invite, sdp);
         call.transactions.invite_out = nullptr;
-        call.answer_sent();
+        call.media.answer_sent();
         sip_resume_after_invite(call, nullptr);
-    } else if (call.early_media_pending && call.client()->peer.allows_prack &&
+    } else if (call.media.early_answer_due() && call.client()->peer.allows_prack &&
                call.reliability.has_received()) {
-        call.early_media_pending = false;
+        call.media.take_early_answer_due();
         call.send_prack(invite.cseq());
     }
 }
 
 static void describe_media(sip_call& call) {
     sip_call_transactions& open = call.transactions;
-    const text sdp = call.app_sdp();
+    const text sdp = call.media.app_sdp();
     if (open.invite_in) {
         if (!describe_before_ack(call, sdp))
             return;
     } else if (open.reinvite_in) {
-        if (std::exchange(call.reject_modifications, false))
+        if (call.media.take_refusal())
             open.reinvite_in->xmit_response(488, call.dialog.contact());
         else
             call.send_invite_ok(*open.reinvite_in, sdp);
@@ -230,11 +230,11 @@ static void describe_media(sip_call& call) {
     } else if (!open.invite_out) {
         if (!describe_in_new_invite(call))
             return;
-    } else if (call.media_is(sip_media_state::answer_received, sip_side::app)) {
+    } else if (call.media.is(sip_media_state::answer_received, sip_side::app)) {
         answer_offer_in_response(call, *open.invite_out, sdp);
     }
-    call.offer_sent();
-    call.answer_sent();
+    call.media.offer_sent();
+    call.media.answer_sent();
 }
 
 static uint32_t cseq_or_zero(const sip_transaction* transaction) {
@@ -244,19 +244,19 @@ static uint32_t cseq_or_zero(const sip_transaction* transaction) {
 void sip_client::media(sip_call& call) {
     note("sip_client::media(%s.%u) ...", name(), level());
     if (call.state() == sip_call_state::holding)
-        call.change_media_mode(sdp::direction::inactive);
+        call.media.change_mode(sdp::direction::inactive);
     const sip_call_transactions& open = call.transactions;
-    note("    media_state=%u media_mode=%u channels_app=%s", call.media_state(), call.media_mode(),
-         call.channels_app.offers() ? "OFFER" : "ANSWER");
+    note("    media_state=%u media_mode=%u channels_app=%s", call.media.state(), call.media.mode(),
+         call.media.app().offers() ? "OFFER" : "ANSWER");
     note("    tac_invite=0x%X", cseq_or_zero(open.invite_out));
     note("    tas_invite=0x%X", cseq_or_zero(open.invite_in));
     note("    tas_invite_modifying=0x%X", cseq_or_zero(open.reinvite_in));
 
-    if (call.media_is(sip_media_state::offer_received, sip_side::app) ||
-        call.media_is(sip_media_state::answer_received, sip_side::app) ||
-        call.media_is(sip_media_state::await_offer, sip_side::network))
+    if (call.media.is(sip_media_state::offer_received, sip_side::app) ||
+        call.media.is(sip_media_state::answer_received, sip_side::app) ||
+        call.media.is(sip_media_state::await_offer, sip_side::network))
         describe_media(call);
-    if (call.client() && call.media_idle() && !open.invite_open())
+    if (call.client() && call.media.is_idle() && !open.invite_open())
         call.resume_postponed_facilities();
 }
 

@@ -22,25 +22,10 @@ void sip_client::offering(sip_call& call, bool sending_complete) {
         call.dialling.await_digits();
         return;
     }
-    call.offer_sent();
+    call.media.offer_sent();
     if (call.transactions.invite_out)
         assertion_failed("!!!");
     call.send_new_invite();
-}
-
-// ---- What provisional and final responses share
-
-// The response has brought an offer, whose answer goes with the PRACK or the ACK.
-static void ask_for_answer(sip_call& call) {
-    if (call.app_type == channels_type::local && call.channel()) {
-        call.change_media_state(sip_media_state::await_answer);
-        call.channel()->get_local_answer();
-    } else if (call.app_type == channels_type::relay && !call.channels_app_offer.empty()) {
-        call.change_media_state(sip_media_state::await_answer);
-        call.get_remote_answer();
-    } else {
-        call.give_channels();
-    }
 }
 
 // ---- Provisional responses
@@ -64,8 +49,8 @@ static bool take_early_media(sip_call& call, const SIPMessage& response) {
     const sip_client& client = *call.client();
     client.note("sip_client::recv_provisional(%s.%u) Got channels_net ...", client.name(),
                 client.level());
-    call.decode_session_description(sdp, sip_call::sdp_carrier::provisional,
-                                    sip_reinvite_reason::call_setup);
+    call.media.decode_session_description(sdp, sip_call_media::sdp_carrier::provisional,
+                                          sip_reinvite_reason::call_setup);
     return call.transactions.invite_out;
 }
 
@@ -101,7 +86,7 @@ static packet_list ringing_facilities(const sip_call& call, const SIPMessage& re
 
 static void on_ringing(sip_call& call, const SIPMessage& response) {
     const bool in_band =
-        take_early_media(call, response) && call.media_state() == sip_media_state::answer_received;
+        take_early_media(call, response) && call.media.state() == sip_media_state::answer_received;
     if (call.state() == sip_call_state::waiting)
         call.process_net_event(sig_event_alert{.facilities = ringing_facilities(call, response),
                                                .media = sip_selected_media(),
@@ -116,11 +101,11 @@ static void on_ringing(sip_call& call, const SIPMessage& response) {
 static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite) {
     if (!call.client()->peer.allows_prack || !call.reliability.prack_is_due())
         return;
-    if (call.media_is(sip_media_state::offer_received, sip_side::network))
-        ask_for_answer(call);
+    if (call.media.is(sip_media_state::offer_received, sip_side::network))
+        call.media.get_answer();
     const bool paused = call.channel() && call.channel()->state() == sip_channel::state_id::paused;
-    if (call.media_is(sip_media_state::await_answer, sip_side::app) && !paused)
-        call.postpone_sdp_answer(sip_call::answer_due::early);
+    if (call.media.is(sip_media_state::await_answer, sip_side::app) && !paused)
+        call.media.postpone_sdp_answer(sip_call_media::answer_due::early);
     else
         call.send_prack(invite.cseq());
 }
@@ -176,19 +161,18 @@ static void take_final_media(sip_call& call, sip_reinvite_reason reason, const S
     if (!negotiates_media(reason)) {
         client.note("sip_client::recv_connect(%s.%u) Ignore SDP ...", client.name(),
                     client.level());
-        return call.abandon_exchange();
+        return call.media.abandon_exchange();
     }
     if (const char* sdp = sip_sdp_of(ok)) {
-        if (call.message_session && str::contains(sdp, "im-iscomposing+xml"))
+        if (call.media.is_message_session() && str::contains(sdp, "im-iscomposing+xml"))
             client.peer.supports_is_composing = true;
         client.note("sip_client::recv_connect(%s.%u) Got channels_net ...", client.name(),
                     client.level());
-        call.decode_session_description(sdp, sip_call::sdp_carrier::success, reason);
-    } else if (call.awaits_peer()) {
+        call.media.decode_session_description(sdp, sip_call_media::sdp_carrier::success, reason);
+    } else if (call.media.awaits_peer()) {
         debug::printf("SIP: Negotiation error: No SDP offer/answer in 200/OK from %a",
                       client.remote().addr);
-        call.speak_for_peer(call.current_coder());
-        call.channels_net.next_version();
+        call.media.speak_for_silent_peer();
     }
 }
 
@@ -217,7 +201,7 @@ static void report_success(sip_call& call, sip_reinvite_reason reason, const SIP
         call.give_facility(fty_event_remote_hold_result{});
     } else if (reason == sip_reinvite_reason::retrieve) {
         call.give_facility(fty_event_remote_retrieve_result{});
-        if (std::exchange(call.retrieve_notify_due, false))
+        if (call.media.take_retrieve_notify())
             call.give_facility(fty_event_retrieve_notify{});
     }
 }
@@ -244,16 +228,16 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
         return; // no coder in common: the release has sent ACK and BYE
     report_success(*call, reason, response);
 
-    if (call->media_is(sip_media_state::offer_received, sip_side::network))
-        ask_for_answer(*call);
-    else if (call->media_is(sip_media_state::answer_received, sip_side::network))
-        call->give_channels();
+    if (call->media.is(sip_media_state::offer_received, sip_side::network))
+        call->media.get_answer();
+    else if (call->media.is(sip_media_state::answer_received, sip_side::network))
+        call->media.give_channels();
 
-    if (current && call->media_is(sip_media_state::await_answer, sip_side::app))
-        return call->postpone_sdp_answer(sip_call::answer_due::final);
-    if (current && call->media_is(sip_media_state::answer_received, sip_side::app)) {
-        call->send_ack(tac, call->encode_session_description());
-        call->answer_sent();
+    if (current && call->media.is(sip_media_state::await_answer, sip_side::app))
+        return call->media.postpone_sdp_answer(sip_call_media::answer_due::final);
+    if (current && call->media.is(sip_media_state::answer_received, sip_side::app)) {
+        call->send_ack(tac, call->media.encode_session_description());
+        call->media.answer_sent();
     } else {
         call->send_ack(tac);
     }

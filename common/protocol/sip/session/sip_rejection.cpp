@@ -102,12 +102,12 @@ static bool follow_redirect(sip_call& call, const SIPMessage& response) {
 // ---- A better INVITE. Each step is false when it has nothing to try.
 
 static bool drop_refused_srtp(sip_call& call, unsigned code) {
-    if ((code != 488 && code != 415) || call.channels_app.record.key.suite == srtp_suite::none)
+    if ((code != 488 && code != 415) || !call.media.offers_srtp())
         return false;
     const sip_client& client = *call.client();
     client.note("sip_client::recv_reject(%s.%u) Re-try w/o offering media encryption ...",
                 client.name(), client.level());
-    call.channels_app.drop_srtp();
+    call.media.drop_srtp();
     return true;
 }
 
@@ -187,32 +187,27 @@ static void offer_audio_alone(sip_call& call) {
     const sip_client& client = *call.client();
     client.note("sip_client::recv_reject(%s.%u) Re-try w/o offering t38 ...", client.name(),
                 client.level());
-    channels audio = call.channels_app.record;
-    audio.remove_coder(0);
-    call.channels_app.clear(); // or the new offer could pass for a repetition
-    call.send_to_call_user(sig_event_channels{
-        .media = {.channels = audio.encode(), .command = channels_command::proposal}});
-    call.abandon_exchange();
+    call.media.offer_audio_alone();
 }
 
 // True when the offer will be made again.
 static bool on_modification_rejected(sip_call& call, unsigned code) {
-    const uint16_t offered = channels_first_coder(call.channels_app.record);
+    const uint16_t offered = channels_first_coder(call.media.app().record);
     debug::printf("SIP: Outgoing reINVITE(%s) failed with %u", coder_text(offered), code);
     const bool fax = coder_bit(offered) & t38_coders;
-    if (call.media_is(sip_media_state::await_answer, sip_side::network)) {
+    if (call.media.is(sip_media_state::await_answer, sip_side::network)) {
         if (!fax && drop_refused_srtp(call, code)) {
-            call.change_media_state(sip_media_state::offer_received, "488");
+            call.media.change_state(sip_media_state::offer_received, "488");
             call.retry_timer.start(plain_media_retry_ticks);
             return true;
         }
-        if (fax && channels_has_audio(call.channels_app.record))
+        if (fax && channels_has_audio(call.media.app().record))
             offer_audio_alone(call);
         else if (call.channel())
             call.channel()->restore_active_coders();
     }
-    if (call.speak_for_peer(call.current_coder()))
-        call.give_channels();
+    if (call.media.speak_for_peer(call.media.current_coder()))
+        call.media.give_channels();
     return false;
 }
 
@@ -238,7 +233,7 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     case sip_reinvite_reason::obsolete:
         break;
     }
-    call.abandon_exchange();
+    call.media.abandon_exchange();
     sip_resume_after_invite(call, "recv_reject");
 }
 
@@ -303,9 +298,9 @@ static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
 static void on_reinvite_timeout(sip_call& call) {
     debug::printf("SIP-Call(%s.%u) Timeout on outgoing reINVITE on call 0x%X ...", call.name(),
                   call.level(), call.call_number);
-    const std::vector<coder_entry>& offered = call.channels_app.record.coders;
-    if (call.speak_for_peer(offered.empty() ? call.current_coder() : offered.front()))
-        call.give_channels();
+    const std::vector<coder_entry>& offered = call.media.app().record.coders;
+    if (call.media.speak_for_peer(offered.empty() ? call.media.current_coder() : offered.front()))
+        call.media.give_channels();
 }
 
 static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {

@@ -53,14 +53,15 @@ bool offers_messages(str::view sdp) {
 
 bool take_first_offer(sip_call& call, const char* sdp) {
     if (!sdp) { // the offer is ours to make (RFC 3261, section 13.2.1)
-        call.change_media_mode(sdp::direction::sendrecv);
-        call.set_offerer(sip_side::app);
-        call.change_media_state(sip_media_state::await_offer);
+        call.media.change_mode(sdp::direction::sendrecv);
+        call.media.set_offerer(sip_side::app);
+        call.media.change_state(sip_media_state::await_offer);
         return true;
     }
-    const auto result = call.decode_session_description(sdp, sip_call::sdp_carrier::request,
-                                                        sip_reinvite_reason::call_setup);
-    return result == sip_call::sdp_result::handled || result == sip_call::sdp_result::no_change;
+    const auto result = call.media.decode_session_description(
+        sdp, sip_call_media::sdp_carrier::request, sip_reinvite_reason::call_setup);
+    return result == sip_call_media::sdp_result::handled ||
+           result == sip_call_media::sdp_result::no_change;
 }
 
 // ---- Its parties
@@ -150,7 +151,7 @@ sig_event_setup setup_for(sip_call& call, const sip_tas_invite& tas) {
         .hops = hops_left(invite),
     };
     if (!call.is_control()) {
-        setup.media = call.channels_out();
+        setup.media = call.media.channels_out();
         setup.media.channel = -1;
     }
     return setup;
@@ -167,7 +168,7 @@ sip_call* sip_client::start_call(sip_tas_invite& tas, std::vector<event> facilit
     }
 
     sip_call& call = sip_call::create_incoming(*sig_app, route_of_caller(*sig_app));
-    call.mips = mips;
+    call.media.hold_mips(mips);
     call.take_dialog(invite);
     const char* sdp = sip_sdp_of(invite);
     if (offers_messages(sdp)) {
@@ -188,7 +189,7 @@ sip_call* sip_client::start_call(sip_tas_invite& tas, std::vector<event> facilit
     call.transactions.invite_in = &tas;
     call.session_timer.read_invite(invite, peer.supported.has(sip_option_tag::timer));
     call.reliability.read_invite(invite, peer.rtc_client ||
-                                             call.media_state() == sip_media_state::await_offer);
+                                             call.media.state() == sip_media_state::await_offer);
 
     const sip_identity caller = read_caller(invite, provider.settings);
     take_parties(call, caller, read_callee(*this, invite, facilities));
