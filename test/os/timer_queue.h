@@ -1,7 +1,7 @@
 // Timers in the order in which they expire.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 
 #include <array>
 #include <cstdint>

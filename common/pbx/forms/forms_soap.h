@@ -2,7 +2,8 @@
 // messages become reports to them.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/btree.h"
+#include "common/lib/list.h"
 #include "common/pbx/forms/forms.h"
 
 namespace tarv_os {

@@ -2,7 +2,8 @@
 // of their services, and their reports become messages to it.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/btree.h"
+#include "common/lib/list.h"
 #include "common/pbx/forms/forms.h"
 
 namespace tarv_os {

@@ -1,6 +1,7 @@
 // A change of a user or another object, as its requester describes it.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/pbx/record/user_record.h"
 
 namespace tarv_os {

@@ -4,6 +4,7 @@
 //     dummysig NAME 0 music|tone|announce|echo|soap|webfax [/trace]
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/protocol/dummysig/dummysig_call.h"
 #include "common/protocol/dummysig/dummysig_dect.h"
 #include "common/protocol/soap/soap_appl.h"

@@ -1,7 +1,7 @@
 // The calls of the internal endpoint, from the call logic's side and from its own.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/timer.h"
 #include "common/voip/channel_event.h"
 #include "common/voip/ph_event.h"

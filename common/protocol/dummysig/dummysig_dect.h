@@ -2,7 +2,7 @@
 // what the call logic tells of its handsets, and answer for them.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/btree.h"
 #include "common/protocol/soap/soap_appl.h"
 #include "common/voip/dect_event.h"
 

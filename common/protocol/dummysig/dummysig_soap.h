@@ -1,6 +1,7 @@
 // The SOAP side of the internal endpoint: clients follow calls, place them and answer them.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/protocol/dummysig/dummysig.h"
 
 namespace tarv_os {

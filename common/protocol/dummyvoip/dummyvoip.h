@@ -3,7 +3,8 @@
 // the signaling's own user, which hears ringing and tones and answers for the media.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/btree.h"
+#include "common/lib/list.h"
 #include "common/media/medialib.h"
 #include "common/os/timer.h"
 #include "common/voip/fty_event.h"

@@ -14,6 +14,7 @@
 // tftp gives out files through the same servlets.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/protocol/http/http_request.h"
 
 namespace tarv_os {

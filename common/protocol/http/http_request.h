@@ -4,6 +4,7 @@
 //     http_request_answer.cpp  what the servlet can ask of it
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/os/command_events.h"
 #include "common/os/serial_ptr.h"
 #include "common/os/services.h"

@@ -8,7 +8,7 @@
 // module checks the login, so an account of any module opens every file that lacks `no_domain`.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/btree.h"
 #include "common/lib/packet.h"
 
 namespace tarv_os {

@@ -3,7 +3,7 @@
 //     static const localised_string ok("ok", {"OK", "In Ordnung"}); // "en", "de", ...
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/btree.h"
 
 #include <array>
 #include <string>

@@ -1,7 +1,7 @@
 // Gives out the web files that allow it by TFTP (RFC 1350). Nothing can be written.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/serial_ptr.h"
 #include "common/protocol/inet/socket.h"
 

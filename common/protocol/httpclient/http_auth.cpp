@@ -1,6 +1,6 @@
 #include "common/protocol/httpclient/http_auth.h"
 
-#include "common/lib/codec.h"
+#include "common/lib/base64.h"
 #include "common/lib/crypto/digest_auth.h"
 #include "common/lib/header_parameters.h"
 #include "common/lib/str.h"

@@ -1,7 +1,7 @@
 // A client instance, and the base of its requests.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/debug.h"
 #include "common/os/serial_ptr.h"
 #include "common/protocol/httpclient/http_target.h"

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "common/lib/document/json.h"
+#include "common/lib/list.h"
 #include "common/protocol/soap/ws_session.h"
 
 namespace tarv_os {

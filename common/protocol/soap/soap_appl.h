@@ -9,7 +9,8 @@
 //         modular_session* login(modular_login& e) override { return get_http_session(e); }
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/btree.h"
+#include "common/lib/list.h"
 #include "common/os/modular.h"
 #include "common/os/timer.h"
 #include "common/protocol/soap/soap_method.h"

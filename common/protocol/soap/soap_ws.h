@@ -15,6 +15,7 @@
 //     });
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/protocol/soap/soap_method.h"
 #include "common/protocol/soap/ws_session.h"
 

@@ -2,7 +2,7 @@
 // other.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/modular.h"
 
 namespace tarv_os {

@@ -3,7 +3,7 @@
 // opens such calls of its own, each to carry one request to the network.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/retire.h"
 #include "common/os/serial_ptr.h"
 #include "common/os/timer.h"

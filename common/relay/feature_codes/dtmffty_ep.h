@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/lib/document/xml.h"
+#include "common/lib/list.h"
 #include "common/relay/feature_codes/dtmffty_call.h"
 #include "common/relay/feature_codes/dtmffty_cfg.h"
 #include "common/relay/feature_codes/feature_state.h"

@@ -1,6 +1,7 @@
 // One call to the music feeds all calls that are held at an interface with "/moh".
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/relay/call/relay_context.h"
 
 namespace tarv_os {

@@ -1,4 +1,6 @@
-#include "common/lib/codec.h"
+#include "common/lib/base64.h"
+#include "common/lib/crc32.h"
+#include "common/lib/uuid.h"
 
 #include "common/lib/oid.h"
 #include "common/lib/str.h"
@@ -60,9 +62,4 @@ TEST(codec, object_identifiers) {
     oid refused = mib;
     EXPECT_FALSE(refused.set(too_long));
     EXPECT_EQ(refused.length, 0);
-}
-
-TEST(codec, ip6_multicast_mac) {
-    EXPECT_EQ(ip6_multicast_mac(str::to_ip("ff02::1:ff00:1234").address),
-              (mac_addr{0x33, 0x33, 0xff, 0x00, 0x12, 0x34}));
 }

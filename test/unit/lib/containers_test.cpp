@@ -1,4 +1,6 @@
-#include "common/lib/containers.h"
+#include "common/lib/btree.h"
+#include "common/lib/int_array.h"
+#include "common/lib/list.h"
 
 #include "common/os/memory.h"
 

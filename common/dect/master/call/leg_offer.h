@@ -2,7 +2,7 @@
 // alert or answer is selected.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/event.h"
 #include "common/voip/sig_event.h"
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/dect/master/call/dectmaster_call_if.h"
+#include "common/lib/list.h"
 #include "common/os/part_timer.h"
 
 namespace tarv_os {

@@ -7,7 +7,7 @@
 #pragma once
 
 #include "common/dect/master/dectmaster_if.h"
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/config.h"
 #include "common/os/modular.h"
 #include "common/relay/feature_codes/dtmffty_cfg.h"

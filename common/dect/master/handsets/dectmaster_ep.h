@@ -5,6 +5,7 @@
 #include "common/dect/dectendpoint_if.h"
 #include "common/dect/master/call/leg_offer.h"
 #include "common/lib/document/xml.h"
+#include "common/lib/list.h"
 #include "common/lib/observer_list.h"
 #include "common/os/retire.h"
 #include "common/voip/call_end.h"

@@ -1,7 +1,7 @@
 // The call objects that the call logic holds on one signaling.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/event.h"
 #include "common/protocol/h323/h323_forward.h"
 

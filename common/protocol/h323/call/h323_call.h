@@ -1,7 +1,7 @@
 // One Q.931 call on an H.323 signaling, or one transaction outside calls.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/timer.h"
 #include "common/protocol/h323/call/call_offers.h"
 #include "common/protocol/h323/call/call_route.h"

@@ -1,7 +1,7 @@
 // The object that the call logic holds for one H.323 call, or to listen for calls.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/serial_ptr.h"
 #include "common/protocol/h323/channel/channel_call.h"
 #include "common/protocol/h323/h323_forward.h"

@@ -2,6 +2,7 @@
 // decides.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/protocol/h323/gatekeeper/h323_ras_client.h"
 
 #include <map>

@@ -1,7 +1,7 @@
 // One endpoint that the gatekeeper knows.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/serial_ptr.h"
 #include "common/protocol/h323/gatekeeper/ras_path.h"
 #include "common/protocol/h323/h225/ras_message.h"

@@ -1,7 +1,7 @@
 // The module "h323": the stack as the call logic sees it.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/services.h"
 #include "common/protocol/h323/h323_forward.h"
 #include "common/protocol/h323/provider/h323_listeners.h"

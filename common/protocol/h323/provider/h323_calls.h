@@ -1,7 +1,7 @@
 // The calls of one signaling, and the way of received messages to them.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/lib/packet.h"
 #include "common/os/serial_ptr.h"
 #include "common/protocol/h323/h323_forward.h"

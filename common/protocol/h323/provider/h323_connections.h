@@ -1,6 +1,7 @@
 // The connections of one signaling.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/protocol/h323/provider/h323_socket.h"
 
 namespace tarv_os {

@@ -2,6 +2,7 @@
 // endpoints that register here, or a registration at a gatekeeper.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/os/timer.h"
 #include "common/protocol/h323/call/call_users.h"
 #include "common/protocol/h323/provider/h323_calls.h"

@@ -1,7 +1,7 @@
 // One connection for call signalling, with the calls that use it.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/serial_ptr.h"
 #include "common/protocol/h323/h323_forward.h"
 #include "common/protocol/h323/transport_address.h"

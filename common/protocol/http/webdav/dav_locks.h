@@ -2,8 +2,8 @@
 // the connection that asked for them.
 #pragma once
 
-#include "common/lib/containers.h"
 #include "common/lib/document/xml.h"
+#include "common/lib/list.h"
 #include "common/protocol/http/webdav/dav_path.h"
 
 #include <map>

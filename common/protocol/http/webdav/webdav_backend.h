@@ -1,6 +1,7 @@
 // Speaks with a file provider for one WebDAV request.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/os/file_events.h"
 #include "common/os/retire.h"
 #include "common/os/timer.h"

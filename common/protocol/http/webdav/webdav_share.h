@@ -10,6 +10,7 @@
 //     dav_lock.cpp      LOCK, UNLOCK, with dav_locks
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/protocol/http/webdav/dav_locks.h"
 
 namespace tarv_os {

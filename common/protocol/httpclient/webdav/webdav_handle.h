@@ -1,7 +1,7 @@
 // The files and directories of the WebDAV client.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/retire.h"
 #include "common/protocol/httpclient/webdav/webdav_requester.h"
 

@@ -84,6 +84,11 @@ ip_addr ip6_solicited_node(const ip_addr& address) {
     return group;
 }
 
+mac_addr ip6_multicast_mac(const ip_addr& group) {
+    const uint8_t* end = group.v4_bytes();
+    return {0x33, 0x33, end[0], end[1], end[2], end[3]};
+}
+
 void ip6_source_choice::offer(const ip_addr& candidate) {
     if (const int in_common = ip6_common_prefix(candidate, destination_);
         in_common > in_common_ || !in_common_) {

@@ -26,6 +26,7 @@ ip_addr ip6_masked(const ip_addr& address, int prefix_length);
 int ip6_common_prefix(const ip_addr& a, const ip_addr& b);
 ip_addr ip6_with_interface_id(const ip_addr& prefix, const mac_addr& mac); // behind 64 bits of it
 ip_addr ip6_solicited_node(const ip_addr& address);
+mac_addr ip6_multicast_mac(const ip_addr& group); // where Ethernet carries what is sent to it
 
 // Of the addresses that it is offered, the first of those most like the destination.
 class ip6_source_choice {

@@ -2,6 +2,7 @@
 // stand in endpoint/, session/ and service/: each section says where.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/sip/endpoint/sip_admission.h"
 #include "common/protocol/sip/endpoint/sip_inbound_subscriptions.h"

@@ -1,6 +1,7 @@
 // The subscriptions that an endpoint has made here.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/protocol/sip/body/sip_reginfo.h"
 #include "common/protocol/sip/message/sip_body.h"
 #include "common/protocol/sip/message/sip_tables.h"

@@ -1,7 +1,7 @@
 // Where the peers of one domain register.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/lib/str.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transport/sip_debug.h"

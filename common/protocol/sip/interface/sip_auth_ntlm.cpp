@@ -1,7 +1,8 @@
 // NTLM without a connection (MS-SIPAE): the first challenge only names the scheme, the second
 // brings the server's CHALLENGE message.
-#include "common/lib/codec.h"
+#include "common/lib/base64.h"
 #include "common/lib/crypto/random.h"
+#include "common/lib/utf16.h"
 #include "common/protocol/ntlm/ntlm.h"
 #include "common/protocol/sip/interface/sip_auth.h"
 #include "common/protocol/sip/provider/sip_provider.h"

@@ -1,7 +1,7 @@
 // The calls of an interface.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/lib/str.h"
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/sip/sip_forward.h"

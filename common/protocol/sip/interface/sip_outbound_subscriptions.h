@@ -1,6 +1,7 @@
 // The subscriptions of an interface.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {

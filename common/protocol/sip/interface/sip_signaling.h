@@ -1,6 +1,7 @@
 // One configured interface of the call layer.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/protocol/sip/interface/sip_failover.h"
 #include "common/protocol/sip/interface/sip_hosts.h"
 #include "common/protocol/sip/interface/sip_interface_calls.h"

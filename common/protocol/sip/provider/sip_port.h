@@ -1,6 +1,7 @@
 // A transport with those who use it.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/lib/text_index.h"
 #include "common/protocol/sip/message/sip_tables.h"
 #include "common/protocol/sip/provider/sip_cancelled_invites.h"

@@ -1,6 +1,7 @@
 // A running SIP module.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/os/config_writer.h"
 #include "common/protocol/sip/provider/sip_dns.h"
 #include "common/protocol/sip/provider/sip_nat_discovery.h"

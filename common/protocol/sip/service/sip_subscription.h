@@ -1,6 +1,7 @@
 // One dialog of SUBSCRIBE and NOTIFY (RFC 6665).
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/lib/text_index.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transaction/sip_tac.h"

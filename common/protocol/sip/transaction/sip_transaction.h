@@ -1,7 +1,7 @@
 // What client and server transactions have in common (RFC 3261, section 17).
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/debug.h"
 #include "common/os/serial_ptr.h"
 #include "common/os/timer.h"

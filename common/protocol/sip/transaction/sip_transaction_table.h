@@ -1,6 +1,7 @@
 // The transactions of one transport.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/protocol/sip/transaction/sip_transaction.h"
 
 #include <unordered_map>

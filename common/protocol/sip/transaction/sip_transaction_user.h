@@ -1,6 +1,7 @@
 // What owns transactions: an endpoint, an outgoing registration or an interface.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/protocol/sip/transaction/sip_transaction.h"
 
 namespace tarv_os {

@@ -1,7 +1,7 @@
 // Where SIP messages enter and leave the system.
 #pragma once
 
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/debug.h"
 #include "common/protocol/sip/transport/sip_nat_mapping.h"
 #include "common/protocol/sip/transport/sip_stack.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/lib/certificate_names.h"
-#include "common/lib/containers.h"
+#include "common/lib/list.h"
 #include "common/os/serial_ptr.h"
 #include "common/protocol/inet/socket.h"
 #include "common/protocol/sip/transport/sip_protocol.h"

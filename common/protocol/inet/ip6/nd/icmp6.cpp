@@ -1,6 +1,5 @@
 #include "common/protocol/inet/ip6/nd/icmp6.h"
 
-#include "common/lib/codec.h"
 #include "common/protocol/inet/core/ethernet.h"
 #include "common/protocol/inet/ip6/ip6_addr.h"
 #include "common/protocol/inet/ip6/ip6_trace.h"

@@ -1,6 +1,5 @@
 #include "common/protocol/inet/ip6/nd/local_addresses.h"
 
-#include "common/lib/codec.h"
 #include "common/protocol/inet/ip6/ip6_addr.h"
 #include "common/protocol/inet/ip6/ip6_trace.h"
 

@@ -1,13 +1,10 @@
-#include "common/lib/containers.h"
+#include "common/lib/btree.h"
 
 #include "common/os/debug.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace tarv_os {
-
-// ---- Trees
 
 btree_node::~btree_node() {
     if (parent_)
@@ -145,82 +142,6 @@ void btree_base::forget(btree_node* subtree) {
         forget(std::exchange(child, nullptr));
     subtree->parent_ = nullptr;
     subtree->count_ = 1;
-}
-
-// ---- Lists
-
-void list_element::remove() {
-    if (owner_)
-        owner_->take_out(*this);
-}
-
-bool list_base::put(list_element* behind, list_element& element) {
-    if (element.owner_ || (behind && !holds(*behind)))
-        return false;
-    element.owner_ = this;
-    element.previous_ = behind;
-    element.next_ = behind ? behind->next_ : first_;
-    (element.next_ ? element.next_->previous_ : last_) = &element;
-    (behind ? behind->next_ : first_) = &element;
-    ++count_;
-    return true;
-}
-
-bool list_base::take_out(list_element& element) {
-    if (!holds(element))
-        return false;
-    (element.next_ ? element.next_->previous_ : last_) = element.previous_;
-    (element.previous_ ? element.previous_->next_ : first_) = element.next_;
-    element.next_ = element.previous_ = nullptr;
-    element.owner_ = nullptr;
-    --count_;
-    return true;
-}
-
-void list_base::clear() {
-    while (first_)
-        take_out(*first_);
-}
-
-// ---- Arrays
-
-bool int_array::add_unique(value v) {
-    if (contains(v))
-        return false;
-    add(v);
-    return true;
-}
-
-bool int_array::add_head_unique(value v) {
-    if (contains(v))
-        return false;
-    add_head(v);
-    return true;
-}
-
-int int_array::find(value v) const {
-    const auto found = std::ranges::find(values_, v);
-    return found == values_.end() ? -1 : static_cast<int>(found - values_.begin());
-}
-
-void int_array::set(int index, value v) {
-    if (has(index))
-        values_[index] = v;
-}
-
-bool int_array::remove(value v) {
-    return remove_at(find(v));
-}
-
-bool int_array::remove_at(int index) {
-    if (!has(index))
-        return false;
-    values_.erase(values_.begin() + index);
-    return true;
-}
-
-void int_array::move_to(int_array& other) {
-    other.values_ = std::exchange(values_, {});
 }
 
 } // namespace tarv_os

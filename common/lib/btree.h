@@ -1,64 +1,30 @@
-// Containers that link objects through a base class of theirs and allocate nothing: trees that find
-// them by a key, and lists. They don't own their objects, except owning_list.
+// Trees that find objects by a key, through a base class of the objects. They don't own them, and
+// allocate nothing.
 //
-//     struct arp_entry : btree_node, list_element {
+//     struct arp_entry : btree_node {
 //         ip_addr address;
 //     };
 //     btree<arp_entry, &arp_entry::address> by_address;
-//     list<arp_entry> by_age;
 //
-// An object of several trees or lists has a base class of its own for each:
+// An object of several trees has a base class of its own for each:
 //
 //     struct endpoint_by_ipei : btree_node {};
 //     struct endpoint_by_cki : btree_node {};
 //     struct endpoint : endpoint_by_ipei, endpoint_by_cki { ... };
 //     btree<endpoint, &endpoint::cki, endpoint_by_cki> by_cki;
 //
-// An object that is destroyed leaves its trees and lists by itself. A loop may take the object at
-// which it stands out of the container or destroy it, but not the next one.
+// An object that is destroyed leaves its trees by itself.
 #pragma once
 
+#include "common/lib/link_iterator.h"
+
 #include <compare>
-#include <cstddef>
 #include <cstdint>
 #include <functional>
-#include <iterator>
-#include <memory>
 #include <string_view>
 #include <type_traits>
-#include <vector>
 
 namespace tarv_os {
-
-namespace detail {
-
-template <class Container, class T>
-class link_iterator {
-public:
-    using value_type = T;
-    using difference_type = ptrdiff_t;
-
-    link_iterator() = default;
-    explicit link_iterator(T* at) : at_(at), next_(at ? Container::next(*at) : nullptr) {}
-
-    T& operator*() const { return *at_; }
-    T* operator->() const { return at_; }
-    link_iterator& operator++() { return *this = link_iterator(next_); }
-    link_iterator operator++(int) {
-        link_iterator before = *this;
-        ++*this;
-        return before;
-    }
-    bool operator==(const link_iterator& other) const { return at_ == other.at_; }
-
-private:
-    T* at_ = nullptr;
-    T* next_ = nullptr;
-};
-
-} // namespace detail
-
-// ---- Trees
 
 // Base of an object that can stand in a tree.
 class btree_node {
@@ -139,7 +105,7 @@ struct key_order {
 template <class T, auto Key, class Node = btree_node, class Order = key_order>
 class btree : public btree_base {
 public:
-    using iterator = detail::link_iterator<btree, T>;
+    using iterator = link_iterator<btree, T>;
 
     // An object with an equal key, or one that is in a tree already, ends the run.
     void put(T& object) {
@@ -230,187 +196,6 @@ private:
         }
         return best;
     }
-};
-
-// ---- Lists
-
-class list_base;
-
-// Base of an object that can stand in a list, in one at a time.
-class list_element {
-public:
-    list_element() = default;
-    list_element(const list_element&) = delete;
-    list_element& operator=(const list_element&) = delete;
-
-    bool in_list() const { return owner_; }
-    void remove(); // from whatever list holds it
-
-protected:
-    ~list_element() { remove(); }
-
-private:
-    friend class list_base;
-
-    list_element* next_ = nullptr;
-    list_element* previous_ = nullptr;
-    list_base* owner_ = nullptr;
-};
-
-// What all lists have in common.
-class list_base {
-public:
-    list_base(const list_base&) = delete;
-    list_base& operator=(const list_base&) = delete;
-
-    size_t count() const { return count_; }
-    bool empty() const { return !count_; }
-
-protected:
-    list_base() = default;
-    ~list_base() { clear(); }
-
-    void clear();
-    // Puts it behind the other, or in front of all for null.
-    bool put(list_element* behind, list_element& element);
-    bool take_out(list_element& element); // false: it isn't in this list
-    bool holds(const list_element& element) const { return element.owner_ == this; }
-    static list_element* next(const list_element& element) { return element.next_; }
-    static list_element* previous(const list_element& element) { return element.previous_; }
-
-    list_element* first_ = nullptr;
-    list_element* last_ = nullptr;
-
-private:
-    friend class list_element;
-    size_t count_ = 0;
-};
-
-// A list of objects that belong to somebody else.
-template <class T, class Element = list_element>
-class list : public list_base {
-public:
-    using iterator = detail::link_iterator<list, T>;
-    enum class place { before, behind };
-
-    // Each returns false, and changes nothing, when the object is in a list already or the other
-    // one isn't in this list.
-    bool put_tail(T& object) { return put(last_, element_of(object)); }
-    bool put_head(T& object) { return put(nullptr, element_of(object)); }
-    bool insert_after(T* other, T& object) { // null: at the head
-        return put(element_of(other), element_of(object));
-    }
-    bool insert_before(T* other, T& object) { // null: at the head
-        return (!other || holds(element_of(*other))) &&
-               insert_after(other ? previous(*other) : nullptr, object);
-    }
-    // Without another, `before` puts it at the tail and `behind` at the head.
-    bool insert(place where, T* other, T& object) {
-        if (where == place::behind)
-            return insert_after(other, object);
-        return other ? insert_before(other, object) : put_tail(object);
-    }
-
-    T* get_head() { // takes the first one out; null when empty
-        T* taken = first();
-        if (taken)
-            remove(*taken);
-        return taken;
-    }
-    bool remove(T& object) { return take_out(element_of(object)); } // false: not in this list
-    using list_base::clear;                                         // takes all objects out
-
-    T* first() const { return as_object(first_); }
-    T* last() const { return as_object(last_); }
-    static T* next(const T& object) { return as_object(list_base::next(element_of(object))); }
-    static T* previous(const T& object) {
-        return as_object(list_base::previous(element_of(object)));
-    }
-
-    iterator begin() const { return iterator(first()); }
-    iterator end() const { return {}; }
-
-private:
-    static const Element& element_of(const T& object) { return object; }
-    static Element& element_of(T& object) { return object; }
-    static Element* element_of(T* object) { return object; }
-    static T* as_object(list_element* element) {
-        return static_cast<T*>(static_cast<Element*>(element));
-    }
-};
-
-// A list that owns its objects and destroys them from the head.
-template <class T, class Element = list_element>
-class owning_list : private list<T, Element> {
-    using base = list<T, Element>;
-
-public:
-    using typename base::iterator;
-
-    ~owning_list() { clear(); }
-    void clear() {
-        while (get_head()) {
-        }
-    }
-
-    // The object leaves any list that it was in.
-    T& put_tail(std::unique_ptr<T> object) {
-        object->Element::remove();
-        base::put_tail(*object);
-        return *object.release();
-    }
-    T& put_head(std::unique_ptr<T> object) {
-        object->Element::remove();
-        base::put_head(*object);
-        return *object.release();
-    }
-    std::unique_ptr<T> get_head() { return std::unique_ptr<T>(base::get_head()); }
-    // Hands the object over, so it is destroyed unless somebody takes it; none when it isn't here.
-    std::unique_ptr<T> remove(T& object) {
-        return std::unique_ptr<T>(base::remove(object) ? &object : nullptr);
-    }
-
-    using base::begin;
-    using base::count;
-    using base::empty;
-    using base::end;
-    using base::first;
-    using base::last;
-    using base::next;
-    using base::previous;
-};
-
-// ---- Arrays
-
-// Values or addresses, without order.
-class int_array {
-public:
-    using value = uintptr_t;
-    static constexpr size_t limit = 2048;
-
-    void add(value v) { values_.push_back(v); }
-    void add_head(value v) { values_.insert(values_.begin(), v); }
-    bool add_unique(value v); // false: it was there
-    bool add_head_unique(value v);
-
-    bool contains(value v) const { return find(v) >= 0; }
-    int find(value v) const; // the first index, or -1
-    value get(int index) const { return has(index) ? values_[index] : 0; }
-    void set(int index, value v);
-    bool remove(value v); // the first of them
-    bool remove_at(int index);
-    void clear() { values_ = {}; }
-    void move_to(int_array& other); // which is empty
-
-    int count() const { return static_cast<int>(values_.size()); }
-    bool has_room() const { return values_.size() < limit; } // asked by those who keep bounded sets
-    auto begin() const { return values_.begin(); }
-    auto end() const { return values_.end(); }
-
-private:
-    bool has(int index) const { return index >= 0 && index < count(); }
-
-    std::vector<value> values_;
 };
 
 } // namespace tarv_os

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "common/lib/bytes.h"
+
+#include <string>
+#include <string_view>
+
+namespace tarv_os {
+
+std::string base64_encode(byte_view bytes);
+// Ends at the first character outside the alphabet, or at the limit.
+std::string base64_decode(std::string_view text, size_t limit = std::string_view::npos);
+// The same without a part of a group when the limit is reached.
+std::string base64_decode_bounded(std::string_view text, size_t limit);
+
+} // namespace tarv_os

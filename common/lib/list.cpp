@@ -1,0 +1,38 @@
+#include "common/lib/list.h"
+
+namespace tarv_os {
+
+void list_element::remove() {
+    if (owner_)
+        owner_->take_out(*this);
+}
+
+bool list_base::put(list_element* behind, list_element& element) {
+    if (element.owner_ || (behind && !holds(*behind)))
+        return false;
+    element.owner_ = this;
+    element.previous_ = behind;
+    element.next_ = behind ? behind->next_ : first_;
+    (element.next_ ? element.next_->previous_ : last_) = &element;
+    (behind ? behind->next_ : first_) = &element;
+    ++count_;
+    return true;
+}
+
+bool list_base::take_out(list_element& element) {
+    if (!holds(element))
+        return false;
+    (element.next_ ? element.next_->previous_ : last_) = element.previous_;
+    (element.previous_ ? element.previous_->next_ : first_) = element.next_;
+    element.next_ = element.previous_ = nullptr;
+    element.owner_ = nullptr;
+    --count_;
+    return true;
+}
+
+void list_base::clear() {
+    while (first_)
+        take_out(*first_);
+}
+
+} // namespace tarv_os
