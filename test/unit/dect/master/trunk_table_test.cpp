@@ -258,10 +258,11 @@ class trunk_disorder : public chance {
 public:
     explicit trunk_disorder(unsigned seed)
         : chance(seed),
-          rig_(lib_string("/status-inq-enabled /prio-primary /supervision 20 /reg-max-pending 99 "
-                          "/status-inq-period 10 /status-inq-down-delay 5 /pbx %s "
-                          "/trunks %s,0,0,1:%s,0,0,1:%s",
-                          pick({"ZUK", "WEX"}), one, two, three)) {}
+          rig_(lib_string(
+              "/status-inq-enabled /prio-primary /supervision 20 /reg-max-pending 99 "
+              "/status-inq-period 10 /status-inq-down-delay %s /em-reg-number 112 /pbx %s "
+              "/trunks %s,0,0,1:%s,0,0,1:%s",
+              pick({"1", "5", "20"}), pick({"ZUK", "WEX"}), one, two, three)) {}
 
     void step() {
         const size_t handset = below(4);
