@@ -110,8 +110,9 @@ public:
     static constexpr char master_options[] =
         "/mode ACTIVE /pari-active /gk 192.0.2.10 /gk-id pbx.example ";
 
-    explicit dect_system(const std::string& options = "")
-        : dect_master_rig(master_options + options, stacks::h323, "1 TEST IP4 AIRSYNC"),
+    // With stacks::sip and "/prot SIP" the handsets register at the PBX by SIP.
+    explicit dect_system(const std::string& options = "", stacks how = stacks::h323)
+        : dect_master_rig(master_options + options, how, "1 TEST IP4 AIRSYNC"),
           pbx_stack_(net, "PBXSIG", ip_addr::v4(192, 0, 2, 10)),
           pbx_sip_(start_module<module_entity>("sip", "SIP0", "0 PBXSIG_TCP")),
           phones_sip_(start_phones()),
