@@ -119,8 +119,8 @@ private:
     bool turn_away(const sig_event_setup& setup, bool remote_controlled);
 
     // ---- dtmffty_call_user.cpp; those that answer true have taken the event
-    void user_event_in_call(event& e);
-    void user_dials(sig_event_setup& setup);
+    bool user_event_in_call(event& e);
+    bool user_dials(sig_event_setup& setup);
     void start_hotline_timer();
     void user_info(const sig_event_info& info);
     void try_completion_key(const sig_event_info& info);
@@ -134,6 +134,7 @@ private:
     bool peer_event_while_holding(event& e);
     bool peer_event_while_parked(event& e);
     void peer_event_for_completion(event& e);
+    bool seen_free(const std::vector<event>& told);
     void mark_dial_tone(sig_event_setup_ack& ack);
     void network_clears(const event& e);
     bool remote_control_facility(sig_event_facility& facility);
@@ -146,7 +147,7 @@ private:
     party_number target_;              // of a forwarding request
     octets display_;                   // the network's last text, for the end of a parked call
     text completion_info_;
-    packet saved_channels_; // of a recall
+    call_media offer_; // of the user, for a code that calls somebody, or for a recall
     int16_t channel_ = 0;
     bool connected_ = false;
     bool waiting_ = false;         // the user's other calls hear the tone for it

@@ -113,6 +113,12 @@ bool dtmffty_call::peer_event_while_holding(event& e) {
     return !e.is<sig_event_channels, sig_event_setup_ack, sig_event_conn>();
 }
 
+// Else the release follows, and with it the confirmation.
+static bool is_park_refusal(const event& told) {
+    const auto* result = told.as<fty_event_cp_park_result>();
+    return result && result->error;
+}
+
 bool dtmffty_call::peer_event_while_parked(event& e) {
     auto* const facility = e.as<sig_event_facility>();
     if (!facility)
@@ -122,12 +128,25 @@ bool dtmffty_call::peer_event_while_parked(event& e) {
         remote_control_facility(*facility))
         return true;
     dtmffty_call* const asking = partner_;
-    if (asking && std::ranges::any_of(told, &event::is<fty_event_cp_park_result>)) {
+    if (asking && std::ranges::any_of(told, is_park_refusal)) {
         asking->play(feature_signal::congestion);
         unlink();
         state_ = purpose::ordinary;
     }
     return asking;
+}
+
+// By his presence. Only one of his contacts is the phone.
+bool dtmffty_call::seen_free(const std::vector<event>& told) {
+    const auto talks = [](const event& e) {
+        const auto* seen = e.as<fty_event_presence_notify>();
+        return seen && seen->activity == presence::on_the_phone;
+    };
+    if (std::ranges::any_of(told, talks)) {
+        awaits_activity_ &= static_cast<bool>(partner_); // whose call it is that rings there
+        return false;
+    }
+    return !awaits_activity_ && std::ranges::any_of(told, &event::is<fty_event_presence_notify>);
 }
 
 void dtmffty_call::peer_event_for_completion(event& e) {
@@ -141,16 +160,10 @@ void dtmffty_call::peer_event_for_completion(event& e) {
     const auto* facility = e.as<sig_event_facility>();
     if (!facility)
         return;
-    bool is_free = false;
-    for (const event& told : decode_network_facility(facility->facilities)) {
-        const auto* seen = user.local_forwarding_ ? told.as<fty_event_presence_notify>() : nullptr;
-        if (seen && seen->activity == presence::on_the_phone)
-            awaits_activity_ = false;
-        else if (seen)
-            is_free |= !awaits_activity_;
-        else
-            is_free |= !user.local_forwarding_ && told.is<fty_event_cc_exec_possible>();
-    }
+    const std::vector<event> told = decode_network_facility(facility->facilities);
+    const bool is_free = user.local_forwarding_
+                             ? seen_free(told)
+                             : std::ranges::any_of(told, &event::is<fty_event_cc_exec_possible>);
     if (!is_free)
         return;
     if (!user.completion_target_)

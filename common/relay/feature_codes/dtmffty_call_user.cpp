@@ -22,14 +22,15 @@ void dtmffty_call::user_event(event e) {
         if (user_event_in_recall(e))
             return;
     } else if (state_ == purpose::ordinary || state_ == purpose::service_uri) {
-        user_event_in_call(e);
+        if (user_event_in_call(e))
+            return;
     }
     to_network(std::move(e));
 }
 
-void dtmffty_call::user_event_in_call(event& e) {
+bool dtmffty_call::user_event_in_call(event& e) {
     if (auto* setup = e.as<sig_event_setup>()) {
-        user_dials(*setup);
+        return user_dials(*setup);
     } else if (const auto* info = e.as<sig_event_info>()) {
         user_info(*info);
     } else if (e.is<sig_event_conn>()) {
@@ -40,20 +41,24 @@ void dtmffty_call::user_event_in_call(event& e) {
     } else if (const auto* rel = e.as<sig_event_rel>()) {
         user_clears(rel->cause, e);
     }
+    return false;
 }
 
 // ---- Dialling
 
 // The setup goes to the network even when its digits are held back: the user hears its dial tone.
-void dtmffty_call::user_dials(sig_event_setup& setup) {
+// True when the call to a service has taken its place.
+bool dtmffty_call::user_dials(sig_event_setup& setup) {
     dtmffty_ep& user = *endpoint_;
     channel_ = setup.media.channel;
     dialled_ = setup.cdpn;
     if (!setup.dest_email && user.settings.hotline && !setup.cdpn.digit_count())
         start_hotline_timer();
+    offer_ = std::move(setup.media);
     const bool is_code = !setup.dest_email && user.execute(*this, dialled_);
-    if (!endpoint_)
-        return;
+    if (!endpoint_ || state_ == purpose::service_uri)
+        return true;
+    setup.media = is_code ? offer_ : std::move(offer_);
     if (is_code) {
         setup.cdpn = {};
         if (state_ == purpose::ordinary)
@@ -73,6 +78,7 @@ void dtmffty_call::user_dials(sig_event_setup& setup) {
     to_user(std::move(ack));
     if (endpoint_)
         network_setup(setup, {}, "");
+    return false;
 }
 
 void dtmffty_call::start_hotline_timer() {
@@ -158,12 +164,12 @@ bool dtmffty_call::user_event_in_recall(event& e) {
     if (const auto* info = e.as<sig_event_info>())
         try_completion_key(*info);
     if (auto* alert = e.as<sig_event_alert>(); alert && alert->media.channels)
-        saved_channels_ = std::move(alert->media.channels);
+        offer_.channels = std::move(alert->media.channels);
     auto* const conn = e.as<sig_event_conn>();
     if (!conn)
         return e.is<sig_event_alert>();
 
-    packet offer = saved_channels_ ? std::exchange(saved_channels_, {}) : conn->media.channels;
+    packet offer = offer_.channels ? std::exchange(offer_, {}).channels : conn->media.channels;
     sig_event_setup setup{.cdpn = dialled_,
                           .media = {std::move(offer), channels_command::proposal, -1}};
     swap_sides();

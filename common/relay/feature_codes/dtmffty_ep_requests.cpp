@@ -294,11 +294,14 @@ void dtmffty_ep::service_uri(dtmffty_call& call, const feature_match& code) {
         return;
     if (code.which == feature::suria)
         uri += "-" + code.parameter(1);
+    call_media offer = std::exchange(call.offer_, {});
+    offer.command = channels_command::proposal;
+    offer.channel = -1;
     dtmffty_call& made = create_call();
     send_request(made, purpose::service_uri,
                  {.sending_complete = true,
                   .dest_email = ucs2_text::from_utf8(uri, max_name),
-                  .media = {.command = channels_command::proposal, .channel = -1}},
+                  .media = std::move(offer)},
                  {}, "SERVICE-URI");
     call.state_ = purpose::service_uri;
     call.to_network(sig_event_rel{});

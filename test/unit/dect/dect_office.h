@@ -11,7 +11,13 @@ namespace tarv_os {
 struct dect_office : dect_system {
     static constexpr char annas_handset[] = "000010000011";
 
-    explicit dect_office(const std::string& options = "") : dect_system(options) {
+    // With feature codes when their options are given.
+    explicit dect_office(const std::string& options = "", stacks how = stacks::h323,
+                         const char* feature_options = nullptr)
+        : dect_system(options, how) {
+        if (feature_options)
+            modman::cmd_cmdline(
+                lib_string("DECT dectfty FTY 0 * DS MASTER - /enable %s", feature_options).c_str());
         put_entry("DECT", {{"pbx", "<dect kp='true'/>"}});
         put_handset("anna", "10", annas_handset);
         kitchen.subscribe(annas_handset);

@@ -22,9 +22,10 @@ static sig_event_setup setup_for_radios(sig_event_setup setup, std::string_view 
                                         bool allow_rtp_dtmf) {
     setup.cdpn = party_number(party_number::unknown, ipei);
     packet& offered = setup.media.channels;
-    if (offered && channels_packet_peek(offered).type == channels_type::none)
-        offered = packet_from_type(channels_type::remote); // it is still to come
-    else if (offered && !allow_rtp_dtmf)
+    const bool is_to_come = !offered || channels_packet_peek(offered).type == channels_type::none;
+    if (is_to_come && setup.media.channel)
+        offered = packet_from_type(channels_type::remote); // without any the radio hears nothing
+    else if (!is_to_come && !allow_rtp_dtmf)
         drop_rtp_dtmf(offered);
     return setup;
 }

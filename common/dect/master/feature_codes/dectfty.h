@@ -45,7 +45,9 @@ public:
     std::string mwi_interrogate() const override { return mwi_.interrogate; }
     std::string mwi_notify() const override { return mwi_.notify; }
     bool display_disabled() const override { return disable_dsp_ || !letters_.display; }
-    bool remotecc() const override { return master_ && master_->ccm_available(); }
+    bool remotecc() const override {
+        return master_ && master_->ccm_available() && master_->trunk_is_sip();
+    }
     std::string service_uris() const override { return service_uri_.c_str(); }
     std::string softkeys() const override { return softkey_name_.c_str(); }
     bool logout_pin() const override { return letters_.logout_pin; }

@@ -51,6 +51,8 @@ void dectfty_call::radio_event(leg* from, event e) {
     } else if (from && !legs.selected() && e.is<sig_event_alert, sig_event_conn>()) {
         take_leg(*from, e.is<sig_event_conn>() || sig_media_of(e)->channels);
     }
+    if (from && e.is<sig_event_alert, sig_event_conn>())
+        rings_ = e.is<sig_event_alert>();
     user_event(std::move(e));
     if (!released || retired() || !is_alone(from))
         return;
@@ -146,9 +148,13 @@ void dectfty_call::user_setup(sig_event_setup setup, const std::vector<event>& f
 }
 
 void dectfty_call::send_user(event e) {
-    if (leg* const to = legs.selected())
+    const auto* const disc = e.as<sig_event_disc>();
+    if (leg* const to = legs.selected()) {
+        if (disc && rings_) // nobody listens to a tone yet
+            return to->send(sig_event_rel{.cause = disc->cause});
         return to->send(std::move(e));
-    if (const auto* disc = e.as<sig_event_disc>(); disc || e.is<sig_event_rel>())
+    }
+    if (disc || e.is<sig_event_rel>())
         return release_offered(disc ? cause_ie() : e.as<sig_event_rel>()->cause);
     const std::vector<leg*> offered = legs.offered();
     if (auto* info = e.as<sig_event_info>()) {
@@ -202,6 +208,8 @@ void dectfty_call::join(dtmffty_call& other) {
         here->legs.select(theirs);
     ask_for_media();
     theirs.ask_for_media();
+    if (is_alone(nullptr)) // what it got had no PBX side yet
+        end();
 }
 
 void dectfty_call::ask_for_media() {

@@ -55,6 +55,7 @@ private:
     void ask_for_media();
 
     dectfty& module_;
+    bool rings_ = false;       // the handset is called, and hasn't answered
     bool unconfirmed_ = false; // the selected leg has named no media yet, and may be given up
     packet_list held_facilities_from_pbx_; // for the leg that is going to be selected
     octets display_;                       // likewise

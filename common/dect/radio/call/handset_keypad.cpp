@@ -43,7 +43,8 @@ bool handset_keypad::dial(sig_event_info& info, echo shown) {
         return false;
     }
     info.cdpn = party_number(party_number::unknown, keys.substr(0, max_dialled));
-    info.keypad = {};
+    if (!leg || leg->state() != master_leg_state::disc_in) // H.323 sends that no number any more
+        info.keypad = {};
     return true;
 }
 

@@ -1,0 +1,128 @@
+// The codes that people dial at their handsets, as a real PBX obeys them.
+#include "test/unit/dect/dect_office.h"
+
+namespace tarv_os {
+
+struct feature_office : dect_office {
+    // By SIP the PBX takes no codes, so that the master forwards calls and watches who is free.
+    explicit feature_office(voip_protocol to_pbx, const char* features = "")
+        : dect_office(to_pbx == voip_protocol::sip ? "/prot SIP" : "",
+                      to_pbx == voip_protocol::sip ? stacks::sip : stacks::h323, features) {}
+
+    fake_call_ptr anna_dials(const char* number) { return kitchen.dial(annas_handset, number); }
+    fake_call_ptr anna_hears() { return kitchen.ringing(annas_handset); }
+    // The signal with which the call of the code ends.
+    int dial_code(const char* code) {
+        const fake_call_ptr handset = anna_dials(code);
+        wait(100);
+        const int signal = handset->last<sig_event_disc>().signal.octets[0];
+        handset->hang_up();
+        wait(100);
+        return signal;
+    }
+};
+
+TEST(dect_features, forward_calls_always_or_when_nobody_takes_them) {
+    static constexpr struct {
+        const char *on, *off;
+        int refusal; // with which the handset turns the call away; 0: it rings on, -1: it doesn't
+    } rows[] = {
+        {"*21*30#", "#21#", -1}, {"*67*30#", "#67#", cause_user_busy}, {"*61*30#", "#61#", 0}};
+    feature_office rig(voip_protocol::sip);
+    for (const auto& [on, off, refusal] : rows) {
+        SCOPED_TRACE(on);
+        EXPECT_EQ(rig.dial_code(on), 5);
+        agreeing_party& bob = rig.dial(rig.bob, "10");
+        const fake_call_ptr anna = rig.anna_hears();
+        ASSERT_EQ(static_cast<bool>(anna), refusal != -1);
+        if (anna) {
+            anna->alert();
+            refusal ? anna->hang_up(refusal) : rig.wait(15 * ticks_per_second);
+        }
+        rig.wait(100);
+        agreeing_party& carl = rig.answer(rig.carl);
+        EXPECT_TRUE(!anna || anna->is_over());
+        EXPECT_TRUE(rig.talk(bob, carl));
+        rig.hangs_up(bob);
+        rig.is_over(carl);
+
+        EXPECT_EQ(rig.dial_code(off), 5);
+        agreeing_party& again = rig.dial(rig.bob, "10");
+        EXPECT_TRUE(rig.anna_hears());
+        rig.hangs_up(again);
+        rig.wait(1000);
+    }
+}
+
+TEST(dect_features, park_a_call) {
+    feature_office rig(voip_protocol::h323);
+    const fake_call_ptr anna = rig.anna_dials("20");
+    agreeing_party& bob = rig.answer(rig.bob);
+    anna->forget();
+    rig.press(*anna, "R*161");
+    EXPECT_EQ(anna->last<sig_event_disc>().signal, element<1>{5});
+    anna->hang_up();
+    rig.wait(100);
+    EXPECT_FALSE(bob.call.heard().find("SIG_REL") != std::string::npos);
+    rig.hangs_up(bob);
+}
+
+// Who was busy must hang up first, who wasn't there must phone first.
+TEST(dect_features, call_back_when_the_other_is_free) {
+    for (const bool busy : {true, false}) {
+        SCOPED_TRACE(busy);
+        feature_office rig(voip_protocol::sip);
+        rig.put_entry("bob", {{"h323", "bob"},
+                              {"e164", "20"},
+                              {"pbx", "<user/>"},
+                              {"pbx", "<allow name='anna' otf='true'/>"}});
+        const auto bob_calls_carl = [&] {
+            agreeing_party& bob = rig.dial(rig.bob, "30");
+            return std::pair(&bob, &rig.answer(rig.carl));
+        };
+        std::pair<agreeing_party*, agreeing_party*> talk;
+        if (busy)
+            talk = bob_calls_carl();
+        const fake_call_ptr anna = rig.anna_dials("20");
+        agreeing_party& missed = rig.rings(rig.bob);
+        if (busy)
+            missed.call.tell(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
+        rig.wait(50);
+        rig.press(*anna, "5");
+        anna->hang_up();
+        rig.is_over(missed);
+        if (!busy)
+            talk = bob_calls_carl();
+        rig.wait(100);
+        EXPECT_FALSE(rig.anna_hears());
+
+        rig.hangs_up(*talk.first);
+        rig.is_over(*talk.second);
+        const fake_call_ptr recall = rig.anna_hears();
+        ASSERT_TRUE(recall);
+        recall->answer();
+        rig.wait(50);
+        agreeing_party& free = rig.answer(rig.bob);
+        EXPECT_TRUE(rig.talk(*recall, free));
+        recall->hang_up();
+        rig.is_over(free);
+    }
+}
+
+TEST(dect_features, call_services_by_their_names) {
+    for (const voip_protocol to_pbx : {voip_protocol::h323, voip_protocol::sip}) {
+        feature_office rig(to_pbx, "/service-uri carl,bob");
+        for (const bool at_once : {true, false}) {
+            SCOPED_TRACE(lib_string("%u %u", static_cast<unsigned>(to_pbx), at_once));
+            const fake_call_ptr anna = rig.anna_dials(at_once ? "*51" : "");
+            if (!at_once)
+                rig.press(*anna, "*51");
+            agreeing_party& bob = rig.answer(rig.bob);
+            EXPECT_TRUE(rig.talk(*anna, bob));
+            anna->hang_up();
+            rig.is_over(bob);
+        }
+    }
+}
+
+} // namespace tarv_os
