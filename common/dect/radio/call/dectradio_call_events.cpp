@@ -17,9 +17,13 @@ void dectradio_call::from_air(event e, std::vector<event> facilities) {
     } else if (!e.is<sig_event_facility>()) {
         if (e.is<sig_event_conn>() && parts_->legs.any({leg_place::waiting}))
             parts_->waiting.announce_soon();
-        if (e.is<sig_event_alert, sig_event_conn>())
+        const bool answers = e.is<sig_event_alert, sig_event_conn>();
+        if (answers)
             parts_->calls.take_postponed();
-        to_active(std::move(e), std::move(facilities));
+        // A master may have had the call that the handset was offered replaced by one of its own.
+        const radio_master_leg* const active = parts_->legs.active();
+        if (!answers || !active || active->direction() == call_direction::to_handset)
+            to_active(std::move(e), std::move(facilities));
     }
 }
 

@@ -20,6 +20,7 @@ public:
     air_state state() const { return leg_ ? leg_->state() : air_state::released; }
     bool is_clearing() const { return state() >= air_state::disc_sent; }
     bool is_called() const { return leg_ && leg_->direction() == call_direction::to_handset; }
+    bool only_rings() const { return is_called() && !was_connected(); }
     bool was_connected() const { return leg_ && leg_->was_connected(); }
     bool has_media() const { return leg_ && leg_->has_media(); }
     packet channels() const { return leg_ ? leg_->channels() : packet(); }

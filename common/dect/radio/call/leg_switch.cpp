@@ -82,7 +82,7 @@ void leg_switch::activate(radio_master_leg* leg) {
 }
 
 bool leg_switch::consult() {
-    if (parts_.handset.is_clearing())
+    if (parts_.handset.is_clearing() || parts_.handset.only_rings())
         return false;
     std::unique_ptr<radio_master_leg> made =
         make(*parts_.registration, call_direction::from_handset);
