@@ -223,6 +223,8 @@ uint8_t dectradio_call::signal() const {
 void dectradio_call::media_from_air(event e) {
     if (radio_master_leg* const leg = media_leg())
         leg->send_channel_event(std::move(e));
+    else if (e.is<channel_event_media_initialized>()) // who offers his media waits for an answer
+        parts_->handset.leg()->to_media(channel_event_media_reject{});
 }
 
 void dectradio_call::media_from_master(radio_master_leg& leg, event e) {

@@ -354,6 +354,8 @@ void dectradio_mastercall::on_channel_event(event e) {
 }
 
 void dectradio_mastercall::send_channel_event(event e) {
+    if (e.is<channel_event_media_initialized>() && (conference_.is_on() || !has_channel()))
+        return owner_.media_from_master(*this, channel_event_media_reject{});
     if (conference_.is_on())
         return;
     const bool ends_pause = e.is<channel_event_unpause_done>();

@@ -52,6 +52,15 @@ TEST(dect_master_leg, either_side_clears_in_each_state) {
         }
 }
 
+TEST(dect_master_leg, a_leg_whose_channel_has_closed_refuses_media) {
+    master_leg_rig rig;
+    auto& leg = rig.add_leg(call_direction::from_handset);
+    leg.master->media_says(ph_event_deactivate{});
+    leg.told.heard();
+    leg->send_channel_event(channel_event_media_initialized{});
+    EXPECT_EQ(leg.told.heard(), "CHANNEL_MEDIA_REJECT");
+}
+
 TEST(dect_master_leg, a_leg_that_disconnects_hears_only_the_release) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::from_handset);

@@ -47,6 +47,7 @@ TEST(dect_radio_call, the_recall_key_and_the_digit_behind_it) {
         {dialling, ">R >2", "0:PH-DTMF2", ""},
         {second_hung_up, ">R", "0:retrieve", "tone3f unpause"},
 
+        {"in >alert", ">R >1", "0:REL16", "REL"}, // it hasn't answered, and can't dial
         {one_held, ">R +75", "1:hold 2:SETUP", "unpause"},
         {one_held, ">R >0", "", ""},
         {one_held, ">R >1", "1:REL16 0:retrieve", "unpause"},
@@ -163,6 +164,7 @@ TEST(dect_radio_call, calls_are_joined_and_sent_elsewhere) {
         {"out 0<conn 0<transfer", "1<rel", "", "tone4 unpause"},
         {one_held, "0<transfer 2<placed 2<conn", "2:SETUP(40)+FTY_CT_SETUP 2:hold", ""},
         {one_held, "0<transfer 2<rel", "2:SETUP(40)+FTY_CT_SETUP", ""},
+        {"in >alert 0<transfer", ">conn", "", ""}, // the other party hasn't answered yet
         {"out 0<conn in", "1<transfer", "1:FTY_CT_INITIATE_RESULT1", ""},
         {"out 0<conn in", "1<reroute", "1:FTY_DIVERSION_CALLREROUTE_RESULT1", ""},
         {"out 0<conn 0<transfer", "0<transfer", "0:FTY_CT_INITIATE_RESULT1", ""},
@@ -250,6 +252,16 @@ TEST(dect_radio_call, the_handset_shows_what_its_calls_do) {
         rig.play(steps);
         EXPECT_EQ(rig.handset(), handset);
     }
+    EXPECT_TRUE(rig.wind_up());
+}
+
+// Else the channel that has offered them would stay for ever.
+TEST(dect_radio_call, media_of_the_handset_that_no_call_takes_are_refused) {
+    radio_call_rig rig;
+    rig.play("out 0<rel17");
+    rig.handset();
+    rig.air->call.media_from_air(channel_event_media_initialized{});
+    EXPECT_EQ(rig.handset(), "CHANNEL_MEDIA_REJECT");
     EXPECT_TRUE(rig.wind_up());
 }
 
