@@ -1,0 +1,267 @@
+// A whole DECT system whose users do anything at any time, while radios restart and connections are
+// lost. In the end nothing is left, and a handset can call.
+#include "test/unit/dect/dect_system_rig.h"
+#include "test/unit/rig/disorder.h"
+
+namespace tarv_os {
+namespace {
+
+// A SIP phone with any number of calls.
+class busy_phone {
+public:
+    explicit busy_phone(h323_line& line) : line_(line) {}
+
+    void dial(const char* number) {
+        add(line_.dial({.cdpn = party_number::from_text(number),
+                        .sending_complete = true,
+                        .media = app_media(channels_command::proposal, port)}));
+    }
+    bool is_called() const {
+        const auto is_setup = [](const event& e) { return e.is<sig_event_setup>(); };
+        return taken_ < static_cast<size_t>(std::ranges::count_if(line_.listener.events, is_setup));
+    }
+    void take_call() {
+        ++taken_;
+        add(line_.accept());
+    }
+    void answer() {
+        take_call();
+        calls_.back().call.tell(connect());
+    }
+    void refuse_call() {
+        ++taken_;
+        line_.listener.tell(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
+    }
+    static event connect() {
+        return sig_event_conn{.media = app_media(channels_command::select, port)};
+    }
+
+    void follow() { // agrees on media, and closes what has ended
+        calls_.remove_if([](agreeing_party& each) {
+            each.follow();
+            const bool over = str::contains(each.call.heard_to_the_end(), "SIG_REL");
+            if (over)
+                each.call.close();
+            return over;
+        });
+    }
+    std::list<agreeing_party>& calls() { return calls_; }
+
+private:
+    static constexpr uint16_t port = 6000;
+    void add(app_call& call) { calls_.emplace_back(call, port); }
+
+    h323_line& line_;
+    std::list<agreeing_party> calls_;
+    size_t taken_ = 0;
+};
+
+class dect_disorder : public chance {
+public:
+    explicit dect_disorder(unsigned seed) : chance(seed) {
+        system_.put_entry("DECT", {{"pbx", "<dect kp='true'/>"}});
+        for (const handset& each : handsets) {
+            system_.put_handset(each.name, each.number, each.ipei);
+            radios_[0]->subscribe(each.ipei);
+            radios_[0]->locate(each.ipei);
+        }
+        before_ = system_.alive();
+    }
+
+    void step() {
+        using deed = void (dect_disorder::*)();
+        (this->*pick<deed>({&dect_disorder::handset_dials, &dect_disorder::handset_acts,
+                            &dect_disorder::handset_acts, &dect_disorder::press_keys,
+                            &dect_disorder::press_keys, &dect_disorder::press_keys,
+                            &dect_disorder::phone_dials, &dect_disorder::phone_acts,
+                            &dect_disorder::phone_acts, &dect_disorder::handset_moves,
+                            &dect_disorder::wait, &dect_disorder::something_breaks}))();
+        run_for(pick({0, 1, 10, 50}));
+        if (one_in(2))
+            all_answer();
+        follow();
+    }
+
+    void wind_up() {
+        for (int rounds = 0; rounds < 6; ++rounds) {
+            for (const dect_box* radio : radios_)
+                for (const fake_call_ptr& call : radio->air().open_calls())
+                    call->hang_up();
+            for (busy_phone& phone : phones_) {
+                while (phone.is_called())
+                    phone.refuse_call();
+                for (agreeing_party& each : phone.calls())
+                    each.call.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+            }
+            run_for(1000);
+            follow();
+        }
+        EXPECT_EQ(system_.alive(), before_);
+        expect_a_call();
+    }
+
+private:
+    struct handset {
+        const char *name, *number, *ipei;
+    };
+    static constexpr handset handsets[] = {{"anna", "10", "000010000011"},
+                                           {"ben", "11", "000010000012"}};
+
+    void follow() {
+        for (busy_phone& phone : phones_)
+            phone.follow();
+    }
+    void wait() { run_for(pick({75, 250, 1500})); }
+    const char* any_number() { return pick({"10", "11", "20", "30", "77", ""}); }
+
+    // ---- Handsets
+
+    void handset_dials() {
+        const dect_box& at = *one_of(radios_);
+        if (at.air().open_calls().size() < 3)
+            at.dial(one_of(handsets).ipei, any_number());
+    }
+    fake_call_ptr any_air_call() {
+        const std::vector<fake_call_ptr> open = one_of(radios_)->air().open_calls();
+        return open.empty() ? nullptr : one_of(open);
+    }
+    static bool is_called(const fake_call& call) {
+        return std::ranges::any_of(call.events,
+                                   [](const event& e) { return e.is<sig_event_setup>(); });
+    }
+    void handset_acts() {
+        const fake_call_ptr call = any_air_call();
+        if (!call)
+            return;
+        if (is_called(*call) && one_in(2))
+            return one_in(2) ? call->alert() : call->answer();
+        if (one_in(2))
+            return call->say(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+        call->hang_up(pick<uint8_t>({16, 17, 18, 21}));
+    }
+    void press_keys() {
+        const fake_call_ptr call = any_air_call();
+        if (!call)
+            return;
+        for (const char key : std::string_view(pick({"R", "R0", "R1", "R2", "R2", "R3", "R4",
+                                                     "R530#", "RR11#", "R20", "R30", "20", "11"})))
+            call->say(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});
+    }
+    void handset_moves() {
+        const std::string ipei = one_of(handsets).ipei;
+        const dect_box& to = *one_of(radios_);
+        to.air_says(sig_event_dect_req{.ipei = ipei});
+        if (one_in(3))
+            return to.locate(ipei);
+        const fake_call_ptr from = any_air_call();
+        const fake_call_ptr now = to.dial(ipei, "", event_list(fty_event_tarvelonics_handover{}));
+        if (!from || !now)
+            return;
+        if (!one_in(4))
+            from->say_facility(fty_event_tarvelonics_handover_result{});
+        run_for(50);
+        if (!one_in(4))
+            now->say_facility(fty_event_tarvelonics_handover_complete{});
+        if (one_in(2))
+            from->hang_up();
+    }
+
+    // ---- Phones
+
+    void phone_dials() { one_of(phones_).dial(any_number()); }
+    void phone_acts() {
+        busy_phone& phone = one_of(phones_);
+        if (phone.is_called())
+            return one_in(4) ? phone.refuse_call() : phone.take_call();
+        if (phone.calls().empty())
+            return;
+        const cause_ie normal = cause_ie::of(cause_normal);
+        one_of(phone.calls())
+            .call.tell(pick<event (*)(const cause_ie&)>(
+                {[](const cause_ie&) { return event(sig_event_alert{}); },
+                 [](const cause_ie&) { return busy_phone::connect(); },
+                 [](const cause_ie& cause) { return event(sig_event_disc{.cause = cause}); },
+                 [](const cause_ie& cause) { return event(sig_event_rel{.cause = cause}); }})(
+                normal));
+    }
+
+    void all_answer() {
+        for (busy_phone& phone : phones_)
+            while (phone.is_called())
+                phone.answer();
+        for (const dect_box* radio : radios_)
+            for (const fake_call_ptr& call : radio->air().open_calls())
+                if (is_called(*call) && !str::contains(call->heard(), "SIG_CONN_ACK")) {
+                    call->alert();
+                    call->answer();
+                }
+        run_for(20);
+    }
+
+    // ---- The system
+
+    void something_breaks() {
+        if (!one_in(4))
+            return;
+        switch (below(3)) {
+        case 0:
+            return restart(*one_of(radios_));
+        case 1:
+            return lose_the_master();
+        case 2:
+            return replace_user(one_of(handsets));
+        }
+    }
+    void restart(dect_box& radio) {
+        radio.stop();
+        run_for(pick({1, 50, 1000}));
+        radio.start("/master 192.0.2.1 /no-tls");
+        run_for(200);
+    }
+    void lose_the_master() {
+        system_.net.fate = [](const memory_datagram& sent) {
+            const ip_addr master = ip_addr::v4(192, 0, 2, 1);
+            return sent.to.addr == master || sent.from.addr == master ? datagram_fate::lost
+                                                                      : datagram_fate::arrives;
+        };
+        run_for(pick({50, 1000, 10000}));
+        system_.net.fate = {};
+    }
+    void replace_user(const handset& of) {
+        system_.put_entry(of.name, {{"pbx", "<user/>"}});
+        run_for(pick({1, 50, 3000}));
+        system_.put_handset(of.name, of.number, of.ipei);
+    }
+
+    // By a handset that subscribes anew, since its user may have been replaced.
+    void expect_a_call() {
+        const dect_box& at = *one_of(radios_);
+        const std::string ipei = one_of(handsets).ipei;
+        at.air_says(sig_event_dect_req{.ipei = ipei, .ar_request = 1});
+        at.air_says(sig_event_dect_subscription{.ipei = ipei, .subscription = byte_view("new", 3)});
+        at.locate(ipei);
+        const fake_call_ptr call = at.dial(ipei, "20");
+        ASSERT_TRUE(call && phones_[0].is_called());
+        phones_[0].answer();
+        run_for(50);
+        EXPECT_TRUE(str::contains(call->heard(), "SIG_CONN"));
+        call->hang_up();
+        run_for(100);
+        follow();
+        EXPECT_EQ(system_.alive(), before_);
+    }
+
+    dect_system system_;
+    dect_box* radios_[2] = {&system_.add_radio(1), &system_.add_radio(2)};
+    busy_phone phones_[2] = {busy_phone(system_.add_phone("bob", "20")),
+                             busy_phone(system_.add_phone("carl", "30"))};
+    std::string before_;
+};
+
+} // namespace
+
+TEST(dect_system, is_idle_again_after_any_disorder) {
+    play_disorder<dect_disorder>(30, 100, {});
+}
+
+} // namespace tarv_os
