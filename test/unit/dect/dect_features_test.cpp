@@ -28,29 +28,31 @@ TEST(dect_features, forward_calls_always_or_when_nobody_takes_them) {
         int refusal; // with which the handset turns the call away; 0: it rings on, -1: it doesn't
     } rows[] = {
         {"*21*30#", "#21#", -1}, {"*67*30#", "#67#", cause_user_busy}, {"*61*30#", "#61#", 0}};
-    feature_office rig(voip_protocol::sip);
-    for (const auto& [on, off, refusal] : rows) {
-        SCOPED_TRACE(on);
-        EXPECT_EQ(rig.dial_code(on), 5);
-        agreeing_party& bob = rig.dial(rig.bob, "10");
-        const fake_call_ptr anna = rig.anna_hears();
-        ASSERT_EQ(static_cast<bool>(anna), refusal != -1);
-        if (anna) {
-            anna->alert();
-            refusal ? anna->hang_up(refusal) : rig.wait(15 * ticks_per_second);
-        }
-        rig.wait(100);
-        agreeing_party& carl = rig.answer(rig.carl);
-        EXPECT_TRUE(!anna || anna->is_over());
-        EXPECT_TRUE(rig.talk(bob, carl));
-        rig.hangs_up(bob);
-        rig.is_over(carl);
+    for (const voip_protocol to_pbx : {voip_protocol::sip, voip_protocol::h323}) {
+        feature_office rig(to_pbx);
+        for (const auto& [on, off, refusal] : rows) {
+            SCOPED_TRACE(lib_string("%u %s", static_cast<unsigned>(to_pbx), on));
+            EXPECT_EQ(rig.dial_code(on), 5);
+            agreeing_party& bob = rig.dial(rig.bob, "10");
+            const fake_call_ptr anna = rig.anna_hears();
+            ASSERT_EQ(static_cast<bool>(anna), refusal != -1);
+            if (anna) {
+                anna->alert();
+                refusal ? anna->hang_up(refusal) : rig.wait(15 * ticks_per_second);
+            }
+            rig.wait(100);
+            agreeing_party& carl = rig.answer(rig.carl);
+            EXPECT_TRUE(!anna || anna->is_over());
+            EXPECT_TRUE(rig.talk(bob, carl));
+            rig.hangs_up(bob);
+            rig.is_over(carl);
 
-        EXPECT_EQ(rig.dial_code(off), 5);
-        agreeing_party& again = rig.dial(rig.bob, "10");
-        EXPECT_TRUE(rig.anna_hears());
-        rig.hangs_up(again);
-        rig.wait(1000);
+            EXPECT_EQ(rig.dial_code(off), 5);
+            agreeing_party& again = rig.dial(rig.bob, "10");
+            EXPECT_TRUE(rig.anna_hears());
+            rig.hangs_up(again);
+            rig.wait(1000);
+        }
     }
 }
 
