@@ -13,8 +13,9 @@ struct dect_office : dect_system {
 
     // With feature codes when their options are given.
     explicit dect_office(const std::string& options = "", stacks how = stacks::h323,
-                         const char* feature_options = nullptr)
-        : dect_system(options, how) {
+                         const char* feature_options = nullptr,
+                         radio_list list = radio_list::asked_for)
+        : dect_system(options, how, list) {
         if (feature_options)
             modman::cmd_cmdline(
                 lib_string("DECT dectfty FTY 0 * DS MASTER - /enable %s", feature_options).c_str());

@@ -23,12 +23,16 @@
 
 namespace tarv_os {
 
+// The handsets that a radio knows: all from the beginning, or those that it has asked for and that
+// have changed since. The value is its system argument.
+enum class radio_list : uint8_t { all, asked_for };
+
 // A device with a radio, at 192.0.2.(20 + number).
 class dect_box {
 public:
-    dect_box(memory_network& net, unsigned number, const std::string& options)
+    dect_box(memory_network& net, unsigned number, radio_list list, const std::string& options)
         : name_(lib_string("RADIO%u", number)), serial_number_(lib_string("00-00-%02u", number)),
-          commands_(command_service::start((name_ + "_CMD").c_str())),
+          list_(list), commands_(command_service::start((name_ + "_CMD").c_str())),
           box_(net, name_, ip_addr::v4(192, 0, 2, 20 + number)),
           air_(start_module<fake_signaling>("test_fake_signaling", name_ + "_AIR")) {
         air_->coders = {coder::g711a};
@@ -45,8 +49,8 @@ public:
         };
         add("dectlocalusers", "USERS");
         add("dectdisplay", "DISPLAY USERS");
-        add("dectradio", lib_string("RADIO %s 1 %s_AIR DISPLAY USERS %s_CMD 8 4 %s", name_, name_,
-                                    name_, options));
+        add("dectradio", lib_string("RADIO %s %u %s_AIR DISPLAY USERS %s_CMD 8 4 %s", name_, list_,
+                                    name_, name_, options));
         serial_queue_run();
         the_device = before;
     }
@@ -58,13 +62,22 @@ public:
     radio_context& radio() const {
         return dynamic_cast<dectradio&>(*module_->find_entity("RADIO")).context();
     }
-    dectlocalendpoint* handset(std::string_view ipei) const {
-        return dynamic_cast<dectlocalusers&>(*module_->find_entity("USERS")).find_handset(ipei);
+    dectlocalusers& users() const {
+        return dynamic_cast<dectlocalusers&>(*module_->find_entity("USERS"));
+    }
+    dectlocalendpoint* handset(std::string_view ipei) const { return users().find_handset(ipei); }
+    std::string known_handsets() const { // a line for each
+        std::string all;
+        for (auto* each = users().next_handset(""); each; each = users().next_handset(each->ipei))
+            if (each->told != dectlocalendpoint::state::deleted) // the air side holds that still
+                all += each->xml() + "\n";
+        return all;
     }
     context_t reference(std::string_view ipei) const {
         const dectlocalendpoint* const known = handset(ipei);
         return known ? known->reference : 0;
     }
+    const ip_addr& addr() const { return box_.addr; }
     fake_signaling& air() const { return *air_; }
     command_service& commands() const { return *commands_; }
 
@@ -99,6 +112,7 @@ public:
 
 private:
     const std::string name_, serial_number_;
+    const radio_list list_;
     const std::unique_ptr<command_service> commands_;
     h323_box box_;
     const std::unique_ptr<fake_signaling> air_;
@@ -111,8 +125,9 @@ public:
         "/mode ACTIVE /pari-active /gk 192.0.2.10 /gk-id pbx.example ";
 
     // With stacks::sip and "/prot SIP" the handsets register at the PBX by SIP.
-    explicit dect_system(const std::string& options = "", stacks how = stacks::h323)
-        : dect_master_rig(master_options + options, how, "1 TEST IP4 AIRSYNC"),
+    explicit dect_system(const std::string& options = "", stacks how = stacks::h323,
+                         radio_list list = radio_list::asked_for)
+        : dect_master_rig(master_options + options, how, "1 TEST IP4 AIRSYNC"), list_(list),
           pbx_stack_(net, "PBXSIG", ip_addr::v4(192, 0, 2, 10)),
           pbx_sip_(start_module<module_entity>("sip", "SIP0", "0 PBXSIG_TCP")),
           phones_sip_(start_phones()),
@@ -141,7 +156,7 @@ public:
 
     dect_box& add_radio(unsigned number, const std::string& options = "/master 192.0.2.1 /no-tls") {
         vars.create("RADIO", "MASTERPWD", -1, std::string_view(password));
-        dect_box& made = radios_.emplace_back(net, number, options);
+        dect_box& made = radios_.emplace_back(net, number, list_, options);
         run_for(3 * ticks_per_second);
         return made;
     }
@@ -203,6 +218,7 @@ private:
         return start_module<module_entity>("sip", "SIP1", "0 PHONES");
     }
 
+    const radio_list list_;
     media_device media_{net, "MEDIA", media_addr};
     h323_box pbx_stack_;
     const std::unique_ptr<module_entity> pbx_sip_, phones_sip_;

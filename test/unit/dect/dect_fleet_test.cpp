@@ -1,0 +1,109 @@
+// Many handsets at several radios, while some of them change and a radio fails.
+#include "common/dect/radio/handsets/dectlocalendpoint.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_registrations.h"
+#include "common/pbx/users/user_table.h"
+#include "test/unit/dect/dect_office.h"
+
+namespace tarv_os {
+
+namespace {
+
+struct dect_fleet : dect_office {
+    struct handset {
+        std::string name, number, ipei;
+        dect_box* at;
+    };
+
+    dect_fleet() : dect_office("", stacks::h323, nullptr, radio_list::all) {
+        for (unsigned i = 0; i < 24; ++i) {
+            const handset& made = handsets.emplace_back(
+                lib_string("user%u", i), lib_string("%u", 100 + i), lib_string("0000200000%02u", i),
+                std::array{&kitchen, &lobby, &yard}[i % 3]);
+            put_handset(made.name, made.number, made.ipei);
+            made.at->subscribe(made.ipei);
+            made.at->locate(made.ipei);
+        }
+    }
+
+    size_t registered() const {
+        return std::ranges::count_if(handsets, [&](const handset& each) {
+            const pbx_user* user = pbx().users().find_user_by_cn(each.name);
+            return user && user->registrations().count() == 1;
+        });
+    }
+
+    // What a radio should know, and what it knows.
+    std::string known_to_master() const {
+        std::string all;
+        for (auto* each = users().next_handset(""); each; each = users().next_handset(each->ipei)) {
+            dectlocalendpoint copy(0, each->ipei);
+            copy.take(each->entry(), 0, "");
+            all += copy.xml() + "\n";
+        }
+        return all;
+    }
+
+    void all_know_the_same(std::initializer_list<const dect_box*> radios) const {
+        EXPECT_EQ(registered(), handsets.size());
+        for (const dect_box* radio : radios)
+            EXPECT_EQ(radio->known_handsets(), known_to_master());
+    }
+
+    void is_called(const handset& called) {
+        agreeing_party& phone = dial(bob, called.number.c_str());
+        const fake_call_ptr ringing = called.at->ringing(called.ipei);
+        if (!ringing)
+            fail("the handset doesn't ring");
+        ringing->alert();
+        ringing->answer();
+        wait(50);
+        EXPECT_TRUE(talk(*ringing, phone)) << called.name;
+        ringing->hang_up();
+        is_over(phone);
+    }
+
+    dect_box& lobby = add_radio(2);
+    dect_box& yard = add_radio(3);
+    std::vector<handset> handsets;
+};
+
+} // namespace
+
+TEST(dect_fleet, handsets_of_a_radio_that_fails_come_back_at_others) {
+    dect_fleet rig;
+    rig.all_know_the_same({&rig.kitchen, &rig.lobby, &rig.yard});
+    for (const auto& each : std::span(rig.handsets).first(3))
+        rig.is_called(each);
+
+    agreeing_party& phone = rig.dial(rig.bob, "102"); // at the radio that fails
+    const fake_call_ptr cut_off = rig.yard.ringing(rig.handsets[2].ipei);
+    ASSERT_TRUE(cut_off);
+    cut_off->answer();
+    rig.wait(50);
+    EXPECT_TRUE(rig.talk(*cut_off, phone));
+    rig.net.unplug(rig.yard.addr());
+    rig.is_over(phone);
+    run_for(200 * ticks_per_second); // until the master misses it
+    EXPECT_TRUE(cut_off->is_over());
+
+    rig.put_entry("user0", {{"e164", "200"}});
+    rig.put_entry("user1", {{"pbx", "<user/>"}}); // no handset any more
+    rig.handsets[0].number = "200";
+    rig.handsets.erase(rig.handsets.begin() + 1);
+    for (dect_fleet::handset& each : rig.handsets)
+        if (each.at == &rig.yard) {
+            each.at = &rig.lobby;
+            rig.lobby.locate(each.ipei);
+        }
+    run_for(60 * ticks_per_second);
+    rig.all_know_the_same({&rig.kitchen, &rig.lobby});
+    for (const auto& each : std::span(rig.handsets).first(3))
+        rig.is_called(each);
+
+    rig.net.plug_in(rig.yard.addr());
+    run_for(120 * ticks_per_second);
+    rig.all_know_the_same({&rig.kitchen, &rig.lobby, &rig.yard});
+}
+
+} // namespace tarv_os
