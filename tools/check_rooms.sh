@@ -24,7 +24,14 @@ protocol/remote_media protocol/soap/
 protocol/sip       protocol/ntlm/
 '
 
-grep -rn '^#include "' common | rooms=$rooms awk -F '[:"]' '
+# Rooms that are built in layers: their folders, the lowest first. Each may include only those before
+# it; folders joined by + know each other. What a low class needs of the higher ones is a function
+# that stands there.
+layers='
+protocol/sip  message body transaction+transport provider subscription interface endpoint+negotiation+call session service module
+'
+
+grep -rn '^#include "' common | rooms=$rooms layers=$layers awk -F '[:"]' '
 function begins(text, start) {
     if (sub(/\*$/, "", start))
         return index(text, start) == 1 && !index(substr(text, length(start) + 1), "/")
@@ -52,6 +59,23 @@ function may_include(file, header,    r, n, i, word) {
     return 0
 }
 
-BEGIN { split(ENVIRON["rooms"], rows, "\n") }
-!may_include($1, $4) { print $1 ":" $2 ": may not include " $4; wrong = 1 }
+# 0 for a file of a room without layers, or one beside them.
+function height_of(path) {
+    sub(/[^\/]*$/, "", path)
+    return height[path] + 0
+}
+
+function climbs(file, header) {
+    return begins(header, own_room(file)) && height_of(file) && height_of(header) > height_of(file)
+}
+
+BEGIN {
+    split(ENVIRON["rooms"], rows, "\n")
+    count = split(ENVIRON["layers"], layered, "\n")
+    for (r = 1; r <= count; ++r)
+        for (i = split(layered[r], word, " "); i > 1; --i)
+            for (n = split(word[i], folder, "+"); n; --n)
+                height["common/" word[1] "/" folder[n] "/"] = i
+}
+!may_include($1, $4) || climbs($1, $4) { print $1 ":" $2 ": may not include " $4; wrong = 1 }
 END { exit wrong || !NR }'

@@ -46,6 +46,8 @@ class sip_reg;
 class sip_client;
 class sip_registrar;
 class sip_subscription;
+class sip_inbound_subscription;
+class sip_outbound_subscription;
 
 class sip_call;
 class sip_call_user;

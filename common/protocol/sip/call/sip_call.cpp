@@ -5,7 +5,7 @@
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_subscription.h"
+#include "common/protocol/sip/subscription/sip_subscription.h"
 
 #include <cstdlib>
 
@@ -55,7 +55,7 @@ sip_call::~sip_call() {
     if (call_user_)
         call_user_->call_ = nullptr;
     if (subscription)
-        subscription->call = nullptr;
+        subscription->unlink();
     media.free_mips();
     watch("sip_call_deleted");
     note("sip_call::~sip_call(0x%X) Done.", call_number);

@@ -1,7 +1,7 @@
 #include "common/protocol/sip/call/sip_control_call.h"
 
 #include "common/protocol/sip/endpoint/sip_client.h"
-#include "common/protocol/sip/service/sip_subscription.h"
+#include "common/protocol/sip/subscription/sip_subscription.h"
 
 namespace tarv_os {
 

@@ -10,7 +10,6 @@
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_name_lookup.h"
 #include "common/protocol/sip/provider/sip_options_answer.h"
-#include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
 

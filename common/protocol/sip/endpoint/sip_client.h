@@ -5,7 +5,7 @@
 #include "common/lib/list.h"
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/sip/endpoint/sip_admission.h"
-#include "common/protocol/sip/endpoint/sip_inbound_subscriptions.h"
+#include "common/protocol/sip/endpoint/sip_peer_subscriptions.h"
 #include "common/protocol/sip/endpoint/sip_registration.h"
 #include "common/protocol/sip/provider/sip_dns.h"
 #include "common/protocol/sip/provider/sip_port.h"
@@ -147,7 +147,7 @@ public:
     sip_peer_traits peer;
 
     list<sip_call, sip_bound_to_endpoint> outgoing_calls, incoming_calls, control_calls;
-    sip_inbound_subscriptions subscriptions{*this};
+    sip_peer_subscriptions subscriptions{*this};
     serial_ptr<sip_tas_invite> transfer_invite; // waits for FTY_CT_IDENTIFY_RESULT
     sip_registration registration{*this};
     sys_timer expiry_timer{*this, expiry_timer_id}; // of its registration, or of lingering

@@ -3,7 +3,7 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_subscription.h"
+#include "common/protocol/sip/subscription/sip_subscription.h"
 
 namespace tarv_os {
 
@@ -72,7 +72,7 @@ void sip_client::unbind_call(sip_call& call, const sip_release& why) {
     call.session_timer.stop();
     call.transfer.refuse_replacement();
     if (call.subscription)
-        std::exchange(call.subscription, nullptr)->call = nullptr;
+        call.subscription->unlink();
     delist_call(call);
     note("sip_client::unbind_call(%s.%u) %u %s calls left.", name(), level(),
          list_of(*this, call).count(), list_name_of(call));

@@ -8,7 +8,6 @@
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
 
@@ -172,7 +171,7 @@ void sip_registration::remove(sip_tas& tas, bool all_bindings) {
 
     log("UNREGISTER-IN", client_.remote());
     tas.xmit_response(200);
-    if (sip_subscription* own = client_.subscriptions.find(sip_event_package::reg))
+    if (sip_inbound_subscription* own = client_.subscriptions.find(sip_event_package::reg))
         client_.subscriptions.remove(*own);
     for (sip_client* each : leaving)
         if (each->registered())

@@ -3,7 +3,7 @@
 #include "common/protocol/sip/interface/sip_failover.h"
 #include "common/protocol/sip/interface/sip_hosts.h"
 #include "common/protocol/sip/interface/sip_keepalive.h"
-#include "common/protocol/sip/interface/sip_outbound_subscriptions.h"
+#include "common/protocol/sip/interface/sip_server_subscriptions.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 

@@ -9,7 +9,7 @@ namespace tarv_os {
 
 class sip_failover;
 class sip_hosts;
-class sip_outbound_subscriptions;
+class sip_server_subscriptions;
 class sip_proxy_check;
 
 // It starts in steps: its port, the addresses of its servers, its public address, its
@@ -23,7 +23,7 @@ public:
         sip_hosts& hosts;
         sip_failover& failover;
         sip_proxy_check& proxy_check;
-        sip_outbound_subscriptions& subscriptions;
+        sip_server_subscriptions& subscriptions;
     };
     // The timer asks for RAS_START.
     sip_interface_life(sip_signaling& sig_app, const parts& used, context_t timer);

@@ -151,7 +151,7 @@ private:
     unsigned failures_ = 0, timeouts_ = 0, tries_without_address_ = 0; // each in a row
     unsigned last_failure_ = 0;                                        // a response code
 
-    std::unique_ptr<sip_subscription> subscription_;
+    std::unique_ptr<sip_outbound_subscription> subscription_;
 };
 
 } // namespace tarv_os

@@ -5,7 +5,7 @@
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_subscription.h"
+#include "common/protocol/sip/subscription/sip_outbound_subscription.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 
@@ -21,9 +21,9 @@ void sip_reg::subscribe_for_reg() {
     if (subscription_ && subscription_->active())
         return;
     if (!subscription_)
-        subscription_ = std::make_unique<sip_subscription>(
+        subscription_ = std::make_unique<sip_outbound_subscription>(
             provider_, *this,
-            sip_subscription::outbound_config{.package = sip_event_package::reg,
+            sip_outbound_subscription::config{.package = sip_event_package::reg,
                                               .from = from_with_new_tag(),
                                               .to = lib_string("<%s>", aor),
                                               .contact = contact});

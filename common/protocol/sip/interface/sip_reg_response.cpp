@@ -5,7 +5,7 @@
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_subscription.h"
+#include "common/protocol/sip/subscription/sip_outbound_subscription.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
 
 #include <algorithm>

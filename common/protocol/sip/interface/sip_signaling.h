@@ -8,7 +8,7 @@
 #include "common/protocol/sip/interface/sip_interface_config.h"
 #include "common/protocol/sip/interface/sip_interface_life.h"
 #include "common/protocol/sip/interface/sip_keepalive.h"
-#include "common/protocol/sip/interface/sip_outbound_subscriptions.h"
+#include "common/protocol/sip/interface/sip_server_subscriptions.h"
 #include "common/protocol/sip/provider/sip_dns.h"
 #include "common/protocol/sip/provider/sip_port.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
@@ -69,8 +69,8 @@ public:
     sip_interface_life& life() { return life_; }
     sip_failover& registrations() { return failover_; }
     const sip_failover& registrations() const { return failover_; }
-    sip_outbound_subscriptions& subscriptions() { return subscriptions_; }
-    const sip_outbound_subscriptions& subscriptions() const { return subscriptions_; }
+    sip_server_subscriptions& subscriptions() { return subscriptions_; }
+    const sip_server_subscriptions& subscriptions() const { return subscriptions_; }
     sip_interface_calls& calls() { return calls_; }
     const sip_interface_calls& calls() const { return calls_; }
 
@@ -157,7 +157,7 @@ private:
     sip_hosts hosts_{*this, life_, hosts_timer_id};
     sip_nat_keepalive nat_keepalive_{*this, nat_timer_id};
     sip_failover failover_{*this, {hosts_, life_, nat_keepalive_}};
-    sip_outbound_subscriptions subscriptions_{*this, life_};
+    sip_server_subscriptions subscriptions_{*this, life_};
     sip_interface_calls calls_{*this};
 };
 

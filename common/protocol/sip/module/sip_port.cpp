@@ -10,7 +10,6 @@
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
 
@@ -220,9 +219,10 @@ sip_client* sip_port::find_client_by_dialog(const SIPMessage& request) const {
     const sip_call* call = find_call(dialog);
     sip_client* found = call ? call->client() : nullptr;
     if (!dialog.local_tag.empty())
-        for (const sip_subscription& subscription : subscriptions_by_id.find(dialog.call_id))
+        for (const sip_inbound_subscription& subscription :
+             subscriptions_by_id.find(dialog.call_id))
             if (subscription.local_tag == dialog.local_tag)
-                found = earlier_client(found, subscription.client);
+                found = earlier_client(found, &subscription.client);
     return found;
 }
 

@@ -6,7 +6,7 @@
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_subscription.h"
+#include "common/protocol/sip/subscription/sip_outbound_subscription.h"
 
 namespace tarv_os {
 
@@ -172,7 +172,7 @@ void status_report::subscription(sip_subscription& each) {
     line("\t\t\t\t Local-URI:  %s ", each.dialog.from);
     line("\t\t\t\t Remote-URI: %s ", each.dialog.to);
     line("\t\t\t\t Call-ID:    %s ", each.dialog.call_id);
-    line("\t\t\t\t Call:       %x ", each.call ? each.call->call_number : 0);
+    line("\t\t\t\t Call:       %x ", each.call() ? each.call()->call_number : 0);
     line("\t\t\t\t Eventlist:  %u ", each.eventlist);
     line("\t\t\t\t Timer:      %i/%i", each.remaining(), each.timer_interval());
 }

@@ -4,9 +4,9 @@
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/negotiation/sip_coder_preferences.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
 
@@ -279,10 +279,11 @@ void sip_channel::ph_dtmf(ph_event_dtmf& e) {
     sip_call* own = call();
     if (!own || !own->client())
         return;
-    sip_subscription* listening = own->subscription;
+    sip_inbound_subscription* listening =
+        own->subscription ? own->subscription->inbound() : nullptr;
     if (own->media.app_is_local() && engine_.of_network.dtmf && owner_.sends_rtp_dtmf)
         rtp_dtmf(e.digit);
-    else if (listening && listening->package == sip_event_package::kpml && listening->client)
+    else if (listening && listening->package == sip_event_package::kpml)
         listening->notify_digit(e.digit);
     else
         own->client()->send_dtmf_info(*own, e.digit);

@@ -82,7 +82,7 @@ public:
     sip_call* find_call(const sip_dialog_key& dialog, const sip_client* only_of = nullptr) const;
     sip_cancelled_invites cancelled_invites;
     text_index<sip_call> calls_by_id;
-    text_index<sip_subscription> subscriptions_by_id; // the inbound ones, by Call-ID
+    text_index<sip_inbound_subscription> subscriptions_by_id; // by Call-ID
 
 private:
     void late_invite_response(const SIPMessage& response, const sip_destination& source) override {

@@ -6,7 +6,6 @@
 #include "common/protocol/sip/provider/sip_dns.h"
 #include "common/protocol/sip/provider/sip_nat_discovery.h"
 #include "common/protocol/sip/provider/sip_start_line.h"
-#include "common/protocol/sip/provider/sip_subscription_index.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transport/sip_debug.h"
 #include "common/protocol/sip/transport/sip_transport.h"
@@ -88,7 +87,6 @@ public:
     sip_call* find_call(uint32_t call_number) const;
     void add_call(uint32_t call_number, sip_call& made) { calls_by_number_[call_number] = &made; }
     void remove_call(uint32_t call_number) { calls_by_number_.erase(call_number); }
-    sip_subscription_index subscriptions;
 
     // ---- Questions to the IP stack: scripts see each, so ask them last and once
 

@@ -8,14 +8,13 @@
 #include "common/protocol/sip/service/sip_instant_message.h"
 #include "common/protocol/sip/service/sip_remote_control.h"
 #include "common/protocol/sip/service/sip_server_subscribe.h"
-#include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
 
 namespace {
 
-sip_subscription* inbound_subscription_of(const sip_call& call) {
-    return call.subscription && !call.subscription->outbound ? call.subscription : nullptr;
+sip_inbound_subscription* inbound_subscription_of(const sip_call& call) {
+    return call.subscription ? call.subscription->inbound() : nullptr;
 }
 
 // Starts the service that a facility of the call layer's SIG_SETUP asks for.
@@ -153,24 +152,25 @@ void end_with_call(sip_subscription& subscription, sip_signaling& sig_app, const
     subscription.unlink();
     if (subscription.package == sip_event_package::message_summary)
         return; // the lamp is served for as long as the interface lives
-    if (subscription.outbound)
-        return sig_app.subscriptions().end(subscription);
-    subscription.terminate(why);
-    subscription.client->subscriptions.remove(subscription);
+    sip_inbound_subscription* const inbound = subscription.inbound();
+    if (!inbound)
+        return sig_app.subscriptions().end(static_cast<sip_outbound_subscription&>(subscription));
+    inbound->terminate(why);
+    inbound->client.subscriptions.remove(*inbound);
 }
 
 // Until the call layer indicates a call, the watched party is idle.
-void notify_no_dialog(sip_subscription& subscription) {
+void notify_no_dialog(sip_inbound_subscription& subscription) {
     subscription.notify(SIP_Body::of(
         sip_content_type::dialog_info,
         lib_string("<?xml version='1.0'?>\r\n"
                    "<dialog-info xmlns='urn:ietf:params:xml:ns:dialog-info' state='full'"
                    " version='%u' entity='%s'><dialog id='0000'><state>terminated</state></dialog>"
                    "</dialog-info>",
-                   subscription.dialog_info_version++, str::xml_escape(subscription.resource))));
+                   subscription.next_document_version(), str::xml_escape(subscription.resource))));
 }
 
-void notify_resource_list(sip_call& call, sip_subscription& subscription,
+void notify_resource_list(sip_call& call, sip_inbound_subscription& subscription,
                           const std::vector<event>& facilities) {
     constexpr const char* boundary = "50UBfW7LSCVLtggUPe5z";
     packet list = call.service.add_presences(facilities, boundary);
@@ -183,7 +183,7 @@ void notify_resource_list(sip_call& call, sip_subscription& subscription,
 }
 
 void notify_presence(sip_call& call, const std::vector<event>& facilities) {
-    sip_subscription* const subscription = inbound_subscription_of(call);
+    sip_inbound_subscription* const subscription = inbound_subscription_of(call);
     if (!subscription || subscription->package != sip_event_package::presence)
         return;
     if (subscription->eventlist)
@@ -255,7 +255,7 @@ void sip_client::control_call_conn(sip_call& call, const std::vector<event>& fac
         if (sip_tas_invite* const invite = call.transactions.invite_in)
             call.send_invite_ok(*invite, call.media.app().sdp);
     }
-    if (sip_subscription* const subscription = inbound_subscription_of(call)) {
+    if (sip_inbound_subscription* const subscription = inbound_subscription_of(call)) {
         subscription->accept();
         if (subscription->package == sip_event_package::dialog)
             notify_no_dialog(*subscription);
@@ -268,8 +268,9 @@ void sip_client::control_call_disc(sip_call& call, const cause_ie& why) {
     sip_subscription* const subscription = call.subscription;
 
     sip_tas* request = call.service.take_request();
-    if (!request && subscription && cause == cause_normal)
-        request = subscription->take_unanswered();
+    if (sip_inbound_subscription* const made = inbound_subscription_of(call);
+        made && !request && cause == cause_normal)
+        request = made->take_unanswered();
     if (request && cause == cause_normal)
         request->xmit_response(200);
     else if (request)

@@ -1,7 +1,7 @@
 // What the members of a pickup group are told about each other's calls.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
-#include "common/protocol/sip/service/sip_subscription.h"
+#include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 
 namespace tarv_os {
 
@@ -9,12 +9,13 @@ static void notify_group_indication(const sip_client& client, const sip_call& ca
                                     sip_gpi_ctx& entry) {
     if (entry.local.number.digits().empty() && !entry.local.name)
         entry.local = {call.called.number, call.called.id};
-    sip_subscription* const subscription = call.subscription;
-    if (!subscription || subscription->client != &client)
+    sip_inbound_subscription* const subscription =
+        call.subscription ? call.subscription->inbound() : nullptr;
+    if (!subscription || &subscription->client != &client)
         return;
     subscription->notify(
         SIP_Body::of(sip_content_type::dialog_info,
-                     entry.encode_dialog_info(subscription->dialog_info_version++,
+                     entry.encode_dialog_info(subscription->next_document_version(),
                                               subscription->resource, client.domain)));
 }
 

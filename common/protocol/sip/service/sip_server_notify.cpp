@@ -33,17 +33,17 @@ static std::vector<event> presence_facilities(const sip_presence& document) {
     return facilities;
 }
 
-static void recv_presence(sip_signaling& sig_app, const sip_subscription* subscription,
+static void recv_presence(sip_signaling& sig_app, const sip_outbound_subscription* subscription,
                           const SIPMessage& notify) {
     const SIP_Content_Type content(notify);
     const packet& body = notify.get_body();
     sig_app.note("sip_signaling::recv_presence() sub=%x type=%u length=%u ...",
                  subscription ? mem_stamp(subscription) : 0, static_cast<unsigned>(content.type),
                  body.length());
-    if (!subscription || !subscription->call)
+    if (!subscription || !subscription->call())
         return;
 
-    sip_call& call = *subscription->call;
+    sip_call& call = *subscription->call();
     sip_presence document(sig_app.debug_trace);
     if (content.type == sip_content_type::pidf) {
         document.decode(body.str());
@@ -84,7 +84,7 @@ static fty_event_cp_group_indication_on indication_of(const dialog_info& dialog,
             .retrieve_name = dialog.local_display};
 }
 
-static void recv_dialog_info(sip_signaling& sig_app, const sip_subscription& subscription,
+static void recv_dialog_info(sip_signaling& sig_app, const sip_outbound_subscription& subscription,
                              std::string_view body) {
     dialog_info dialog;
     dialog.decode(body.substr(0, sip_max_state_document));
@@ -100,8 +100,8 @@ static void recv_dialog_info(sip_signaling& sig_app, const sip_subscription& sub
                          : fty_event_cp_group_indication_off{.call_id = dialog.dialog_id,
                                                              .member = watched.get_party(),
                                                              .full = dialog.full};
-    if (subscription.call)
-        return subscription.call->give_facility(std::move(facility));
+    if (subscription.call())
+        return subscription.call()->give_facility(std::move(facility));
     sip_control_offer offer{.sending_complete = false,
                             .fty_type = fty_event_cp_group_indication_on::type.number};
     offer.facilities.push_back(std::move(facility));
@@ -126,7 +126,7 @@ static void recv_remotecc_response(sip_signaling& sig_app, const SIPMessage& not
 // Hands the body on. The subscription may be null. With the code of a response, nothing more is
 // to be done: the state that the NOTIFY names isn't looked at.
 static std::optional<unsigned> deliver_notification(sip_signaling& sig_app,
-                                                    sip_subscription* subscription,
+                                                    sip_outbound_subscription* subscription,
                                                     const SIPMessage& notify) {
     const sip_event_package package = SIP_Event(notify).package;
     if (package == sip_event_package::presence) {
@@ -149,15 +149,16 @@ static std::optional<unsigned> deliver_notification(sip_signaling& sig_app,
         else if (body)
             sip_recv_message_summary(sig_app, nullptr, body, notify);
     } else {
-        if (!subscription || !subscription->call)
+        if (!subscription || !subscription->call())
             return SIP_Subscription_State(notify).is_terminated() ? 200 : 489;
-        subscription->call->give_facility(fty_event_notify{
+        subscription->call()->give_facility(fty_event_notify{
             .package = notify.header(sip_header::content_type), .body = notify.get_body()});
     }
     return std::nullopt;
 }
 
-static void follow_subscription_state(sip_signaling& sig_app, sip_subscription& subscription,
+static void follow_subscription_state(sip_signaling& sig_app,
+                                      sip_outbound_subscription& subscription,
                                       const SIPMessage& notify) {
     const SIP_Subscription_State state(notify);
     if (!state.is_terminated()) {
@@ -167,7 +168,7 @@ static void follow_subscription_state(sip_signaling& sig_app, sip_subscription& 
         sig_app.note("sip_signaling::recv_notify(%s) Subscription to be refreshed in %u seconds",
                      subscription.package_name(), interval);
         subscription.schedule_refresh(interval);
-    } else if (sip_call* const call = subscription.call) {
+    } else if (sip_call* const call = subscription.call()) {
         subscription.unlink();
         call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_channel_unavailable)});
         sig_app.subscriptions().remove(subscription);
@@ -180,7 +181,7 @@ static void follow_subscription_state(sip_signaling& sig_app, sip_subscription& 
 
 void sip_signaling::recv_notify(sip_tas& tas, SIPMessage& notify) {
     note("sip_signaling::recv_notify() ...");
-    sip_subscription* const subscription =
+    sip_outbound_subscription* const subscription =
         subscriptions_.find(notify.call_id(), sip_get_tag(notify.header(sip_header::to)));
 
     unsigned code = 200;

@@ -13,7 +13,7 @@ static bool can_subscribe(sip_signaling& sig_app) {
 }
 
 // Gives a subscription that outlived its call to a new one.
-static void reuse_subscription(sip_subscription& subscription, sip_call& control_call) {
+static void reuse_subscription(sip_outbound_subscription& subscription, sip_call& control_call) {
     subscription.link(control_call);
     if (!subscription.awaits_response())
         connect_control_call(control_call);
@@ -21,7 +21,7 @@ static void reuse_subscription(sip_subscription& subscription, sip_call& control
 
 bool sip_subscribe_at_server(sip_call& control_call, sip_event_package package, bool eventlist) {
     sip_signaling& sig_app = control_call.sig_app;
-    sip_subscription::outbound_config config{.package = package,
+    sip_outbound_subscription::config config{.package = package,
                                              .from = control_call.dialog.local_uri(),
                                              .to = control_call.dialog.remote_uri(),
                                              .contact = control_call.dialog.contact()};
@@ -33,15 +33,13 @@ bool sip_subscribe_at_server(sip_call& control_call, sip_event_package package, 
     if (!can_subscribe(sig_app))
         return false;
 
-    for (sip_subscription& known :
-         sig_app.provider.subscriptions.outbound_by_resource.find(sip_get_uri(config.to)))
-        if (known.belongs_to(sig_app) && known.package == package && !known.call &&
-            !known.ending()) {
-            reuse_subscription(known, control_call);
-            return true;
-        }
+    if (sip_outbound_subscription* const known =
+            sig_app.subscriptions().find_unused(package, sip_get_uri(config.to))) {
+        reuse_subscription(*known, control_call);
+        return true;
+    }
 
-    sip_subscription& made = sig_app.subscriptions().add(config);
+    sip_outbound_subscription& made = sig_app.subscriptions().add(config);
     made.eventlist = eventlist;
     made.link(control_call);
     made.subscribe(sig_app, notifier);
@@ -66,7 +64,7 @@ bool sip_subscribe_for_messages(sip_call& control_call, const fty_event_mwi_inte
     const std::string resource = mailbox_uri(request, control_call, sig_app.server_domain());
     const std::string contact = sig_app.local_uri();
 
-    for (sip_subscription& known : sig_app.subscriptions().all()) {
+    for (sip_outbound_subscription& known : sig_app.subscriptions().all()) {
         const bool same_parties = known.mailbox.message_centre == request.message_centre &&
                                   known.mailbox.served_user == request.served_user;
         if (known.package != sip_event_package::message_summary ||
@@ -82,7 +80,7 @@ bool sip_subscribe_for_messages(sip_call& control_call, const fty_event_mwi_inte
         return true;
     }
 
-    sip_subscription& made = sig_app.subscriptions().add(
+    sip_outbound_subscription& made = sig_app.subscriptions().add(
         {.package = sip_event_package::message_summary,
          .from = sip_own_from(sig_app.active_aor(), sig_app.config.endpoint_id),
          .to = "<" + resource + ">",

@@ -9,7 +9,6 @@
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
 
@@ -29,14 +28,15 @@ public:
             return;
         }
         interval_ = SIP_Expires(request_).value_or(served->default_interval);
-        sip_subscription* const known = client_.subscriptions.find(served->id, request_.call_id());
+        sip_inbound_subscription* const known =
+            client_.subscriptions.find(served->id, request_.call_id());
         if (interval_ == 0) {
             tas_.xmit_response(200);
             if (known)
                 client_.subscriptions.remove(*known);
         } else if (known) {
             known->refresh(tas_);
-        } else if (!sip_subscription::has_room(client_)) {
+        } else if (!sip_inbound_subscription::has_room(client_)) {
             tas_.xmit_reject(503);
         } else {
             (this->*served->open)();
@@ -67,7 +67,7 @@ private:
     }
 
     void open_reg() {
-        sip_subscription& subscription = create();
+        sip_inbound_subscription& subscription = create();
         reach_passing_peer();
         subscription.accept();
         subscription.notify(sip_registration_state_body(
@@ -75,7 +75,7 @@ private:
     }
 
     void open_presence() {
-        sip_subscription& subscription = create();
+        sip_inbound_subscription& subscription = create();
         send_trying();
         show_batch();
         client_.note("Presence subscription for <%s> by <%s>", request_.request_uri(),
@@ -85,7 +85,7 @@ private:
     }
 
     void open_dialog() {
-        sip_subscription& subscription = create();
+        sip_inbound_subscription& subscription = create();
         send_trying();
         client_.note("Dialog-Info subscription for <%s> by <%s>", request_.request_uri(),
                      client_.aor.c_str());
@@ -93,7 +93,7 @@ private:
     }
 
     void open_message_summary() {
-        sip_subscription& subscription = create();
+        sip_inbound_subscription& subscription = create();
         reach_passing_peer();
         subscription.accept();
         sip_control_offer offer = parties();
@@ -109,7 +109,7 @@ private:
             tas_.xmit_reject(481);
             return;
         }
-        sip_subscription& subscription = create();
+        sip_inbound_subscription& subscription = create();
         if (SIP_Content_Type(request_).type == sip_content_type::kpml_request) {
             kpml_request wanted;
             wanted.decode(request_.get_body());
@@ -127,16 +127,16 @@ private:
         return client_.incoming_calls.first();
     }
 
-    sip_subscription& create() {
-        const sip_subscription::inbound_config config{
+    sip_inbound_subscription& create() {
+        const sip_inbound_subscription::config config{
             .package = event_.package,
             .contact = local_contact(),
             .remote_target = sip_get_uri_with_params(client_.registration.contact().empty()
                                                          ? request_.header(sip_header::contact)
                                                          : client_.registration.contact().view()),
             .expires = std::max(interval_, sip_subscription_min_interval(event_.package))};
-        sip_subscription& made = client_.subscriptions.add(
-            std::make_unique<sip_subscription>(client_, tas_, request_, config));
+        sip_inbound_subscription& made = client_.subscriptions.add(
+            std::make_unique<sip_inbound_subscription>(client_, tas_, request_, config));
         made.eventlist = SIP_Require(request_).has_tag(sip_option_tag::eventlist) ||
                          SIP_Supported(request_).has_tag(sip_option_tag::eventlist);
         return made;
@@ -186,7 +186,7 @@ private:
     }
 
     // The SUBSCRIBE stays open until the call layer connects or releases the control call.
-    void ask_call_layer(sip_subscription& subscription, event facility) const {
+    void ask_call_layer(sip_inbound_subscription& subscription, event facility) const {
         sip_control_offer offer = parties();
         offer.facilities.push_back(std::move(facility));
         offer.subscription = &subscription;

@@ -5,7 +5,7 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_subscription.h"
+#include "common/protocol/sip/subscription/sip_outbound_subscription.h"
 
 namespace tarv_os {
 
@@ -42,7 +42,8 @@ static void offer_message_summary(sip_signaling& sig_app, sip_client* sender, st
         sip_offer_without_endpoint(sig_app, std::move(offer));
 }
 
-void sip_recv_message_summary(sip_signaling& sig_app, sip_subscription& subscription, text body) {
+void sip_recv_message_summary(sip_signaling& sig_app, sip_outbound_subscription& subscription,
+                              text body) {
     sig_app.note("sip_signaling::recv_message_summary() sub=%x client=%x ...",
                  mem_stamp(&subscription), 0);
     auto& mailbox = subscription.mailbox;

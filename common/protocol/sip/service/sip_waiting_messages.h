@@ -7,7 +7,8 @@
 
 namespace tarv_os {
 
-void sip_recv_message_summary(sip_signaling& sig_app, sip_subscription& subscription, text body);
+void sip_recv_message_summary(sip_signaling& sig_app, sip_outbound_subscription& subscription,
+                              text body);
 // Without a subscription. The sender is null when it is the server itself.
 void sip_recv_message_summary(sip_signaling& sig_app, sip_client* sender, str::view body,
                               const SIPMessage& notify);

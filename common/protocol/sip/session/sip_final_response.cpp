@@ -2,9 +2,9 @@
 #include "common/protocol/sip/call/sip_call_reading.h"
 #include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
-#include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
 
@@ -105,7 +105,8 @@ static void on_message_response(sip_call& call, const sip_tac& tac, const SIPMes
 }
 
 // The subscription whose key press the request has reported, if it is such a NOTIFY.
-static sip_subscription* kpml_subscription_of(const sip_client& client, const sip_tac& tac) {
+static sip_inbound_subscription* kpml_subscription_of(const sip_client& client,
+                                                      const sip_tac& tac) {
     if (tac.method() != sip_method::notify ||
         SIP_Event(*tac.request()).package != sip_event_package::kpml)
         return nullptr;
@@ -124,8 +125,8 @@ static bool repeat_with_credentials(sip_call& call, sip_tac& tac, const SIPMessa
 void sip_client::recv_response(sip_tac& tac, SIPMessage& response) {
     const sip_method method = tac.method();
     note("sip_client::recv_response(%s.%u) [%s] ...", name(), level(), sip_method_name(method));
-    sip_subscription* kpml = kpml_subscription_of(*this, tac);
-    sip_call* call = kpml ? kpml->call : find_call(response);
+    sip_inbound_subscription* kpml = kpml_subscription_of(*this, tac);
+    sip_call* call = kpml ? kpml->call() : find_call(response);
     if (!call || !call->client() || repeat_with_credentials(*call, tac, response))
         return;
 

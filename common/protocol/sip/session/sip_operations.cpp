@@ -2,9 +2,9 @@
 #include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/service/sip_subscription.h"
 
 namespace tarv_os {
 
@@ -126,7 +126,7 @@ void sip_client::info(sip_call& call, std::string_view digits) {
     call.called.number.append(party_number(party_number::unknown, digits));
 
     sip_digit_queue& queue = call.dialling.overlap;
-    sip_subscription* kpml = call.subscription;
+    sip_inbound_subscription* kpml = call.subscription ? call.subscription->inbound() : nullptr;
     if (call.transactions.invite_out && (kpml || call.sig_app.has(sip_option::kpml_dialing))) {
         if (kpml && queue.empty() && !digits.empty()) {
             kpml->notify_digit(digits.front());

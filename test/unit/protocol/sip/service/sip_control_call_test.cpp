@@ -2,7 +2,7 @@
 #include "common/media/sdp/sdp.h"
 #include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
-#include "common/protocol/sip/service/sip_subscription.h"
+#include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
 #include <gtest/gtest.h>

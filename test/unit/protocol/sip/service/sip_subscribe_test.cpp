@@ -1,5 +1,5 @@
 // Subscriptions that peers make, and what they publish.
-#include "common/protocol/sip/service/sip_subscription.h"
+#include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -37,7 +37,7 @@ struct sip_subscribe : testing::Test, sip_gateway_rig {
 // How many the peer gets until it is refused. The call layer lets the first wait, and so all
 // others.
 size_t subscribe_without_end(sip_rig& rig) {
-    for (size_t granted = 0; granted <= sip_subscription::max_of_passing_peers; ++granted) {
+    for (size_t granted = 0; granted <= sip_inbound_subscription::max_of_passing_peers; ++granted) {
         rig.forget();
         rig.peer.call_id = std::to_string(granted);
         rig.request("SUBSCRIBE", {"Event: message-summary\r\n"});
@@ -401,12 +401,12 @@ TEST_F(sip_phone_subscribe, a_call_that_it_was_told_of_is_picked_up_by_its_party
 TEST_F(sip_phone_subscribe, subscriptions_are_limited_and_strangers_take_none_from_a_phone) {
     add_started({.port = 5060}); // open to all
     const sip_peer phone = std::exchange(peer, phone_of("x", ip_addr::v4(192, 0, 2, 66)));
-    EXPECT_EQ(subscribe_without_end(*this), sip_subscription::max_of_passing_peers);
+    EXPECT_EQ(subscribe_without_end(*this), sip_inbound_subscription::max_of_passing_peers);
     peer = phone;
     admit(7);
     request("SUBSCRIBE", {"Event: message-summary\r\n"});
     pass(1);
     EXPECT_EQ(sent().find("503"), std::string::npos);
     EXPECT_TRUE(
-        mem_client_count_is("sip_subscription", sip_subscription::max_of_passing_peers + 1));
+        mem_client_count_is("sip_subscription", sip_inbound_subscription::max_of_passing_peers + 1));
 }

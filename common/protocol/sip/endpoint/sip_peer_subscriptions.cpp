@@ -1,4 +1,4 @@
-#include "common/protocol/sip/endpoint/sip_inbound_subscriptions.h"
+#include "common/protocol/sip/endpoint/sip_peer_subscriptions.h"
 
 #include "common/protocol/sip/body/sip_message_summary.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -6,30 +6,43 @@
 
 namespace tarv_os {
 
-sip_subscription& sip_inbound_subscriptions::add(std::unique_ptr<sip_subscription> made) {
+sip_inbound_subscription&
+sip_peer_subscriptions::add(std::unique_ptr<sip_inbound_subscription> made) {
+    by_timer_[made->timer()] = made.get();
     return subscriptions_.put_head(std::move(made));
 }
 
-sip_subscription* sip_inbound_subscriptions::find(sip_event_package package,
-                                                  std::string_view call_id) const {
+void sip_peer_subscriptions::remove(sip_inbound_subscription& ended) {
+    by_timer_.erase(ended.timer());
+    subscriptions_.remove(ended);
+}
+
+void sip_peer_subscriptions::clear() {
+    by_timer_.clear();
+    subscriptions_.clear();
+}
+
+sip_inbound_subscription* sip_peer_subscriptions::find(sip_event_package package,
+                                                       std::string_view call_id) const {
     if (call_id.empty()) {
-        for (sip_subscription& subscription : subscriptions_)
+        for (sip_inbound_subscription& subscription : subscriptions_)
             if (subscription.package == package)
                 return &subscription;
     } else {
-        for (sip_subscription& subscription : client_.port().subscriptions_by_id.find(call_id))
-            if (subscription.client == &client_ && subscription.package == package)
+        for (sip_inbound_subscription& subscription :
+             client_.port().subscriptions_by_id.find(call_id))
+            if (&subscription.client == &client_ && subscription.package == package)
                 return &subscription;
     }
     return nullptr;
 }
 
-void sip_inbound_subscriptions::on_timer(context_t timer) {
-    sip_subscription* const subscription =
-        sip_subscription::of_timer(client_.provider, client_, timer);
-    if (!subscription)
-        debug::printf("sip_client::serial_timeout() Unknown subscription 0x%X", timer);
-    else if (subscription->is_digit_timer(timer))
+void sip_peer_subscriptions::on_timer(context_t timer) {
+    const auto found = by_timer_.find(timer - timer % 2);
+    if (found == by_timer_.end())
+        return debug::printf("sip_client::serial_timeout() Unknown subscription 0x%X", timer);
+    sip_inbound_subscription* const subscription = found->second;
+    if (subscription->is_digit_timer(timer))
         subscription->digits_have_paused();
     else
         remove(*subscription);
@@ -44,16 +57,16 @@ SIP_Body sip_registration_state_body(const sip_client& client, reginfo_state sta
                                         .contact = client.registration.contact()}));
 }
 
-void sip_inbound_subscriptions::notify_terminated() {
-    for (sip_subscription& subscription : subscriptions_)
+void sip_peer_subscriptions::notify_terminated() {
+    for (sip_inbound_subscription& subscription : subscriptions_)
         subscription.notify_terminated(
             subscription.package == sip_event_package::reg
                 ? sip_registration_state_body(client_, reginfo_state::terminated)
                 : SIP_Body());
 }
 
-void sip_inbound_subscriptions::notify_waiting_messages(unsigned count) {
-    sip_subscription* const subscription = find(sip_event_package::message_summary);
+void sip_peer_subscriptions::notify_waiting_messages(unsigned count) {
+    sip_inbound_subscription* const subscription = find(sip_event_package::message_summary);
     client_.note("sip_client::send_message_summary(%s.%u) sub=%x ...", client_.name(),
                  client_.level(), subscription ? mem_stamp(subscription) : 0);
     if (subscription)

@@ -1,0 +1,48 @@
+// The subscriptions of an interface.
+#pragma once
+
+#include "common/lib/list.h"
+#include "common/protocol/sip/subscription/sip_outbound_subscription.h"
+
+#include <map>
+
+namespace tarv_os {
+
+class sip_interface_life;
+
+// Those that it has made at its server. One that ends stays until the server has heard of that, and
+// a stop of the interface waits for it.
+class sip_server_subscriptions {
+public:
+    sip_server_subscriptions(sip_signaling& sig_app, sip_interface_life& life)
+        : sig_app_(sig_app), life_(life) {}
+
+    sip_outbound_subscription& add(const sip_outbound_subscription::config& config);
+    sip_outbound_subscription* find(std::string_view call_id, std::string_view local_tag) const;
+    // One that has outlived its call.
+    sip_outbound_subscription* find_unused(sip_event_package package,
+                                           std::string_view resource) const;
+    const owning_list<sip_outbound_subscription>& all() const { return subscriptions_; }
+    const owning_list<sip_outbound_subscription>& ending() const { return ending_; }
+
+    void end(sip_outbound_subscription& subscription);
+    void end_all();
+    void remove(sip_outbound_subscription& ended); // the server knows, or will never hear of it
+    void clear();                                  // the interface is being deleted
+
+    void resubscribe(sip_outbound_subscription& ended_by_server);
+    void recv_response(sip_tac& subscribe, SIPMessage& response);
+    void recv_timeout(sip_transaction& subscribe, SIPMessage& request);
+    bool on_timer(context_t timer); // false when it belongs to none of them
+
+private:
+    sip_outbound_subscription* find_sender(const SIPMessage& subscribe) const;
+
+    sip_signaling& sig_app_;
+    sip_interface_life& life_;
+    sip_outbound_subscription::index index_;
+    std::map<context_t, sip_outbound_subscription*> by_timer_;
+    owning_list<sip_outbound_subscription> subscriptions_, ending_;
+};
+
+} // namespace tarv_os

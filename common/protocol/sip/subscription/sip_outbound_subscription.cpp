@@ -1,0 +1,200 @@
+#include "common/protocol/sip/subscription/sip_outbound_subscription.h"
+
+#include "common/protocol/sip/body/sip_msrtc.h"
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/message/sip_identifiers.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/provider/sip_settings.h"
+
+namespace tarv_os {
+
+// ---- Life
+
+sip_outbound_subscription::sip_outbound_subscription(sip& provider, serial& timer_owner,
+                                                     const config& config, index* filed_in)
+    : sip_subscription(provider, timer_owner, config.package, config.expires), index_(filed_in) {
+    dialog = {.from = config.from, .to = config.to, .contact = config.contact};
+    local_tag = sip_get_tag(dialog.from, tag_limit);
+    resource = sip_get_uri(dialog.to);
+    if (index_)
+        by_resource_.file(index_->by_resource, resource.c_str(), number_, *this);
+    begin_dialog();
+    note("SIP: Outbound %s subscription to %s", package_name(), dialog.request_uri.c_str());
+}
+
+sip_outbound_subscription::~sip_outbound_subscription() {
+    note("SIP: Outbound %s subscription deleted", package_name());
+    sip_call* const control_call = leave();
+    if (subscribe_)
+        terminate();
+    release(control_call);
+}
+
+void sip_outbound_subscription::terminate(const cause_ie&) {
+    expires_ = 0;
+    if (established_ && !unsubscribed_)
+        subscribe();
+    expiry_timer_.stop();
+}
+
+void sip_outbound_subscription::describe_outbound(const void* object, packet& into) {
+    auto& it = *static_cast<const sip_outbound_subscription*>(object);
+    describe(const_cast<sip_outbound_subscription&>(it), "Outbound", into);
+}
+
+// ---- SUBSCRIBE
+
+// Some packages want a list of what is asked for.
+SIP_Body sip_outbound_subscription::body() const {
+    SIP_Body list;
+    if (package == sip_event_package::vnd_microsoft_provisioning_v2) {
+        list.content_type = sip_content_type::vnd_microsoft_roaming_provisioning_v2;
+        list.append(msrtc_provisioning_group_list());
+    } else if (package == sip_event_package::vnd_microsoft_roaming_self) {
+        list.content_type = sip_content_type::vnd_microsoft_roaming_self;
+        list.append(msrtc_roaming_self_list());
+    } else if (package == sip_event_package::presence && eventlist) {
+        msrtc_adrl_categorylist_xml batch;
+        batch.add_resource(resource);
+        for (const char* category : {"calendarData", "contactCard", "services", "state", "note"})
+            batch.add_category(category);
+        list.content_type = sip_content_type::msrtc_adrl_categorylist;
+        list.append(batch.encode());
+    }
+    return list;
+}
+
+void sip_outbound_subscription::begin_dialog() {
+    dialog.call_id = sip_make_call_id({});
+    dialog.request_uri = sip_get_uri_with_params(dialog.to);
+    dialog.route_set.clear();
+    if (index_)
+        by_call_id_.file(index_->by_call_id, dialog.call_id.c_str(), number_, *this);
+}
+
+void sip_outbound_subscription::forget_remote_tag() {
+    const std::string_view to = dialog.to;
+    const auto parts = sip_split_name_addr(to);
+    const size_t parameters = parts ? to.size() - parts->parameters.size() : 0;
+    dialog.to = to.substr(0, to.find(";tag=", parameters));
+}
+
+void sip_outbound_subscription::set_active(bool active) {
+    const bool was_established = std::exchange(established_, active);
+    if (active || !was_established)
+        return;
+    forget_remote_tag();
+    begin_dialog();
+    SIP_From from{str::view(dialog.from)};
+    from.tag = local_tag = std::to_string(sip_next_sequence());
+    dialog.from = from.encode();
+}
+
+void sip_outbound_subscription::subscribe(sip_transaction_user& user,
+                                          const sip_destination& server) {
+    user_ = &user;
+    server_name_ = server.name;
+    server_ = server;
+    server_.name = server_name_;
+    subscribe();
+}
+
+void sip_outbound_subscription::subscribe() {
+    if (!user_ || !user_->transport)
+        return;
+    note("sip_subscription::subscribe(%s) expires=%u ...", package_name(), expires_);
+    unsubscribed_ = ending();
+    sip_tac& tac = sip_tac::create(*user_, sip_next_sequence(), server_);
+    subscribe_ = &tac;
+    tac.xmit_subscribe_request(
+        dialog, {.event = package, .eventlist = eventlist, .expires = expires_, .body = body()});
+}
+
+void sip_outbound_subscription::schedule_refresh(uint32_t granted) {
+    constexpr uint32_t transaction_time = 32; // a refresh may take that long
+    granted = std::min(granted, sip_max_interval);
+    const uint32_t early = granted <= transaction_time ? granted / 5 : transaction_time;
+    start_timer((granted - early) * ticks_per_second);
+}
+
+bool sip_outbound_subscription::recv_response(sip_tac& tac, SIPMessage& response) {
+    if (!awaits(tac))
+        return !ending() || awaits_response();
+    const unsigned code = response.response_code();
+    if (code < 200)
+        return true;
+    subscribe_ = {};
+
+    if (!ending())
+        return code < 300 ? on_success(tac, response) : on_failure(code, response);
+    if (code < 300 && !unsubscribed_) { // it was given up before the server had accepted it
+        dialog.to = response.header(sip_header::to);
+        subscribe();
+        return true;
+    }
+    note("sip_subscription::recv_response(%s) Subscription terminated", package_name());
+    return false;
+}
+
+bool sip_outbound_subscription::on_success(sip_tac& tac, const SIPMessage& response) {
+    set_active(true);
+    if (call())
+        join_call(tac, response);
+
+    expires_ = std::min(SIP_Expires(response).value_or(expires_), sip_max_interval);
+    if (ending()) {
+        note("sip_subscription::recv_response(%s) Subscription terminated", package_name());
+        return false;
+    }
+    note("sip_subscription::recv_response(%s) Subscription to be refreshed in %u seconds",
+         package_name(), expires_);
+    schedule_refresh(expires_);
+    microsoft_peer = is_microsoft_peer(response);
+    dialog.to = response.header(sip_header::to);
+    return true;
+}
+
+bool sip_outbound_subscription::on_failure(unsigned code, const SIPMessage& response) {
+    constexpr uint32_t least_minimum = 10, lost_dialog_delay = 10;
+
+    const uint32_t minimum = std::min(SIP_Min_Expires(response).value, sip_max_interval);
+    if (code == 423 && minimum > least_minimum && minimum > expires_) {
+        expires_ = minimum;
+        subscribe();
+        return true;
+    }
+
+    const SIP_Retry_After retry(response);
+    if (code != 423 && (retry.present || code == 481)) {
+        forget_remote_tag();
+        const uint32_t delay = std::clamp(retry.value_or(lost_dialog_delay), 1u, sip_max_interval);
+        start_timer(delay * ticks_per_second);
+        return true;
+    }
+
+    note("sip_subscription::recv_response(%s) Subscription rejected with %u", package_name(), code);
+    set_active(false);
+    uint32_t cause = SIP_Reason(response).get_q850_cause();
+    if (!cause && code == 489)
+        cause = cause_facility_rejected;
+    sip_call* const refused = call();
+    unlink();
+    release(refused, cause ? cause_ie::of(static_cast<uint8_t>(cause)) : cause_ie());
+    return false;
+}
+
+bool sip_outbound_subscription::recv_timeout(sip_transaction& transaction) {
+    constexpr uint32_t retry_seconds = 60;
+    if (&transaction != subscribe_.get())
+        return true;
+    subscribe_ = {};
+    if (ending())
+        return false;
+    note("sip_subscription::recv_timeout(%s) Subscription timeout. Retry in %u seconds ...",
+         package_name(), retry_seconds);
+    set_active(false);
+    start_timer(retry_seconds * ticks_per_second);
+    return true;
+}
+
+} // namespace tarv_os

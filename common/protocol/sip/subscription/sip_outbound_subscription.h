@@ -1,0 +1,70 @@
+// A subscription that this side makes.
+#pragma once
+
+#include "common/protocol/sip/subscription/sip_subscription.h"
+#include "common/protocol/sip/transaction/sip_tac.h"
+#include "common/protocol/sip/transaction/sip_transaction_user.h"
+#include "common/voip/party.h"
+
+namespace tarv_os {
+
+// Belongs to an interface or to its registration.
+class sip_outbound_subscription final : public sip_subscription {
+public:
+    MEM_CLASS_DESCRIBED(sip_outbound_subscription, "sip_subscription", describe_outbound)
+
+    struct config {
+        sip_event_package package = sip_event_package::unknown;
+        text from, to, contact; // From with its tag
+        uint32_t expires = 3600;
+    };
+    // Where an owner of many finds them.
+    struct index {
+        text_index<sip_outbound_subscription> by_call_id, by_resource;
+    };
+    sip_outbound_subscription(sip& provider, serial& timer_owner, const config& config,
+                              index* filed_in = nullptr);
+
+    // Releases its control call, and ends the dialog when a SUBSCRIBE is still open.
+    ~sip_outbound_subscription() override;
+    void terminate(const cause_ie& cause = {}) override;
+
+    void subscribe(sip_transaction_user& user, const sip_destination& server);
+    void subscribe(); // again, as before
+    // False: it has ended, and its owner deletes it.
+    bool recv_response(sip_tac& tac, SIPMessage& response);
+    bool recv_timeout(sip_transaction& transaction);
+    void set_active(bool active); // false: the next SUBSCRIBE starts a new dialog
+    bool active() const { return established_ || awaits_response(); } // NOTIFYs may come
+    bool awaits_response() const { return subscribe_ != nullptr; }
+    bool awaits(const sip_tac& tac) const { return subscribe_ == &tac; }
+    bool ending() const { return expires_ == 0; }
+    void start_timer(uint32_t ticks) { expiry_timer_.start(ticks); }
+    void schedule_refresh(uint32_t granted_seconds);
+
+    struct {
+        sig_party served_user, message_centre;
+        text summary; // the last one
+    } mailbox;
+
+private:
+    static void describe_outbound(const void* object, packet& into);
+
+    void begin_dialog();
+    void forget_remote_tag();
+    SIP_Body body() const;
+    bool on_success(sip_tac& tac, const SIPMessage& response);
+    bool on_failure(unsigned code, const SIPMessage& response);
+    void join_call(const sip_tac& tac, const SIPMessage& ok); // call/sip_call_subscription.cpp
+
+    index* const index_;
+    text_index<sip_outbound_subscription>::entry by_call_id_, by_resource_;
+    serial_ptr<sip_tac> subscribe_;
+    sip_transaction_user* user_ = nullptr;
+    sip_destination server_;
+    std::string server_name_; // which server_ points to
+    bool established_ = false;
+    bool unsubscribed_ = false; // the SUBSCRIBE that ends it has been sent
+};
+
+} // namespace tarv_os

@@ -1,0 +1,39 @@
+#include "common/protocol/sip/subscription/sip_subscription.h"
+
+#include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+// Far above the contexts that the owners have for their own timers.
+static context_t next_subscription_number() {
+    static context_t last = 0x10000;
+    return last += 2;
+}
+
+sip_subscription::sip_subscription(sip& provider, serial& timer_owner, sip_event_package package,
+                                   uint32_t expires)
+    : sip_debug(provider.debug_trace), package(package), provider_(provider),
+      number_(next_subscription_number()), expires_(std::min(expires, sip_max_interval)),
+      digit_timer_(timer_owner, number_ + 1), expiry_timer_(timer_owner, number_) {}
+
+sip_call* sip_subscription::leave() {
+    remove();
+    sip_call* const control_call = has_control_call() ? call_ : nullptr;
+    unlink();
+    expiry_timer_.stop();
+    return control_call;
+}
+
+void sip_subscription::describe(sip_subscription& subscription, const char* direction,
+                                packet& into) {
+    into.put_tail(lib_string("%s '%s' timer=%i/%i", direction, subscription.package_name(),
+                             subscription.remaining(), subscription.timer_interval()));
+}
+
+bool sip_subscription::is_microsoft_peer(const SIPMessage& message) {
+    const SIP_User_Agent agent(message);
+    return agent.contains("RTCC") || agent.contains("UCCAPI") || agent.contains("Lync");
+}
+
+} // namespace tarv_os

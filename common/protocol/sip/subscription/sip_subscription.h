@@ -1,0 +1,68 @@
+// One dialog of SUBSCRIBE and NOTIFY (RFC 6665).
+#pragma once
+
+#include "common/lib/list.h"
+#include "common/lib/text_index.h"
+#include "common/os/timer.h"
+#include "common/protocol/sip/message/sip_tables.h"
+#include "common/protocol/sip/sip_forward.h"
+#include "common/protocol/sip/transaction/sip_dialog.h"
+#include "common/protocol/sip/transport/sip_debug.h"
+#include "common/voip/cause.h"
+
+namespace tarv_os {
+
+class sip_inbound_subscription;
+
+// What those of peers and those of this side have in common. It may stand for a control call, which
+// then ends with it.
+class sip_subscription : public list_element, public sip_debug {
+public:
+    virtual ~sip_subscription() = default;
+    virtual sip_inbound_subscription* inbound() { return nullptr; } // null for one of this side
+    virtual void terminate(const cause_ie& cause = {}) = 0;
+
+    // Its control call, or the call whose digits it reports. That call links back to it, and each
+    // leaves what it was linked to.
+    sip_call* call() const { return call_; }
+    void link(sip_call& to);
+    void unlink();
+
+    context_t timer() const { return number_; } // as which its owner hears of the expiry
+    uint32_t remaining() { return expiry_timer_.remaining(); } // seconds
+    uint32_t timer_interval() const { return expiry_timer_.interval(); }
+    const char* package_name() const { return sip_event_package_name(package); }
+
+    const sip_event_package package;
+    bool eventlist = false;
+    bool microsoft_peer = false; // at the other end
+    sip_dialog dialog;           // of the requests that this side sends
+    std::string local_tag;
+    text resource; // the URI that is watched
+
+protected:
+    static constexpr size_t tag_limit = 63;
+
+    sip_subscription(sip& provider, serial& timer_owner, sip_event_package package,
+                     uint32_t expires);
+    // The first thing that a destructor does. Gives the control call, which the last thing
+    // releases.
+    sip_call* leave();
+    static void release(sip_call* control_call, const cause_ie& cause = {});
+    static void describe(sip_subscription& subscription, const char* direction, packet& into);
+    static bool is_microsoft_peer(const SIPMessage& message);
+
+    sip& provider_;
+    const context_t number_; // even; the next one stands for its digit timer
+    uint32_t expires_;       // seconds
+    // Scripts see both, whatever the subscription is for.
+    p_timer digit_timer_;
+    sys_timer expiry_timer_; // inbound: its end; outbound: the next SUBSCRIBE
+
+private:
+    virtual bool has_control_call() const { return call_; }
+
+    sip_call* call_ = nullptr;
+};
+
+} // namespace tarv_os
