@@ -5,15 +5,19 @@
 //     transaction/  one request and its responses
 //     transport/    one local port, its sockets and connections
 //
-// The folders of the upper layer know each other:
+// The folders of the upper layer, the lowest first. Each includes only those before it, as the test
+// "rooms" checks; the three in the middle know each other. A class that needs a higher folder is
+// declared low, and the functions in question stand there.
 //
-//     provider/     the module, its ports, and what all of its objects share
-//     interface/    what the call layer configures: gateways, and registrations at servers
-//     endpoint/     the peers, and their registrations here
-//     call/         one dialog, its states, and the call object that the call layer holds
-//     negotiation/  offer and answer, the choice of coders, and the media channel
-//     session/      what peer and call layer do to a call, from INVITE to BYE
-//     service/      subscriptions, messages, and the control calls that stand for them
+//     provider/      what all objects of a module share: settings, names, causes, and the module
+//     subscription/  dialogs of SUBSCRIBE and NOTIFY
+//     interface/     what the call layer configures: gateways, and registrations at servers
+//     endpoint/      the peers, their registrations and subscriptions here
+//     call/          one dialog, its states, and the call object that the call layer holds
+//     negotiation/   offer and answer, the choice of coders, and the media channel
+//     session/       what peer and call layer do to a call, from INVITE to BYE
+//     service/       messages, notifications, and the control calls that stand for them
+//     module/        makes and finds all others: the module's life, its ports, commands and status
 //
 // Who owns whom:
 //

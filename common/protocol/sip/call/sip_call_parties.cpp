@@ -1,6 +1,6 @@
 // What the facilities of the call layer tell a call about its parties and itself.
 #include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/service/sip_remote_control.h"
+#include "common/protocol/sip/call/sip_soft_key.h"
 
 namespace tarv_os {
 
@@ -63,7 +63,7 @@ static void take_app_facility(sip_call& call, const event& facility) {
     } else if (const auto* key = facility.as<fty_event_cisco_remotecc_request>()) {
         // A call that has no dialog yet is a control call, whose setup sends the key.
         if (sip_is_soft_key(*key) && call.client())
-            call.sig_app.cisco_remotecc_softkeyevent(&call, *key);
+            sip_send_soft_key(call.sig_app, &call, *key);
     }
 }
 

@@ -18,8 +18,6 @@
 
 namespace tarv_os {
 
-struct fty_event_cisco_remotecc_request;
-
 // The From of a new dialog: "<aor>;tag=..." with a fresh tag, and the endpoint id if there is one.
 std::string sip_own_from(str::view aor, str::view endpoint_id);
 
@@ -100,7 +98,6 @@ public:
     // ---- Calls
 
     sip_call* find_call_by_call_id(const sip_dialog_key& dialog) const; // among all of its port
-    void cisco_remotecc_softkeyevent(sip_call* call, const fty_event_cisco_remotecc_request& key);
 
     void dns_result(const dns_event_query_result& answer,
                     const sip_dns_query_context& query) override {

@@ -1,12 +1,12 @@
 // What the call layer does to a control call: one that stands for a service, not a conversation.
 #include "common/protocol/sip/body/sip_presence.h"
 #include "common/protocol/sip/call/sip_control_call.h"
+#include "common/protocol/sip/call/sip_soft_key.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/service/sip_call_forwarding.h"
 #include "common/protocol/sip/service/sip_instant_message.h"
-#include "common/protocol/sip/service/sip_remote_control.h"
 #include "common/protocol/sip/service/sip_server_subscribe.h"
 
 namespace tarv_os {
@@ -104,7 +104,7 @@ private:
     bool on(const fty_event_cisco_remotecc_request& request) {
         if (!sip_is_soft_key(request))
             return false;
-        sig_app_.cisco_remotecc_softkeyevent(nullptr, request);
+        sip_send_soft_key(sig_app_, nullptr, request);
         client_.unbind_call(call_);
         return true;
     }

@@ -1,8 +1,8 @@
 // The services that the call layer asks for: subscriptions at a server, publications, messages.
 #include "common/media/sdp/sdp.h"
+#include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
-#include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
 #include <gtest/gtest.h>

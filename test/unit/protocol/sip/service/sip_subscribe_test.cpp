@@ -407,6 +407,6 @@ TEST_F(sip_phone_subscribe, subscriptions_are_limited_and_strangers_take_none_fr
     request("SUBSCRIBE", {"Event: message-summary\r\n"});
     pass(1);
     EXPECT_EQ(sent().find("503"), std::string::npos);
-    EXPECT_TRUE(
-        mem_client_count_is("sip_subscription", sip_inbound_subscription::max_of_passing_peers + 1));
+    EXPECT_TRUE(mem_client_count_is("sip_subscription",
+                                    sip_inbound_subscription::max_of_passing_peers + 1));
 }
