@@ -4,6 +4,7 @@
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
+#include "common/pbx/watch/monitors.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/pbx_admin_client.h"
 
@@ -34,6 +35,26 @@ struct two_boxes {
 
 constexpr const char* southern_pbx =
     "<user cn='South' h323='south' loc='north'><pseudo type='loc'/></user>";
+
+struct watcher final : pbx_dialog_info, pbx_presence_info {
+    void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override {
+        log += up ? lib_string("%n:%u ", target.number, rights) : "down ";
+    }
+    void dialog_added(pbx_connector_api& leg, bool to_endpoint) override {
+        log += lib_string("%s%n ", to_endpoint ? "<" : ">", leg.parties().remote.number);
+    }
+    void dialog_deleted(pbx_connector_api&) override { log += "- "; }
+    void presence_update(const std::vector<fty_event_presence_notify>& entries) override {
+        for (const fty_event_presence_notify& entry : entries)
+            if (entry.contact.view().starts_with("tel:"))
+                log += lib_string("%u,%s ", entry.activity, entry.note.view());
+    }
+    std::string heard() {
+        run_for(2 * ticks_per_second);
+        return std::exchange(log, {});
+    }
+    std::string log;
+};
 
 } // namespace
 
@@ -115,6 +136,33 @@ TEST(two_pbxs, a_slave_asks_its_master_for_whom_it_does_not_know) {
     EXPECT_EQ(nobody->cause(), cause_unallocated_number);
     EXPECT_EQ(lost->cause(), cause_unallocated_number);
     EXPECT_EQ(rig.master.pbx().legs().count() + slave.pbx().legs().count(), 0u);
+}
+
+TEST(two_pbxs, a_user_of_the_slave_watches_one_of_the_master) {
+    two_boxes rig{
+        southern_pbx,
+        "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'>"
+        "<allow name='ben' act='true' note='true' dialog='true' ids='true' otf='true'/></user>",
+        "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"};
+    started_pbx slave("PBX0", "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1",
+                      "SOUTH_TCP", "SOUTH");
+    slave.pbx().interfaces().add(slave.stack());
+    run_for(ticks_per_second);
+    const pbx_phone anna = rig.master.register_phone("anna");
+    slave.add_phone("ben", "20");
+    watcher calls, presence;
+    const monitor_handle of_calls =
+        monitor_dialog(slave.user("ben"), calls, sig_party::from_text("10"));
+    const monitor_handle of_presence =
+        monitor_presence(slave.user("ben"), presence, sig_party::from_text("10"));
+    EXPECT_EQ(calls.heard(), "10:63 ");
+    EXPECT_EQ(presence.heard(), "10:63 0, ");
+    const fake_call_ptr out = anna.dial("20");
+    EXPECT_EQ(calls.heard(), ">20 ");
+    EXPECT_EQ(presence.heard(), "12, "); // on the phone
+    out->hang_up();
+    EXPECT_EQ(calls.heard(), "- ");
+    EXPECT_EQ(presence.heard(), "0, ");
 }
 
 } // namespace tarv_os
