@@ -93,3 +93,16 @@ TEST(pbx_feature_requests, have_a_call_ring_that_waits_elsewhere) {
         anna->hang_up();
     }
 }
+
+TEST(pbx_feature_requests, leave_waiting_messages_to_phone_and_mailbox) {
+    office rig;
+    const fake_call_ptr mailbox = ask(rig.carol, fty_event_mwi_activate{.number = 3});
+    const fake_call_ptr bob = rig.bob.call();
+    ASSERT_TRUE(bob);
+    EXPECT_EQ(bob->last<fty_event_mwi_activate>().number, 3);
+    bob->say(sig_event_conn{.facilities =
+                                event_to_packet(facility_list(fty_event_mwi_activate_result{}))});
+    EXPECT_EQ(mailbox->heard(), "SIG_CONN(FTY_MWI_ACTIVATE_RESULT)");
+    mailbox->hang_up();
+    EXPECT_TRUE(bob->closed());
+}
