@@ -141,6 +141,15 @@ void handset_subscriptions::update(const users_subscription& agreed, context_t r
         database_.writer.save_subscription(*handset, agreed);
 }
 
+// A subscription and its cipher key often come within one second, and a device may have no clock.
+static bool tells_more(const handset_entry& told, const dectendpoint& known) {
+    if (told.time_stamp != known.time_stamp)
+        return told.time_stamp > known.time_stamp;
+    return known.subscription.empty() ? !told.subscription.empty()
+                                      : told.subscription == known.subscription &&
+                                            known.cipher_key.empty() && !told.cipher_key.empty();
+}
+
 void handset_subscriptions::add_anonymous(const handset_entry& told, context_t radio) {
     users_subscription agreed{.ipei = told.ipei,
                               .subscription = told.subscription,
@@ -151,7 +160,7 @@ void handset_subscriptions::add_anonymous(const handset_entry& told, context_t r
         agreed.login = true;
         update(agreed, radio, told.time_stamp);
     } else if (handset->anonymous) {
-        if (told.time_stamp > handset->time_stamp)
+        if (tells_more(told, *handset))
             database_.handsets.update_anonymous(*handset, agreed, told.time_stamp);
     } else {
         constexpr uint32_t first_wait = 250;

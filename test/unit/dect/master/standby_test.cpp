@@ -119,6 +119,28 @@ TEST(standby_link, keeps_a_copy_of_the_primarys_radios) {
     EXPECT_EQ(rig.alarms(), "+30204 DECT: e-5\n");
 }
 
+// All of it may happen within one second.
+TEST(standby_link, learns_the_subscription_and_then_the_cipher_key_of_a_handset) {
+    standby_rig rig;
+    const auto bytes = [](const char* text) { return octets(byte_view(std::string_view(text))); };
+    const std::string ipei = "000010000011";
+    const auto tell = [&](octets subscription, octets key) {
+        rig.tell(users_message(users_handsets{.command = users_command::add_anon,
+                                              .handsets = {{.ipei = ipei,
+                                                            .subscription = subscription,
+                                                            .cipher_key = key,
+                                                            .anonymous = true,
+                                                            .time_stamp = 3000}}}));
+        const dectendpoint_if* handset = rig.users().find_handset(ipei);
+        return handset->subscription == subscription && handset->cipher_key == key;
+    };
+    EXPECT_TRUE(tell({}, {}));
+    EXPECT_TRUE(tell(bytes("subs"), {}));
+    EXPECT_TRUE(tell(bytes("subs"), bytes("key")));
+    EXPECT_FALSE(tell(bytes("subs"), {})) << "an older copy";
+    EXPECT_FALSE(tell(bytes("other"), {}));
+}
+
 TEST(standby_link, takes_over_with_all_handsets) {
     std::string told;
     {
