@@ -4,6 +4,7 @@
 #include "common/os/debug.h"
 #include "common/os/retire.h"
 #include "test/os/event_queue.h"
+#include "test/os/identity.h"
 
 #include <cstdlib>
 #include <deque>
@@ -133,7 +134,7 @@ private:
         const detail::event_record& record = *e.record_;
         serial* receiver = record.receiver;
         if (serial_is_alive(receiver) && receiver->number_ == record.receiver_number)
-            receiver->serial_event(record.sender, e);
+            run_on_its_device(*receiver, [&] { receiver->serial_event(record.sender, e); });
     }
 
     detail::event_record* oldest_ = nullptr;

@@ -12,4 +12,28 @@ struct device_identity {
 
 inline constinit device_identity the_device;
 
+class serial;
+
+// For tests with several devices that differ in more than the names of their modules.
+class device_switch {
+public:
+    virtual void enter(const serial& runs) = 0; // a handler of which begins
+    virtual void leave() = 0;
+
+protected:
+    ~device_switch() = default;
+};
+
+inline constinit device_switch* the_devices = nullptr; // null: there is only one
+
+template <class Handler>
+void run_on_its_device(const serial& runs, Handler handler) {
+    if (!the_devices)
+        return handler();
+    the_devices->enter(runs);
+    handler();
+    if (the_devices)
+        the_devices->leave();
+}
+
 } // namespace tarv_os

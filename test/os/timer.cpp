@@ -2,6 +2,7 @@
 
 #include "common/os/debug.h"
 #include "common/os/kernel.h"
+#include "test/os/identity.h"
 #include "test/os/kernel.h"
 #include "test/values.h"
 
@@ -163,10 +164,12 @@ void script_timer::exe(const script_element& step) {
 }
 
 void script_timer::call_owner(p_timer::calls kind) {
-    if (kind == p_timer::calls::timeoutx)
-        owner_->serial_timeoutx(timer_, context_);
-    else
-        owner_->serial_timeout(context_);
+    run_on_its_device(*owner_, [&] {
+        if (kind == p_timer::calls::timeoutx)
+            owner_->serial_timeoutx(timer_, context_);
+        else
+            owner_->serial_timeout(context_);
+    });
 }
 
 } // namespace tarv_os

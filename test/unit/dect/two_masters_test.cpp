@@ -7,22 +7,38 @@ namespace tarv_os {
 
 namespace {
 
-constexpr char carls_handset[] = "000010000027";
+constexpr char carls_handset[] = "000010000027", strange_handset[] = "000010000035";
 
-// A device at 192.0.2.3 with a master of its own. It reads the directory of the first one, as if
-// that had been copied.
-class second_master {
+// A device at 192.0.2.3 with a master of its own, and with variables and an identity of its own. It
+// reads the directory of the first one, as if that had been copied.
+class second_master final : device_switch {
 public:
-    second_master(memory_network& net, const std::string& options)
-        : box_(net, "SECOND", ip_addr::v4(192, 0, 2, 3)),
-          module_(start_module<modular>("dectusers", "DECT2", "0 LDAPDIR0 PBX0 LOG0 0")) {
+    static constexpr ip_addr addr = ip_addr::v4(192, 0, 2, 3);
+
+    second_master(dect_system& first, const std::string& options)
+        : first_vars_(first.vars), box_(first.net, "SECOND", addr),
+          directory_(
+              start_module<module_entity>("ldapdir", "SECOND_DIR", "0 SECOND_TCP SECOND_TLS")) {
+        for (const char* secret : {"KEY", "PWD"}) // they have the same administrator
+            vars_.create("PBX0", secret, -1, first_vars_.read("PBX0", secret)->value,
+                         vars_type::plain);
+        switch_here();
+        module_ = start_module<modular>("dectusers", "DECT2", "0 LDAPDIR0 PBX0 LOG0 0");
         modman::cmd_cmdline(
-            lib_string("DECT2 dectmaster MASTER SECOND 1 TEST SECOND_TCP - %s", options).c_str());
+            lib_string("DECT2 dectmaster MASTER SECOND 1 TEST SECOND_TCP - SECOND_DIR SECOND_DIR "
+                       "%s %s /pri-ip 192.0.2.1",
+                       dect_system::master_options, options)
+                .c_str());
+        leave();
+        the_devices = this;
         run_for(5 * ticks_per_second);
     }
     ~second_master() {
+        the_devices = nullptr;
+        switch_here();
         module_.reset();
         serial_queue_run();
+        leave();
     }
 
     std::string command(const std::string& words) {
@@ -32,7 +48,24 @@ public:
     }
 
 private:
+    void switch_here() {
+        the_vars = &vars_;
+        the_device.short_serial_number = "00-00-99";
+    }
+    void enter(const serial& runs) override {
+        if (runs.owner() == module_.get())
+            switch_here();
+    }
+    void leave() override {
+        the_vars = &first_vars_;
+        the_device = first_identity_;
+    }
+
+    vars_api& first_vars_;
+    const device_identity first_identity_ = the_device;
+    memory_vars vars_;
     h323_box box_;
+    const std::unique_ptr<module_entity> directory_;
     std::unique_ptr<modular> module_;
     std::vector<std::string> stored_;
     module_command_client client_{stored_};
@@ -40,39 +73,54 @@ private:
 
 struct two_masters : dect_system {
     explicit two_masters(const std::string& mode_of_second, const std::string& mode = "")
-        : dect_system(mode), second(net, mode_of_second + " /pri-ip 192.0.2.1 /pari-active "
-                                                          "/gk 192.0.2.10 /gk-id pbx.example") {
+        : dect_system(mode), second(*this, mode_of_second) {
         put_handset("carl", "30", carls_handset);
         run_for(5 * ticks_per_second);
     }
 
-    // Bob calls Carl, who answers; false when the handset doesn't ring.
-    bool carl_can_be_called() {
+    // Bob calls Carl, who answers; null when the handset doesn't ring.
+    fake_call_ptr connect_carl() {
         app_call& phone = bob.dial({.cdpn = party_number::from_text("30"),
                                     .sending_complete = true,
                                     .media = app_media(channels_command::proposal, 6000)});
         run_for(100);
-        const fake_call_ptr handset = hall.ringing(carls_handset);
-        if (handset) {
-            handset->alert();
-            run_for(50);
-            handset->answer();
-            run_for(50);
-            EXPECT_TRUE(str::contains(phone.heard(), "SIG_CONN"));
-            handset->hang_up();
-            run_for(100);
-        }
-        phone.heard_to_the_end();
-        phone.close();
-        return handset != nullptr;
+        fake_call_ptr handset = hall.ringing(carls_handset);
+        if (!handset)
+            return handset;
+        handset->alert();
+        run_for(50);
+        handset->answer();
+        run_for(50);
+        EXPECT_TRUE(str::contains(phone.heard(), "SIG_CONN"));
+        return handset;
+    }
+    void expect_end_of_call(const fake_call& handset) {
+        EXPECT_TRUE(handset.is_over());
+        EXPECT_TRUE(str::contains(bob.calls.back().heard_to_the_end(), "SIG_REL"));
+        bob.calls.back().close();
+    }
+    bool carl_can_be_called() {
+        const fake_call_ptr handset = connect_carl();
+        if (!handset)
+            return false;
+        handset->hang_up();
+        run_for(100);
+        expect_end_of_call(*handset);
+        return true;
     }
 
-    // Nothing reaches the first master, and nothing comes from it.
-    void cut_off_first() {
-        net.fate = [gone = box().addr](const memory_datagram& d) {
-            return d.from.addr == gone || d.to.addr == gone ? datagram_fate::lost
-                                                            : datagram_fate::arrives;
-        };
+    // "+DECT -DECT2 ": who has begun to act, and who no longer does.
+    std::string changes() {
+        std::string all;
+        const std::string heard = alarms();
+        for (std::string_view rest = heard; !rest.empty();) {
+            const std::string_view line = str::take_line(rest), who = line.substr(7);
+            if (line.substr(1, 5) == "30201")
+                all += lib_string("%c%s ", line[0], who);
+            else if (line.starts_with("!30206 ") || line.starts_with("!30207 "))
+                all += lib_string("%c%s ", line[5] == '6' ? '+' : '-', who);
+        }
+        return all;
     }
 
     second_master second;
@@ -88,44 +136,98 @@ TEST(two_masters, a_standby_takes_over_until_the_primary_returns) {
         two_masters rig("/mode STANDBY");
         rig.hall.subscribe(carls_handset);
         rig.hall.locate(carls_handset);
+        rig.hall.subscribe(strange_handset); // of no user
         EXPECT_TRUE(rig.carl_can_be_called());
         const std::string before = rig.alive();
         rig.alarms();
 
-        rig.cut_off_first();
+        rig.net.unplug(rig.box().addr);
         if (restarts)
             rig.stop();
         run_for(240 * ticks_per_second);
-        EXPECT_TRUE(str::contains(rig.alarms(), "+30201 DECT2\n"));
+        EXPECT_EQ(rig.changes(), "+DECT2 ");
         EXPECT_TRUE(rig.carl_can_be_called());
+        EXPECT_TRUE(str::contains(rig.second.command("endpoints"), strange_handset));
 
-        rig.net.fate = {};
+        rig.net.plug_in(rig.box().addr);
         if (restarts)
             rig.start(dect_system::master_options);
         run_for(240 * ticks_per_second);
-        EXPECT_TRUE(str::contains(rig.alarms(), "-30201 DECT2\n"));
+        EXPECT_EQ(rig.changes(), "-DECT2 ");
         EXPECT_TRUE(rig.carl_can_be_called());
+        EXPECT_TRUE(str::contains(rig.command("endpoints"), strange_handset));
         EXPECT_EQ(rig.second.command("endpoints"), "<endpoints>\r\n</endpoints>");
         EXPECT_EQ(rig.alive(), before);
     }
 }
 
-// The radio asks the inactive one first. Without an answer it would try for longer.
-TEST(two_masters, a_radio_finds_the_active_one_of_two_mirrors) {
-    two_masters rig("/mode MIRROR", "/mode MIRROR /pri-ip 192.0.2.3");
+TEST(two_masters, no_call_outlives_its_master) {
+    for (const bool restarts : {true, false}) {
+        SCOPED_TRACE(restarts);
+        two_masters rig("/mode STANDBY");
+        rig.hall.subscribe(carls_handset);
+        rig.hall.locate(carls_handset);
+        const std::string before = rig.alive();
+        fake_call_ptr handset = rig.connect_carl();
+        rig.net.unplug(rig.box().addr);
+        if (restarts)
+            rig.stop();
+        run_for(240 * ticks_per_second);
+        rig.expect_end_of_call(*handset);
+
+        handset = rig.connect_carl();
+        rig.net.plug_in(rig.box().addr);
+        if (restarts)
+            rig.start(dect_system::master_options);
+        run_for(240 * ticks_per_second);
+        rig.expect_end_of_call(*handset);
+        EXPECT_TRUE(rig.carl_can_be_called());
+        EXPECT_EQ(rig.alive(), before);
+    }
+}
+
+// The radio asks the first one first. Without an answer from an inactive one it would try for
+// longer.
+TEST(two_masters, of_two_mirrors_one_acts_and_the_other_takes_over) {
+    constexpr char mode[] = "/mode MIRROR /pri-ip 192.0.2.3";
+    two_masters rig("/mode MIRROR", mode);
     kernel::set_date(3000);
     run_for(120 * ticks_per_second); // until they have found each other
     rig.second.command("form /activate-mirror");
     rig.hall.stop();
     run_for(30 * ticks_per_second);
-    EXPECT_EQ(rig.alarms(), "!30206 DECT2\n");
+    EXPECT_EQ(rig.changes(), "+DECT2 ");
 
     rig.hall.start("/master 192.0.2.1 /alt-master 192.0.2.3 /no-tls");
     run_for(31 * ticks_per_second);
     rig.hall.subscribe(carls_handset);
     rig.hall.locate(carls_handset);
     EXPECT_TRUE(rig.carl_can_be_called());
+    const std::string before = rig.alive();
+
+    kernel::set_date(4000);
+    rig.net.unplug(second_master::addr);
+    run_for(240 * ticks_per_second);
+    EXPECT_EQ(rig.changes(), "+DECT ");
+    EXPECT_TRUE(rig.carl_can_be_called());
+    rig.net.plug_in(second_master::addr);
+    run_for(240 * ticks_per_second);
+    EXPECT_EQ(rig.changes(), "-DECT2 ") << "it was active before";
+    EXPECT_TRUE(rig.carl_can_be_called());
+
+    kernel::set_date(5000);
+    rig.net.unplug(rig.box().addr);
+    rig.stop();
+    run_for(240 * ticks_per_second);
+    EXPECT_EQ(rig.changes(), "+DECT2 ");
+    EXPECT_TRUE(rig.carl_can_be_called());
+    rig.net.plug_in(rig.box().addr);
+    rig.start(dect_system::master_options + std::string(mode));
+    run_for(240 * ticks_per_second);
+    EXPECT_EQ(rig.changes(), "");
+    EXPECT_TRUE(rig.carl_can_be_called());
     EXPECT_EQ(rig.command("endpoints"), "<endpoints>\r\n</endpoints>");
+    EXPECT_EQ(rig.alive(), before);
 }
 
 } // namespace tarv_os

@@ -66,21 +66,27 @@ void dect_test_radio::leave() const {
 
 // ---- The master
 
+constexpr ip_addr master_address = ip_addr::v4(192, 0, 2, 1);
+
+std::unique_ptr<module_entity> dect_master_rig::start_directory() {
+    net.add_host("IP4", master_address);
+    net.add_host("IP4_TLS", master_address).tls = true;
+    return start_module<module_entity>("ldapdir", "LDAPDIR0", "0 IP4 IP4_TLS");
+}
+
 dect_master_rig::dect_master_rig(const std::string& options, stacks how, const std::string& words,
                                  const std::map<std::string, std::string>& remembered)
-    : directory_(start_module<module_entity>("ldapdir", "LDAPDIR0", "0")),
+    : directory_(start_directory()),
       log_(start_module<event_recorder<>>("test_recording_log", "LOG0")),
       airsync_(start_module<event_recorder<>>("test_recording_log", "AIRSYNC")),
       test_calls_(start_module<fake_signaling>("test_fake_signaling", "TEST")) {
-    const ip_addr own = ip_addr::v4(192, 0, 2, 1);
-    net.add_host("IP4", own);
     if (how == stacks::sip)
         sip_ = start_module<module_entity>("sip", "SIP", "0 IP4");
     if (how != stacks::played) {
         // Under another name than "H323" it is only this master's, which then uses it for the PBX
         // too.
-        box_ = std::make_unique<h323_box>(net, "MASTER_H323", own);
-        words_ = "MASTER_H323 " + words;
+        box_ = std::make_unique<h323_box>(net, "MASTER_H323", master_address);
+        words_ = "MASTER_H323 " + words + " LDAPDIR0 LDAPDIR0";
     } else {
         radios_ = start_module<dect_stack>("test_dect_stack", "RADIOS");
         pbx_ = start_module<dect_stack>("test_dect_stack", "H323");

@@ -111,6 +111,8 @@ public:
     memory_network net;
 
 private:
+    std::unique_ptr<module_entity> start_directory();
+
     std::unique_ptr<module_entity> directory_;
     std::unique_ptr<event_recorder<>> log_, airsync_;
     std::unique_ptr<dect_stack> radios_, pbx_;
