@@ -58,6 +58,8 @@ public:
     void incoming_call(sig_event_setup setup, const char* label);
 
 protected:
+    const call_media& offer() const { return offer_; }
+
     // Makes the network's side ready for the setup, which is sent next, and puts the request into
     // it unless it has facilities. The label names the request.
     virtual void network_setup(sig_event_setup& setup, const std::vector<event>& request,

@@ -28,10 +28,10 @@ TEST(dect_features, forward_calls_always_or_when_nobody_takes_them) {
         int refusal; // with which the handset turns the call away; 0: it rings on, -1: it doesn't
     } rows[] = {
         {"*21*30#", "#21#", -1}, {"*67*30#", "#67#", cause_user_busy}, {"*61*30#", "#61#", 0}};
-    for (const voip_protocol to_pbx : {voip_protocol::sip, voip_protocol::h323}) {
+    for (const voip_protocol to_pbx : {voip_protocol::h323, voip_protocol::sip}) {
         feature_office rig(to_pbx);
         for (const auto& [on, off, refusal] : rows) {
-            SCOPED_TRACE(lib_string("%u %s", static_cast<unsigned>(to_pbx), on));
+            SCOPED_TRACE(lib_string("%s %u", on, static_cast<unsigned>(to_pbx)));
             EXPECT_EQ(rig.dial_code(on), 5);
             agreeing_party& bob = rig.dial(rig.bob, "10");
             const fake_call_ptr anna = rig.anna_hears();
@@ -56,7 +56,29 @@ TEST(dect_features, forward_calls_always_or_when_nobody_takes_them) {
     }
 }
 
-TEST(dect_features, park_a_call) {
+TEST(dect_features, pick_up_what_rings_at_another) {
+    feature_office rig(voip_protocol::h323);
+    rig.put_entry("bob", {{"h323", "bob"},
+                          {"e164", "20"},
+                          {"pbx", "<user/>"},
+                          {"pbx", "<allow name='anna' dialog='true' ids='true'/>"}});
+    for (const bool at_once : {true, false}) {
+        SCOPED_TRACE(at_once);
+        agreeing_party& carl = rig.dial(rig.carl, "20");
+        agreeing_party& bob = rig.rings(rig.bob);
+        const fake_call_ptr anna = rig.anna_dials(at_once ? "*0*20#" : "");
+        if (!at_once)
+            rig.press(*anna, "*0*20#");
+        rig.is_over(bob);
+        rig.wait(100);
+        EXPECT_TRUE(rig.talk(*anna, carl));
+        rig.hangs_up(carl);
+        rig.wait(1000);
+        EXPECT_TRUE(anna->is_over());
+    }
+}
+
+TEST(dect_features, park_a_call_and_take_it_again) {
     feature_office rig(voip_protocol::h323);
     const fake_call_ptr anna = rig.anna_dials("20");
     agreeing_party& bob = rig.answer(rig.bob);
@@ -65,8 +87,12 @@ TEST(dect_features, park_a_call) {
     EXPECT_EQ(anna->last<sig_event_disc>().signal, element<1>{5});
     anna->hang_up();
     rig.wait(100);
-    EXPECT_FALSE(bob.call.heard().find("SIG_REL") != std::string::npos);
-    rig.hangs_up(bob);
+
+    const fake_call_ptr again = rig.anna_dials("#161");
+    rig.wait(100);
+    EXPECT_TRUE(rig.talk(*again, bob));
+    again->hang_up();
+    rig.is_over(bob);
 }
 
 // Who was busy must hang up first, who wasn't there must phone first.

@@ -155,7 +155,7 @@ bool dectfty::take_pbx_call(dectmaster_ep& to, dectmaster_call_if& call,
         return false;
     auto& made = *new dectfty_call(*user);
     call.legs.select(made);
-    made.incoming_call(setup, "GK-CALL");
+    made.call_from_pbx(setup);
     return true;
 }
 

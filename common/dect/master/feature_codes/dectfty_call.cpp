@@ -24,6 +24,12 @@ void dectfty_call::ended() {
     }
 }
 
+void dectfty_call::call_from_pbx(const sig_event_setup& setup) {
+    pbx_offer_ = &setup.media;
+    incoming_call(setup, "GK-CALL");
+    pbx_offer_ = nullptr;
+}
+
 bool dectfty_call::is_alone(const leg* but) const {
     return !call() && legs.offered().empty() && (!legs.selected() || legs.selected() == but);
 }
@@ -125,6 +131,7 @@ void dectfty_call::network_setup(sig_event_setup& setup, const std::vector<event
 }
 
 void dectfty_call::send_network(event e) {
+    answer(e, to_pbx_);
     if (call())
         call()->radio_event(this, std::move(e));
 }
@@ -148,6 +155,7 @@ void dectfty_call::user_setup(sig_event_setup setup, const std::vector<event>& f
 }
 
 void dectfty_call::send_user(event e) {
+    answer(e, to_handset_);
     const auto* const disc = e.as<sig_event_disc>();
     if (leg* const to = legs.selected()) {
         if (disc && rings_) // nobody listens to a tone yet
@@ -206,10 +214,36 @@ void dectfty_call::join(dtmffty_call& other) {
         there->legs.select(*this);
     if (here)
         here->legs.select(theirs);
-    ask_for_media();
-    theirs.ask_for_media();
+    if (!pbx_offer_ || !theirs.agree_with(*pbx_offer_)) {
+        ask_for_media();
+        theirs.ask_for_media();
+    }
     if (is_alone(nullptr)) // what it got had no PBX side yet
         end();
+}
+
+// A handset that picks up a call has made an offer, as has the call: neither side will answer, so
+// each gets the other's offer as the choice.
+bool dectfty_call::agree_with(const call_media& pbx) {
+    channels own = channels::decode(offer().channels), other = channels::decode(pbx.channels);
+    const auto common = own.match_first(other);
+    if (!common)
+        return false;
+    own.coders.resize(1);
+    other.coders = {other.coders[*common]};
+    const auto choice = [](const channels& of) {
+        return call_media{.channels = of.encode_as(channels_type::remote),
+                          .command = channels_command::select,
+                          .channel = -1};
+    };
+    to_pbx_ = choice(own);
+    to_handset_ = choice(other);
+    return true;
+}
+
+void dectfty_call::answer(event& e, call_media& with) {
+    if (auto* conn = e.as<sig_event_conn>(); conn && with.channels && !conn->media.channels)
+        conn->media = std::exchange(with, {});
 }
 
 void dectfty_call::ask_for_media() {

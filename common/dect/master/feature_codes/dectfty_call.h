@@ -17,6 +17,7 @@ public:
     MEM_CLASS(dectfty_call, "dectfty_call")
 
     explicit dectfty_call(dectfty_ep& endpoint);
+    void call_from_pbx(const sig_event_setup& setup);
 
     // ---- To the legs at the radios
     void radio_event(dectmaster_radio_call_if* leg, event e) override;
@@ -53,9 +54,13 @@ private:
     void take_leg(leg& chosen, bool has_media);
     void release_offered(const cause_ie& cause);
     void ask_for_media();
+    bool agree_with(const call_media& pbx);
+    static void answer(event& e, call_media& with);
 
     dectfty& module_;
-    bool rings_ = false;       // the handset is called, and hasn't answered
+    const call_media* pbx_offer_ = nullptr; // of the call that comes at this moment
+    call_media to_pbx_, to_handset_;        // the answers, when the two sides have met by offers
+    bool rings_ = false;                    // the handset is called, and hasn't answered
     bool unconfirmed_ = false; // the selected leg has named no media yet, and may be given up
     packet_list held_facilities_from_pbx_; // for the leg that is going to be selected
     octets display_;                       // likewise
