@@ -226,6 +226,10 @@ void dectfty_call::join(dtmffty_call& other) {
 // each gets the other's offer as the choice.
 bool dectfty_call::agree_with(const call_media& pbx) {
     channels own = channels::decode(offer().channels), other = channels::decode(pbx.channels);
+    if (other.coders.empty() && !own.coders.empty()) { // the answer is to make an offer
+        to_pbx_ = offer();
+        return true;
+    }
     const auto common = own.match_first(other);
     if (!common)
         return false;
