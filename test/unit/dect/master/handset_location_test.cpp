@@ -98,15 +98,19 @@ TEST(handset_locations, go_with_their_radio) {
         const char* what;
         bool moves;            // from the hall to the attic
         bool new_radio_leaves; // else the old one
+        bool is_served;        // by the new one, before the old one has confirmed
         const char *places, *pbx;
-    } rows[] = {{"its only radio leaves", false, false, "", "RAS_STOP"},
-                {"the old one leaves before it confirms", true, false, "attic ", ""},
-                {"the new one leaves", true, true, "hall ", ""}};
+    } rows[] = {{"its only radio leaves", false, false, false, "", "RAS_STOP"},
+                {"the old one leaves before it confirms", true, false, false, "attic ", ""},
+                {"the same, though the new one serves it", true, false, true, "attic ", ""},
+                {"the new one leaves", true, true, false, "hall ", ""}};
     for (const auto& row : rows) {
         roaming_rig rig;
         rig.hall.say(located(location_step::registration));
         if (row.moves)
             rig.attic.say(located(location_step::update));
+        if (row.is_served)
+            rig.attic.say(located(location_step::registration));
         rig.pbx_side().forget();
         (row.new_radio_leaves ? rig.attic : rig.hall).leave();
         EXPECT_EQ(rig.places(), row.places) << row.what;

@@ -177,6 +177,24 @@ TEST(trunk_table, without_any_trunk_no_handset_is_registered) {
     EXPECT_TRUE(str::contains(rig.alarms(), "-30203 DECT"));
 }
 
+TEST(trunk_table, a_handset_that_leaves_as_it_registers_is_not_announced) {
+    struct leaver final : dectmaster_ep_monitor {
+        dectmaster_ep* endpoint = nullptr;
+        void endpoint_changed(dectmaster_ep*) override {}
+        void registration_up(const ras_event_registration_up&) override { endpoint->unregister(); }
+    } leaver;
+    trunk_rig rig(one_of_each);
+    rig.add_handset("anna", "10", "000010000011");
+    rig.run(1);
+    leaver.endpoint = rig.master().find_ep_by_number("10");
+    leaver.endpoint->monitors.add(leaver);
+    rig.at(one).forget();
+    leaver.endpoint->refresh_registration(false, true);
+    serial_queue_run();
+    EXPECT_FALSE(leaver.endpoint->is_registered());
+    EXPECT_EQ(rig.at(one).heard(), "");
+}
+
 TEST(trunk_table, each_line_has_a_trunk_of_its_own) {
     trunk_rig rig("/trunks 192.0.2.31,0,0,1:192.0.2.31:192.0.2.32,0,0,1");
     EXPECT_EQ(rig.states(), "Active Standby Active ");
