@@ -1,0 +1,42 @@
+// PBX and DECT system have one password, and each knows those of the users.
+#include "common/pbx/admin/pbx_secrets.h"
+#include "test/unit/dect/dect_office.h"
+#include "test/unit/rig/users_admin_client.h"
+
+namespace tarv_os {
+
+TEST(dect_password, of_the_pbx_is_that_of_the_dect_system) {
+    dect_office rig;
+    const auto anna_is_called = [&] {
+        agreeing_party& phone = rig.dial(rig.bob, "10");
+        const fake_call_ptr anna = rig.kitchen.ringing(dect_office::annas_handset);
+        EXPECT_TRUE(anna);
+        rig.hangs_up(phone);
+    };
+    auto& dect = dynamic_cast<dectusers&>(rig.users());
+    session_client pbx_pages(rig.pbx().own_serial(), {.user = "device", .admin = true});
+    const auto pbx_takes = [&](const std::string& change) {
+        const std::string answer = pbx_pages.command("<modify>" + change + "</modify>");
+        run_for(70 * ticks_per_second); // after a refusal nobody registers for a minute
+        return str::contains(answer, "<ok/>");
+    };
+
+    // The first one was set at the DECT system.
+    EXPECT_FALSE(pbx_takes("<admin pwd='guessed'/>"));
+    EXPECT_TRUE(pbx_takes(lib_string("<admin pwd='%s'/>", dect_system::password)));
+    EXPECT_TRUE(pbx_takes("<user cn='anna' h323='anna' e164='10' pwd='hers' admin='full'>"
+                          "<gw name='DECT' ipei='000010000011' subs='6b6579'/></user>"));
+    anna_is_called();
+    EXPECT_FALSE(users_admin_client(dect, "anna", "guessed").logged_in());
+
+    EXPECT_TRUE(pbx_takes("<admin pwd='of the PBX'/>"));
+    EXPECT_EQ(dect.admin_password(), "of the PBX");
+    users_admin_client dect_pages(dect, "anna", "hers");
+    EXPECT_TRUE(dect_pages.logged_in());
+    dect_pages.command("form /pwd of+DECT /pwd2 of+DECT");
+    run_for(1);
+    EXPECT_EQ(rig.pbx().secrets().password(), "of DECT");
+    anna_is_called();
+}
+
+} // namespace tarv_os
