@@ -2,6 +2,7 @@
 
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_digest_check.h"
+#include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
@@ -44,7 +45,7 @@ bool sip_admission::find_interface(const sip_server_transaction& tas, const SIPM
 
 bool sip_admission::interface_takes(const sip_server_transaction& tas) const {
     return !watcher_ || client_.registered() || tas.method() == sip_method::subscribe ||
-           client_.port().accepts_sender(*client_.sig_app, tas.source_addr());
+           sip_accepts_sender(*client_.sig_app, tas.source_addr());
 }
 
 bool sip_admission::require_interface(sip_server_transaction& tas, SIPMessage& request,

@@ -39,6 +39,19 @@ bool sip_failover::idle() const {
     return std::ranges::all_of(all(), &sip_reg::idle);
 }
 
+std::string sip_failover::aor() const {
+    return active_ ? active_->aor.c_str() : "";
+}
+
+const text& sip_failover::domain() const {
+    return active_ ? active_->domain : sig_app_.config.domain;
+}
+
+bool sip_failover::at_same_make() const {
+    const sip_reg* reg = current();
+    return reg && reg->registered() && reg->same_make;
+}
+
 // ---- Where they register
 
 void sip_failover::start() {

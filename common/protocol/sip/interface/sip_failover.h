@@ -46,6 +46,9 @@ public:
     sip_reg* active() const { return active_; }             // null before the first has come up
     sip_reg* current() const { return active_ ? active_ : primary(); }
     std::vector<sip_reg*> all() const;
+    std::string aor() const;    // of the active one, else empty
+    const text& domain() const; // of the active one, else as configured
+    bool at_same_make() const;  // registered at a device of ours
 
 private:
     sip_reg* own_reg(const serial* candidate) const;

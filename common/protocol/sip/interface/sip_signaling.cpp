@@ -39,7 +39,7 @@ sip_signaling::sip_signaling(sip& provider, const signaling_config& given)
 sip_signaling::~sip_signaling() {
     if (trace)
         debug::printf("SIP-Signaling(%s.%u) %s deleting (caller=%x) ...", name(), level(),
-                      active_aor(), 0);
+                      failover_.aor(), 0);
     life_.end(); // the calls that end now must not register it again
 
     calls_.end_users();
@@ -215,19 +215,6 @@ uint16_t sip_signaling::get_local_port() {
     return config.listen_port || !port() ? config.listen_port : port()->local_port();
 }
 
-bool sip_signaling::registered_at_same_make() const {
-    const sip_reg* reg = current_reg();
-    return reg && reg->registered() && reg->same_make;
-}
-
-std::string sip_signaling::active_aor() const {
-    return failover_.active() ? failover_.active()->aor.c_str() : "";
-}
-
-const text& sip_signaling::server_domain() const {
-    return failover_.active() ? failover_.active()->domain : config.domain;
-}
-
 std::string sip_signaling::local_uri() {
     if (!registers())
         return lib_string("sip:%#a:%u;transport=%s", get_local_addr(), config.listen_port,
@@ -237,15 +224,6 @@ std::string sip_signaling::local_uri() {
         return {};
     const bool by_gruu = provider.settings.microsoft_stuff && !active->gruu.empty();
     return (by_gruu ? active->gruu : active->contact).c_str();
-}
-
-// Peers drop or reorder the parameters of a URI.
-bool sip_signaling::is_own_uri(std::string_view uri) const {
-    const auto occurs = [&](std::string_view own) {
-        return !own.empty() && str::contains(uri, own.substr(0, own.find(';')));
-    };
-    const sip_reg* reg = current_reg();
-    return reg && (occurs(reg->contact) || occurs(reg->gruu));
 }
 
 } // namespace tarv_os

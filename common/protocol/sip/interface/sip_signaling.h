@@ -74,7 +74,6 @@ public:
 
     bool reg_up() const { return failover_.up(); }
     sip_reg* current_reg() const { return failover_.current(); }
-    bool registered_at_same_make() const;
 
     // ---- Its addresses
 
@@ -82,10 +81,7 @@ public:
     // Where its requests go. A gateway takes requests from there too, under the configured mask.
     const sip_socket_addr& server() const { return server_; }
     void use_server(const sip_socket_addr& server) { server_ = server; }
-    std::string active_aor() const;
-    const text& server_domain() const; // without a configured one, that of its registration
     std::string local_uri();
-    bool is_own_uri(std::string_view uri) const;
 
     ip_addr get_local_addr() override { return find_local_addr(server_.addr); }
     const ip_addr& find_local_addr(const ip_addr& towards); // asks the IP stack until it is known

@@ -35,7 +35,7 @@ void sip_signaling::recv_timeout(sip_transaction& transaction, SIPMessage& reque
 
 bool sip_signaling::answer_challenge(sip_tac& tac, const SIPMessage& response, str::view uri) {
     if (!sip_is_challenge(response.response_code()) ||
-        !sip_can_authorize(tac, config.account, active_aor()))
+        !sip_can_authorize(tac, config.account, failover_.aor()))
         return false;
     calc_auth_data(provider, response, uri, config.account, auth_);
     return tac.restart(auth_,
@@ -54,7 +54,7 @@ void sip_signaling::recv_options(sip_tas& tas, SIPMessage& request) {
 
 sip_tac& sip_signaling::send_options(const sip_destination& to, const SIP_Body& body) {
     const ip_addr local = get_local_addr();
-    const std::string own = failover_.active() ? active_aor() : lib_string("sip:%#a", local);
+    const std::string own = failover_.active() ? failover_.aor() : lib_string("sip:%#a", local);
     const std::string target = lib_string("sip:%#a:%u", to.addr, to.port);
     const sip_dialog dialog{.request_uri = target,
                             .from = sip_own_from(own, config.endpoint_id),

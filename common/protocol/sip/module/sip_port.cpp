@@ -5,6 +5,7 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_registrar.h"
 #include "common/protocol/sip/interface/sip_reg.h"
+#include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/message/sip_uri.h"
@@ -281,13 +282,9 @@ sip_client* sip_port::find_client_by_alias(const sip_new_request& invite) const 
 
 sip_signaling* sip_port::find_sig_app(const sip_socket_addr& source, str::view request_uri,
                                       sip_method method) {
-    for (sip_signaling& each : interfaces) {
-        if (each.config.voip_type == sip_voip_type::enum_gateway ||
-            (each.config.voip_type == sip_voip_type::gateway &&
-             gateway_takes(each, source.addr, request_uri)) ||
-            (each.registers() && registration_takes(each, source.addr, request_uri, method)))
+    for (sip_signaling& each : interfaces)
+        if (sip_takes_request(each, source.addr, request_uri, method))
             return &each;
-    }
     return nullptr;
 }
 
@@ -295,77 +292,6 @@ bool sip_port::find_active_sig_app() const {
     for (const sip_signaling& each : interfaces)
         if (each.config.voip_type == sip_voip_type::registrar)
             return true;
-    return false;
-}
-
-// The host need only be a beginning of the domain.
-static bool is_for_domain(std::string_view request_uri, std::string_view domain) {
-    const size_t at = request_uri.find('@');
-    std::string_view host = at == request_uri.npos ? "" : request_uri.substr(at + 1);
-    host = host.substr(0, host.find(':'));
-    return str::utf8_casecmp(host, domain.substr(0, host.size())) == 0;
-}
-
-bool sip_port::gateway_takes(const sip_signaling& gateway, const ip_addr& sender,
-                             std::string_view request_uri) {
-    provider.note("find_sig_app [%s.%u] federation=%u remote_filter:%a/%a sender=%a",
-                  gateway.name(), gateway.level(), gateway.config.federation, gateway.server().addr,
-                  gateway.config.mask, sender);
-    if (gateway.calls().listeners().empty())
-        return false;
-    if (!gateway.config.federation && gateway.has(sip_option::local_domain_as_filter) &&
-        !gateway.config.local_domain.empty() &&
-        !is_for_domain(request_uri, gateway.config.local_domain))
-        return false;
-    return accepts_sender(gateway, sender);
-}
-
-bool sip_port::registration_takes(sip_signaling& sig_app, const ip_addr& sender,
-                                  std::string_view request_uri, sip_method method) {
-    using enum sip_reg::state_id;
-    const sip_reg* primary = sig_app.registrations().primary();
-    const sip_reg::state_id state = primary ? primary->state() : idle;
-    if (!sig_app.reg_up() && state != registering && state != registered)
-        return false;
-    provider.note("find_sig_app [%s.%u] request_uri=%s contact_uri=%s", sig_app.name(),
-                  sig_app.level(), request_uri, sig_app.local_uri());
-    // The sender comes first: its test may ask the IP stack, and scripts expect that question.
-    if (accepts_sender(sig_app, sender) &&
-        (sig_app.config.voip_type == sip_voip_type::reg_gateway ||
-         sig_app.is_own_uri(request_uri.substr(0, request_uri.find(';')))))
-        return true;
-    return method == sip_method::subscribe;
-}
-
-// Whether an address of the proxy or of its first alternative passes the test.
-template <class Test>
-static bool any_proxy_address(const sip_signaling& sig_app, Test passes) {
-    for (const sip_host& host : std::span(sig_app.hosts().proxies()).first(2))
-        for (const sip_socket_addr& proxy : host.addrs())
-            if (passes(proxy.addr))
-                return true;
-    return false;
-}
-
-bool sip_port::accepts_sender(const sip_signaling& sig_app, const ip_addr& sender) {
-    const auto is_sender = [&](const ip_addr& addr) { return addr == sender; };
-    const auto is_near_sender = [&](const ip_addr& addr) {
-        return ip_addr_match_mask(sender, addr, sig_app.config.mask);
-    };
-    switch (sig_app.config.voip_type) {
-    case sip_voip_type::gateway:
-        return sig_app.config.federation || is_near_sender(sig_app.server().addr) ||
-               any_proxy_address(sig_app, is_near_sender);
-    case sip_voip_type::reg_endpoint:
-    case sip_voip_type::reg_gateway:
-        return sig_app.has(sip_option::direct_sig) || is_sender(sig_app.server().addr) ||
-               any_proxy_address(sig_app, is_sender) ||
-               (provider.is_local_addr(sender) && provider.is_local_addr(sig_app.server().addr));
-    case sip_voip_type::enum_gateway:
-        return true;
-    case sip_voip_type::registrar:
-        break;
-    }
     return false;
 }
 

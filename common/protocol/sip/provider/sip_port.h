@@ -54,8 +54,6 @@ public:
     sip_signaling* find_sig_app(const sip_socket_addr& source, str::view request_uri,
                                 sip_method method);
     bool find_active_sig_app() const; // there is one at which peers register
-    // Whether a request from there may come from the interface's server. May ask the IP stack.
-    bool accepts_sender(const sip_signaling& sig_app, const ip_addr& sender);
 
     // ---- Endpoints
 
@@ -99,11 +97,6 @@ private:
     sip_client* find_client_by_address(const sip_new_request& request) const;
     sip_client* find_client_by_alias(const sip_new_request& invite) const;
     std::string sender_key(const sip_socket_addr& at, std::string_view aor) const;
-
-    bool gateway_takes(const sip_signaling& gateway, const ip_addr& sender,
-                       std::string_view request_uri);
-    bool registration_takes(sip_signaling& sig_app, const ip_addr& sender,
-                            std::string_view request_uri, sip_method method);
 
     text_index<sip_client> by_contact_; // and by GRUU
     text_index<sip_client> by_sender_;  // address and AOR of those that aren't registered

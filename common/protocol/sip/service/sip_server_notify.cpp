@@ -5,6 +5,7 @@
 #include "common/protocol/sip/body/sip_xml_body.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -187,7 +188,7 @@ void sip_signaling::recv_notify(sip_tas& tas, SIPMessage& notify) {
     unsigned code = 200;
     if (!subscription) {
         note("sip_signaling::recv_notify() No subscription found.");
-        const bool from_server = port()->accepts_sender(*this, tas.source_addr());
+        const bool from_server = sip_accepts_sender(*this, tas.source_addr());
         code = from_server ? deliver_notification(*this, nullptr, notify).value_or(200) : 481;
     } else if (SIP_Event(notify).package != subscription->package) {
         code = 400;

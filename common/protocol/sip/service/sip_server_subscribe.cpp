@@ -61,7 +61,8 @@ bool sip_subscribe_for_messages(sip_call& control_call, const fty_event_mwi_inte
     sip_signaling& sig_app = control_call.sig_app;
     if (!can_subscribe(sig_app))
         return false;
-    const std::string resource = mailbox_uri(request, control_call, sig_app.server_domain());
+    const std::string resource =
+        mailbox_uri(request, control_call, sig_app.registrations().domain());
     const std::string contact = sig_app.local_uri();
 
     for (sip_outbound_subscription& known : sig_app.subscriptions().all()) {
@@ -82,7 +83,7 @@ bool sip_subscribe_for_messages(sip_call& control_call, const fty_event_mwi_inte
 
     sip_outbound_subscription& made = sig_app.subscriptions().add(
         {.package = sip_event_package::message_summary,
-         .from = sip_own_from(sig_app.active_aor(), sig_app.config.endpoint_id),
+         .from = sip_own_from(sig_app.registrations().aor(), sig_app.config.endpoint_id),
          .to = "<" + resource + ">",
          .contact = contact});
     made.mailbox = {.served_user = request.served_user, .message_centre = request.message_centre};

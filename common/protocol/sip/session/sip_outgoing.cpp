@@ -15,8 +15,8 @@ void sip_client::offering(sip_call& call, bool sending_complete) {
     call.process_net_event(sig_event_setup_ack{.media = sip_selected_media()});
 
     const sip_call_party& called = call.called;
-    if (!call.sig_app.registered_at_same_make() && !called.number.digit_count() && !called.id &&
-        !sending_complete) {
+    if (!call.sig_app.registrations().at_same_make() && !called.number.digit_count() &&
+        !called.id && !sending_complete) {
         note("sip_client::offering(%s.%u) Postpone INVITE until first dialing digit ...", name(),
              level());
         call.dialling.await_digits();

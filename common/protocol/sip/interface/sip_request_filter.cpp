@@ -1,0 +1,106 @@
+#include "common/protocol/sip/interface/sip_request_filter.h"
+
+#include "common/protocol/sip/interface/sip_reg.h"
+#include "common/protocol/sip/interface/sip_signaling.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+// Whether an address of the proxy or of its first alternative passes the test.
+template <class Test>
+static bool any_proxy_address(const sip_signaling& sig_app, Test passes) {
+    for (const sip_host& host : std::span(sig_app.hosts().proxies()).first(2))
+        for (const sip_socket_addr& proxy : host.addrs())
+            if (passes(proxy.addr))
+                return true;
+    return false;
+}
+
+bool sip_accepts_sender(const sip_signaling& sig_app, const ip_addr& sender) {
+    const auto is_sender = [&](const ip_addr& addr) { return addr == sender; };
+    const auto is_near_sender = [&](const ip_addr& addr) {
+        return ip_addr_match_mask(sender, addr, sig_app.config.mask);
+    };
+    switch (sig_app.config.voip_type) {
+    case sip_voip_type::gateway:
+        return sig_app.config.federation || is_near_sender(sig_app.server().addr) ||
+               any_proxy_address(sig_app, is_near_sender);
+    case sip_voip_type::reg_endpoint:
+    case sip_voip_type::reg_gateway:
+        return sig_app.has(sip_option::direct_sig) || is_sender(sig_app.server().addr) ||
+               any_proxy_address(sig_app, is_sender) ||
+               (sig_app.provider.is_local_addr(sender) &&
+                sig_app.provider.is_local_addr(sig_app.server().addr));
+    case sip_voip_type::enum_gateway:
+        return true;
+    case sip_voip_type::registrar:
+        break;
+    }
+    return false;
+}
+
+// The host need only be a beginning of the domain.
+static bool is_for_domain(std::string_view request_uri, std::string_view domain) {
+    const size_t at = request_uri.find('@');
+    std::string_view host = at == request_uri.npos ? "" : request_uri.substr(at + 1);
+    host = host.substr(0, host.find(':'));
+    return str::utf8_casecmp(host, domain.substr(0, host.size())) == 0;
+}
+
+static bool gateway_takes(const sip_signaling& gateway, const ip_addr& sender,
+                          std::string_view request_uri) {
+    gateway.provider.note("find_sig_app [%s.%u] federation=%u remote_filter:%a/%a sender=%a",
+                          gateway.name(), gateway.level(), gateway.config.federation,
+                          gateway.server().addr, gateway.config.mask, sender);
+    if (gateway.calls().listeners().empty())
+        return false;
+    if (!gateway.config.federation && gateway.has(sip_option::local_domain_as_filter) &&
+        !gateway.config.local_domain.empty() &&
+        !is_for_domain(request_uri, gateway.config.local_domain))
+        return false;
+    return sip_accepts_sender(gateway, sender);
+}
+
+// Peers drop or reorder the parameters of a URI.
+static bool is_own_uri(const sip_signaling& sig_app, std::string_view uri) {
+    const auto occurs = [&](std::string_view own) {
+        return !own.empty() && str::contains(uri, own.substr(0, own.find(';')));
+    };
+    const sip_reg* reg = sig_app.current_reg();
+    return reg && (occurs(reg->contact) || occurs(reg->gruu));
+}
+
+static bool registration_takes(sip_signaling& sig_app, const ip_addr& sender,
+                               std::string_view request_uri, sip_method method) {
+    using enum sip_reg::state_id;
+    const sip_reg* primary = sig_app.registrations().primary();
+    const sip_reg::state_id state = primary ? primary->state() : idle;
+    if (!sig_app.reg_up() && state != registering && state != registered)
+        return false;
+    sig_app.provider.note("find_sig_app [%s.%u] request_uri=%s contact_uri=%s", sig_app.name(),
+                          sig_app.level(), request_uri, sig_app.local_uri());
+    // The sender comes first: its test may ask the IP stack, and scripts expect that question.
+    if (sip_accepts_sender(sig_app, sender) &&
+        (sig_app.config.voip_type == sip_voip_type::reg_gateway ||
+         is_own_uri(sig_app, request_uri.substr(0, request_uri.find(';')))))
+        return true;
+    return method == sip_method::subscribe;
+}
+
+bool sip_takes_request(sip_signaling& sig_app, const ip_addr& sender, std::string_view request_uri,
+                       sip_method method) {
+    switch (sig_app.config.voip_type) {
+    case sip_voip_type::gateway:
+        return gateway_takes(sig_app, sender, request_uri);
+    case sip_voip_type::reg_endpoint:
+    case sip_voip_type::reg_gateway:
+        return registration_takes(sig_app, sender, request_uri, method);
+    case sip_voip_type::enum_gateway:
+        return true;
+    case sip_voip_type::registrar:
+        break;
+    }
+    return false;
+}
+
+} // namespace tarv_os
