@@ -92,7 +92,7 @@ static std::string own_party_at(const sip_call& call, const sip_call_party& part
 
 static text registered_aor(const sip_signaling& sig_app) {
     const sip_reg* reg = sig_app.current_reg();
-    return reg ? reg->aor : text();
+    return reg ? reg->aor() : text();
 }
 
 text sip_call::own_domain() const {
@@ -159,7 +159,7 @@ static text identity_domain(const sip_call& call) {
     case sip_route_kind::direct:
         return call.provider.settings.remote_domain_in_from ? call.client()->domain : text();
     case sip_route_kind::registrar:
-        return call.sig_app.current_reg() ? call.sig_app.current_reg()->domain : text();
+        return call.sig_app.current_reg() ? call.sig_app.current_reg()->domain() : text();
     case sip_route_kind::none:
         break;
     }

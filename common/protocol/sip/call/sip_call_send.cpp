@@ -140,7 +140,7 @@ void sip_call::cancel_tac_invite(unsigned code) {
                                    sip_tac::create(*client_, invite.cseq(), invite.destination()));
     sip_reg* registration = sig_app.current_reg();
     if (registration && sig_app.config.voip_type != sip_voip_type::registrar)
-        cancel.set_auth_data(registration->auth, sip_method::cancel);
+        cancel.set_auth_data(registration->auth(), sip_method::cancel);
     cancel.xmit_cancel_request(dialog, invite, request);
 
     if (invite.reason == sip_reinvite_reason::call_setup)

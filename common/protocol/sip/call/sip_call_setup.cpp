@@ -131,13 +131,14 @@ sip_client* sip_call::get_client(context_t reference) {
         break;
     case sip_voip_type::reg_endpoint:
     case sip_voip_type::reg_gateway:
-        if (const sip_reg* reg = sig_app.current_reg(); reg && !ip_addr_is_any(reg->proxy.addr)) {
+        if (const sip_reg* reg = sig_app.current_reg(); reg && !ip_addr_is_any(reg->proxy().addr)) {
             note("sip_call::get_client(0x%X) Call to SIP server where we're registered at ...",
                  call_number);
             route_kind = sip_route_kind::registrar;
-            const std::string domain =
-                reg->domain.empty() ? lib_string("%#a", reg->proxy.addr) : reg->domain.c_str();
-            return &new_peer(*this, called_party_at(*this, domain), reg->proxy, reg->proxy_name);
+            const std::string domain = reg->domain().empty() ? lib_string("%#a", reg->proxy().addr)
+                                                             : reg->domain().c_str();
+            return &new_peer(*this, called_party_at(*this, domain), reg->proxy(),
+                             reg->proxy_name());
         }
         break;
     }

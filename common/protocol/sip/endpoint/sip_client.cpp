@@ -128,8 +128,8 @@ void sip_client::set_addr_port(const sip_socket_addr& to, const text& host) {
     remote_ = {to.addr, to.port ? to.port : provider.default_port()};
     host_name_ = host;
     const sip_reg* reg = sig_app && sig_app->registers() ? sig_app->current_reg() : nullptr;
-    if (reg && !ip_addr_is_any(reg->local.addr))
-        local_ = reg->local;
+    if (reg && !ip_addr_is_any(reg->local().addr))
+        local_ = reg->local();
     else
         local_ = {provider.get_local_addr(to.addr).addr, port().local_port()};
     port().refile(*this);

@@ -40,16 +40,16 @@ bool sip_failover::idle() const {
 }
 
 std::string sip_failover::aor() const {
-    return active_ ? active_->aor.c_str() : "";
+    return active_ ? active_->aor().c_str() : "";
 }
 
 const text& sip_failover::domain() const {
-    return active_ ? active_->domain : sig_app_.config.domain;
+    return active_ ? active_->domain() : sig_app_.config.domain;
 }
 
 bool sip_failover::at_same_make() const {
     const sip_reg* reg = current();
-    return reg && reg->registered() && reg->same_make;
+    return reg && reg->registered() && reg->same_make();
 }
 
 // ---- Where they register
@@ -177,14 +177,14 @@ void sip_failover::activate(sip_reg& reg) {
     active_ = &reg;
     up_ = true;
     diversion_ = reg.last_up().diversion;
-    log("REGISTRATION-UP", reg.local);
+    log("REGISTRATION-UP", reg.local());
     sig_app_.send_bound(reg.last_up());
     take_addresses(reg);
 }
 
 void sip_failover::take_addresses(const sip_reg& reg) {
-    sig_app_.use_server(reg.proxy);
-    sig_app_.set_local_addr(reg.local.addr);
+    sig_app_.use_server(reg.proxy());
+    sig_app_.set_local_addr(reg.local().addr);
     parts_.nat_keepalive.enable(reg.nat_detected());
 }
 
@@ -192,13 +192,13 @@ void sip_failover::report_again() {
     if (up_)
         sig_app_.send_bound(ras_event_registration_up{.addr = sig_app_.server().addr,
                                                       .alias = sig_app_.config.aliases,
-                                                      .own_peer = active_->same_make,
-                                                      .v6 = active_->same_make});
+                                                      .own_peer = active_->same_make(),
+                                                      .v6 = active_->same_make()});
 }
 
 void sip_failover::on_down(ras_event_registration_down& down, const serial* sender) {
     if (const sip_reg* reg = own_reg(sender)) {
-        log("REGISTRATION-DN", reg->local,
+        log("REGISTRATION-DN", reg->local(),
             reg == primary_.get() ? "Primary registration failed"
                                   : "Secondary registration failed");
         if (reg == current())
@@ -243,7 +243,7 @@ void sip_failover::log(const char* what, const sip_socket_addr& local, str::view
 
 packet sip_failover::alarm_xml(str::view message) const {
     if (active_)
-        return sip_alarm_xml(active_->aor, message);
+        return sip_alarm_xml(active_->aor(), message);
     const sip_interface_config& config = sig_app_.config;
     return sip_alarm_xml(config.domain.empty() ? lib_string("<%s@%a>", config.user, config.addr)
                                                : lib_string("<%s@%s>", config.user, config.domain),

@@ -39,7 +39,7 @@ sip_reg::~sip_reg() {
 void sip_reg::describe(const void* object, packet& into) {
     // Asking a timer whether it runs changes nothing.
     sip_reg& reg = *const_cast<sip_reg*>(static_cast<const sip_reg*>(object));
-    into.put_tail(lib_string("state=%i aor=%s time=%i/%i last_reason=%u", reg.state_, reg.aor,
+    into.put_tail(lib_string("state=%i aor=%s time=%i/%i last_reason=%u", reg.state_, reg.aor_,
                              reg.timer_.remaining(), reg.timer_.interval(), reg.last_failure_));
 }
 
@@ -64,7 +64,7 @@ void sip_reg::change_state(state_id next) {
 void sip_reg::report_down(sip_down_reason reason, str::view message, unsigned code) {
     send_bound(ras_event_registration_down{
         .reason = static_cast<uint16_t>(reason),
-        .info = message.empty() ? packet() : sip_alarm_xml(aor, message, code)});
+        .info = message.empty() ? packet() : sip_alarm_xml(aor_, message, code)});
 }
 
 void sip_reg::initialize(sip_transport& on, sip_reg_config config) {
@@ -84,8 +84,8 @@ void sip_reg::initialize(sip_transport& on, sip_reg_config config) {
     if (config_.account.user.empty())
         config_.account.user = config_.user;
 
-    domain = config_.domain;
-    aor = sip_address(domain, config_.user).to_short_uri();
+    domain_ = config_.domain;
+    aor_ = sip_address(domain_, config_.user).to_short_uri();
     redirections_.clear();
     use_next_server();
     begin();
@@ -94,10 +94,10 @@ void sip_reg::initialize(sip_transport& on, sip_reg_config config) {
 void sip_reg::begin() {
     note("sip_reg::initialize(%s.%u) proxy=%#a:%u(%s) domain=%s key_len=%u reg_ttl_req=%u "
          "delay=%usec ...",
-         name(), level(), proxy.addr, proxy.port, proxy_name, domain,
+         name(), level(), proxy_.addr, proxy_.port, proxy_name_, domain_,
          config_.account.password.protected_bytes().size(), config_.ttl, 0);
     change_state(state_id::initializing);
-    local = {};
+    local_ = {};
     probing_ = false;
     timeouts_ = tries_without_address_ = 0;
     timer_.start(1);
@@ -140,7 +140,7 @@ void sip_reg::fail(state_id next) {
 
 void sip_reg::set_password(const sip_password& password) {
     config_.account.password = password;
-    auth = {};
+    auth_ = {};
 }
 
 void sip_reg::serial_event(serial*, event& e) {
@@ -150,16 +150,17 @@ void sip_reg::serial_event(serial*, event& e) {
 // ---- The way to the server
 
 sip_destination sip_reg::destination() const {
-    return {.connection = connection_, .addr = proxy.addr, .port = proxy.port, .name = proxy_name};
+    return {
+        .connection = connection_, .addr = proxy_.addr, .port = proxy_.port, .name = proxy_name_};
 }
 
 void sip_reg::use_server(const sip_socket_addr& addr, const text& host_name) {
-    proxy_name = host_name;
-    if (std::exchange(proxy, addr) == addr)
+    proxy_name_ = host_name;
+    if (std::exchange(proxy_, addr) == addr)
         return;
     close_connection();
     connection_ = {};
-    auth = {};
+    auth_ = {};
     subscription_.reset();
 }
 
@@ -201,8 +202,8 @@ void sip_reg::serial_timeout(context_t timer) {
 sip_socket_addr sip_reg::find_local_address() {
     if (config_.behind_nat && transport->mapped().port)
         return transport->mapped();
-    const uint16_t ip6_port = ip_addr_is_v4_mapped(proxy.addr) ? 0 : transport->local_ip6().port;
-    return {provider_.get_local_addr(proxy.addr).addr,
+    const uint16_t ip6_port = ip_addr_is_v4_mapped(proxy_.addr) ? 0 : transport->local_ip6().port;
+    return {provider_.get_local_addr(proxy_.addr).addr,
             ip6_port ? ip6_port : transport->local_port()};
 }
 
@@ -210,7 +211,7 @@ void sip_reg::on_no_local_address() {
     constexpr unsigned most_tries = 11;
     constexpr uint32_t retry_seconds = 2;
     debug::printf("sip_reg::send_register(%s.%u) No local address for registration of %s", name(),
-                  level(), aor);
+                  level(), aor_);
     const bool gives_up = ++tries_without_address_ == most_tries;
     if (gives_up && state_ == state_id::unregistering) {
         change_state(state_id::idle);
@@ -227,38 +228,38 @@ void sip_reg::on_no_local_address() {
 }
 
 std::string sip_reg::from_with_new_tag() const {
-    return sip_own_from(aor, config_.endpoint_id);
+    return sip_own_from(aor_, config_.endpoint_id);
 }
 
 void sip_reg::send_register(uint32_t expires) {
     constexpr unsigned most_live_registers = 50; // thousands of interfaces start at the same time
     constexpr uint32_t shortest_wait = 2, longest_wait = 10, probe_seconds = 2;
     note("sip_reg::send_register(%s.%u) Send REGISTER to %#a:%u(%s) ...", name(), level(),
-         proxy.addr, proxy.port, proxy_name);
+         proxy_.addr, proxy_.port, proxy_name_);
     if (sip_tac::live_registers() >= most_live_registers && !registered())
         return start_timer(shortest_wait +
                            static_cast<uint32_t>(std::rand()) % (longest_wait - shortest_wait + 1));
 
-    local = find_local_address();
-    if (ip_addr_is_any(local.addr))
+    local_ = find_local_address();
+    if (ip_addr_is_any(local_.addr))
         return on_no_local_address();
     tries_without_address_ = 0;
-    note("sip_reg::send_register(%s.%u) Local addr/port is %#a:%u", name(), level(), local.addr,
-         local.port);
+    note("sip_reg::send_register(%s.%u) Local addr/port is %#a:%u", name(), level(), local_.addr,
+         local_.port);
 
     probing_ = state_ == state_id::timeout;
     ntlm_under_way_ = false;
     change_state(expires ? state_id::registering : state_id::unregistering);
-    if (contact.empty() || (expires && !provider_.settings.fixed_contact_addr))
-        contact = lib_string("sip:%s%s%#a:%u;transport=%s", sip_escape_user(config_.user),
-                             config_.user.empty() ? "" : "@", local.addr, local.port,
-                             provider_.transport_name());
+    if (contact_.empty() || (expires && !provider_.settings.fixed_contact_addr))
+        contact_ = lib_string("sip:%s%s%#a:%u;transport=%s", sip_escape_user(config_.user),
+                              config_.user.empty() ? "" : "@", local_.addr, local_.port,
+                              provider_.transport_name());
     if (!call_id_)
-        call_id_ = sip_make_call_id(local.addr);
+        call_id_ = sip_make_call_id(local_.addr);
     const sip_dialog dialog{.request_uri = server_uri(),
                             .from = from_with_new_tag(),
-                            .to = lib_string("<%s>", aor),
-                            .contact = contact,
+                            .to = lib_string("<%s>", aor_),
+                            .contact = contact_,
                             .call_id = call_id_};
 
     if (pending_)
@@ -266,8 +267,8 @@ void sip_reg::send_register(uint32_t expires) {
     pending_ = &sip_tac::create(*this, sip_next_sequence(), destination());
     if (probing_)
         pending_->set_timeout(probe_seconds);
-    if (auth && auth.scheme == sip_auth_scheme::digest)
-        pending_->set_auth_data(auth, sip_method::register_);
+    if (auth_ && auth_.scheme == sip_auth_scheme::digest)
+        pending_->set_auth_data(auth_, sip_method::register_);
     pending_->xmit_register_request(dialog, {.expires = expires});
 }
 

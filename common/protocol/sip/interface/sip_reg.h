@@ -81,19 +81,20 @@ public:
     void recv_notify(sip_tas& tas, SIPMessage& notify) override;
 
     std::string get_user_agent() override { return config_.user_agent.c_str(); }
-    ip_addr get_local_addr() override { return local.addr; }
-    std::string get_local_addr_text() override { return lib_string("%#a", local.addr); }
-    uint16_t get_local_port() override { return local.port; }
+    ip_addr get_local_addr() override { return local_.addr; }
+    std::string get_local_addr_text() override { return lib_string("%#a", local_.addr); }
+    uint16_t get_local_port() override { return local_.port; }
 
-    sip_socket_addr proxy; // the server: as configured, or where that has sent it
-    text proxy_name;
-    text domain;
-    sip_socket_addr local;
-    text aor;
-    text contact; // without angle brackets
-    text gruu;
-    bool same_make = false;
-    sip_auth_data auth;
+    // The server: as configured, or where that has sent it.
+    const sip_socket_addr& proxy() const { return proxy_; }
+    const text& proxy_name() const { return proxy_name_; }
+    bool same_make() const { return same_make_; } // as this device
+    const text& domain() const { return domain_; }
+    const text& aor() const { return aor_; }
+    const text& contact() const { return contact_; } // without angle brackets
+    const text& gruu() const { return gruu_; }
+    const sip_socket_addr& local() const { return local_; }
+    sip_auth_data& auth() { return auth_; } // for further requests to it, which count its uses
 
 private:
     static constexpr context_t timer_id = ~context_t{0}; // apart from the numbers of subscriptions
@@ -115,7 +116,7 @@ private:
     sip_socket_addr find_local_address();
     void on_no_local_address();
     std::string from_with_new_tag() const;
-    std::string server_uri() const { return lib_string("sip:%s", domain); }
+    std::string server_uri() const { return lib_string("sip:%s", domain_); }
     void recv_register_response(sip_tac& tac, SIPMessage& response);
     bool answer_challenge(sip_tac& tac, const SIPMessage& response);
     bool answer_ntlm(const SIPMessage& response);
@@ -136,6 +137,12 @@ private:
     sip& provider_;
     state_id state_ = state_id::idle;
     sip_reg_config config_;
+    sip_socket_addr proxy_;
+    text proxy_name_;
+    bool same_make_ = false;
+    text domain_, aor_, contact_, gruu_;
+    sip_socket_addr local_;
+    sip_auth_data auth_;
     sys_timer timer_{*this, timer_id}; // for the next REGISTER
 
     text call_id_;

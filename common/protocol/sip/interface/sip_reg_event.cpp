@@ -25,8 +25,8 @@ void sip_reg::subscribe_for_reg() {
             provider_, *this,
             sip_outbound_subscription::config{.package = sip_event_package::reg,
                                               .from = from_with_new_tag(),
-                                              .to = lib_string("<%s>", aor),
-                                              .contact = contact});
+                                              .to = lib_string("<%s>", aor_),
+                                              .contact = contact_});
     subscription_->subscribe(*this, destination());
 }
 
@@ -44,9 +44,9 @@ void sip_reg::recv_subscribe_response(sip_tac& tac, SIPMessage& response) {
     if (!subscription_)
         return;
     if (sip_is_challenge(response.response_code()) &&
-        sip_can_authorize(tac, config_.account, aor)) {
-        calc_auth_data(provider_, response, server_uri(), config_.account, auth);
-        if (tac.restart(auth, sip_next_sequence()))
+        sip_can_authorize(tac, config_.account, aor_)) {
+        calc_auth_data(provider_, response, server_uri(), config_.account, auth_);
+        if (tac.restart(auth_, sip_next_sequence()))
             return;
     }
     if (!subscription_->recv_response(tac, response))

@@ -52,11 +52,11 @@ bool sip_reg::answer_challenge(sip_tac& tac, const SIPMessage& response) {
 
     const SIP_Digest_Authenticate digest(response);
     if (digest.nonce.empty())
-        return answer_ntlm(response) && tac.restart(auth, sip_next_sequence());
-    const bool repeated = digest.nonce == auth.nonce && !digest.stale;
+        return answer_ntlm(response) && tac.restart(auth_, sip_next_sequence());
+    const bool repeated = digest.nonce == auth_.nonce && !digest.stale;
     calc_auth_data(provider_, response.response_code(), "REGISTER", server_uri(), digest,
-                   config_.account, auth);
-    return !repeated && tac.restart(auth, sip_next_sequence());
+                   config_.account, auth_);
+    return !repeated && tac.restart(auth_, sip_next_sequence());
 }
 
 bool sip_reg::answer_ntlm(const SIPMessage& response) {
@@ -68,7 +68,7 @@ bool sip_reg::answer_ntlm(const SIPMessage& response) {
         debug::print("DEBUG NTLM authentication failed");
         return false;
     }
-    return calc_auth_data(provider_, response.response_code(), ntlm, config_.account, auth);
+    return calc_auth_data(provider_, response.response_code(), ntlm, config_.account, auth_);
 }
 
 // ---- Success
@@ -93,10 +93,10 @@ static uint32_t refresh_interval_for(uint32_t granted, uint32_t expires_header) 
 // The seconds granted to the own Contact; 0 when it isn't there or doesn't tell.
 uint32_t sip_reg::read_contacts(const SIPMessage& ok, const sip_socket_addr& seen_as) {
     constexpr size_t longest_uri = 255, longest_vendor_data = 128;
-    const std::string own = str::to_lower(str::copy(contact, longest_uri));
+    const std::string own = str::to_lower(str::copy(contact_, longest_uri));
     for (const SIP_Contact& binding : SIP_Contact::all(ok)) {
         if (binding.has_param("pub-gruu") || binding.has_param("gruu"))
-            gruu = binding.get_param(binding.has_param("pub-gruu") ? "pub-gruu" : "gruu");
+            gruu_ = binding.get_param(binding.has_param("pub-gruu") ? "pub-gruu" : "gruu");
         if (binding.has_param("tarv-param"))
             last_up_.data =
                 octets(base64_decode(binding.get_param("tarv-param"), longest_vendor_data));
@@ -111,19 +111,19 @@ uint32_t sip_reg::read_contacts(const SIPMessage& ok, const sip_socket_addr& see
 
 void sip_reg::on_accepted(const sip_tac& tac, const SIPMessage& ok) {
     constexpr uint32_t shortest_interval = 10;
-    if (proxy.addr == sip_multicast_addr)
-        proxy.addr = tac.source_addr();
+    if (proxy_.addr == sip_multicast_addr)
+        proxy_.addr = tac.source_addr();
     connection_ = tac.connection();
     const SIP_Via via(ok);
-    nat_detected_ = via.rport && via.rport != local.port;
-    same_make = str::contains(ok.header(sip_header::server), "tarvelonics");
+    nat_detected_ = via.rport && via.rport != local_.port;
+    same_make_ = str::contains(ok.header(sip_header::server), "tarvelonics");
 
     const packet confirmed_aliases = SIP_Private_Alias::get_alias_list(ok);
-    last_up_ = {.addr = proxy.addr,
+    last_up_ = {.addr = proxy_.addr,
                 .alias = confirmed_aliases ? confirmed_aliases : sip_aliases_of_user(config_.user),
-                .name = ucs2_text::from_utf8(domain),
-                .own_peer = same_make,
-                .v6 = same_make,
+                .name = ucs2_text::from_utf8(domain_),
+                .own_peer = same_make_,
+                .v6 = same_make_,
                 .diversion = diversion_text_of(ok),
                 .hot_desk = str::contains(ok.header(sip_header::p_login), "mihotdesk")};
     const uint32_t expires = SIP_Expires(ok).value;
@@ -176,7 +176,7 @@ void sip_reg::on_refused(const SIPMessage& response) {
         fail(state_id::rejected);
         report_down(sip_down_reason::rejected, refusal_text_of(response), code);
         if (code == 400 || code == 403)
-            auth = {};
+            auth_ = {};
     }
 
     last_failure_ = code;
@@ -210,8 +210,8 @@ void sip_reg::on_redirected(const SIPMessage& response) {
 
 void sip_reg::on_unauthorized(unsigned code) {
     const char* which = config_.account.password.empty() ? "No" : "Wrong";
-    debug::printf("SIP: %s password for authorized registration of %s", which, aor);
-    auth = {};
+    debug::printf("SIP: %s password for authorized registration of %s", which, aor_);
+    auth_ = {};
     fail(state_id::rejected);
     report_down(sip_down_reason::unauthorized, lib_string("%s password for authorization", which),
                 code);

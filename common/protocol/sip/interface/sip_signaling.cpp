@@ -210,8 +210,8 @@ std::string sip_signaling::get_local_addr_text() {
 }
 
 uint16_t sip_signaling::get_local_port() {
-    if (const sip_reg* active = failover_.active(); active && active->local.port)
-        return active->local.port;
+    if (const sip_reg* active = failover_.active(); active && active->local().port)
+        return active->local().port;
     return config.listen_port || !port() ? config.listen_port : port()->local_port();
 }
 
@@ -222,8 +222,8 @@ std::string sip_signaling::local_uri() {
     const sip_reg* active = failover_.active();
     if (!active)
         return {};
-    const bool by_gruu = provider.settings.microsoft_stuff && !active->gruu.empty();
-    return (by_gruu ? active->gruu : active->contact).c_str();
+    const bool by_gruu = provider.settings.microsoft_stuff && !active->gruu().empty();
+    return (by_gruu ? active->gruu() : active->contact()).c_str();
 }
 
 } // namespace tarv_os

@@ -228,9 +228,9 @@ sip_client* sip_port::find_client_by_dialog(const SIPMessage& request) const {
 }
 
 static bool registration_has_uri(const sip_reg& reg, std::string_view uri) {
-    return std::ranges::any_of(std::array{&reg.contact, &reg.gruu, &reg.aor}, [&](const text* own) {
-        return !own->empty() && sip_get_uri(*own) == uri;
-    });
+    return std::ranges::any_of(
+        std::array{&reg.contact(), &reg.gruu(), &reg.aor()},
+        [&](const text* own) { return !own->empty() && sip_get_uri(*own) == uri; });
 }
 
 sip_transaction_user* sip_port::find_notify_target(const SIPMessage& notify) const {
