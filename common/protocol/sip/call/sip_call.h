@@ -11,6 +11,7 @@
 #include "common/protocol/sip/call/sip_reliability.h"
 #include "common/protocol/sip/call/sip_session_timer.h"
 #include "common/protocol/sip/call/sip_transfer.h"
+#include "common/protocol/sip/endpoint/sip_client_calls.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/negotiation/sip_call_media.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
@@ -205,8 +206,8 @@ public:
     text cisco_call_info; // of the call layer, for the INVITE
 
 private:
-    friend class sip_client;    // binds and unbinds it
-    friend class sip_call_user; // takes it, or has it on offer
+    friend class sip_client_calls; // binds and unbinds it
+    friend class sip_call_user;    // takes it, or has it on offer
 
     enum timer_id : context_t {
         state_timer_id = 1,

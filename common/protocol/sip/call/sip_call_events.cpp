@@ -1,6 +1,7 @@
 // The ways of events into a call and out of it, and where they wait.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 
@@ -99,7 +100,7 @@ void sip_call::resume_postponed_facilities() {
         if (*waiting)
             send_facility_to_call_user(std::exchange(*waiting, {}));
     if (client_ && !postponed.chain.empty())
-        client_->facility(*this, std::exchange(postponed.chain, {}));
+        sip_send_facilities(*this, std::exchange(postponed.chain, {}));
 }
 
 // ---- Towards the call layer
@@ -143,7 +144,7 @@ void sip_call::serial_event(serial* sender, event& e) {
         note("sip_call::serial_event(0x%X) Unexpected event source %s.%u!", call_number,
              source ? source->name() : "", source ? source->level() : 0);
     } else if (client_) {
-        client_->unbind_call(*this);
+        client_->calls.unbind(*this);
     }
 }
 

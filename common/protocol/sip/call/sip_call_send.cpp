@@ -1,6 +1,7 @@
 // The requests and responses that a call sends, and the timers that make it send them.
 #include "common/protocol/sip/call/sip_call_send.h"
 
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_address.h"
@@ -244,7 +245,7 @@ void sip_call::on_retry_timer() {
     }
     if (!invite) {
         if (media.is(sip_media_state::offer_received, sip_side::app))
-            client_->media(*this);
+            sip_send_media(*this);
         return;
     }
     note("sip_call::serial_timeout(0x%X) Re-try reINVITE ...", call_number);

@@ -2,6 +2,7 @@
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/call/sip_control_call.h"
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_address.h"
@@ -72,16 +73,16 @@ void sip_call::sig_setup(event& e) {
 
 void sip_call::begin_dialog(sip_client& client, const event& e) {
     if (service)
-        client.bind_control_call(*this);
+        client.calls.bind_control(*this);
     else
-        client.bind_call(*this);
+        client.calls.bind(*this);
     make_call_id();
     init_from();
     init_to();
     init_request_uri();
     init_contact();
     init_identity();
-    client.app_event(*this, e, fty_packets_to_events(e.as<sig_event_setup>()->facilities));
+    sip_send_event(*this, e, fty_packets_to_events(e.as<sig_event_setup>()->facilities));
 }
 
 // ---- The endpoint

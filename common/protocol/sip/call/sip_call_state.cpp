@@ -1,5 +1,6 @@
 // The states of a call: which event may pass in which, and where it leads.
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 
 namespace tarv_os {
@@ -115,7 +116,7 @@ void sip_call::process_event(sip_side from, event& e) {
         // taken their channels, and the peer may be waiting for them.
         const call_media* media = sip_media_of(e);
         if (from_app && media && media->channels && client_ && talking.has(state_))
-            client_->media(*this);
+            sip_send_media(*this);
         return;
     }
     // The state comes first: what follows may end the call before it returns.
@@ -131,7 +132,7 @@ void sip_call::take_stateless_event(const event& e) {
     if (const auto* info = e.as<sig_event_security_info>())
         handle_security_info(*info);
     else if (e.is<private_event_media>() && client_ && not_clearing.has(state_))
-        client_->media(*this);
+        sip_send_media(*this);
     else if (!e.is<private_event_media, sig_event_media_info>())
         note("sip_call::process_event(%s.%u) Not handled: 0x%X", name(), level(), e.number());
 }
@@ -149,7 +150,7 @@ void sip_call::step_from_app(event& e) {
 
     if (const auto* info = e.as<sig_event_info>()) {
         if (state_ == connected)
-            return info->keypad.empty() ? void() : client_->keypad(*this, info->keypad);
+            return info->keypad.empty() ? void() : sip_send_keypad(*this, info->keypad);
         if (was_connected_ || info->cdpn.digits().empty())
             return;
         dialling.take_complete(info->sending_complete);
@@ -164,7 +165,7 @@ void sip_call::step_from_app(event& e) {
         facilities_of_any<sig_event_progress, sig_event_alert, sig_event_conn, sig_event_facility,
                           sig_event_disc, sig_event_rel>(e);
     recv_facility(facilities);
-    if (client_ && !released_ && !client_->app_event(*this, e, facilities) &&
+    if (client_ && !released_ && !sip_send_event(*this, e, facilities) &&
         !e.is<sig_event_facility>())
         note_not_handled(*this, e, sip_side::app);
 }
@@ -182,9 +183,9 @@ void sip_call::on_state_timer() {
         disconnect_cause = cause_timer_expiry;
         change_state(disconnected);
         if (client_ && is_control_)
-            return client_->control_call_disc(*this, cause_ie::of(disconnect_cause));
+            return sip_end_service(*this, cause_ie::of(disconnect_cause));
         if (client_)
-            return client_->released(*this);
+            return sip_send_release(*this);
         pending_setup_.reset();
         return give_release(sig_event_rel{.cause = cause_ie::of(disconnect_cause)});
     }
@@ -193,9 +194,9 @@ void sip_call::on_state_timer() {
     const bool peer_knows = requests.has(sip_purpose::bye) || requests.has(sip_purpose::cancel) ||
                             !(was_connected_ || transactions.invite_open());
     if (client_ && !is_control_ && !peer_knows)
-        client_->released(*this, {.cause = announced_cause_});
+        sip_send_release(*this, {.cause = announced_cause_});
     if (client_)
-        return client_->unbind_call(*this);
+        return client_->calls.unbind(*this);
     pending_setup_.reset();
     give_release(sig_event_rel{});
 }

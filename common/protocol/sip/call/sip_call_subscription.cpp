@@ -23,7 +23,7 @@ void sip_subscription::unlink() {
 
 void sip_subscription::release(sip_call* control_call, const cause_ie& cause) {
     if (control_call && control_call->client())
-        control_call->client()->unbind_call(*control_call, {.cause = cause});
+        control_call->client()->calls.unbind(*control_call, {.cause = cause});
 }
 
 void sip_outbound_subscription::join_call(const sip_tac& tac, const SIPMessage& ok) {

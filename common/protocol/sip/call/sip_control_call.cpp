@@ -15,7 +15,7 @@ sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_con
     call.service.answer_later(offer.pending);
     if (offer.subscription)
         offer.subscription->link(call);
-    client.bind_control_call(call);
+    client.calls.bind_control(call);
 
     call.process_net_event(sig_event_setup{
         .bc = call.bearer_capability(),

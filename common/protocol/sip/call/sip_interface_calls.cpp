@@ -27,7 +27,7 @@ void sip_interface_calls::end_users() {
 void sip_interface_calls::end_calls() {
     while (sip_call* left = calls_.first()) {
         if (sip_client* client = left->client())
-            client->unbind_call(*left);
+            client->calls.unbind(*left);
         calls_.remove(*left);
     }
 }

@@ -48,9 +48,7 @@ void sip_client::unregister() {
     const sip_registrar* registrar = registration.registrar();
     note("sip_client::unregister(%s.%u) registrar=0x%X ...", name(), level(),
          registrar ? mem_stamp(registrar) : 0);
-    for (auto* calls : {&incoming_calls, &outgoing_calls, &control_calls})
-        while (sip_call* call = calls->first())
-            unbind_call(*call);
+    calls.unbind_all();
     if (state_ != state_id::idle) {
         subscriptions.notify_terminated();
         set_state(state_id::idle);
@@ -68,14 +66,14 @@ void sip_client::end_life() {
 }
 
 void sip_client::unregister_if_unused() {
-    if (state_ == state_id::idle && !has_calls() && !transfer_invite)
+    if (state_ == state_id::idle && calls.empty() && !transfer_invite)
         unregister();
 }
 
 // Not for ever: anybody can send a request.
 void sip_client::linger() {
     constexpr uint32_t seconds = 32;
-    if (state_ == state_id::idle && !has_calls())
+    if (state_ == state_id::idle && calls.empty())
         expiry_timer.start(seconds * ticks_per_second);
 }
 
@@ -101,12 +99,7 @@ void sip_client::set_state(state_id next) {
 void sip_client::update() {
     trace = provider.trace;
     debug_trace = provider.debug_trace;
-    for (auto* calls : {&incoming_calls, &outgoing_calls, &control_calls}) {
-        for (sip_call& call : *calls) {
-            call.trace = trace;
-            call.debug_trace = debug_trace;
-        }
-    }
+    calls.update();
 }
 
 void sip_client::serial_timeout(context_t timer) {

@@ -5,6 +5,7 @@
 #include "common/lib/list.h"
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/sip/endpoint/sip_admission.h"
+#include "common/protocol/sip/endpoint/sip_client_calls.h"
 #include "common/protocol/sip/endpoint/sip_peer_subscriptions.h"
 #include "common/protocol/sip/endpoint/sip_registration.h"
 #include "common/protocol/sip/provider/sip_dns.h"
@@ -17,8 +18,6 @@
 
 namespace tarv_os {
 
-struct fty_event_cp_group_indication_off;
-struct fty_event_cp_group_indication_on;
 struct sip_dns_query_context;
 
 // What a peer has shown of itself.
@@ -34,14 +33,6 @@ struct sip_peer_traits {
     void read_register(const SIPMessage& request);
     void read_invite(const SIPMessage& invite); // that opens a call
     void read_connect(const SIPMessage& ok);    // the 2xx to an INVITE
-};
-
-// Why a call ends, as one side tells the other.
-struct sip_release {
-    cause_ie cause;
-    octets user_user;
-    octets display;
-    bool can_be_completed = false; // the peer calls back when it is free
 };
 
 // An address of record and where it is reached: one registered contact, or a passing peer that
@@ -109,32 +100,10 @@ public:
     uint16_t get_local_port() override { return local_.port; }
     tsip_conn_ref get_connection() override { return connection_; }
 
-    // ---- Its calls: endpoint/sip_client_binding.cpp
-
-    void bind_call(sip_call& call);
-    void bind_control_call(sip_call& call);
-    void take_over(sip_call& call); // an outgoing one of another endpoint
-    // The call layer gets SIG_REL. An endpoint that is unused then ends.
-    void unbind_call(sip_call& call, const sip_release& why = {});
-    sip_call* find_call(const SIPMessage& message) const; // by its Call-ID alone
-
-    // ---- A call begins: session/sip_start_call.cpp
-
-    // Offers the call layer a new call, whose INVITE this is; null when that was rejected.
-    sip_call* start_call(sip_tas_invite& tas, std::vector<event> facilities);
-
-    // ---- What the call layer does to a call: session/sip_operations.cpp, unless a line says else
-
-    // Its facilities come first. False when nothing could be sent.
-    bool app_event(sip_call& call, const event& e, const std::vector<event>& facilities);
-    void media(sip_call& call);
-    void keypad(sip_call& call, const octets& digits);
-    void send_dtmf_info(sip_call& call, char digit);
-    void facility(sip_call& call, const std::vector<event>& facilities); // sip_facility.cpp
-    void released(sip_call& call, const sip_release& why = {});          // sip_release.cpp
-    void control_call_disc(sip_call& call, const cause_ie& cause);       // service/sip_control.cpp
-
-    std::optional<sig_party> find_pickup_party(const call_identifier& pickup_id) const;
+    // Traces that a function has begun which works for it.
+    void note_function(const char* function) const {
+        note("sip_client::%s(%s.%u) ...", function, name(), level());
+    }
 
     sip& provider;
     const text aor;
@@ -146,7 +115,7 @@ public:
     const serial_ptr<sip_signaling>& sig_app = sig_app_; // that serves it, once that is known
     sip_peer_traits peer;
 
-    list<sip_call, sip_bound_to_endpoint> outgoing_calls, incoming_calls, control_calls;
+    sip_client_calls calls{*this};
     sip_peer_subscriptions subscriptions{*this};
     serial_ptr<sip_tas_invite> transfer_invite; // waits for FTY_CT_IDENTIFY_RESULT
     sip_registration registration{*this};
@@ -185,37 +154,10 @@ private:
     void recv_publish(sip_tas& tas, SIPMessage& request) override;   // service/notify
     void recv_cisco_remotecc(sip_tas& tas, SIPMessage& request);     // service/remote_control
 
-    // ---- endpoint/sip_client.cpp and sip_client_binding.cpp
+    // ---- endpoint/sip_client.cpp
 
     void set_state(state_id next);
     void end_life();
-    bool has_calls() const;
-    void enlist_call(sip_call& call, const char* operation);
-    void delist_call(sip_call& call);
-
-    // ---- The steps of app_event(): session/sip_operations.cpp
-
-    void offering(sip_call& call, bool sending_complete); // sip_outgoing.cpp
-    // These three are false without an INVITE to answer.
-    bool alerting(sip_call& call, bool in_band);
-    bool proceeding(sip_call& call, bool in_band);
-    bool progress(sip_call& call, bool in_band);
-    void connected(sip_call& call, const sig_event_conn& conn);
-    void info(sip_call& call, std::string_view digits);
-    void disc(sip_call& call, const sig_event_disc& e); // sip_release.cpp
-
-    // ---- Those for a control call: service/sip_control.cpp
-
-    void control_call_event(sip_call& call, const event& e, const std::vector<event>& facilities);
-    void control_call_setup(sip_call& call, const std::vector<event>& facilities);
-    void control_call_alert(sip_call& call);
-    void control_call_conn(sip_call& call, const std::vector<event>& facilities);
-    void control_call_facility(sip_call& call, const std::vector<event>& facilities);
-
-    // ---- service/sip_groups.cpp
-
-    void send_group_indication(sip_call& call, const fty_event_cp_group_indication_on& on);
-    void send_group_indication(sip_call& call, const fty_event_cp_group_indication_off& off);
 
     state_id state_ = state_id::idle;
     bool ended_ = false;

@@ -247,7 +247,7 @@ void sip_registration::expired() {
     constexpr uint32_t error_registration_expired = 0x7000a;
     client_.note("SIP-Client(%s.%u) Registration expired for <%s>", client_.name(), client_.level(),
                  client_.aor);
-    const bool talks = !client_.incoming_calls.empty() || !client_.outgoing_calls.empty();
+    const bool talks = !client_.calls.incoming().empty() || !client_.calls.outgoing().empty();
     if (talks && client_.provider.settings.keep_active_endpoints)
         return start_expiry_timer();
     log("REGISTRATION-LOST", client_.remote());

@@ -55,9 +55,9 @@ void for_each_call(const sip& provider, call_side side, Action action) {
     for (const sip_port& port : provider.ports()) {
         for (const sip_client& client : port.clients()) {
             if (side == call_side::both)
-                for (sip_call& call : client.incoming_calls)
+                for (sip_call& call : client.calls.incoming())
                     calls.push_back(&call);
-            for (sip_call& call : client.outgoing_calls)
+            for (sip_call& call : client.calls.outgoing())
                 calls.push_back(&call);
         }
     }

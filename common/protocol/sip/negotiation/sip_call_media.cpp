@@ -2,6 +2,7 @@
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -316,7 +317,7 @@ void sip_call_media::on_timer() {
             return; // only its early media are late
         open.invite_in.take()->xmit_reject(server_timeout);
         change_state(sip_media_state::idle);
-        return client->unbind_call(call_, {.cause = cause_ie::of(cause_timer_expiry)});
+        return client->calls.unbind(call_, {.cause = cause_ie::of(cause_timer_expiry)});
     }
     if (open.invite_out && is(sip_media_state::await_answer, sip_side::app)) {
         answer_for_app(); // an ACK or PRACK can't refuse
@@ -329,7 +330,7 @@ void sip_call_media::on_timer() {
             revert_exchange();
         change_state(sip_media_state::idle);
     }
-    client->media(call_);
+    sip_send_media(call_);
     if (call_.client() && !open.invite_open())
         resume_postponed_app_channels();
 }

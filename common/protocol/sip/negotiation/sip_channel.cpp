@@ -3,6 +3,7 @@
 
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/negotiation/sip_coder_preferences.h"
@@ -286,7 +287,7 @@ void sip_channel::ph_dtmf(ph_event_dtmf& e) {
     else if (listening && listening->package == sip_event_package::kpml)
         listening->notify_digit(e.digit);
     else
-        own->client()->send_dtmf_info(*own, e.digit);
+        sip_send_digit(*own, e.digit);
 }
 
 // A peer may send each digit both in RTP and by INFO; the way that comes first counts.

@@ -8,6 +8,7 @@
 // Where both have an offer, or neither has, the references decide who acts.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 
@@ -31,7 +32,7 @@ void sip_channel::pause(channel_event_pause& e) {
         return;
     std::vector<event> hold;
     hold.emplace_back(fty_event_hold_notify{});
-    own->client()->facility(*own, hold);
+    sip_send_facilities(*own, hold);
     holds_peer_ = true;
 }
 

@@ -12,9 +12,6 @@
 
 namespace tarv_os {
 
-// The place of a call in one of the three lists of its endpoint.
-struct sip_bound_to_endpoint : list_element {};
-
 // Names a dialog. A tag that is empty is not tested.
 struct sip_dialog_key {
     std::string_view call_id;

@@ -2,10 +2,12 @@
 #include "common/protocol/sip/body/sip_presence.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/call/sip_soft_key.h"
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/service/sip_call_forwarding.h"
+#include "common/protocol/sip/service/sip_groups.h"
 #include "common/protocol/sip/service/sip_instant_message.h"
 #include "common/protocol/sip/service/sip_server_subscribe.h"
 
@@ -105,7 +107,7 @@ private:
         if (!sip_is_soft_key(request))
             return false;
         sip_send_soft_key(sig_app_, nullptr, request);
-        client_.unbind_call(call_);
+        client_.calls.unbind(call_);
         return true;
     }
 
@@ -201,57 +203,44 @@ void notify_presence(sip_call& call, const std::vector<event>& facilities) {
 
 } // namespace
 
-void sip_client::control_call_event(sip_call& call, const event& e,
-                                    const std::vector<event>& facilities) {
-    if (e.is<sig_event_setup>())
-        control_call_setup(call, facilities);
-    else if (e.is<sig_event_alert>())
-        control_call_alert(call);
-    else if (e.is<sig_event_conn>())
-        control_call_conn(call, facilities);
-    else if (const auto* disc = e.as<sig_event_disc>())
-        control_call_disc(call, disc->cause);
-    else if (const auto* rel = e.as<sig_event_rel>())
-        control_call_disc(call, rel->cause);
-    else if (e.is<sig_event_facility>())
-        control_call_facility(call, facilities);
-}
-
-void sip_client::control_call_setup(sip_call& call, const std::vector<event>& facilities) {
-    note("sip_client::control_call_setup(%s.%u) ...", name(), level());
+static void control_call_setup(sip_call& call, const std::vector<event>& facilities) {
+    sip_client& client = *call.client();
+    client.note_function("control_call_setup");
     for (const event& facility : facilities) {
-        note("sip_client::control_call_setup(%s.%u) fty_event=0x%X ...", name(), level(),
-             facility.number());
-        if (service_starter(*this, call).start(facility))
+        client.note("sip_client::control_call_setup(%s.%u) fty_event=0x%X ...", client.name(),
+                    client.level(), facility.number());
+        if (service_starter(client, call).start(facility))
             return;
     }
-    unbind_call(call, {.cause = cause_ie::of(cause_facility_rejected)});
+    client.calls.unbind(call, {.cause = cause_ie::of(cause_facility_rejected)});
 }
 
-void sip_client::control_call_alert(sip_call& call) {
-    note("sip_client::control_call_alert(%s.%u) ...", name(), level());
+static void control_call_alert(sip_call& call) {
+    sip_client& client = *call.client();
+    client.note_function("control_call_alert");
     if (call.media.is_message_session() && call.transactions.invite_in)
         call.send_provisional(180);
 }
 
-void sip_client::control_call_conn(sip_call& call, const std::vector<event>& facilities) {
-    note("sip_client::control_call_conn(%s.%u) ...", name(), level());
+static void control_call_conn(sip_call& call, const std::vector<event>& facilities) {
+    sip_client& client = *call.client();
+    client.note_function("control_call_conn");
     for (const event& facility : facilities) {
-        note("sip_client::control_call_conn(%s.%u) fty_event=0x%X ...", name(), level(),
-             facility.number());
+        client.note("sip_client::control_call_conn(%s.%u) fty_event=0x%X ...", client.name(),
+                    client.level(), facility.number());
         const auto* const mailboxes = facility.as<fty_event_mwi_interrogate_result>();
         if (mailboxes)
-            subscriptions.notify_waiting_messages(waiting_messages(*mailboxes));
+            client.subscriptions.notify_waiting_messages(waiting_messages(*mailboxes));
         if (mailboxes ||
             facility.is<fty_event_mwi_activate_result, fty_event_mwi_deactivate_result>())
-            return unbind_call(call, {.cause = cause_ie::of(cause_normal)});
-        if (trace && !facility.is<fty_event_name_identification, fty_event_monitor_allow>())
+            return client.calls.unbind(call, {.cause = cause_ie::of(cause_normal)});
+        if (client.trace && !facility.is<fty_event_name_identification, fty_event_monitor_allow>())
             debug::printf("sip_client::control_call_conn(%s.%u) Facility 0x%X not implemented.",
-                          name(), level(), facility.number());
+                          client.name(), client.level(), facility.number());
     }
 
     if (call.media.is_message_session()) {
-        call.media.begin_message_session(local());
+        call.media.begin_message_session(client.local());
         if (sip_tas_invite* const invite = call.transactions.invite_in)
             call.send_invite_ok(*invite, call.media.app().sdp);
     }
@@ -262,9 +251,11 @@ void sip_client::control_call_conn(sip_call& call, const std::vector<event>& fac
     }
 }
 
-void sip_client::control_call_disc(sip_call& call, const cause_ie& why) {
+void sip_end_service(sip_call& call, const cause_ie& why) {
+    sip_client& client = *call.client();
     const uint8_t cause = why.value() ? why.value() : cause_normal;
-    note("sip_client::control_call_disc(%s.%u) cause=%u ...", name(), level(), cause);
+    client.note("sip_client::control_call_disc(%s.%u) cause=%u ...", client.name(), client.level(),
+                cause);
     sip_subscription* const subscription = call.subscription;
 
     sip_tas* request = call.service.take_request();
@@ -274,37 +265,53 @@ void sip_client::control_call_disc(sip_call& call, const cause_ie& why) {
     if (request && cause == cause_normal)
         request->xmit_response(200);
     else if (request)
-        sip_answer_with_cause(provider, *request, cause);
+        sip_answer_with_cause(client.provider, *request, cause);
 
     while (const sip_gpi_ctx* indicated = call.service.first_indicated())
-        send_group_indication(call,
-                              fty_event_cp_group_indication_off{.call_id = indicated->dialog_id});
+        sip_indicate_group_call(call,
+                                fty_event_cp_group_indication_off{.call_id = indicated->dialog_id});
 
     if (subscription)
         end_with_call(*subscription, call.sig_app, why);
 
     if (call.media.is_message_session())
-        released(call, {.cause = why});
+        sip_send_release(call, {.cause = why});
     else
-        unbind_call(call, {.cause = cause_ie::of(cause_normal)});
+        client.calls.unbind(call, {.cause = cause_ie::of(cause_normal)});
 }
 
-void sip_client::control_call_facility(sip_call& call, const std::vector<event>& facilities) {
-    note("sip_client::control_call_facility(%s.%u) ...", name(), level());
+static void control_call_facility(sip_call& call, const std::vector<event>& facilities) {
+    sip_client& client = *call.client();
+    client.note_function("control_call_facility");
     bool presence_changed = false;
     for (const event& facility : facilities) {
-        note("sip_client::control_call_facility(%s.%u) fty_event=0x%X ...", name(), level(),
-             facility.number());
+        client.note("sip_client::control_call_facility(%s.%u) fty_event=0x%X ...", client.name(),
+                    client.level(), facility.number());
         if (const auto* const on = facility.as<fty_event_cp_group_indication_on>())
-            return send_group_indication(call, *on);
+            return sip_indicate_group_call(call, *on);
         if (const auto* const off = facility.as<fty_event_cp_group_indication_off>())
-            return send_group_indication(call, *off);
+            return sip_indicate_group_call(call, *off);
         if (const auto* const message = facility.as<fty_event_im_message>())
             sip_send_session_message(call, *message);
         presence_changed |= facility.is<fty_event_presence_notify>();
     }
     if (presence_changed)
         notify_presence(call, facilities);
+}
+
+void sip_send_to_service(sip_call& call, const event& e, const std::vector<event>& facilities) {
+    if (e.is<sig_event_setup>())
+        control_call_setup(call, facilities);
+    else if (e.is<sig_event_alert>())
+        control_call_alert(call);
+    else if (e.is<sig_event_conn>())
+        control_call_conn(call, facilities);
+    else if (const auto* disc = e.as<sig_event_disc>())
+        sip_end_service(call, disc->cause);
+    else if (const auto* rel = e.as<sig_event_rel>())
+        sip_end_service(call, rel->cause);
+    else if (e.is<sig_event_facility>())
+        control_call_facility(call, facilities);
 }
 
 } // namespace tarv_os

@@ -1,4 +1,5 @@
 // What the members of a pickup group are told about each other's calls.
+#include "common/protocol/sip/service/sip_groups.h"
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
@@ -19,8 +20,10 @@ static void notify_group_indication(const sip_client& client, const sip_call& ca
                                               subscription->resource, client.domain)));
 }
 
-void sip_client::send_group_indication(sip_call& call, const fty_event_cp_group_indication_on& on) {
-    note("sip_client::send_group_indication(%s.%u) on=%x off=%x ...", name(), level(), 1, 0);
+void sip_indicate_group_call(sip_call& call, const fty_event_cp_group_indication_on& on) {
+    sip_client& client = *call.client();
+    client.note("sip_client::send_group_indication(%s.%u) on=%x off=%x ...", client.name(),
+                client.level(), 1, 0);
     sip_gpi_ctx& entry = call.service.indicate(on.call_id);
     entry.recipient = on.inbound_call;
     entry.park_position = static_cast<int32_t>(on.park_position);
@@ -29,24 +32,17 @@ void sip_client::send_group_indication(sip_call& call, const fty_event_cp_group_
     entry.local = on.parked_to_alerting;
     entry.remote = on.parked_calling;
     entry.third = on.member;
-    notify_group_indication(*this, call, entry);
+    notify_group_indication(client, call, entry);
 }
 
-void sip_client::send_group_indication(sip_call& call,
-                                       const fty_event_cp_group_indication_off& off) {
-    note("sip_client::send_group_indication(%s.%u) on=%x off=%x ...", name(), level(), 0, 1);
+void sip_indicate_group_call(sip_call& call, const fty_event_cp_group_indication_off& off) {
+    sip_client& client = *call.client();
+    client.note("sip_client::send_group_indication(%s.%u) on=%x off=%x ...", client.name(),
+                client.level(), 0, 1);
     sip_gpi_ctx& entry = call.service.indicate(off.call_id);
     entry.call_state = 0;
-    notify_group_indication(*this, call, entry);
+    notify_group_indication(client, call, entry);
     call.service.stop_indicating(off.call_id);
-}
-
-std::optional<sig_party> sip_client::find_pickup_party(const call_identifier& pickup_id) const {
-    for (const sip_call& call : control_calls)
-        if (call.service.is<fty_event_cp_group_indication_on, fty_event_dialog_info_subscribe>())
-            if (const sip_gpi_ctx* found = call.service.find_indicated(pickup_id))
-                return found->remote;
-    return {};
 }
 
 } // namespace tarv_os

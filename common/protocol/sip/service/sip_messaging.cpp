@@ -104,7 +104,7 @@ public:
           sender_(message_.from ? SIP_URI(message_.from) : identity_.uri) {}
 
     void run() {
-        if (sip_call* call = client_.find_call(request_))
+        if (sip_call* call = client_.calls.find(request_))
             give_to(*call);
         else if (!message_.words.empty())
             return offer_as_call();
@@ -168,7 +168,7 @@ void take_message(sip_client& client, sip_tas& tas, const SIPMessage& request) {
 } // namespace
 
 void sip_client::recv_message(sip_tas& tas, SIPMessage& request) {
-    note("sip_client::recv_message(%s.%u) ...", name(), level());
+    note_function("recv_message");
     if (!admission().admit(tas, request, "recv_message"))
         return;
     take_message(*this, tas, request);

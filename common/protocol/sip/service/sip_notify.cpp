@@ -56,7 +56,7 @@ static bool take_notification(sip_client& client, const SIPMessage& notify) {
         return true;
     }
 
-    sip_call* const call = client.find_call(notify);
+    sip_call* const call = client.calls.find(notify);
     if (!call)
         return false;
     if (package == talk || package == conference) {
@@ -72,7 +72,7 @@ static bool take_notification(sip_client& client, const SIPMessage& notify) {
 }
 
 void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
-    note("sip_client::recv_notify(%s.%u) ...", name(), level());
+    note_function("recv_notify");
     if (admission().require_interface(tas, request, "recv_notify")) {
         const std::string_view event_text = request.header(sip_header::event);
         if (str::after_prefix(event_text, "server-mode-") && sig_app->reg_up()) {

@@ -124,7 +124,7 @@ private:
         for (const std::string_view id : {request_.call_id(), std::string_view(event_.call_id)})
             if (sip_call* const call = sig_app_.find_call_by_call_id({.call_id = id}))
                 return call;
-        return client_.incoming_calls.first();
+        return client_.calls.incoming().first();
     }
 
     sip_inbound_subscription& create() {
@@ -226,7 +226,7 @@ private:
 } // namespace
 
 void sip_client::recv_subscribe(sip_tas& tas, SIPMessage& request) {
-    note("sip_client::recv_subscribe(%s.%u) ...", name(), level());
+    note_function("recv_subscribe");
     if (!admission().admit(tas, request, "recv_subscribe"))
         return;
     subscribe_handler(*this, tas, request).run();

@@ -1,6 +1,7 @@
 // The supplementary services that the call layer asks of a call.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_address.h"
 #include "common/protocol/sip/message/sip_headers.h"
@@ -103,7 +104,7 @@ void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) 
             return;
         std::vector<event> facilities;
         facilities.emplace_back(fty_event_ct_setup{result.id, result.rerouting, result.name});
-        if (!replacing->start_call(*invite, std::move(facilities)))
+        if (!sip_start_call(*replacing, *invite, std::move(facilities)))
             replacing->unregister_if_unused();
         return;
     }
@@ -271,11 +272,12 @@ void call_services::send_notify(const sip_notify_request& notify) {
 
 } // namespace
 
-void sip_client::facility(sip_call& call, const std::vector<event>& facilities) {
-    note("sip_client::facility(%s.%u) ...", name(), level());
+void sip_send_facilities(sip_call& call, const std::vector<event>& facilities) {
+    sip_client& client = *call.client();
+    client.note_function("facility");
     for (const event& facility : facilities) {
-        call_services(*this, call).run(facility.clone());
-        if (call.client() != this)
+        call_services(client, call).run(facility.clone());
+        if (call.client() != &client)
             return;
     }
     if (std::exchange(call.connected_number_changed, false) && call.transactions.invite_in)

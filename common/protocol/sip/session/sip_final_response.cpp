@@ -1,6 +1,7 @@
 // The final responses to all requests of a call but INVITE.
 #include "common/protocol/sip/call/sip_call_reading.h"
 #include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/message/sip_headers.h"
@@ -46,13 +47,13 @@ static void on_info_response(sip_call& call, const sip_tac& tac, unsigned code) 
     sip_client& client = *call.client();
     if (call.requests.take(sip_purpose::dtmf, tac)) {
         if (const char digit = call.dialling.dtmf.take())
-            client.send_dtmf_info(call, digit);
+            sip_send_digit(call, digit);
     } else if (call.requests.take(sip_purpose::announcement, tac)) {
         if (code != 405 && code != 415 && code != 488 && code != 501)
             return;
         client.peer.accepts_qsig = false;
         if (call.state() == sip_call_state::disconnected)
-            client.released(call);
+            sip_send_release(call);
     }
 }
 
@@ -101,7 +102,7 @@ static void on_message_response(sip_call& call, const sip_tac& tac, const SIPMes
         SIP_Content_Type(*tac.request()).type == sip_content_type::im_iscomposing)
         client.peer.supports_is_composing = false;
     if (call.service.is<fty_event_tarvelonics_message>())
-        client.unbind_call(call, {.cause = cause_ie::of(cause_of_message_response(response))});
+        client.calls.unbind(call, {.cause = cause_ie::of(cause_of_message_response(response))});
 }
 
 // The subscription whose key press the request has reported, if it is such a NOTIFY.
@@ -126,7 +127,7 @@ void sip_client::recv_response(sip_tac& tac, SIPMessage& response) {
     const sip_method method = tac.method();
     note("sip_client::recv_response(%s.%u) [%s] ...", name(), level(), sip_method_name(method));
     sip_inbound_subscription* kpml = kpml_subscription_of(*this, tac);
-    sip_call* call = kpml ? kpml->call() : find_call(response);
+    sip_call* call = kpml ? kpml->call() : calls.find(response);
     if (!call || !call->client() || repeat_with_credentials(*call, tac, response))
         return;
 
@@ -134,14 +135,14 @@ void sip_client::recv_response(sip_tac& tac, SIPMessage& response) {
     const unsigned code = response.response_code();
     if (method == sip_method::bye) {
         open.take(sip_purpose::bye);
-        unbind_call(*call, {.display = sip_display_text(response)});
+        calls.unbind(*call, {.display = sip_display_text(response)});
     } else if (open.take(sip_purpose::cancel, tac)) {
         if (call->state() == sip_call_state::disconnected)
-            unbind_call(*call);
+            calls.unbind(*call);
     } else if (method == sip_method::prack) {
         on_prack_response(*call, code);
     } else if (open.take(sip_purpose::publication, tac)) {
-        unbind_call(*call, {.cause = cause_ie::of(cause_normal)});
+        calls.unbind(*call, {.cause = cause_ie::of(cause_normal)});
     } else if (kpml) {
         if (const char digit = call->dialling.overlap.take())
             kpml->notify_digit(digit);

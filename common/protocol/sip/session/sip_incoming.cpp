@@ -49,7 +49,7 @@ cause_ie cause_of_cancel(const SIP_Reason& reason) {
 } // namespace
 
 sip_call* sip_require_call(sip_client& client, sip_tas& tas, const SIPMessage& request) {
-    sip_call* call = client.find_call(request);
+    sip_call* call = client.calls.find(request);
     if (!call)
         tas.xmit_response(481);
     return call;
@@ -68,8 +68,8 @@ sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& repla
 }
 
 void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
-    note("sip_client::recv_ack(%s.%u) ...", name(), level());
-    sip_call* call = find_call(ack);
+    note_function("recv_ack");
+    sip_call* call = calls.find(ack);
     if (!call)
         return;
     if (call->transactions.invite_in == &tas)
@@ -97,7 +97,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
 }
 
 void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
-    note("sip_client::recv_prack(%s.%u) ...", name(), level());
+    note_function("recv_prack");
     sip_call* call = sip_require_call(*this, tas, request);
     if (!call)
         return;
@@ -114,7 +114,7 @@ void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
 }
 
 void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
-    note("sip_client::recv_cancel(%s.%u) ...", name(), level());
+    note_function("recv_cancel");
     if (transfer_invite && transfer_invite->call_id() == request.call_id()) {
         sip_terminate_invite(transfer_invite.take());
         tas.xmit_response(200);
@@ -137,7 +137,7 @@ void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
 }
 
 void sip_client::recv_bye(sip_tas& tas, SIPMessage& request) {
-    note("sip_client::recv_bye(%s.%u) ...", name(), level());
+    note_function("recv_bye");
     sip_call* call = sip_require_call(*this, tas, request);
     if (!call)
         return;
@@ -150,7 +150,7 @@ void sip_client::recv_bye(sip_tas& tas, SIPMessage& request) {
         sig_event_rel{.cause = cause_of_bye(request), .user_user = sip_user_user_of(request)});
     tas.xmit_response(200, {.contact = call->dialog.contact()});
     if (call->client())
-        unbind_call(*call);
+        calls.unbind(*call);
 }
 
 } // namespace tarv_os

@@ -8,6 +8,9 @@
 
 namespace tarv_os {
 
+// Offers the call layer a new call, whose INVITE this is; null when that was rejected.
+sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<event> facilities);
+
 // The call that a request belongs to; without one it is answered with 481.
 sip_call* sip_require_call(sip_client& client, sip_tas& tas, const SIPMessage& request);
 

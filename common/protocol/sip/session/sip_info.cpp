@@ -177,7 +177,7 @@ void received_info::on_isdn_facility() {
 } // namespace
 
 void sip_client::recv_info(sip_tas& tas, SIPMessage& request) {
-    note("sip_client::recv_info(%s.%u) ...", name(), level());
+    note_function("recv_info");
     if (sip_call* call = sip_require_call(*this, tas, request))
         received_info(*this, *call, tas, request).handle();
 }

@@ -35,7 +35,7 @@ private:
 };
 
 void received_invite::handle() {
-    if (sip_call* call = client_.find_call(invite_))
+    if (sip_call* call = client_.calls.find(invite_))
         invite_for_existing_call(*call);
     else if (tas_.in_dialog)
         reject(481);
@@ -56,7 +56,7 @@ void received_invite::invite_for_new_call(event extra_facility) {
         str::contains(invite_.header(sip_header::user_agent), "RTC/1.5"))
         tas_.xmit_response(100);
 
-    if (client_.start_call(tas_, std::move(facilities)) && client_.behind_nat &&
+    if (sip_start_call(client_, tas_, std::move(facilities)) && client_.behind_nat &&
         provider.protocol() != sip_protocol::udp)
         client_.keep_connection(tas_.connection());
 }
@@ -141,7 +141,7 @@ void received_invite::answer_outgoing_call(sip_call& call) {
     if (const sip_client* old = call.client(); old != &client_) {
         client_.note("sip_client::invite_with_replaces() Change call's binding: %s.%u -> %s.%u",
                      old->name(), old->level(), client_.name(), client_.level());
-        client_.take_over(call);
+        client_.calls.take_over(call);
     }
     call.process_routing(invite_, tas_);
     call.take_dialog(invite_);
@@ -200,7 +200,7 @@ void received_invite::pick_up(const SIP_Replaces& replaces) {
 } // namespace
 
 void sip_client::recv_invite(sip_tas_invite& tas, SIPMessage& invite) {
-    note("sip_client::recv_invite(%s.%u) ...", name(), level());
+    note_function("recv_invite");
     if (!admission().admit(tas, invite, "recv_invite"))
         return;
     received_invite(*this, tas, invite).handle();

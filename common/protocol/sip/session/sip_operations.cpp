@@ -1,46 +1,13 @@
 // What the call layer does to a call, as SIP messages.
 #include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
-
-bool sip_client::app_event(sip_call& call, const event& e, const std::vector<event>& facilities) {
-    if (call.is_control()) {
-        control_call_event(call, e, facilities);
-        return true;
-    }
-    if (!facilities.empty())
-        facility(call, facilities);
-    if (call.client() != this)
-        return true; // a facility has ended it
-
-    if (const auto* step = e.as<sig_event_progress>())
-        return progress(call, step->in_band_info);
-    if (const auto* step = e.as<sig_event_call_proc>())
-        return proceeding(call, step->in_band_info);
-    if (const auto* step = e.as<sig_event_alert>())
-        return alerting(call, step->in_band_info);
-
-    if (e.is<sig_event_channels>())
-        media(call);
-    else if (const auto* setup = e.as<sig_event_setup>())
-        offering(call, setup->sending_complete);
-    else if (const auto* more = e.as<sig_event_info>())
-        info(call, more->cdpn.digits());
-    else if (const auto* conn = e.as<sig_event_conn>())
-        connected(call, *conn);
-    else if (const auto* disconnect = e.as<sig_event_disc>())
-        disc(call, *disconnect);
-    else if (const auto* rel = e.as<sig_event_rel>())
-        released(call, {rel->cause, rel->user_user, rel->display});
-    else
-        return false;
-    return true;
-}
 
 // ---- Answering an incoming call
 
@@ -56,12 +23,14 @@ static void start_early_media(sip_call& call) {
         call.send_provisional(183, call.media.app_sdp());
 }
 
-bool sip_client::alerting(sip_call& call, bool in_band) {
-    note("sip_client::alerting(%s.%u) %s ...", name(), level(), in_band_text(in_band));
+static bool send_alerting(sip_call& call, bool in_band) {
+    sip_client& client = *call.client();
+    client.note("sip_client::alerting(%s.%u) %s ...", client.name(), client.level(),
+                in_band_text(in_band));
     const sip_tas_invite* invite = call.transactions.invite_in;
     if (!invite)
         return false;
-    const bool waiting = call.call_waiting && !provider.settings.no_alert_info;
+    const bool waiting = call.call_waiting && !client.provider.settings.no_alert_info;
     const text alert_info = waiting ? "<urn:alert:service:call-waiting>" : nullptr;
     in_band |= call.media.take_early_answer_due();
     if (in_band && !call.media.app().empty() && !invite->sdp_sent_in_provisional)
@@ -71,8 +40,10 @@ bool sip_client::alerting(sip_call& call, bool in_band) {
     return true;
 }
 
-bool sip_client::proceeding(sip_call& call, bool in_band) {
-    note("sip_client::proceeding(%s.%u) %s ...", name(), level(), in_band_text(in_band));
+static bool send_proceeding(sip_call& call, bool in_band) {
+    sip_client& client = *call.client();
+    client.note("sip_client::proceeding(%s.%u) %s ...", client.name(), client.level(),
+                in_band_text(in_band));
     const sip_tas_invite* invite = call.transactions.invite_in;
     if (!invite || invite->sdp_sent_in_provisional)
         return invite;
@@ -83,8 +54,10 @@ bool sip_client::proceeding(sip_call& call, bool in_band) {
     return true;
 }
 
-bool sip_client::progress(sip_call& call, bool in_band) {
-    note("sip_client::progress(%s.%u) %s ...", name(), level(), in_band_text(in_band));
+static bool send_progress(sip_call& call, bool in_band) {
+    sip_client& client = *call.client();
+    client.note("sip_client::progress(%s.%u) %s ...", client.name(), client.level(),
+                in_band_text(in_band));
     const sip_tas_invite* invite = call.transactions.invite_in;
     if (!invite)
         return false;
@@ -97,8 +70,9 @@ bool sip_client::progress(sip_call& call, bool in_band) {
     return true;
 }
 
-void sip_client::connected(sip_call& call, const sig_event_conn& conn) {
-    note("sip_client::connected(%s.%u) ...", name(), level());
+static void send_connected(sip_call& call, const sig_event_conn& conn) {
+    sip_client& client = *call.client();
+    client.note_function("connected");
     const party_number& number = conn.cn;
     if (number && number != call.called.number) {
         call.called.number = number;
@@ -120,8 +94,9 @@ void sip_client::connected(sip_call& call, const sig_event_conn& conn) {
 
 // ---- Digits
 
-void sip_client::info(sip_call& call, std::string_view digits) {
-    note("sip_client::info(%s.%u) ...", name(), level());
+static void send_overlap_digits(sip_call& call, std::string_view digits) {
+    sip_client& client = *call.client();
+    client.note_function("info");
     call.media.offer_sent();
     call.called.number.append(party_number(party_number::unknown, digits));
 
@@ -144,8 +119,10 @@ void sip_client::info(sip_call& call, std::string_view digits) {
     call.dialling.stop_awaiting();
 }
 
-void sip_client::keypad(sip_call& call, const octets& digits) {
-    note("sip_client::keypad(%s.%u) kp=%.*H ...", name(), level(), digits.size(), digits.data());
+void sip_send_keypad(sip_call& call, const octets& digits) {
+    sip_client& client = *call.client();
+    client.note("sip_client::keypad(%s.%u) kp=%.*H ...", client.name(), client.level(),
+                digits.size(), digits.data());
     constexpr std::string_view keys = "0123456789ABCD*#";
     sip_channel* channel = call.channel();
     const bool by_rtp = channel && channel->state() == sip_channel::state_id::active &&
@@ -157,20 +134,21 @@ void sip_client::keypad(sip_call& call, const octets& digits) {
         if (by_rtp)
             channel->rtp_dtmf(digit);
         else
-            send_dtmf_info(call, digit);
+            sip_send_digit(call, digit);
     }
 }
 
-void sip_client::send_dtmf_info(sip_call& call, char digit) {
+void sip_send_digit(sip_call& call, char digit) {
+    sip_client& client = *call.client();
     constexpr unsigned duration = 250; // ms
-    note("sip_client::send_dtmf_info(%s.%u) %c ...", name(), level(), digit);
+    client.note("sip_client::send_dtmf_info(%s.%u) %c ...", client.name(), client.level(), digit);
     if (call.requests.has(sip_purpose::dtmf))
         return call.dialling.dtmf.add({&digit, 1});
     if (call.state() != sip_call_state::connected)
         return call.dialling.dtmf.clear();
     SIP_Body body(sip_content_type::dtmf_relay);
     body.printf("Signal=%c\r\nDuration=%u\r\n", digit, duration);
-    call.requests.add(sip_purpose::dtmf, new_request())
+    call.requests.add(sip_purpose::dtmf, client.new_request())
         .xmit_info_request(call.dialog, {.body = body});
 }
 
@@ -241,16 +219,17 @@ static uint32_t cseq_or_zero(const sip_transaction* transaction) {
     return transaction ? transaction->cseq() : 0;
 }
 
-void sip_client::media(sip_call& call) {
-    note("sip_client::media(%s.%u) ...", name(), level());
+void sip_send_media(sip_call& call) {
+    sip_client& client = *call.client();
+    client.note_function("media");
     if (call.state() == sip_call_state::holding)
         call.media.change_mode(sdp::direction::inactive);
     const sip_call_transactions& open = call.transactions;
-    note("    media_state=%u media_mode=%u channels_app=%s", call.media.state(), call.media.mode(),
-         call.media.app().offers() ? "OFFER" : "ANSWER");
-    note("    tac_invite=0x%X", cseq_or_zero(open.invite_out));
-    note("    tas_invite=0x%X", cseq_or_zero(open.invite_in));
-    note("    tas_invite_modifying=0x%X", cseq_or_zero(open.reinvite_in));
+    client.note("    media_state=%u media_mode=%u channels_app=%s", call.media.state(),
+                call.media.mode(), call.media.app().offers() ? "OFFER" : "ANSWER");
+    client.note("    tac_invite=0x%X", cseq_or_zero(open.invite_out));
+    client.note("    tas_invite=0x%X", cseq_or_zero(open.invite_in));
+    client.note("    tas_invite_modifying=0x%X", cseq_or_zero(open.reinvite_in));
 
     if (call.media.is(sip_media_state::offer_received, sip_side::app) ||
         call.media.is(sip_media_state::answer_received, sip_side::app) ||
@@ -258,6 +237,41 @@ void sip_client::media(sip_call& call) {
         describe_media(call);
     if (call.client() && call.media.is_idle() && !open.invite_open())
         call.resume_postponed_facilities();
+}
+
+bool sip_send_event(sip_call& call, const event& e, const std::vector<event>& facilities) {
+    if (call.is_control()) {
+        sip_send_to_service(call, e, facilities);
+        return true;
+    }
+    const sip_client* client = call.client();
+    if (!facilities.empty())
+        sip_send_facilities(call, facilities);
+    if (call.client() != client)
+        return true; // a facility has ended it
+
+    if (const auto* step = e.as<sig_event_progress>())
+        return send_progress(call, step->in_band_info);
+    if (const auto* step = e.as<sig_event_call_proc>())
+        return send_proceeding(call, step->in_band_info);
+    if (const auto* step = e.as<sig_event_alert>())
+        return send_alerting(call, step->in_band_info);
+
+    if (e.is<sig_event_channels>())
+        sip_send_media(call);
+    else if (const auto* setup = e.as<sig_event_setup>())
+        sip_send_setup(call, setup->sending_complete);
+    else if (const auto* more = e.as<sig_event_info>())
+        send_overlap_digits(call, more->cdpn.digits());
+    else if (const auto* conn = e.as<sig_event_conn>())
+        send_connected(call, *conn);
+    else if (const auto* disconnect = e.as<sig_event_disc>())
+        sip_send_disconnect(call, *disconnect);
+    else if (const auto* rel = e.as<sig_event_rel>())
+        sip_send_release(call, {rel->cause, rel->user_user, rel->display});
+    else
+        return false;
+    return true;
 }
 
 } // namespace tarv_os

@@ -2,6 +2,7 @@
 #include "common/protocol/sip/call/sip_call_reading.h"
 #include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/call/sip_identity.h"
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
@@ -9,16 +10,18 @@
 
 namespace tarv_os {
 
-void sip_client::offering(sip_call& call, bool sending_complete) {
-    note("sip_client::offering(%s.%u) sending_complete=%u ...", name(), level(), sending_complete);
+void sip_send_setup(sip_call& call, bool sending_complete) {
+    sip_client& client = *call.client();
+    client.note("sip_client::offering(%s.%u) sending_complete=%u ...", client.name(),
+                client.level(), sending_complete);
     call.dialling.announce_complete(sending_complete);
     call.process_net_event(sig_event_setup_ack{.media = sip_selected_media()});
 
     const sip_call_party& called = call.called;
     if (!call.sig_app.registrations().at_same_make() && !called.number.digit_count() &&
         !called.id && !sending_complete) {
-        note("sip_client::offering(%s.%u) Postpone INVITE until first dialing digit ...", name(),
-             level());
+        client.note("sip_client::offering(%s.%u) Postpone INVITE until first dialing digit ...",
+                    client.name(), client.level());
         call.dialling.await_digits();
         return;
     }
@@ -113,7 +116,7 @@ static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite
 void sip_client::recv_provisional(sip_tac_invite& tac, SIPMessage& response) {
     const unsigned code = response.response_code();
     note("sip_client::recv_provisional(%s.%u) Code=%u ...", name(), level(), code);
-    sip_call* call = find_call(response);
+    sip_call* call = calls.find(response);
     if (tac.reason != sip_reinvite_reason::call_setup || !call ||
         call->transactions.invite_out != &tac)
         return;
@@ -207,9 +210,9 @@ static void report_success(sip_call& call, sip_reinvite_reason reason, const SIP
 }
 
 void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
-    note("sip_client::recv_connect(%s.%u) ...", name(), level());
+    note_function("recv_connect");
     const sip_reinvite_reason reason = tac.reason;
-    sip_call* call = find_call(response);
+    sip_call* call = calls.find(response);
     if (!call) {
         const sip_destination source{tac.connection(), tac.source_addr(), tac.source_port()};
         if (reason == sip_reinvite_reason::call_setup)

@@ -7,7 +7,7 @@ namespace tarv_os {
 namespace {
 
 sip_call* find_referred_call(const sip_client& client, const SIPMessage& refer) {
-    sip_call* call = client.find_call(refer);
+    sip_call* call = client.calls.find(refer);
     if (call || !refer.has_header(sip_header::target_dialog))
         return call;
     const SIP_Target_Dialog target(refer); // RFC 4538
@@ -70,7 +70,7 @@ void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMes
 } // namespace
 
 void sip_client::recv_refer(sip_tas& tas, SIPMessage& request) {
-    note("sip_client::recv_refer(%s.%u) ...", name(), level());
+    note_function("recv_refer");
     const SIP_URI target(SIP_Refer_To(request).address);
     sip_call* call = find_referred_call(*this, request);
     if (!call && request.has_header(sip_header::content_id) && target.scheme == sip_scheme::cid)

@@ -1,6 +1,7 @@
 // An INVITE that fails: it is sent again in a better form, or the call layer hears of it.
 #include "common/protocol/sip/call/sip_call_reading.h"
 #include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
@@ -87,7 +88,7 @@ static bool follow_redirect(sip_call& call, const SIPMessage& response) {
         target.user != SIP_URI(call.dialog.target()).user) {
         let_app_reroute(call, target);
     } else if (call.redirects == max_redirects) {
-        client.unbind_call(call);
+        client.calls.unbind(call);
     } else {
         call.dialog.set_target(sip_get_uri_with_params(contact.address));
         turn_towards(call, target);
@@ -178,7 +179,7 @@ static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
     }
     if (code == 503 && turn_to_next_proxy(call))
         return call.send_new_invite();
-    call.client()->unbind_call(call, why_rejected(response));
+    call.client()->calls.unbind(call, why_rejected(response));
 }
 
 // ---- Re-INVITEs
@@ -257,7 +258,7 @@ static bool repeat_invite(sip_call& call, sip_tac_invite& invite, const SIPMessa
 
 void sip_client::recv_reject(sip_tac_invite& tac, SIPMessage& response) {
     note("sip_client::recv_reject(%s.%u) result=%u ...", name(), level(), response.response_code());
-    sip_call* call = find_call(response);
+    sip_call* call = calls.find(response);
     tac.xmit_ack_request({.route_set = call ? call->dialog.routes() : sip_route_set()});
     if (!call)
         return;
@@ -287,7 +288,7 @@ static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
     if (invite.error_code() != sip_connect_failed)
         call.cancel_tac_invite(408);
     if (!turn_to_next_proxy(call) && !turn_to_fallback(call)) {
-        call.client()->unbind_call(call, {.cause = cause_ie::of(cause_channel_unavailable)});
+        call.client()->calls.unbind(call, {.cause = cause_ie::of(cause_channel_unavailable)});
         return false;
     }
     call.requests.take(sip_purpose::cancel); // it will time out too, which must not end the call
@@ -322,7 +323,7 @@ static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
 void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request, bool) {
     note("sip_client::recv_timeout(%s.%u) transport_error=%u ...", name(), level(),
          transaction.error_code());
-    sip_call* call = find_call(request);
+    sip_call* call = calls.find(request);
     if (!call)
         return;
 
@@ -333,14 +334,14 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
         on_invite_timeout(*call, *open.invite_out);
     } else if (requests.take(sip_purpose::bye, transaction) ||
                requests.take(sip_purpose::cancel, transaction)) {
-        unbind_call(*call);
+        calls.unbind(*call);
     } else if (lost == open.invite_in && call->was_connected()) {
         // No ACK for the 2xx (RFC 3261, section 13.3.1.4). The BYE is repeated without the call.
         const cause_ie cause = cause_ie::of(cause_timer_expiry);
         open.invite_in = nullptr;
-        released(*call, {cause});
+        sip_send_release(*call, {cause});
         requests.take(sip_purpose::bye);
-        return unbind_call(*call, {.cause = cause});
+        return calls.unbind(*call, {.cause = cause});
     } else if (requests.has(sip_purpose::refresh, transaction)) {
         sip_session_lost(*call);
     } else if (requests.has(sip_purpose::message, transaction)) {

@@ -1,5 +1,6 @@
 // How the call layer ends a call: by CANCEL, by a rejection or by BYE, or first by an announcement.
 #include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/session/sip_qsig.h"
@@ -28,12 +29,13 @@ static bool announce_disconnect(sip_client& client, sip_call& call, const sig_ev
     return true;
 }
 
-void sip_client::disc(sip_call& call, const sig_event_disc& e) {
-    note("sip_client::disc(%s.%u) in_band_info=%u uui=%u ...", name(), level(), e.in_band_info,
-         e.user_user.size());
+void sip_send_disconnect(sip_call& call, const sig_event_disc& e) {
+    sip_client& client = *call.client();
+    client.note("sip_client::disc(%s.%u) in_band_info=%u uui=%u ...", client.name(), client.level(),
+                e.in_band_info, e.user_user.size());
     call.transfer.unlink();
-    if (!e.in_band_info || !announce_disconnect(*this, call, e))
-        released(call, {e.cause, e.user_user});
+    if (!e.in_band_info || !announce_disconnect(client, call, e))
+        sip_send_release(call, {e.cause, e.user_user});
 }
 
 // ---- For good
@@ -72,13 +74,13 @@ static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
     }
     if (open.invite_out && open.invite_out->is_final()) { // refused, and waiting to be repeated
         call.forget_invite_out();
-        client.unbind_call(call);
+        client.calls.unbind(call);
     } else if (open.invite_out) {
         call.cancel_tac_invite(cause == cause_answered_elsewhere ? 200
                                : cause == cause_timer_expiry     ? 408
                                                                  : 0);
     } else if (call.dialling.stop_awaiting()) {
-        client.unbind_call(call);
+        client.calls.unbind(call);
     } else {
         return false;
     }
@@ -101,27 +103,28 @@ static bool refuse_invite(sip_client& client, sip_call& call, uint8_t cause,
         {.cause = cause,
          .user_user = why.user_user,
          .phrase = str::copy_utf8(byte_view(why.display).characters(), max_phrase)});
-    client.unbind_call(call);
+    client.calls.unbind(call);
     return true;
 }
 
-void sip_client::released(sip_call& call, const sip_release& why) {
+void sip_send_release(sip_call& call, const sip_release& why) {
+    sip_client& client = *call.client();
     const bool plain = why.cause.length == 2 && why.cause.octets[1] & 0x80;
     const uint8_t given = plain ? why.cause.octets[1] & 0x7f : cause_normal;
     const uint8_t cause = call.disconnect_cause ? call.disconnect_cause : given;
-    note("sip_client::released(%s.%u) cause=%u disc_cause=%u dsp=%x ...", name(), level(), cause,
-         call.disconnect_cause, why.display.size());
-    end_modifications(*this, call);
+    client.note("sip_client::released(%s.%u) cause=%u disc_cause=%u dsp=%x ...", client.name(),
+                client.level(), cause, call.disconnect_cause, why.display.size());
+    end_modifications(client, call);
     call.transfer.unlink();
 
-    if (call.outgoing ? withdraw_invite(*this, call, cause)
-                      : refuse_invite(*this, call, cause, why))
+    if (call.outgoing ? withdraw_invite(client, call, cause)
+                      : refuse_invite(client, call, cause, why))
         return;
     if (call.reroute_pending)
-        return unbind_call(call);
+        return client.calls.unbind(call);
     if (call.requests.has(sip_purpose::bye))
         return;
-    sip_tac& bye = call.requests.add(sip_purpose::bye, new_request());
+    sip_tac& bye = call.requests.add(sip_purpose::bye, client.new_request());
     bye.set_auth_data(call.auth, sip_method::bye);
     bye.xmit_bye_request(call.dialog, {.cause = cause, .user_user = why.user_user});
 }

@@ -88,7 +88,8 @@ sig_party read_callee(const sip_client& client, const SIPMessage& invite,
                       const std::vector<event>& facilities) {
     for (const event& facility : facilities)
         if (const auto* pickup = facility.as<fty_event_cp_pick_direct>())
-            if (const std::optional<sig_party> party = client.find_pickup_party(pickup->call_id))
+            if (const std::optional<sig_party> party =
+                    client.calls.find_pickup_party(pickup->call_id))
                 return *party;
     const bool by_uri = client.provider.settings.get_cdpn_from_request_uri;
     return SIP_URI(invite.header(by_uri ? sip_header::request_uri : sip_header::to)).get_party();
@@ -159,40 +160,41 @@ sig_event_setup setup_for(sip_call& call, const sip_tas_invite& tas) {
 
 } // namespace
 
-sip_call* sip_client::start_call(sip_tas_invite& tas, std::vector<event> facilities) {
+sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<event> facilities) {
     const SIPMessage& invite = *tas.request();
     const int mips = kernel::srtp_mips();
-    if (const unsigned refusal = sig_app ? admit_call(invite, mips) : 500) {
+    if (const unsigned refusal = client.sig_app ? admit_call(invite, mips) : 500) {
         tas.xmit_reject(refusal);
         return nullptr;
     }
 
-    sip_call& call = sip_call::create_incoming(*sig_app, route_of_caller(*sig_app));
+    sip_call& call = sip_call::create_incoming(*client.sig_app, route_of_caller(*client.sig_app));
     call.media.hold_mips(mips);
     call.take_dialog(invite);
     const char* sdp = sip_sdp_of(invite);
     if (offers_messages(sdp)) {
         call.service.begin(fty_event_im_setup::type.number);
         facilities.emplace(facilities.begin(), fty_event_im_setup{});
-        bind_control_call(call);
+        client.calls.bind_control(call);
     } else {
-        bind_call(call);
+        client.calls.bind(call);
     }
     call.process_routing(invite, tas);
     call.read_call_type(invite);
     if (!take_first_offer(call, sdp)) {
-        note("sip_client::start_call(%s.%u) No supported type of media offered!", name(), level());
+        client.note("sip_client::start_call(%s.%u) No supported type of media offered!",
+                    client.name(), client.level());
         tas.xmit_reject(488);
-        unbind_call(call);
+        client.calls.unbind(call);
         return nullptr;
     }
     call.transactions.invite_in = &tas;
-    call.session_timer.read_invite(invite, peer.supported.has(sip_option_tag::timer));
-    call.reliability.read_invite(invite, peer.rtc_client ||
+    call.session_timer.read_invite(invite, client.peer.supported.has(sip_option_tag::timer));
+    call.reliability.read_invite(invite, client.peer.rtc_client ||
                                              call.media.state() == sip_media_state::await_offer);
 
-    const sip_identity caller = read_caller(invite, provider.settings);
-    take_parties(call, caller, read_callee(*this, invite, facilities));
+    const sip_identity caller = read_caller(invite, client.provider.settings);
+    take_parties(call, caller, read_callee(client, invite, facilities));
     call.init_contact();
     call.init_identity();
     if (call.calling.name)
@@ -202,8 +204,8 @@ sip_call* sip_client::start_call(sip_tas_invite& tas, std::vector<event> facilit
 
     sig_event_setup setup = setup_for(call, tas);
     setup.facilities = event_to_packet(std::move(facilities));
-    note("sip_client::start_call(%s.%u) Sending SIG_SETUP to '%n':'%s' ...", name(), level(),
-         setup.cdpn, setup.dest_email.utf8());
+    client.note("sip_client::start_call(%s.%u) Sending SIG_SETUP to '%n':'%s' ...", client.name(),
+                client.level(), setup.cdpn, setup.dest_email.utf8());
     call.process_net_event(std::move(setup));
     return &call;
 }

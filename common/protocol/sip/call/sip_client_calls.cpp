@@ -1,0 +1,129 @@
+// How calls come to an endpoint and leave it.
+#include "common/protocol/sip/endpoint/sip_client_calls.h"
+
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/subscription/sip_subscription.h"
+
+namespace tarv_os {
+
+static const char* list_name_of(const sip_call& call) {
+    return call.is_control() ? "control" : (call.outgoing ? "outgoing" : "incoming");
+}
+
+sip_client_calls::calls& sip_client_calls::list_of(const sip_call& call) {
+    if (call.is_control())
+        return control_;
+    return call.outgoing ? outgoing_ : incoming_;
+}
+
+void sip_client_calls::enlist(sip_call& call, const char* operation) {
+    client_.note("sip_client::%s(%s.%u) ...", operation, client_.name(), client_.level());
+    if (client_.ended())
+        assertion_failed("SIP-Client already deleted");
+    call.client_ = &client_;
+    call.file_by_id();
+    list_of(call).put_tail(call);
+    if (!call.is_control())
+        call.sig_app.calls().count_bound();
+    client_.note("sip_client::%s(%s.%u) Have %u %s calls now.", operation, client_.name(),
+                 client_.level(), list_of(call).count(), list_name_of(call));
+}
+
+void sip_client_calls::delist(sip_call& call) {
+    call.client_ = nullptr;
+    call.file_by_id();
+    list_of(call).remove(call);
+    if (!call.is_control())
+        call.sig_app.calls().count_unbound();
+}
+
+void sip_client_calls::bind(sip_call& call) {
+    enlist(call, "bind_call");
+    if (sip_channel* channel = call.channel())
+        channel->update_local_media_addr(client_.local().addr);
+    call.sig_app.registrations().calls_changed();
+}
+
+void sip_client_calls::bind_control(sip_call& call) {
+    call.is_control_ = true;
+    enlist(call, "bind_control_call");
+}
+
+void sip_client_calls::take_over(sip_call& call) {
+    sip_client* before = call.client_;
+    if (before == &client_)
+        return;
+    if (before)
+        before->calls.delist(call);
+    if (call.is_control())
+        bind_control(call);
+    else
+        bind(call);
+    if (before)
+        before->unregister_if_unused();
+}
+
+void sip_client_calls::unbind(sip_call& call, const sip_release& why) {
+    client_.note("sip_client::unbind_call(%s.%u) [0x%X] ...", client_.name(), client_.level(),
+                 call.call_number);
+    if (call.client_ != &client_)
+        return client_.note("sip_client::unbind_call(%s.%u) invalid call handle (caller=%x)",
+                            client_.name(), client_.level(), call.call_number);
+    call.session_timer.stop();
+    call.transfer.refuse_replacement();
+    if (call.subscription)
+        call.subscription->unlink();
+    delist(call);
+    client_.note("sip_client::unbind_call(%s.%u) %u %s calls left.", client_.name(),
+                 client_.level(), list_of(call).count(), list_name_of(call));
+    if (sip_tac* bye = call.requests.take(sip_purpose::bye))
+        bye->cancel();
+
+    if (call.awaits_accept())
+        client_.note("sip_client::unbind_call(%s.%u) [0x%X] SIG_ACCEPT outstanding!",
+                     client_.name(), client_.level(), call.call_number);
+    sig_event_rel release{.cause = why.cause, .user_user = why.user_user, .display = why.display};
+    if (why.can_be_completed)
+        release.facilities.add(event_to_packet(event(fty_event_cc_available{})));
+    call.process_net_event(std::move(release));
+    call.try_delete();
+
+    client_.provider.refresh_nonce();
+    call.disconnect_cause = why.cause.value();
+    call.sig_app.registrations().calls_changed();
+    if (!client_.ended())
+        client_.unregister_if_unused();
+}
+
+void sip_client_calls::unbind_all() {
+    for (calls* bound : {&incoming_, &outgoing_, &control_})
+        while (sip_call* call = bound->first())
+            unbind(*call);
+}
+
+void sip_client_calls::update() {
+    for (calls* bound : {&incoming_, &outgoing_, &control_}) {
+        for (sip_call& call : *bound) {
+            call.trace = client_.trace;
+            call.debug_trace = client_.debug_trace;
+        }
+    }
+}
+
+sip_call* sip_client_calls::find(const SIPMessage& message) const {
+    return empty() ? nullptr : client_.port().find_call({.call_id = message.call_id()}, &client_);
+}
+
+std::optional<sig_party>
+sip_client_calls::find_pickup_party(const call_identifier& pickup_id) const {
+    for (const sip_call& call : control_)
+        if (call.service.is<fty_event_cp_group_indication_on, fty_event_dialog_info_subscribe>())
+            if (const sip_gpi_ctx* found = call.service.find_indicated(pickup_id))
+                return found->remote;
+    return {};
+}
+
+} // namespace tarv_os

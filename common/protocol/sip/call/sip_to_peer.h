@@ -1,0 +1,25 @@
+// What a call tells its peer, as SIP messages. The call is bound to an endpoint.
+#pragma once
+
+#include "common/protocol/sip/endpoint/sip_client_calls.h"
+#include "common/voip/sig_event.h"
+
+namespace tarv_os {
+
+// Any event of the call layer, whose facilities come first. False when there was nothing to answer.
+bool sip_send_event(sip_call& call, const event& e, const std::vector<event>& facilities);
+
+// Its steps. They stand in session/, in the files that the comments name without "sip_".
+void sip_send_setup(sip_call& call, bool sending_complete);                     // outgoing
+void sip_send_facilities(sip_call& call, const std::vector<event>& facilities); // facility
+void sip_send_media(sip_call& call); // operations: what offer and answer have for the peer
+void sip_send_keypad(sip_call& call, const octets& digits);           // operations
+void sip_send_digit(sip_call& call, char digit);                      // operations: in an INFO
+void sip_send_disconnect(sip_call& call, const sig_event_disc& disc); // release
+void sip_send_release(sip_call& call, const sip_release& why = {});   // release
+
+// The same for a control call: service/sip_control.cpp.
+void sip_send_to_service(sip_call& call, const event& e, const std::vector<event>& facilities);
+void sip_end_service(sip_call& call, const cause_ie& why);
+
+} // namespace tarv_os

@@ -1,0 +1,52 @@
+// The calls with an endpoint.
+#pragma once
+
+#include "common/lib/list.h"
+#include "common/protocol/sip/sip_forward.h"
+#include "common/voip/sig_event.h"
+
+namespace tarv_os {
+
+// The place of a call in the list of its endpoint.
+struct sip_bound_to_endpoint : list_element {};
+
+// Why a call ends, as one side tells the other.
+struct sip_release {
+    cause_ie cause;
+    octets user_user;
+    octets display;
+    bool can_be_completed = false; // the peer calls back when it is free
+};
+
+// Its functions stand in call/.
+class sip_client_calls {
+public:
+    using calls = list<sip_call, sip_bound_to_endpoint>;
+
+    explicit sip_client_calls(sip_client& client) : client_(client) {}
+
+    void bind(sip_call& call);
+    void bind_control(sip_call& call);
+    void take_over(sip_call& call); // an outgoing one of another endpoint
+    // The call layer gets SIG_REL. An endpoint that is unused then ends.
+    void unbind(sip_call& call, const sip_release& why = {});
+    void unbind_all();
+    void update(); // the endpoint's trace switches have changed
+
+    bool empty() const { return incoming_.empty() && outgoing_.empty() && control_.empty(); }
+    const calls& incoming() const { return incoming_; } // without control calls
+    const calls& outgoing() const { return outgoing_; } // the same
+    sip_call* find(const SIPMessage& message) const;    // by its Call-ID alone
+    // The other party of a call that the endpoint was told of, as one of its pickup group.
+    std::optional<sig_party> find_pickup_party(const call_identifier& pickup_id) const;
+
+private:
+    calls& list_of(const sip_call& call);
+    void enlist(sip_call& call, const char* operation);
+    void delist(sip_call& call);
+
+    sip_client& client_;
+    calls incoming_, outgoing_, control_;
+};
+
+} // namespace tarv_os

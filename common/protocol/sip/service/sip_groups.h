@@ -1,0 +1,13 @@
+// What the members of a pickup group are told about each other's calls.
+#pragma once
+
+#include "common/protocol/sip/sip_forward.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+// By a NOTIFY to the subscriber for which the control call stands.
+void sip_indicate_group_call(sip_call& call, const fty_event_cp_group_indication_on& on);
+void sip_indicate_group_call(sip_call& call, const fty_event_cp_group_indication_off& off);
+
+} // namespace tarv_os
