@@ -6,7 +6,7 @@
 //     transport/    one local port, its sockets and connections
 //
 // The folders of the upper layer, the lowest first. Each includes only those before it, as the test
-// "rooms" checks; the three in the middle know each other. A class that needs a higher folder is
+// "rooms" checks; call/ and negotiation/ know each other. A class that needs a higher folder is
 // declared low, and the functions in question stand there.
 //
 //     provider/      what all objects of a module share: settings, names, causes, and the module

@@ -9,6 +9,10 @@
 
 namespace tarv_os {
 
+sip_client_calls::sip_client_calls(sip_client& client) : client_(client) {}
+
+sip_client_calls::~sip_client_calls() = default;
+
 static const char* list_name_of(const sip_call& call) {
     return call.is_control() ? "control" : (call.outgoing ? "outgoing" : "incoming");
 }

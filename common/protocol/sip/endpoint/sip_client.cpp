@@ -1,7 +1,6 @@
 // The life of an endpoint, and the way to it.
 #include "common/protocol/sip/endpoint/sip_client.h"
 
-#include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_registrar.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_headers.h"

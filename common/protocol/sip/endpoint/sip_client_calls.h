@@ -23,7 +23,8 @@ class sip_client_calls {
 public:
     using calls = list<sip_call, sip_bound_to_endpoint>;
 
-    explicit sip_client_calls(sip_client& client) : client_(client) {}
+    explicit sip_client_calls(sip_client& client);
+    ~sip_client_calls();
 
     void bind(sip_call& call);
     void bind_control(sip_call& call);
