@@ -1,4 +1,5 @@
-// The text commands of a SIP module, and its configuration form.
+#include "common/protocol/sip/module/sip_commands.h"
+
 #include "common/lib/document/xml.h"
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -87,39 +88,40 @@ packet transaction_lists(const sip& provider) {
 
 } // namespace
 
-void sip::on_command(module_event_cmd& e, serial* sender) {
+void sip_commands::on_command(const module_event_cmd& e, serial* sender) {
     constexpr int max_line = 8191;
     constexpr size_t max_words = 1024;
     std::string line = e.data.copy_head(max_line).str();
     const command_words cut = lib_tokenize(line.data(), max_words, word_rule::quotes_and_groups);
-    if (packet answer = command(cut.words, sender))
-        send(serial_ref(sender), module_event_cmd_result{.data = std::move(answer)});
+    if (packet text = answer(cut.words, sender))
+        provider_.send(serial_ref(sender), module_event_cmd_result{.data = std::move(text)});
 }
 
-packet sip::command(arguments words, serial* sender) {
+packet sip_commands::answer(arguments words, serial* sender) {
     const std::string_view name = words.empty() ? "" : words[0];
     if (name == "info")
-        return packet(sip_status_report(*this));
+        return packet(sip_status_report(provider_));
     if (name == "xml-info")
         return xml_info(str::args_value(words, "/userlevel"));
     if (name == "form")
         return store_form(words, sender);
     if (name == "nat-type")
-        return packet(lib_string("NAT type discovered: %s\r\n", stun_nat_type_name(nat_->type())));
+        return packet(
+            lib_string("NAT type discovered: %s\r\n", stun_nat_type_name(provider_.nat().type())));
     if (name == "trans")
-        return transaction_lists(*this);
+        return transaction_lists(provider_);
     if (name == "replace") {
-        for_each_call(*this, call_side::outgoing, [](sip_call& call) { call.replace(); });
+        for_each_call(provider_, call_side::outgoing, [](sip_call& call) { call.replace(); });
         return packet("ok\r\n");
     }
-    return run_command_words(*this, words);
+    return run_command_words(provider_, words);
 }
 
-packet sip::xml_info(const text& user_level) const {
+packet sip_commands::xml_info(const text& user_level) const {
     xml_io xml;
     const xml_io::index info = xml.add_tag(xml_io::none, "info");
     xml.add_attrib(info, "userlevel", user_level.or_null());
-    for (const sip_given_option& option : start_line_.given)
+    for (const sip_given_option& option : provider_.start_line().given)
         xml.add_attrib(info, option.name, option.value);
     show_cause_map(xml, info, q931_map_form, sip_q931_map);
     show_cause_map(xml, info, code_map_form, sip_code_map);
@@ -127,23 +129,23 @@ packet sip::xml_info(const text& user_level) const {
 }
 
 // The maps change when the store activates the new command line.
-packet sip::store_form(arguments words, serial* sender) {
+packet sip_commands::store_form(arguments words, serial* sender) {
     const text user_level = str::args_value(words, "/userlevel");
     if (form_writer_.busy())
         return xml_info(user_level);
 
     form_user_level_ = user_level;
-    form_writer_.write(*this, sender,
-                       {lib_string("rem %s /q931-maps /sip-maps", instance_name()),
-                        lib_string("add %s /q931-maps %s /sip-maps %s", instance_name(),
+    form_writer_.write(provider_, sender,
+                       {lib_string("rem %s /q931-maps /sip-maps", provider_.instance_name()),
+                        lib_string("add %s /q931-maps %s /sip-maps %s", provider_.instance_name(),
                                    read_cause_map(words, q931_map_form).to_hex(),
                                    read_cause_map(words, code_map_form).to_hex())});
     return {};
 }
 
-void sip::on_config_result(module_event_config_result&, serial*) {
+void sip_commands::on_config_result() {
     if (form_writer_.count_result())
-        form_writer_.answer(*this, xml_info(form_user_level_));
+        form_writer_.answer(provider_, xml_info(form_user_level_));
 }
 
 } // namespace tarv_os

@@ -5,6 +5,7 @@
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_registrar.h"
+#include "common/protocol/sip/module/sip_commands.h"
 #include "common/protocol/sip/provider/sip_cause_map.h"
 #include "common/protocol/sip/transaction/sip_password.h"
 
@@ -20,7 +21,8 @@ static module_of<sip> sip_kind("sip");
 sip::sip(arguments start_line) : sip(start_line[0], sip_start_line(start_line)) {}
 
 sip::sip(const char* name, sip_start_line line)
-    : module_entity(name), voip_provider("SIP", 0, false, this), sip_debug(false) {
+    : module_entity(name), voip_provider("SIP", 0, false, this), sip_debug(false),
+      commands_(std::make_unique<sip_commands>(*this)) {
     find_providers(line);
     if (ip4_provider && (ip4_provider->is_tls() || line.ip4_provider.view().starts_with("TLS")))
         protocol_ = sip_protocol::tls;
@@ -94,6 +96,14 @@ void sip::serial_event(serial* sender, event& e) {
     if (!dispatch<&sip::on_close, &sip::on_delete, &sip::on_dns_result, &sip::on_nat_type,
                   &sip::on_command, &sip::on_config_result, &sip::on_stop>(*this, e, sender))
         answer(*sender, e);
+}
+
+void sip::on_command(module_event_cmd& e, serial* sender) {
+    commands_->on_command(e, sender);
+}
+
+void sip::on_config_result(module_event_config_result&, serial*) {
+    commands_->on_config_result();
 }
 
 void sip::on_close(serial_event_close& e, serial*) {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "common/lib/list.h"
-#include "common/os/config_writer.h"
 #include "common/protocol/sip/provider/sip_dns.h"
 #include "common/protocol/sip/provider/sip_nat_discovery.h"
 #include "common/protocol/sip/provider/sip_start_line.h"
@@ -15,6 +14,8 @@
 #include <unordered_map>
 
 namespace tarv_os {
+
+class sip_commands;
 
 // A call has ended: sent by the call to its provider.
 struct private_event_delete {
@@ -36,7 +37,6 @@ struct sip_log_entry {
 //
 //     provider/sip_provider_services.cpp  addresses, nonce, causes and the log
 //     module/sip_provider.cpp             its life, its objects, what the call layer asks of it
-//     module/sip_commands.cpp             text commands and the configuration form
 class sip final : public module_entity, public voip_provider, public sip_stack, public sip_debug {
 public:
     MEM_CLASS(sip, "sip")
@@ -114,6 +114,7 @@ public:
     const char* transport_name() const { return sip_transport_name(protocol_); }
     uint16_t default_port() const { return sip_default_port(protocol_); }
     bool is_tls() const { return protocol_ == sip_protocol::tls; }
+    const sip_start_line& start_line() const { return start_line_; } // the last one
     bool stopped() const { return stopped_; } // the device is about to restart
 
     sip_settings settings;
@@ -137,19 +138,13 @@ private:
     void on_dns_result(dns_event_query_result& e, serial*) { dns_.on_result(e); }
     void on_nat_type(stun_event_discovery_result& e, serial*) { nat_->on_result(e); }
 
-    // ---- Commands
-
     void on_command(module_event_cmd& e, serial* sender);
     void on_config_result(module_event_config_result& e, serial* sender);
-    packet command(arguments words, serial* sender); // none: the answer comes later
-    packet store_form(arguments words, serial* sender);
-    packet xml_info(const text& user_level) const;
 
     sip_protocol protocol_ = sip_protocol::udp;
-    sip_start_line start_line_; // the last one
+    sip_start_line start_line_;
     bool stopped_ = false;
-    config_writer form_writer_;
-    text form_user_level_;
+    const std::unique_ptr<sip_commands> commands_;
 
     std::string nonce_;
     uint32_t nonce_drawn_ = 0; // a time stamp
