@@ -18,27 +18,37 @@ public:
     second_master(dect_system& first, const std::string& options)
         : first_vars_(first.vars), box_(first.net, "SECOND", addr),
           directory_(
-              start_module<module_entity>("ldapdir", "SECOND_DIR", "0 SECOND_TCP SECOND_TLS")) {
+              start_module<module_entity>("ldapdir", "SECOND_DIR", "0 SECOND_TCP SECOND_TLS")),
+          options_(options) {
         for (const char* secret : {"KEY", "PWD"}) // they have the same administrator
             vars_.create("PBX0", secret, -1, first_vars_.read("PBX0", secret)->value,
                          vars_type::plain);
+        the_devices = this;
+        start();
+    }
+    ~second_master() {
+        stop();
+        the_devices = nullptr;
+    }
+
+    void start() {
         switch_here();
+        box_.start();
         module_ = start_module<modular>("dectusers", "DECT2", "0 LDAPDIR0 PBX0 LOG0 0");
         modman::cmd_cmdline(
             lib_string("DECT2 dectmaster MASTER SECOND 1 TEST SECOND_TCP - SECOND_DIR SECOND_DIR "
                        "%s %s /pri-ip 192.0.2.1",
-                       dect_system::master_options, options)
+                       dect_system::master_options, options_)
                 .c_str());
         leave();
-        the_devices = this;
         run_for(5 * ticks_per_second);
     }
-    ~second_master() {
-        the_devices = nullptr;
+    void stop() {
         switch_here();
         module_.reset();
-        serial_queue_run();
         leave();
+        serial_queue_run();
+        box_.stop();
     }
 
     std::string command(const std::string& words) {
@@ -66,6 +76,7 @@ private:
     memory_vars vars_;
     h323_box box_;
     const std::unique_ptr<module_entity> directory_;
+    const std::string options_;
     std::unique_ptr<modular> module_;
     std::vector<std::string> stored_;
     module_command_client client_{stored_};
@@ -228,6 +239,34 @@ TEST(two_masters, of_two_mirrors_one_acts_and_the_other_takes_over) {
     EXPECT_TRUE(rig.carl_can_be_called());
     EXPECT_EQ(rig.command("endpoints"), "<endpoints>\r\n</endpoints>");
     EXPECT_EQ(rig.alive(), before);
+}
+
+// The other one still has its old registration, and refuses it for a while.
+TEST(two_masters, one_that_restarts_without_a_farewell_leaves_the_other_in_charge) {
+    for (const bool mirrors : {false, true}) {
+        SCOPED_TRACE(mirrors);
+        two_masters rig(mirrors ? "/mode MIRROR" : "/mode STANDBY",
+                        mirrors ? "/mode MIRROR /pri-ip 192.0.2.3" : "");
+        kernel::set_date(3000);
+        run_for(120 * ticks_per_second);
+        if (mirrors)
+            rig.command("form /activate-mirror");
+        run_for(120 * ticks_per_second);
+        rig.alarms();
+        kernel::set_date(4000);
+
+        rig.net.unplug(second_master::addr);
+        rig.second.stop();
+        run_for(10 * ticks_per_second);
+        rig.net.plug_in(second_master::addr);
+        rig.second.start();
+        run_for(240 * ticks_per_second);
+        EXPECT_EQ(rig.changes(), "");
+
+        rig.net.unplug(rig.box().addr);
+        run_for(240 * ticks_per_second);
+        EXPECT_EQ(rig.changes(), "+DECT2 ");
+    }
 }
 
 } // namespace tarv_os

@@ -203,7 +203,7 @@ void dectmaster_mirror::on_down(ras_event_registration_down& e) {
     if (releasing_)
         return;
     client_.update_key(master_.registration_key());
-    if (is_meant_loss(e.reason))
+    if (other_still_serves(e.reason))
         retry_timer_.start(ticks_to_return);
     else if (!retry_timer_.running())
         try_to_activate();

@@ -9,9 +9,12 @@ namespace tarv_os {
 
 struct master_context;
 
-// The other master, or this one, has ended a registration on purpose: it still serves its radios.
-constexpr bool is_meant_loss(uint16_t reason) {
-    return reason == 2 || reason == 3;
+// The other master still serves its radios: one of the two has ended the registration on purpose,
+// or this one has restarted and the other knows its old registration yet.
+constexpr bool other_still_serves(uint16_t down_reason) {
+    constexpr uint16_t rejected = 256;
+    return down_reason == 2 || down_reason == 3 ||
+           down_reason == rejected + static_cast<uint16_t>(dect_reason::duplicate);
 }
 
 class master_registration {

@@ -45,7 +45,7 @@ void standby_link::on_up(ras_event_registration_up&) {
 
 void standby_link::on_down(ras_event_registration_down& e) {
     registration_.update_key(master_.registration_key());
-    if (!is_meant_loss(e.reason))
+    if (!other_still_serves(e.reason))
         master_.change.become_active();
 }
 

@@ -81,7 +81,7 @@ TEST(standby_masters, handsets_with_long_keys_arrive_too) {
 
 TEST(standby_link, takes_over_when_the_primary_is_lost_and_steps_back) {
     static constexpr std::pair<uint16_t, bool> losses[] = {
-        {1, true}, {2, false}, {3, false}, {288, true}};
+        {1, true}, {2, false}, {3, false}, {288, true}, {296, false}};
     for (const auto& [reason, takes_over] : losses) {
         standby_rig rig;
         rig.tell(ras_event_registration_up{});
