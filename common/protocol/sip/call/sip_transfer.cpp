@@ -115,12 +115,12 @@ sip_client* sip_call_transfer::replacing_client() const {
 
 sip_tas_invite* sip_call_transfer::take_replacement() {
     sip_client* replacing = replacing_client_.take();
-    const sip_tas_invite* invite = replacing ? replacing->transfer_invite.get() : nullptr;
+    const sip_tas_invite* invite = replacing ? replacing->calls.replacing() : nullptr;
     // After a CANCEL the endpoint may have sent another, for another call.
     if (!invite ||
         call_.dialog.call_id() != std::string_view(SIP_Replaces(*invite->request()).call_id))
         return nullptr;
-    return replacing->transfer_invite.take();
+    return replacing->calls.take_replacing();
 }
 
 void sip_call_transfer::refuse_replacement() {

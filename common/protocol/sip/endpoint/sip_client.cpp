@@ -65,7 +65,7 @@ void sip_client::end_life() {
 }
 
 void sip_client::unregister_if_unused() {
-    if (state_ == state_id::idle && calls.empty() && !transfer_invite)
+    if (state_ == state_id::idle && calls.empty() && !calls.replacing())
         unregister();
 }
 
@@ -73,7 +73,7 @@ void sip_client::unregister_if_unused() {
 void sip_client::linger() {
     constexpr uint32_t seconds = 32;
     if (state_ == state_id::idle && calls.empty())
-        expiry_timer.start(seconds * ticks_per_second);
+        expiry_timer_.start(seconds * ticks_per_second);
 }
 
 static const char* endpoint_state_name(sip_client::state_id state) {

@@ -7,6 +7,7 @@
 #include "common/protocol/sip/endpoint/sip_admission.h"
 #include "common/protocol/sip/endpoint/sip_client_calls.h"
 #include "common/protocol/sip/endpoint/sip_peer_subscriptions.h"
+#include "common/protocol/sip/endpoint/sip_peer_traits.h"
 #include "common/protocol/sip/endpoint/sip_registration.h"
 #include "common/protocol/sip/provider/sip_dns.h"
 #include "common/protocol/sip/provider/sip_port.h"
@@ -19,21 +20,6 @@
 namespace tarv_os {
 
 struct sip_dns_query_context;
-
-// What a peer has shown of itself.
-struct sip_peer_traits {
-    bool same_make = false;       // a device of ours
-    bool rtc_client = false;      // wants reliable provisional responses
-    bool multipoint_unit = false; // is called by the dialled number, not by its Contact
-    bool allows_update = false, allows_info = false, allows_prack = false;
-    bool accepts_qsig = true;
-    bool supports_is_composing = false;
-    sip_option_tag_set supported;
-
-    void read_register(const SIPMessage& request);
-    void read_invite(const SIPMessage& invite); // that opens a call
-    void read_connect(const SIPMessage& ok);    // the 2xx to an INVITE
-};
 
 // An address of record and where it is reached: one registered contact, or a passing peer that
 // lives as long as it has calls. It owns the transactions with that peer and its subscriptions; its
@@ -74,6 +60,7 @@ public:
     // will.
     bool look_up(str::view host, sip_server_transaction& waiting, uint16_t port = 0);
     void linger(); // a passing peer stays for a while after a request
+    sys_timer& expiry_timer() { return expiry_timer_; } // of its registration, or of lingering
 
     // ---- Its parts
 
@@ -117,13 +104,11 @@ public:
 
     sip_client_calls calls{*this};
     sip_peer_subscriptions subscriptions{*this};
-    serial_ptr<sip_tas_invite> transfer_invite; // waits for FTY_CT_IDENTIFY_RESULT
     sip_registration registration{*this};
-    sys_timer expiry_timer{*this, expiry_timer_id}; // of its registration, or of lingering
-    sip_client_places places;                       // in the indexes of its port
 
 private:
     friend class sip_registration; // moves its state
+    friend class sip_port;         // files it in its indexes
 
     static constexpr context_t expiry_timer_id = 0; // all others are those of subscriptions
 
@@ -159,6 +144,8 @@ private:
     void set_state(state_id next);
     void end_life();
 
+    sys_timer expiry_timer_{*this, expiry_timer_id};
+    sip_client_places places_; // in the indexes of its port
     state_id state_ = state_id::idle;
     bool ended_ = false;
     sip_socket_addr remote_, local_;

@@ -3,6 +3,7 @@
 
 #include "common/lib/list.h"
 #include "common/protocol/sip/sip_forward.h"
+#include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/voip/sig_event.h"
 
 namespace tarv_os {
@@ -41,6 +42,11 @@ public:
     // The other party of a call that the endpoint was told of, as one of its pickup group.
     std::optional<sig_party> find_pickup_party(const call_identifier& pickup_id) const;
 
+    // An INVITE that is to replace another call, until FTY_CT_IDENTIFY_RESULT has come.
+    void hold_replacing(sip_tas_invite& invite) { replacing_ = &invite; }
+    sip_tas_invite* replacing() const { return replacing_.get(); } // null for none
+    sip_tas_invite* take_replacing() { return replacing_.take(); }
+
 private:
     calls& list_of(const sip_call& call);
     void enlist(sip_call& call, const char* operation);
@@ -48,6 +54,7 @@ private:
 
     sip_client& client_;
     calls incoming_, outgoing_, control_;
+    serial_ptr<sip_tas_invite> replacing_;
 };
 
 } // namespace tarv_os

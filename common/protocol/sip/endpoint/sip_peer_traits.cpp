@@ -1,4 +1,5 @@
-#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/endpoint/sip_peer_traits.h"
+
 #include "common/protocol/sip/message/sip_headers.h"
 
 namespace tarv_os {

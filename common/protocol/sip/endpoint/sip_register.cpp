@@ -309,7 +309,7 @@ std::string sip_registration::binding_entry(uint32_t seconds, gruu_style style) 
 }
 
 uint32_t sip_registration::seconds_left() const {
-    sys_timer& timer = client_.expiry_timer;
+    sys_timer& timer = client_.expiry_timer();
     return timer.running() ? timer.expiry() - std::min(timer.expiry(), kernel::get_uptime())
                            : interval_;
 }

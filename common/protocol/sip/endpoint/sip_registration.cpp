@@ -240,7 +240,7 @@ void sip_registration::registration_verify_result(const ras_event_registration_c
 
 void sip_registration::start_expiry_timer() {
     constexpr uint32_t grace = 2;
-    client_.expiry_timer.start((interval_ + grace) * ticks_per_second);
+    client_.expiry_timer().start((interval_ + grace) * ticks_per_second);
 }
 
 void sip_registration::expired() {

@@ -96,7 +96,7 @@ void sip_port::end_client(sip_client& client) {
     std::unique_ptr<sip_client> ended = clients_.remove(client);
     if (!ended)
         return;
-    client.places.clear();
+    client.places_.clear();
     ended_clients_.put_tail(std::move(ended));
     client.send(provider, serial_event_close{.closing = &client});
 }
@@ -106,11 +106,11 @@ void sip_port::delete_client(sip_client& ended) {
 }
 
 void sip_port::refile(sip_client& client) {
-    client.places.clear();
+    client.places_.clear();
     if (client.ended())
         return;
     const auto file = [&](text_index<sip_client>& index, std::string key) {
-        client.places.emplace_front().file(index, std::move(key), client.rank, client);
+        client.places_.emplace_front().file(index, std::move(key), client.rank, client);
     };
     for (const text* uri : {&client.registration.contact(), &client.registration.gruu()})
         if (!uri->empty())

@@ -185,7 +185,7 @@ void status_report::endpoint(sip_client& client) {
     address("Remote", client.remote());
     line("\t\t Product: %s / %s", client.registration.product(), client.registration.version());
     line("\t\t State: %s", client.registered() ? "Registered" : "Unregistered");
-    if (sys_timer& timer = client.expiry_timer; timer.running())
+    if (sys_timer& timer = client.expiry_timer(); timer.running())
         line("\t\t Timer: %i/%i", timer.expiry() - kernel::get_uptime(), timer.interval());
     else
         line("\t\t Timer: off");

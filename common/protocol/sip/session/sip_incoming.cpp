@@ -115,8 +115,8 @@ void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
 
 void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
     note_function("recv_cancel");
-    if (transfer_invite && transfer_invite->call_id() == request.call_id()) {
-        sip_terminate_invite(transfer_invite.take());
+    if (calls.replacing() && calls.replacing()->call_id() == request.call_id()) {
+        sip_terminate_invite(calls.take_replacing());
         tas.xmit_response(200);
         return unregister_if_unused();
     }

@@ -177,12 +177,12 @@ void received_invite::give_connect(sip_call& call) {
 // The INVITE waits for the identity under which the call layer knows the replaced call.
 void received_invite::begin_transfer(sip_call& replaced) {
     const sip_client* rival = replaced.transfer.replacing_client();
-    if (client_.transfer_invite || (rival && rival->transfer_invite))
+    if (client_.calls.replacing() || (rival && rival->calls.replacing()))
         return reject(491);
     replaced.media.do_remote_retrieve();
     replaced.give_facility(fty_event_ct_identify{});
     replaced.transfer.await_replacement(client_);
-    client_.transfer_invite = &tas_;
+    client_.calls.hold_replacing(tas_);
 }
 
 // The dialogs that a phone is told of have the call layer's identifiers as their Call-IDs.
