@@ -7,8 +7,6 @@
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/subscription/sip_subscription.h"
 
-#include <cstdlib>
-
 namespace tarv_os {
 
 static uint32_t next_call_number() {
@@ -24,8 +22,7 @@ sip_call::sip_call(sip_signaling& sig_app, sip_call_user* user)
       provider(sig_app.provider), sig_app(sig_app), call_number(next_call_number()), outgoing(user),
       conf_guid(user ? user->conf_id : kernel::create_guid()),
       call_guid(user ? user->call_id : kernel::create_guid()),
-      session_timer(*this, session_timer_id, provider.settings.session_expires),
-      first_proxy(static_cast<unsigned>(std::rand())), call_user_(user),
+      session_timer(*this, session_timer_id, provider.settings.session_expires), call_user_(user),
       secure_call_(sig_app.has(sip_option::secure_call_type)) {
     trace = user ? user->trace : sig_app.trace;
     provider.add_call(call_number, *this);
@@ -38,7 +35,7 @@ sip_call& sip_call::create(sip_signaling& sig_app, sip_call_user* user) {
 
 sip_call& sip_call::create_incoming(sip_signaling& sig_app, sip_route_kind route) {
     sip_call& call = create(sig_app, nullptr);
-    call.route_kind = route;
+    call.route.come_by(route);
     return call;
 }
 

@@ -5,9 +5,13 @@
 
 #include "common/lib/text_index.h"
 #include "common/protocol/sip/call/sip_call_dialog.h"
+#include "common/protocol/sip/call/sip_call_parties.h"
+#include "common/protocol/sip/call/sip_call_reading.h"
+#include "common/protocol/sip/call/sip_call_route.h"
 #include "common/protocol/sip/call/sip_call_service.h"
 #include "common/protocol/sip/call/sip_dialling.h"
 #include "common/protocol/sip/call/sip_open_requests.h"
+#include "common/protocol/sip/call/sip_postponed_facilities.h"
 #include "common/protocol/sip/call/sip_reliability.h"
 #include "common/protocol/sip/call/sip_session_timer.h"
 #include "common/protocol/sip/call/sip_transfer.h"
@@ -31,14 +35,6 @@ enum class sip_call_state : uint8_t {
     disconnected,
 };
 
-// Who is at the other end, in either direction.
-enum class sip_route_kind : uint8_t {
-    none,
-    registered_client, // an endpoint that is registered here
-    direct,            // a peer or proxy without registration
-    registrar,         // the server at which the interface is registered
-};
-
 // Those that the call waits for, or has yet to answer.
 struct sip_call_transactions {
     serial_ptr<sip_tas_invite> invite_in;   // the one that opened the call, until its ACK
@@ -52,32 +48,18 @@ struct sip_call_transactions {
     bool invite_open() const { return invite_in || reinvite_in || invite_out; }
 };
 
-struct sip_call_party {
-    party_number number;
-    ucs2_text name; // to display
-    ucs2_text id;   // a user name, a mail address or a URI
-    bool restricted = false;
-};
-
 // What the call layer's SIG_SETUP wants the INVITE to say.
 struct sip_call_setup {
     sip_call_party diverting, first_called;
     unsigned diversion_reason = 0, first_diversion_reason = 0;
     text replaces, referred_by, refer_to, raw_headers;
+    text cisco_call_info;
     octets user_user;
     uint8_t hops = 0;
     std::optional<uint16_t> answer_mode;
-};
 
-// The event packages that the called peer has named while it rang.
-struct sip_allowed_events {
-    bool talk = false, conference = false, completion = false;
-};
-
-// Facilities of the call layer that wait for the end of an exchange.
-struct sip_postponed_facilities {
-    event ct_identify, ct_initiate, hold_or_retrieve;
-    std::vector<event> chain;
+    // Some peers name the tags of a Replaces from the other side's point of view.
+    bool swap_replaces_tags(); // false without one in the usual order
 };
 
 // The call layer reaches it through its call object, the network through the endpoint to which it
@@ -105,6 +87,8 @@ public:
     void try_delete();                                      // something that held it has let go
 
     void serial_timeout(context_t timer) override;
+    void dns_result(const dns_event_query_result& answer,
+                    const sip_dns_query_context& query) override;
 
     const char* get_call_type() const;              // "ST-secure", "ST-insecure" or null
     bool read_call_type(const SIPMessage& message); // true when it has changed
@@ -115,6 +99,12 @@ public:
     sip_call_state state() const { return state_; }
     void change_state(sip_call_state next);
     bool was_connected() const { return was_connected_; }
+    bool waits() const { return waits_; } // its 180 says that the called party is in a call
+    // It was redirected, so its release sends no BYE.
+    void reroute() { rerouted_ = true; }
+    bool is_rerouted() const { return rerouted_; }
+    uint8_t disconnect_cause() const { return disconnect_cause_; } // in place of the call layer's
+    void lose_session(); // it wasn't refreshed: the call layer gets SIG_DISC, the BYE tells why
 
     // ---- Events: call/sip_call_events.cpp
 
@@ -132,22 +122,12 @@ public:
 
     // ---- Addresses: call/sip_call_address.cpp
 
-    sip_call_party& own_party() { return outgoing ? calling : called; }
-    const sip_call_party& own_party() const { return outgoing ? calling : called; }
     void take_dialog(const SIPMessage& invite); // that the peer has opened with it
     text own_domain() const; // of the interface; none when it has only an address
     void init_to();
     void init_request_uri();
     void init_contact();
     void init_identity();
-
-    // ---- Where its requests go: call/sip_call_routing.cpp
-
-    void process_routing(const SIPMessage& message, const sip_transaction& came_by);
-    void dns_result(const dns_event_query_result& answer,
-                    const sip_dns_query_context& query) override;
-    ip_addr local_addr(); // of its endpoint, or of the interface while that has none
-    ip_addr get_local_media_addr();
 
     // ---- Requests and responses: call/sip_call_send.cpp. The call is bound; each request goes to
     // its endpoint's destination and enters its slot among the transactions.
@@ -172,15 +152,13 @@ public:
     const uint32_t call_number; // in traces, and its SDP session id
     const bool outgoing;
     const call_identifier conf_guid, call_guid; // the "conf_id" and "call_id" of the call layer
-    sip_route_kind route_kind = sip_route_kind::none;
 
     sip_call_dialog dialog;
-    text local_identity, remote_identity;
     sip_auth_data auth;
     sip_call_transactions transactions;
     sip_open_requests requests;
 
-    sip_call_party calling, called; // the called one becomes the connected one
+    sip_call_parties parties{outgoing};
     sip_call_setup setup;
     sip_dialling dialling;
     sip_reliability reliability;
@@ -192,18 +170,8 @@ public:
     sip_session_timer session_timer;
     sys_timer retry_timer{*this, retry_timer_id}; // repeats a re-INVITE
 
-    unsigned proxy_retries = 0; // the proxy in use is that many behind the first
-    const unsigned first_proxy;
-    unsigned redirects = 0;
-    uint8_t disconnect_cause = 0; // in place of the call layer's
-
-    bool call_waiting = false;             // its 180 says that the called party is in a call
-    bool connected_number_changed = false; // a 181 is due
-    bool reroute_pending = false;          // it was redirected, so its release sends no BYE
-    bool retrieve_pending = false;         // its next re-INVITE ends a hold
-    bool held_for_notify = false;          // it is in Holding only to tell the peer that it is held
+    sip_call_route route{*this};
     sip_allowed_events peer_allows;
-    text cisco_call_info; // of the call layer, for the INVITE
 
 private:
     friend class sip_client_calls; // binds and unbinds it
@@ -220,7 +188,6 @@ private:
     // What the call layer sent while the host of its SIG_SETUP is being looked up.
     struct pending_setup {
         event setup;
-        text aor;
         std::vector<event> later;
     };
 
@@ -233,7 +200,7 @@ private:
     void lose_call_user(event held_release);
     void handle_security_info(const sig_event_security_info& info);
 
-    // call/sip_call_state.cpp, and recv_facility() in call/sip_call_parties.cpp
+    // call/sip_call_state.cpp, and recv_facility() in call/sip_call_facilities.cpp
     void process_event(sip_side from, event& e);
     void take_stateless_event(const event& e);
     void step_from_app(event& e);
@@ -254,11 +221,8 @@ private:
     void accepted_by(sip_call_user& taker);
     void refused(const sig_event_accept& refusal);
 
-    // call/sip_call_setup.cpp: from the call layer's SIG_SETUP to an endpoint
+    // call/sip_call_setup.cpp
     void sig_setup(event& e);
-    sip_client* get_client(context_t reference);
-    sip_client* get_direct_client();
-    sip_client& new_direct_client(const text& aor, sip_socket_addr to, const text& host);
     void resume_setup(const sip_socket_addr& found, const text& host);
     void begin_dialog(sip_client& client, const event& e);
 
@@ -267,10 +231,6 @@ private:
     void set_call_id(const text& id);
     void file_by_id();
     void init_from();
-
-    // call/sip_call_routing.cpp
-    void aim_at(str::view uri);
-    bool look_up(const sip_target_uri& target);
 
     // call/sip_call_send.cpp
     void refresh_session(); // by UPDATE or re-INVITE
@@ -281,6 +241,9 @@ private:
     bool was_connected_ = false;
     bool is_control_ = false;
     bool released_ = false; // its SIG_REL has passed
+    bool rerouted_ = false;
+    bool waits_ = false;
+    uint8_t disconnect_cause_ = 0;
     bool deleting_ = false;
     cause_ie announced_cause_; // of the call layer's SIG_DISC
     sip_client* client_ = nullptr;
@@ -298,7 +261,6 @@ private:
     sys_timer guard_timer_{*this, guard_timer_id};
 
     std::unique_ptr<pending_setup> pending_setup_;
-    uint16_t lookup_port_ = 0; // that was named with the host which is being looked up
 
     bool secure_call_; // as the interface or the call layer says
     const char* peer_call_type_ = nullptr;

@@ -107,9 +107,9 @@ static std::string domain_or_local_addr(const sip_call& call, const text& domain
 }
 
 static std::string from_address(const sip_call& call) {
-    const sip_call_party& party = call.calling;
+    const sip_call_party& party = call.parties.calling();
     const sip_signaling& sig_app = call.sig_app;
-    if (call.route_kind == sip_route_kind::registrar) {
+    if (call.route.kind() == sip_route_kind::registrar) {
         const bool digits = !party.number.digits().empty();
         if (digits && sig_app.has(sip_option::from_uri_option_1))
             return named_uri(party.restricted ? "" : lib_string("%n", party.number),
@@ -117,8 +117,8 @@ static std::string from_address(const sip_call& call) {
         if (!digits || !sig_app.has(sip_option::from_uri_option_2))
             return named_uri(shown_name(party), registered_aor(sig_app));
     }
-    const bool own_host =
-        call.route_kind == sip_route_kind::direct && !call.provider.settings.remote_domain_in_from;
+    const bool own_host = call.route.kind() == sip_route_kind::direct &&
+                          !call.provider.settings.remote_domain_in_from;
     return own_party_at(
         call, party,
         domain_or_local_addr(call, own_host ? call.own_domain() : call.client()->domain));
@@ -140,7 +140,7 @@ void sip_call::init_from() {
 }
 
 void sip_call::init_contact() {
-    text contact = route_kind == sip_route_kind::registrar ? sig_app.local_uri() : "";
+    text contact = route.kind() == sip_route_kind::registrar ? sig_app.local_uri() : "";
     if (contact.empty()) {
         const sip_socket_addr local = address_facing_peer(*this);
         sip_address address = sip_address::from_number_and_host(local.addr, local.port,
@@ -153,7 +153,7 @@ void sip_call::init_contact() {
 }
 
 static text identity_domain(const sip_call& call) {
-    switch (call.route_kind) {
+    switch (call.route.kind()) {
     case sip_route_kind::registered_client:
         return call.client()->domain;
     case sip_route_kind::direct:
@@ -169,27 +169,28 @@ static text identity_domain(const sip_call& call) {
 void sip_call::init_identity() {
     if (!client_)
         return;
-    const sip_call_party& party = own_party();
+    const sip_call_party& party = parties.own();
     const std::string id = party.id.utf8();
-    if (route_kind == sip_route_kind::registrar && sig_app.has(sip_option::identity_option_1))
-        local_identity = named_uri(shown_name(party), registered_aor(sig_app));
+    if (route.kind() == sip_route_kind::registrar && sig_app.has(sip_option::identity_option_1))
+        parties.set_local_identity(named_uri(shown_name(party), registered_aor(sig_app)));
     else if (!party.restricted && party.number.digits().empty() && sip_has_domain_part(id))
-        local_identity = named_uri(party.name.utf8(), uri_of_id(party.id, provider.settings));
+        parties.set_local_identity(
+            named_uri(party.name.utf8(), uri_of_id(party.id, provider.settings)));
     else
-        local_identity =
-            own_party_at(*this, party, domain_or_local_addr(*this, identity_domain(*this)));
-    note("sip_call::init_identity(0x%X) %s", call_number, local_identity);
+        parties.set_local_identity(
+            own_party_at(*this, party, domain_or_local_addr(*this, identity_domain(*this))));
+    note("sip_call::init_identity(0x%X) %s", call_number, parties.local_identity());
 }
 
 // ---- The other side
 
 static const sip_call_party& party_in_to(const sip_call& call) {
     if (call.sig_app.has(sip_option::to_uri_option_1) &&
-        call.route_kind != sip_route_kind::registered_client)
+        call.route.kind() != sip_route_kind::registered_client)
         for (const sip_call_party* party : {&call.setup.first_called, &call.setup.diverting})
             if (!party->number.digits().empty() || party->id)
                 return *party;
-    return call.called;
+    return call.parties.called();
 }
 
 static std::string to_address(const sip_call& call) {
@@ -218,7 +219,7 @@ void sip_call::init_to() {
 
 static std::string dialled_uri(const sip_call& call) {
     const sip_settings& settings = call.provider.settings;
-    const sip_call_party& party = call.called;
+    const sip_call_party& party = call.parties.called();
     const text& host = call.client()->domain;
     const bool digits = !party.number.digits().empty();
     if (!digits && !party.id)
@@ -238,13 +239,13 @@ static std::string dialled_uri(const sip_call& call) {
 
 void sip_call::init_request_uri() {
     require_outgoing(*this);
-    if (route_kind == sip_route_kind::registered_client && !client_->peer.multipoint_unit) {
+    if (route.kind() == sip_route_kind::registered_client && !client_->peer.multipoint_unit) {
         const text& registered = client_->registration.contact();
         dialog.set_target(sip_get_uri_with_params(registered.empty() ? client_->aor : registered));
     } else if (!setup.refer_to.empty() && sig_app.has(sip_option::take_refer_to_as_remote_target)) {
         dialog.set_target(sip_get_uri_with_params(setup.refer_to));
         const sip_target_uri target = sip_parse_target_uri(dialog.target());
-        if (route_kind == sip_route_kind::direct && !ip_addr_is_any(target.addr))
+        if (route.kind() == sip_route_kind::direct && !ip_addr_is_any(target.addr))
             client_->set_addr_port({target.addr, target.port});
     } else {
         dialog.set_target(dialled_uri(*this));

@@ -95,12 +95,15 @@ void sip_call::send_facility_to_call_user(event facility) {
 }
 
 void sip_call::resume_postponed_facilities() {
-    for (event* waiting :
-         {&postponed.ct_identify, &postponed.ct_initiate, &postponed.hold_or_retrieve})
-        if (*waiting)
-            send_facility_to_call_user(std::exchange(*waiting, {}));
-    if (client_ && !postponed.chain.empty())
-        sip_send_facilities(*this, std::exchange(postponed.chain, {}));
+    for (event& facility : postponed.take())
+        send_facility_to_call_user(std::move(facility));
+    if (!client_)
+        return;
+    if (event complete = postponed.take_complete()) {
+        std::vector<event> facilities;
+        facilities.push_back(std::move(complete));
+        sip_send_facilities(*this, facilities);
+    }
 }
 
 // ---- Towards the call layer

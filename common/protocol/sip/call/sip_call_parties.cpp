@@ -1,78 +1,55 @@
-// What the facilities of the call layer tell a call about its parties and itself.
-#include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/call/sip_soft_key.h"
+#include "common/protocol/sip/call/sip_call_parties.h"
 
 namespace tarv_os {
 
-static void take_transferred_party(sip_call& call, const fty_event_ct_complete& complete) {
-    const fty_party& party = complete.redirection;
-    const bool nobody = party.number.digits().empty() && !party.name;
-    call.own_party() = {.number = party.number,
-                        .name = complete.redirection_info,
-                        .id = party.name,
-                        .restricted = party.number.is_restricted() || nobody};
-    call.note("sip_call::recv_facility(0x%X) FTY_CT_COMPLETE clir=%x ...", call.call_number,
-              call.own_party().restricted);
+void sip_call_parties::begin(sip_call_party calling, sip_call_party called) {
+    calling_ = std::move(calling);
+    called_ = std::move(called);
 }
 
-static void take_diverted_to(sip_call& call, const party_number& number) {
-    call.note("sip_call::recv_facility(0x%X) FTY_DIVERTING_LEG1/LEG3 - pn=%n ...", call.call_number,
-              number);
-    if (number.digits().empty() || number == call.called.number)
+static void add_scheme(ucs2_text& address, str::view scheme) {
+    const std::u16string_view units = address;
+    if (units.find(u'@') != units.npos && units.find(u':') == units.npos)
+        address = ucs2_text(str::utf8_to_ucs2(scheme) + u":" + std::u16string(units));
+}
+
+void sip_call_parties::add_uri_scheme(str::view scheme) {
+    add_scheme(called_.id, scheme);
+    add_scheme(calling_.id, scheme);
+}
+
+void sip_call_parties::dial(std::string_view digits) {
+    called_.number.append(party_number(party_number::unknown, digits));
+}
+
+std::string sip_call_parties::dial_whole(const party_number& whole) {
+    const size_t known = called_.number.digits().size();
+    if (whole.digits().size() <= known)
+        return "";
+    called_.number = whole;
+    return std::string(whole.digits().substr(known));
+}
+
+bool sip_call_parties::connect(const party_number& number) {
+    if (!number || number == called_.number)
+        return false;
+    called_.number = number;
+    called_.restricted = number.is_restricted();
+    return true;
+}
+
+void sip_call_parties::divert_to(const party_number& number) {
+    if (number.digits().empty() || number == called_.number)
         return;
-    call.called.number = number;
-    call.connected_number_changed = true;
+    called_.number = number;
+    diversion_due_ = true;
 }
 
-static void save_name_identification(sip_call& call, const fty_event_name_identification& given) {
-    call.note("sip_call::save_name_identification(0x%X) ...", call.call_number);
-    call.own_party().name = given.name.empty() ? given.name_ucs2 : ucs2_text::from_utf8(given.name);
-}
-
-static void take_completion_result(sip_call& call, const fty_event_cc_request_result& result) {
-    call.note("sip_call::recv_facility(0x%X) FTY_CC_REQUEST_RESULT - %s ...", call.call_number,
-              result.error ? "failed" : "accepted");
-    if (result.error)
-        call.process_net_event(sig_event_rel{.cause = cause_ie::of(cause_normal)});
-}
-
-static void take_app_facility(sip_call& call, const event& facility) {
-    constexpr uint16_t notify_without_number = 1; // a subscription option of H.450.3
-
-    if (const auto* complete = facility.as<fty_event_ct_complete>()) {
-        take_transferred_party(call, *complete);
-    } else if (const auto* leg1 = facility.as<fty_event_diverting_leg1>()) {
-        if (leg1->subscription_option != notify_without_number)
-            take_diverted_to(call, leg1->nominated.number);
-    } else if (const auto* leg3 = facility.as<fty_event_diverting_leg3>()) {
-        if (leg3->presentation_allowed)
-            take_diverted_to(call, leg3->redirection.number);
-    } else if (facility.is<fty_event_remote_hold_result>()) {
-        if (call.state() == sip_call_state::connected)
-            call.change_state(sip_call_state::suspended);
-    } else if (facility.is<fty_event_remote_retrieve_result>()) {
-        if (call.state() == sip_call_state::suspended)
-            call.change_state(sip_call_state::connected);
-    } else if (facility.is<fty_event_call_waiting>()) {
-        call.call_waiting = true;
-    } else if (const auto* name = facility.as<fty_event_name_identification>()) {
-        if (!name->restricted)
-            save_name_identification(call, *name);
-    } else if (const auto* result = facility.as<fty_event_cc_request_result>()) {
-        take_completion_result(call, *result);
-    } else if (const auto* key = facility.as<fty_event_cisco_remotecc_request>()) {
-        // A call that has no dialog yet is a control call, whose setup sends the key.
-        if (sip_is_soft_key(*key) && call.client())
-            sip_send_soft_key(call.sig_app, &call, *key);
-    }
-}
-
-void sip_call::recv_facility(const std::vector<event>& facilities) {
-    if (facilities.empty())
-        return;
-    for (const event& facility : facilities)
-        take_app_facility(*this, facility);
-    init_identity();
+bool sip_call_parties::take_remote_identity(str::view address) {
+    if (remote_identity_ == address)
+        return false;
+    remote_identity_ = address;
+    return true;
 }
 
 } // namespace tarv_os

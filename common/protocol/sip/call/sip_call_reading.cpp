@@ -19,6 +19,13 @@ cause_ie sip_cause_of(const SIPMessage& message) {
     return value ? cause_ie::of(value) : cause_ie();
 }
 
+void sip_allowed_events::read(const SIPMessage& response) {
+    const SIP_Allow_Events events(response);
+    talk |= events.contains("talk");
+    conference |= events.contains("conf");
+    completion |= events.contains("ccnr") || events.contains("call-completion");
+}
+
 octets sip_display_text(const SIPMessage& response) {
     std::string last;
     for (const size_t line : {0u, 1u})

@@ -27,14 +27,14 @@ static sip_option_tag_set supported_by(const sip_signaling& sig_app) {
 }
 
 static sip_call_options session_options(const sip_call& call, const text& sdp) {
-    return {.identity = call.local_identity,
+    return {.identity = call.parties.local_identity(),
             .identity_asserted = call.provider.settings.pai,
             .session_expires = call.session_timer.interval(),
             .supported = supported_by(call.sig_app),
             .kpml = call.sig_app.has(sip_option::kpml_dialing),
             .call_type = call.get_call_type(),
             .sdp = sdp,
-            .anonymous = call.own_party().restricted};
+            .anonymous = call.parties.own().restricted};
 }
 
 static text diverting_address(const sip_call& call, const sip_call_party& party) {
@@ -61,9 +61,9 @@ static sip_call_options new_invite_options(sip_call& call) {
     options.answer_mode = setup.answer_mode;
     options.user_user = setup.user_user;
     options.raw_headers = setup.raw_headers;
-    if (call.sig_app.has(sip_option::remote_cc) && !call.cisco_call_info.empty())
+    if (call.sig_app.has(sip_option::remote_cc) && !call.setup.cisco_call_info.empty())
         options.call_info =
-            lib_string("<urn:x-cisco-remotecc:callinfo>;gci=%s", call.cisco_call_info);
+            lib_string("<urn:x-cisco-remotecc:callinfo>;gci=%s", call.setup.cisco_call_info);
     return options;
 }
 
@@ -101,7 +101,7 @@ void sip_call::send_new_invite() {
 }
 
 void sip_call::send_reinvite(sip_reinvite_reason reason) {
-    if (std::exchange(retrieve_pending, false))
+    if (media.take_retrieve())
         reason = sip_reinvite_reason::retrieve;
     note("sip_call::send_reinvite(%s) to %#a:%u", sip_reinvite_reason_name(reason),
          client_->remote().addr, client_->remote().port);
@@ -163,7 +163,8 @@ void sip_call::replace() {
         return;
     setup = {.replaces =
                  lib_string("%s;to-tag=%s;from-tag=%s", dialog.call_id(),
-                            sip_get_tag(dialog.remote_uri()), sip_get_tag(dialog.local_uri()))};
+                            sip_get_tag(dialog.remote_uri()), sip_get_tag(dialog.local_uri())),
+             .cisco_call_info = setup.cisco_call_info};
     make_call_id();
     init_from();
     media.set_offerer(sip_side::app);
@@ -189,7 +190,7 @@ void sip_call::send_provisional(unsigned code, const text& sdp, const text& aler
         return;
     invite->sdp_sent_in_provisional |= !sdp.empty();
     invite->xmit_provisional(code, {.contact = dialog.contact(),
-                                    .identity = local_identity,
+                                    .identity = parties.local_identity(),
                                     .alert_info = alert_info,
                                     .sending_complete = dialling.proceeds(),
                                     .rseq = reliability.number_for(code, !sdp.empty()),
@@ -200,7 +201,7 @@ void sip_call::send_provisional(unsigned code, const text& sdp, const text& aler
 
 sip_tac& sip_call::send_update(const text& sdp) {
     sip_tac& update = client_->new_request();
-    update.xmit_update_request(dialog, {.anonymous = own_party().restricted,
+    update.xmit_update_request(dialog, {.anonymous = parties.own().restricted,
                                         .session_expires = session_timer.interval(),
                                         .supported = supported_by(sig_app),
                                         .call_type = get_call_type(),
@@ -225,12 +226,12 @@ void sip_call::on_session_timer() {
     if (session_timer.refreshes_here())
         return refresh_session();
     debug::printf("SIP-Call(%s.%u) Session expired without being refreshed!", name(), level());
-    sip_session_lost(*this);
+    lose_session();
 }
 
-void sip_session_lost(sip_call& call) {
-    call.disconnect_cause = cause_timer_expiry;
-    call.process_net_event(sig_event_disc{.cause = cause_ie::of(cause_timer_expiry)});
+void sip_call::lose_session() {
+    disconnect_cause_ = cause_timer_expiry;
+    process_net_event(sig_event_disc{.cause = cause_ie::of(cause_timer_expiry)});
 }
 
 // ---- Trying again

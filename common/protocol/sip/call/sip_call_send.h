@@ -15,9 +15,6 @@ bool sip_awaits_ack(const sip_tac_invite& invite);
 // The call's INVITE has come to its end: what waited for that goes on. The name is for the trace.
 void sip_resume_after_invite(sip_call& call, const char* handler);
 
-// The session wasn't refreshed: the call layer gets SIG_DISC, and the BYE will tell why.
-void sip_session_lost(sip_call& call);
-
 // Sends the request again with credentials; false when it could not be sent.
 bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response);
 void sip_report_refused_password(const sip_call& call);

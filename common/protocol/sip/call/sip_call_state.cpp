@@ -145,8 +145,8 @@ void sip_call::step_from_app(event& e) {
     if (pending_setup_)
         return; // given up; the end of the lookup brings SIG_REL
     if (!client_)
-        return give_release(
-            sig_event_rel{.cause = disconnect_cause ? cause_ie::of(disconnect_cause) : cause_ie()});
+        return give_release(sig_event_rel{
+            .cause = disconnect_cause_ ? cause_ie::of(disconnect_cause_) : cause_ie()});
 
     if (const auto* info = e.as<sig_event_info>()) {
         if (state_ == connected)
@@ -180,14 +180,14 @@ void sip_call::step_towards_app(event& e) {
 
 void sip_call::on_state_timer() {
     if (state_ != disconnected) {
-        disconnect_cause = cause_timer_expiry;
+        disconnect_cause_ = cause_timer_expiry;
         change_state(disconnected);
         if (client_ && is_control_)
-            return sip_end_service(*this, cause_ie::of(disconnect_cause));
+            return sip_end_service(*this, cause_ie::of(disconnect_cause_));
         if (client_)
             return sip_send_release(*this);
         pending_setup_.reset();
-        return give_release(sig_event_rel{.cause = cause_ie::of(disconnect_cause)});
+        return give_release(sig_event_rel{.cause = cause_ie::of(disconnect_cause_)});
     }
 
     // After tones or an announcement the peer may not know yet that the call is over.

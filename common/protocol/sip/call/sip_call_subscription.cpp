@@ -30,7 +30,7 @@ void sip_outbound_subscription::join_call(const sip_tac& tac, const SIPMessage& 
     const std::string shown = SIP_URI(ok.header(sip_header::to)).get_display_name();
     connect_control_call(*call(),
                          shown.empty() ? event() : fty_event_name_identification{.name = shown});
-    call()->process_routing(ok, tac);
+    call()->route.follow(ok, tac);
     // Only the response that sets the dialog up has its routes (RFC 3261, section 12.2.1.2).
     if (sip_get_tag(dialog.to).empty())
         dialog.route_set = call()->dialog.give_routes();

@@ -96,7 +96,7 @@ void sip_client_calls::unbind(sip_call& call, const sip_release& why) {
     call.try_delete();
 
     client_.provider.refresh_nonce();
-    call.disconnect_cause = why.cause.value();
+    call.disconnect_cause_ = why.cause.value();
     call.sig_app.registrations().calls_changed();
     if (!client_.ended())
         client_.unregister_if_unused();

@@ -9,9 +9,9 @@ sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_con
     sip_call& call = sip_call::create_incoming(sig_app, offer.route);
     if (offer.fty_type || !offer.facilities.empty())
         call.service.begin(offer.fty_type ? offer.fty_type : offer.facilities.front().number());
-    call.calling = {
-        .number = offer.calling.number, .id = offer.calling.name, .restricted = offer.anonymous};
-    call.called = {.number = offer.called.number, .id = offer.called.name};
+    call.parties.begin(
+        {.number = offer.calling.number, .id = offer.calling.name, .restricted = offer.anonymous},
+        {.number = offer.called.number, .id = offer.called.name});
     call.service.answer_later(offer.pending);
     if (offer.subscription)
         offer.subscription->link(call);

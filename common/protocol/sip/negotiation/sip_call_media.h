@@ -63,6 +63,12 @@ public:
     void do_hold_facility(const event& facility); // of the call layer
     void do_remote_retrieve();
     void offer_mode(); // the next offer is the last one in another direction
+    // The peer is only held to tell it so.
+    void hold_for_notify(bool held) { held_for_notify_ = held; }
+    bool held_for_notify() const { return held_for_notify_; }
+    // The next offer ends a hold, whatever else it says.
+    void retrieve_with_offer() { offer_retrieves_ = true; }
+    bool take_retrieve() { return std::exchange(offer_retrieves_, false); }
     // It was put on hold while the peer only sent: its retrieval must tell the call layer so.
     bool take_retrieve_notify() { return std::exchange(retrieve_notify_due_, false); }
 
@@ -190,6 +196,8 @@ private:
     bool message_session_ = false;
     bool early_answer_due_ = false;
     bool refuses_fax_ = false;
+    bool held_for_notify_ = false;
+    bool offer_retrieves_ = false;
     bool retrieve_notify_due_ = false;
     bool app_event_had_sdp_ = false;  // the last one of the call layer
     bool answer_as_proposal_ = false; // the call layer has asked for an offer

@@ -339,7 +339,7 @@ sdp::options sip_call_media::sdp_options() const {
 }
 
 text sip_call_media::encode_session_description() {
-    const ip_addr origin = call_.local_addr();
+    const ip_addr origin = call_.route.local_addr();
     call_.note("sip_call::encode_session_description(0x%X) %s(%u)", call_.call_number,
                app_.answers() ? "ANSWER" : "OFFER", app_.record.coders.size());
     if (app_.empty())

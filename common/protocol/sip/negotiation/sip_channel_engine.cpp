@@ -27,7 +27,7 @@ static void put_local_address(coder_entry& entry, const media_transport& own) {
 bool sip_channel::local_media_initialize(channels& record, channels_command command,
                                          const coder_config& preferences) {
     sip_call& own = *call();
-    const ip_addr addr = own.get_local_media_addr();
+    const ip_addr addr = own.route.local_media_addr();
     const bool mapped = own.media.use_mapped_media_addr_port();
     note("sip_channel::local_media_initialize(%s.%u) chnl_state=%u closing=%u initializing=%u "
          "local_rtp_port=%u ...",

@@ -130,7 +130,7 @@ private:
     text presentity() const {
         if (sig_app_.registers())
             return client_.aor;
-        const sip_call_party& called = call_.called;
+        const sip_call_party& called = call_.parties.called();
         if (sip_is_sip_uri(called.id))
             return called.id.utf8();
         return lib_string("%s:%s@%s", client_.provider.settings.uri_scheme.c_str(),
@@ -195,8 +195,9 @@ void notify_presence(sip_call& call, const std::vector<event>& facilities) {
     const bool short_form =
         subscription->microsoft_peer || call.sig_app.has(sip_option::ms_presence_format);
     const auto encode = short_form ? sip_presence_encode_status : sip_presence_encode_full;
-    const text name =
-        call.calling.name ? text(str::ucs2_to_utf8(call.calling.name, name_limit)) : text();
+    const text name = call.parties.calling().name
+                          ? text(str::ucs2_to_utf8(call.parties.calling().name, name_limit))
+                          : text();
     subscription->notify(
         SIP_Body::of(sip_content_type::pidf, encode(subscription->resource, facilities, name)));
 }

@@ -9,7 +9,7 @@ namespace tarv_os {
 static void notify_group_indication(const sip_client& client, const sip_call& call,
                                     sip_gpi_ctx& entry) {
     if (entry.local.number.digits().empty() && !entry.local.name)
-        entry.local = {call.called.number, call.called.id};
+        entry.local = {call.parties.called().number, call.parties.called().id};
     sip_inbound_subscription* const subscription =
         call.subscription ? call.subscription->inbound() : nullptr;
     if (!subscription || &subscription->client != &client)

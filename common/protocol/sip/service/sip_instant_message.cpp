@@ -27,11 +27,12 @@ static SIP_Body wrapped_page_message(const sip_call& call,
                                      const fty_event_tarvelonics_message& message) {
     const text& domain = call.client()->domain;
     std::string from = cpim_address(message.from, domain);
-    if (call.calling.name)
-        from = lib_string("\"%s\" %s", sip_escape_quoted(call.calling.name.utf8()), from);
+    if (call.parties.calling().name)
+        from = lib_string("\"%s\" %s", sip_escape_quoted(call.parties.calling().name.utf8()), from);
 
     SIP_Body body(sip_content_type::message_cpim);
-    body.append_text(cpim_line("To", cpim_address({call.called.number, call.called.id}, domain)));
+    body.append_text(cpim_line(
+        "To", cpim_address({call.parties.called().number, call.parties.called().id}, domain)));
     body.append_text(cpim_line("From", from));
     body.printf("Subject: Instant Message\r\nContent-Type: %s; charset=UTF-8\r\n\r\n",
                 sip_content_type_name(instant_message_types.at(message.kind)));

@@ -52,8 +52,8 @@ static std::string mailbox_uri(const fty_event_mwi_interrogate& request, const s
         return lib_string("sip:%n@%s", request.message_centre.number, domain.c_str());
     if (request.served_user.name)
         return lib_string("sip:%s@%s", request.served_user.name.utf8(), domain.c_str());
-    if (call.called.number.digit_count())
-        return lib_string("sip:%n@%s", call.called.number, domain.c_str());
+    if (call.parties.called().number.digit_count())
+        return lib_string("sip:%n@%s", call.parties.called().number, domain.c_str());
     return lib_string("sip:%s", domain.c_str());
 }
 

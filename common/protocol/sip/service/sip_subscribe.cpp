@@ -190,7 +190,7 @@ private:
         sip_control_offer offer = parties();
         offer.facilities.push_back(std::move(facility));
         offer.subscription = &subscription;
-        offer_control_call(client_, sig_app_, std::move(offer)).process_routing(request_, tas_);
+        offer_control_call(client_, sig_app_, std::move(offer)).route.follow(request_, tas_);
     }
 
     sip_control_offer parties() const {

@@ -54,7 +54,7 @@ private:
     void on_mcid_result(fty_event_mcid_result& result) { send_mcid("Result", result.error); }
     void on_remote_control(fty_event_tarvelonics_remote_control& command);
     void on_call_info(fty_event_cisco_call_info& call_info) {
-        call_.cisco_call_info = call_info.info;
+        call_.setup.cisco_call_info = call_info.info;
     }
 
     void on_hold_notification(event notification);
@@ -75,9 +75,9 @@ void call_services::run(event facility) {
     if (facility.is<fty_event_hold_notify, fty_event_retrieve_notify>())
         return on_hold_notification(std::move(facility));
     if (facility.is<fty_event_remote_hold, fty_event_remote_retrieve>()) {
-        call_.held_for_notify = false;
+        call_.media.hold_for_notify(false);
         if (must_wait())
-            call_.postponed.hold_or_retrieve = std::move(facility);
+            call_.postponed.add_hold(std::move(facility));
         else
             hold_or_retrieve(facility);
         return;
@@ -94,7 +94,7 @@ void call_services::on_ct_identify(fty_event_ct_identify& identify) {
     if (call_.media.prepare_transfer())
         call_.give_facility(fty_event_ct_identify_result{.id = call_.transfer.identify()});
     else
-        call_.postponed.ct_identify = identify;
+        call_.postponed.add(identify);
 }
 
 void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) {
@@ -123,7 +123,7 @@ void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) 
 
 void call_services::on_ct_initiate(fty_event_ct_initiate& initiate) {
     if (!call_.media.prepare_transfer()) {
-        call_.postponed.ct_initiate = std::move(initiate);
+        call_.postponed.add(std::move(initiate));
         return;
     }
     sip_refer_request refer{.referred_by = sip_get_uri(call_.dialog.local_uri())};
@@ -159,17 +159,16 @@ void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) 
 // The call has a new identity by now, which the peer is told of (RFC 4916).
 void call_services::on_ct_complete(fty_event_ct_complete& complete) {
     if (must_wait()) {
-        call_.postponed.chain.clear();
-        call_.postponed.chain.emplace_back(std::move(complete));
+        call_.postponed.add(std::move(complete));
         return;
     }
-    if (call_.local_identity.empty() || !call_.was_connected())
+    if (call_.parties.local_identity().empty() || !call_.was_connected())
         return;
 
     const bool from_change = client_.peer.supported.has(sip_option_tag::from_change);
     if (from_change)
-        call_.dialog.set_local_uri(
-            lib_string("%s;tag=%s", call_.local_identity, sip_get_tag(call_.dialog.local_uri())));
+        call_.dialog.set_local_uri(lib_string("%s;tag=%s", call_.parties.local_identity(),
+                                              sip_get_tag(call_.dialog.local_uri())));
     if (from_change && client_.peer.allows_update) {
         call_.send_update();
         return;
@@ -193,7 +192,7 @@ void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
                                 : sip_is_sip_uri(target.name) ? target.name.utf8()
                                                               : name_at(domain, target.name);
     call_.transactions.invite_in.take()->xmit_redirect(302, contact);
-    call_.reroute_pending = true; // a release that has brought the facility needs no BYE
+    call_.reroute(); // a release that has brought the facility needs no BYE
     call_.process_net_event(sig_event_rel{.cause = cause_ie::of(cause_normal)});
 }
 
@@ -202,16 +201,16 @@ void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
 void call_services::on_hold_notification(event notification) {
     const sip_settings& settings = client_.provider.settings;
     const bool held = notification.is<fty_event_hold_notify>();
-    const bool ends_own_hold = !held && call_.held_for_notify;
+    const bool ends_own_hold = !held && call_.media.held_for_notify();
     if (settings.no_hr_notify || (call_.state() == sip_call_state::holding && !ends_own_hold))
         return;
     if (must_wait()) {
-        call_.postponed.hold_or_retrieve = std::move(notification);
+        call_.postponed.add_hold(std::move(notification));
         return;
     }
     if (!settings.hold_notify_as_inactive && !ends_own_hold)
         return hold_or_retrieve(notification);
-    call_.held_for_notify = held;
+    call_.media.hold_for_notify(held);
     hold_or_retrieve(held ? event(fty_event_remote_hold{}) : event(fty_event_remote_retrieve{}));
 }
 
@@ -243,7 +242,7 @@ void call_services::retrieve_with_new_offer(const event& retrieve) {
     call_.media.await_app_offer();
     call_.media.give_channels();
     call_.give_facility(fty_event_remote_retrieve_result{});
-    call_.retrieve_pending = true;
+    call_.media.retrieve_with_offer();
 }
 
 // ---- Others
@@ -280,7 +279,7 @@ void sip_send_facilities(sip_call& call, const std::vector<event>& facilities) {
         if (call.client() != &client)
             return;
     }
-    if (std::exchange(call.connected_number_changed, false) && call.transactions.invite_in)
+    if (call.parties.take_diversion() && call.transactions.invite_in)
         call.send_provisional(181);
 }
 

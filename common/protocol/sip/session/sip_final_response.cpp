@@ -65,7 +65,7 @@ static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMess
         call.give_security_info();
 
     if (call.requests.take(sip_purpose::refresh, tac) && code != 200)
-        sip_session_lost(call);
+        call.lose_session();
     if (!call.requests.take(sip_purpose::media, tac) ||
         call.media.state() != sip_media_state::await_answer)
         return;

@@ -104,12 +104,8 @@ void received_invite::overlap(sip_call& call) {
         return;
 
     const party_number whole = SIP_URI(invite_.header(sip_header::to)).get_party().number;
-    const size_t known = call.called.number.digits().size();
-    if (whole.digits().size() > known) {
-        call.called.number = whole;
-        call.process_net_event(sig_event_info{
-            .cdpn = party_number(party_number::unknown, whole.digits().substr(known))});
-    }
+    if (const std::string more = call.parties.dial_whole(whole); !more.empty())
+        call.process_net_event(sig_event_info{.cdpn = party_number(party_number::unknown, more)});
     call.dialog.set_local_uri(invite_.header(sip_header::to));
     call.init_contact();
 }
@@ -143,7 +139,7 @@ void received_invite::answer_outgoing_call(sip_call& call) {
                      old->name(), old->level(), client_.name(), client_.level());
         client_.calls.take_over(call);
     }
-    call.process_routing(invite_, tas_);
+    call.route.follow(invite_, tas_);
     call.take_dialog(invite_);
     call.session_timer.read_replacing_invite(invite_);
 
@@ -157,9 +153,8 @@ void received_invite::answer_outgoing_call(sip_call& call) {
     call.accept_invite(tas_, call.media.app_sdp());
 
     give_connect(call);
-    if (!call.postponed.chain.empty())
-        call.send_to_call_user(sig_event_facility{
-            .facilities = event_to_packet(std::exchange(call.postponed.chain, {}))});
+    if (event complete = call.postponed.take_complete())
+        call.send_facility_to_call_user(std::move(complete));
 }
 
 void received_invite::give_connect(sip_call& call) {

@@ -56,9 +56,8 @@ void session_modification::update_identity() {
     const bool from_counts = client_.peer.supported.has(sip_option_tag::from_change);
     const sip_identity remote =
         sip_read_identity(request_, from_counts ? std::optional(sip_header::from) : std::nullopt);
-    if (!remote || call_.remote_identity == std::string_view(remote.address))
+    if (!remote || !call_.parties.take_remote_identity(remote.address))
         return;
-    call_.remote_identity = remote.address;
 
     const sig_party party = remote.party();
     sig_event_facility changed;

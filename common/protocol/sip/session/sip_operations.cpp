@@ -30,7 +30,7 @@ static bool send_alerting(sip_call& call, bool in_band) {
     const sip_tas_invite* invite = call.transactions.invite_in;
     if (!invite)
         return false;
-    const bool waiting = call.call_waiting && !client.provider.settings.no_alert_info;
+    const bool waiting = call.waits() && !client.provider.settings.no_alert_info;
     const text alert_info = waiting ? "<urn:alert:service:call-waiting>" : nullptr;
     in_band |= call.media.take_early_answer_due();
     if (in_band && !call.media.app().empty() && !invite->sdp_sent_in_provisional)
@@ -73,12 +73,8 @@ static bool send_progress(sip_call& call, bool in_band) {
 static void send_connected(sip_call& call, const sig_event_conn& conn) {
     sip_client& client = *call.client();
     client.note_function("connected");
-    const party_number& number = conn.cn;
-    if (number && number != call.called.number) {
-        call.called.number = number;
-        call.called.restricted = number.is_restricted();
+    if (call.parties.connect(conn.cn))
         call.init_identity();
-    }
     // The 200 to an INVITE without offer must have one; another SIP call gives it after SIG_CONN.
     const bool offer_follows = conn.media.channel != 0 && call.channel() &&
                                call.media.is(sip_media_state::await_offer, sip_side::app);
@@ -86,7 +82,7 @@ static void send_connected(sip_call& call, const sig_event_conn& conn) {
         return call.media.postpone_sdp_answer(sip_call_media::answer_due::final);
     call.media.answer_sent();
     call.media.offer_sent();
-    if (std::exchange(call.connected_number_changed, false))
+    if (call.parties.take_diversion())
         call.send_provisional(181);
     if (call.transactions.invite_in)
         call.accept_invite(*call.transactions.invite_in, call.media.app_sdp());
@@ -98,7 +94,7 @@ static void send_overlap_digits(sip_call& call, std::string_view digits) {
     sip_client& client = *call.client();
     client.note_function("info");
     call.media.offer_sent();
-    call.called.number.append(party_number(party_number::unknown, digits));
+    call.parties.dial(digits);
 
     sip_digit_queue& queue = call.dialling.overlap;
     sip_inbound_subscription* kpml = call.subscription ? call.subscription->inbound() : nullptr;

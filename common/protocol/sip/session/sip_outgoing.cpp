@@ -17,7 +17,7 @@ void sip_send_setup(sip_call& call, bool sending_complete) {
     call.dialling.announce_complete(sending_complete);
     call.process_net_event(sig_event_setup_ack{.media = sip_selected_media()});
 
-    const sip_call_party& called = call.called;
+    const sip_call_party& called = call.parties.called();
     if (!call.sig_app.registrations().at_same_make() && !called.number.digit_count() &&
         !called.id && !sending_complete) {
         client.note("sip_client::offering(%s.%u) Postpone INVITE until first dialing digit ...",
@@ -37,10 +37,7 @@ static void read_provisional_traits(sip_call& call, const SIPMessage& response) 
     if (SIP_Require(response).has_tag(sip_option_tag::rel100) ||
         SIP_Supported(response).has_tag(sip_option_tag::rel100))
         call.client()->peer.allows_prack = true;
-    const SIP_Allow_Events events(response);
-    call.peer_allows.talk |= events.contains("talk");
-    call.peer_allows.conference |= events.contains("conf");
-    call.peer_allows.completion |= events.contains("ccnr") || events.contains("call-completion");
+    call.peer_allows.read(response);
     call.reliability.read_response(response);
 }
 
@@ -125,7 +122,7 @@ void sip_client::recv_provisional(sip_tac_invite& tac, SIPMessage& response) {
     if (code <= 100)
         return;
 
-    call->process_routing(response, tac);
+    call->route.follow(response, tac);
     read_provisional_traits(*call, response);
     if (code == 181)
         on_being_forwarded(*call, response);
@@ -141,7 +138,7 @@ void sip_client::recv_provisional(sip_tac_invite& tac, SIPMessage& response) {
 
 static void confirm_dialog(sip_call& call, sip_tac_invite& invite, const SIPMessage& ok) {
     call.dialog.set_remote_uri(ok.header(sip_header::to));
-    call.process_routing(ok, invite);
+    call.route.follow(ok, invite);
     invite.set_remote(call.client()->remote().addr, call.client()->remote().port);
     call.setup.raw_headers = {};
 
@@ -181,7 +178,7 @@ static void take_final_media(sip_call& call, sip_reinvite_reason reason, const S
 
 static void give_connect(sip_call& call, const SIPMessage& ok) {
     const sip_identity identity = sip_read_identity(ok, sip_header::to);
-    call.remote_identity = identity.address;
+    call.parties.take_remote_identity(identity.address);
     const sig_party party = identity.uri.get_party();
     sig_event_conn conn{.cn = party.number,
                         .media = sip_selected_media(),

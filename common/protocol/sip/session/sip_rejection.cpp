@@ -11,7 +11,6 @@
 
 namespace tarv_os {
 
-constexpr unsigned max_redirects = 3;
 constexpr unsigned max_glare_retries = 2;
 constexpr unsigned max_invite_challenges = 4;
 constexpr uint32_t glare_retry_ticks = ticks_per_second / 2;
@@ -36,13 +35,13 @@ static SIP_Contact best_contact(const SIPMessage& response, sip_protocol protoco
 static void let_app_reroute(sip_call& call, const SIP_URI& target) {
     constexpr uint16_t unconditional = 1, notify_with_number = 2;
     const sig_party called = target.get_party();
-    call.reroute_pending = true;
-    call.give_facility(
-        fty_event_diversion_callreroute{.last_rerouting = {call.called.number, call.called.id},
-                                        .called = {called.number, called.name},
-                                        .reason = unconditional,
-                                        .counter = 1,
-                                        .subscription_option = notify_with_number});
+    call.reroute();
+    call.give_facility(fty_event_diversion_callreroute{
+        .last_rerouting = {call.parties.called().number, call.parties.called().id},
+        .called = {called.number, called.name},
+        .reason = unconditional,
+        .counter = 1,
+        .subscription_option = notify_with_number});
 }
 
 // Some servers tell the port that goes with "maddr" as "phone-context=name@host:port".
@@ -68,7 +67,7 @@ static void turn_towards(sip_call& call, const SIP_URI& target) {
 
     if (ip_addr_is_any(to.addr))
         debug::printf("SIP: No dest_addr for redirect.");
-    else if (call.route_kind == sip_route_kind::registered_client)
+    else if (call.route.kind() == sip_route_kind::registered_client)
         debug::printf("SIP: Not accepting redirect from registered client.");
     else
         client.set_addr_port(to, host_name);
@@ -87,14 +86,13 @@ static bool follow_redirect(sip_call& call, const SIPMessage& response) {
     if (!choice && !call.provider.settings.no_app_rerouting && !target.user.empty() &&
         target.user != SIP_URI(call.dialog.target()).user) {
         let_app_reroute(call, target);
-    } else if (call.redirects == max_redirects) {
+    } else if (!call.route.take_redirect()) {
         client.calls.unbind(call);
     } else {
         call.dialog.set_target(sip_get_uri_with_params(contact.address));
         turn_towards(call, target);
         client.note("sip_client::recv_reject(%s.%u) redirected to %s ...", client.name(),
                     client.level(), call.dialog.target());
-        ++call.redirects;
         call.send_new_invite();
     }
     return true;
@@ -109,43 +107,6 @@ static bool drop_refused_srtp(sip_call& call, unsigned code) {
     client.note("sip_client::recv_reject(%s.%u) Re-try w/o offering media encryption ...",
                 client.name(), client.level());
     call.media.drop_srtp();
-    return true;
-}
-
-// Some peers name the tags of a Replaces from the other side's point of view.
-static bool swap_replaces_tags(sip_call& call) {
-    constexpr std::string_view to_tag = ";to-tag=", from_tag = ";from-tag=";
-    std::string replaces(call.setup.replaces.view());
-    const size_t first = replaces.find(to_tag), second = replaces.find(from_tag);
-    if (second == replaces.npos || first > second)
-        return false;
-    replaces.replace(second, from_tag.size(), to_tag).replace(first, to_tag.size(), from_tag);
-    call.setup.replaces = replaces;
-    return true;
-}
-
-static bool turn_to_next_proxy(sip_call& call) {
-    const std::vector<sip_socket_addr> proxies = call.sig_app.hosts().proxy_addresses();
-    if (call.sig_app.config.voip_type != sip_voip_type::gateway ||
-        call.proxy_retries + 1 >= proxies.size())
-        return false;
-    const sip_socket_addr& next =
-        proxies[(size_t{call.first_proxy} + ++call.proxy_retries) % proxies.size()];
-    const auto& hosts = call.sig_app.hosts().proxies();
-    const auto host = std::ranges::find(hosts, next.addr,
-                                        [](const sip_host& each) { return each.get_addr().addr; });
-    const bool named = host != hosts.end() && !str::to_ip(host->name);
-    call.client()->set_addr_port(next, named ? text(host->name) : text());
-    return true;
-}
-
-static bool turn_to_fallback(sip_call& call) {
-    sip_client& client = *call.client();
-    const ip_addr& fallback = call.sig_app.config.alt_addr;
-    if (call.sig_app.config.voip_type != sip_voip_type::gateway || ip_addr_is_any(fallback) ||
-        fallback == client.remote().addr)
-        return false;
-    client.set_addr_port({fallback, client.remote().port});
     return true;
 }
 
@@ -173,11 +134,11 @@ static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
     }
     if (drop_refused_srtp(call, code) ||
         (code == 422 && call.session_timer.read_refusal(response)) ||
-        (code == 481 && swap_replaces_tags(call))) {
+        (code == 481 && call.setup.swap_replaces_tags())) {
         call.init_to();
         return call.send_new_invite();
     }
-    if (code == 503 && turn_to_next_proxy(call))
+    if (code == 503 && call.route.turn_to_next_proxy())
         return call.send_new_invite();
     call.client()->calls.unbind(call, why_rejected(response));
 }
@@ -218,7 +179,7 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     case sip_reinvite_reason::call_setup:
         return on_setup_rejected(call, response);
     case sip_reinvite_reason::refresh:
-        return sip_session_lost(call);
+        return call.lose_session();
     case sip_reinvite_reason::modification:
         if (on_modification_rejected(call, response.response_code()))
             return;
@@ -287,7 +248,7 @@ void sip_client::recv_reject(sip_tac_invite& tac, SIPMessage& response) {
 static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
     if (invite.error_code() != sip_connect_failed)
         call.cancel_tac_invite(408);
-    if (!turn_to_next_proxy(call) && !turn_to_fallback(call)) {
+    if (!call.route.turn_to_next_proxy() && !call.route.turn_to_fallback()) {
         call.client()->calls.unbind(call, {.cause = cause_ie::of(cause_channel_unavailable)});
         return false;
     }
@@ -311,7 +272,7 @@ static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
     } else if (invite.reason == sip_reinvite_reason::refresh) {
         debug::printf("SIP-Call(%s.%u) No response for session refresh request!", call.name(),
                       call.level());
-        sip_session_lost(call);
+        call.lose_session();
     } else if (invite.reason != sip_reinvite_reason::obsolete) {
         on_reinvite_timeout(call);
     }
@@ -343,7 +304,7 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
         requests.take(sip_purpose::bye);
         return calls.unbind(*call, {.cause = cause});
     } else if (requests.has(sip_purpose::refresh, transaction)) {
-        sip_session_lost(*call);
+        call->lose_session();
     } else if (requests.has(sip_purpose::message, transaction)) {
         call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_timer_expiry)});
     } else if (requests.has(sip_purpose::dtmf, transaction)) {

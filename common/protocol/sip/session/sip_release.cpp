@@ -111,16 +111,16 @@ void sip_send_release(sip_call& call, const sip_release& why) {
     sip_client& client = *call.client();
     const bool plain = why.cause.length == 2 && why.cause.octets[1] & 0x80;
     const uint8_t given = plain ? why.cause.octets[1] & 0x7f : cause_normal;
-    const uint8_t cause = call.disconnect_cause ? call.disconnect_cause : given;
+    const uint8_t cause = call.disconnect_cause() ? call.disconnect_cause() : given;
     client.note("sip_client::released(%s.%u) cause=%u disc_cause=%u dsp=%x ...", client.name(),
-                client.level(), cause, call.disconnect_cause, why.display.size());
+                client.level(), cause, call.disconnect_cause(), why.display.size());
     end_modifications(client, call);
     call.transfer.unlink();
 
     if (call.outgoing ? withdraw_invite(client, call, cause)
                       : refuse_invite(client, call, cause, why))
         return;
-    if (call.reroute_pending)
+    if (call.is_rerouted())
         return client.calls.unbind(call);
     if (call.requests.has(sip_purpose::bye))
         return;

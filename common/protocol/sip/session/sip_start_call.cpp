@@ -97,12 +97,12 @@ sig_party read_callee(const sip_client& client, const SIPMessage& invite,
 
 void take_parties(sip_call& call, const sip_identity& caller, const sig_party& callee) {
     const sig_party calling = caller.party();
-    call.calling = {.number = calling.number,
-                    .name = caller.display_name(),
-                    .id = calling.name,
-                    .restricted = caller.restricted};
-    call.called = {.number = callee.number, .id = callee.name};
-    call.remote_identity = caller.address;
+    call.parties.begin({.number = calling.number,
+                        .name = caller.display_name(),
+                        .id = calling.name,
+                        .restricted = caller.restricted},
+                       {.number = callee.number, .id = callee.name});
+    call.parties.take_remote_identity(caller.address);
 }
 
 // ---- How it is to ring
@@ -135,11 +135,11 @@ sig_event_setup setup_for(sip_call& call, const sip_tas_invite& tas) {
     const sip_client& client = *call.client();
     sig_event_setup setup{
         .bc = call.bearer_capability(),
-        .cgpn = call.calling.number,
-        .cdpn = call.called.number,
+        .cgpn = call.parties.calling().number,
+        .cdpn = call.parties.called().number,
         .sending_complete = SIP_Sig_Options(invite).value == sip_sig_option::sending_complete,
-        .source_email = call.calling.id,
-        .dest_email = call.called.id,
+        .source_email = call.parties.calling().id,
+        .dest_email = call.parties.called().id,
         .addr = client.local().addr,
         .addr2 = tas.source_addr(),
         .port = client.local().port,
@@ -179,7 +179,7 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
     } else {
         client.calls.bind(call);
     }
-    call.process_routing(invite, tas);
+    call.route.follow(invite, tas);
     call.read_call_type(invite);
     if (!take_first_offer(call, sdp)) {
         client.note("sip_client::start_call(%s.%u) No supported type of media offered!",
@@ -197,7 +197,7 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
     take_parties(call, caller, read_callee(client, invite, facilities));
     call.init_contact();
     call.init_identity();
-    if (call.calling.name)
+    if (call.parties.calling().name)
         facilities.emplace_back(caller.name_facility(sip_name_kind::calling));
     if (event answer = automatic_answer_of(invite))
         facilities.push_back(std::move(answer));

@@ -1,0 +1,53 @@
+// Who speaks with whom in a call.
+#pragma once
+
+#include "common/lib/str.h"
+#include "common/os/memory.h"
+#include "common/voip/party.h"
+
+namespace tarv_os {
+
+struct sip_call_party {
+    party_number number;
+    ucs2_text name; // to display
+    ucs2_text id;   // a user name, a mail address or a URI
+    bool restricted = false;
+};
+
+class sip_call_parties {
+public:
+    explicit sip_call_parties(bool outgoing) : outgoing_(outgoing) {}
+
+    const sip_call_party& calling() const { return calling_; }
+    const sip_call_party& called() const { return called_; } // becomes the connected one
+    const sip_call_party& own() const { return outgoing_ ? calling_ : called_; } // of this side
+
+    void begin(sip_call_party calling, sip_call_party called);
+    void replace_own(sip_call_party by) { own_slot() = std::move(by); }
+    void name_own(ucs2_text name) { own_slot().name = std::move(name); }
+    void add_uri_scheme(str::view scheme); // to ids that are mail addresses
+
+    // ---- The number of the called one
+
+    void dial(std::string_view digits);                // which follow those before
+    std::string dial_whole(const party_number& whole); // gives the digits that are new
+    bool connect(const party_number& number);          // false: it is the same
+    void divert_to(const party_number& number);        // of which the caller is told by a 181
+    bool take_diversion() { return std::exchange(diversion_due_, false); }
+
+    // ---- As addresses in the header fields that assert identities
+
+    const text& local_identity() const { return local_identity_; }
+    void set_local_identity(const text& address) { local_identity_ = address; }
+    bool take_remote_identity(str::view address); // false: it is the same
+
+private:
+    sip_call_party& own_slot() { return outgoing_ ? calling_ : called_; }
+
+    const bool outgoing_;
+    sip_call_party calling_, called_;
+    bool diversion_due_ = false;
+    text local_identity_, remote_identity_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,301 @@
+// The way of a call to its peer.
+#include "common/protocol/sip/call/sip_call_route.h"
+
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/interface/sip_reg.h"
+#include "common/protocol/sip/message/sip_address.h"
+#include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/provider/sip_name_lookup.h"
+
+#include <cstdlib>
+
+namespace tarv_os {
+
+sip_call_route::sip_call_route(sip_call& call)
+    : call_(call), first_proxy_(static_cast<unsigned>(std::rand())) {}
+
+// ---- The endpoint
+
+static std::string called_party_at(const sip_call& call, str::view host) {
+    const sip_call_party& party = call.parties.called();
+    sip_address address(host, party.number.digits().empty() ? party.id.utf8()
+                                                            : sip_q931_to_text(party.number));
+    address.transport = call.provider.transport_name();
+    return address.to_uri();
+}
+
+sip_client& sip_call_route::make_endpoint(const text& aor, const sip_socket_addr& to,
+                                          const text& host) {
+    sip_client& client = call_.sig_app.port()->make_client({.aor = aor});
+    client.serve_at(&call_.sig_app);
+    client.set_addr_port(to, host);
+    return client;
+}
+
+sip_client* sip_call_route::find_endpoint(context_t reference) {
+    const uint32_t number = call_.call_number;
+    sip_signaling& sig_app = call_.sig_app;
+    call_.note("sip_call::get_client(0x%X) ...", number);
+    if (sig_app.config.federation)
+        call_.parties.add_uri_scheme(call_.provider.settings.uri_scheme);
+    if (!sig_app.port())
+        return nullptr;
+
+    switch (sig_app.config.voip_type) {
+    case sip_voip_type::gateway:
+    case sip_voip_type::enum_gateway:
+        return find_direct_endpoint();
+    case sip_voip_type::registrar:
+        if (sip_client* phone = sig_app.port()->find_registered(reference, &sig_app)) {
+            call_.note("sip_call::get_client(0x%X) Call to SIP client that's registered here ...",
+                       number);
+            kind_ = sip_route_kind::registered_client;
+            return phone;
+        }
+        break;
+    case sip_voip_type::reg_endpoint:
+    case sip_voip_type::reg_gateway:
+        if (const sip_reg* reg = sig_app.current_reg(); reg && !ip_addr_is_any(reg->proxy().addr)) {
+            call_.note(
+                "sip_call::get_client(0x%X) Call to SIP server where we're registered at ...",
+                number);
+            kind_ = sip_route_kind::registrar;
+            const std::string domain = reg->domain().empty() ? lib_string("%#a", reg->proxy().addr)
+                                                             : reg->domain().c_str();
+            return &make_endpoint(called_party_at(call_, domain), reg->proxy(), reg->proxy_name());
+        }
+        break;
+    }
+    if (reference)
+        call_.note("sip_call::get_client(0x%X) Could not find referenced endpoint 0x%X!", number,
+                   reference);
+    return nullptr;
+}
+
+// As URIs name it; empty for a proxy that isn't configured.
+static std::string proxy_text(const sip_host& host) {
+    const str::ip_text numeric = str::to_ip(host.name);
+    if (!host.name.empty() && !(numeric && numeric.end == host.name.size()))
+        return host.name;
+    const ip_addr addr = host.addr_count() ? host.get_addr().addr : numeric.address;
+    return ip_addr_is_any(addr) ? "" : lib_string("%#a", addr);
+}
+
+// Each call begins with another one of the proxies whose address is known. Null when all have
+// failed.
+const sip_host* sip_call_route::next_usable_proxy(std::span<const sip_host* const> known) {
+    for (; proxy_retries_ < known.size(); ++proxy_retries_) {
+        const sip_host* host = known[(first_proxy_ + proxy_retries_) % known.size()];
+        if (!host->is_failed(0))
+            return host;
+    }
+    return nullptr;
+}
+
+sip_client* sip_call_route::find_direct_endpoint() {
+    const uint32_t number = call_.call_number;
+    const sip_signaling& sig_app = call_.sig_app;
+    const sip_call_party& called = call_.parties.called();
+    sip_target_uri next_hop;
+    std::vector<const sip_host*> known;
+    for (const sip_host& host : sig_app.hosts().proxies()) {
+        if (next_hop.host.empty())
+            next_hop = {.host = proxy_text(host), .port = host.fixed_port};
+        if (host.addr_count())
+            known.push_back(&host);
+    }
+
+    const bool by_uri = called.number.digits().empty() && sip_is_sip_uri(called.id);
+    if (!by_uri && next_hop.host.empty())
+        return nullptr;
+    const std::string aor =
+        by_uri ? sip_uri_from_ucs2(called.id) : called_party_at(call_, next_hop.host);
+    const sip_target_uri destination = sip_parse_target_uri(aor);
+    if (sig_app.config.federation && str::casecmp(destination.host, call_.own_domain()) == 0) {
+        call_.note(
+            "sip_call::get_client(0x%X) Destination domain is our local domain - Routing error?",
+            number);
+        return nullptr;
+    }
+
+    if (!known.empty()) {
+        const sip_host* proxy = next_usable_proxy(known);
+        if (!proxy)
+            return nullptr;
+        const sip_socket_addr first = proxy->get_addr();
+        return &make_direct_endpoint(
+            aor, {first.addr, proxy->fixed_port ? proxy->fixed_port : first.port}, proxy->name);
+    }
+    if (next_hop.host.empty())
+        next_hop = destination;
+    else
+        next_hop.addr = str::to_ip(next_hop.host).address;
+    if (!ip_addr_is_any(next_hop.addr))
+        return &make_direct_endpoint(aor, {next_hop.addr, next_hop.port}, next_hop.host);
+
+    if (!next_hop.leads_nowhere() && look_up(next_hop)) {
+        call_.note("sip_call::get_client(0x%X) Wait for DNS result for '%s' ...", number,
+                   next_hop.host);
+        awaited_aor_ = aor;
+    }
+    return nullptr;
+}
+
+sip_client& sip_call_route::make_direct_endpoint(const text& aor, sip_socket_addr to,
+                                                 const text& host) {
+    if (!to.port)
+        to.port = call_.provider.default_port();
+    call_.note("sip_call::get_client(0x%X) Call to %s at %#a:%u ...", call_.call_number, aor,
+               to.addr, to.port);
+    kind_ = sip_route_kind::direct;
+    call_.sig_app.set_local_addr(call_.provider.get_local_addr(to.addr).addr);
+    return make_endpoint(aor, to, host);
+}
+
+sip_client& sip_call_route::make_awaited_endpoint(const sip_socket_addr& found, const text& host) {
+    return make_direct_endpoint(std::exchange(awaited_aor_, {}), found, host);
+}
+
+// ---- Another way
+
+bool sip_call_route::turn_to_next_proxy() {
+    const std::vector<sip_socket_addr> proxies = call_.sig_app.hosts().proxy_addresses();
+    if (call_.sig_app.config.voip_type != sip_voip_type::gateway ||
+        proxy_retries_ + 1 >= proxies.size())
+        return false;
+    const sip_socket_addr& next =
+        proxies[(size_t{first_proxy_} + ++proxy_retries_) % proxies.size()];
+    const auto& hosts = call_.sig_app.hosts().proxies();
+    const auto host = std::ranges::find(hosts, next.addr,
+                                        [](const sip_host& each) { return each.get_addr().addr; });
+    const bool named = host != hosts.end() && !str::to_ip(host->name);
+    call_.client()->set_addr_port(next, named ? text(host->name) : text());
+    return true;
+}
+
+bool sip_call_route::turn_to_fallback() {
+    sip_client& client = *call_.client();
+    const ip_addr& fallback = call_.sig_app.config.alt_addr;
+    if (call_.sig_app.config.voip_type != sip_voip_type::gateway || ip_addr_is_any(fallback) ||
+        fallback == client.remote().addr)
+        return false;
+    client.set_addr_port({fallback, client.remote().port});
+    return true;
+}
+
+bool sip_call_route::take_redirect() {
+    constexpr unsigned most = 3;
+    return redirects_ < most && ++redirects_;
+}
+
+// ---- The requests of the dialog
+
+static const char* routing_name(sip_routing routing) {
+    return routing == sip_routing::strict  ? "Strict"
+           : routing == sip_routing::loose ? "Loose"
+                                           : "No";
+}
+
+void sip_call_route::follow(const SIPMessage& message, const sip_transaction& came_by) {
+    const sip_call_dialog& dialog = call_.dialog;
+    sip_client* client = call_.client();
+    const sip_routing routing = call_.dialog.take_routes(message);
+    if (routing == sip_routing::unknown)
+        return;
+    call_.note("sip_call::process_routing(0x%X) %s routing; remote_target_uri=%s",
+               call_.call_number, routing_name(routing), dialog.target());
+
+    const sip_route_set& routes = dialog.routes();
+    if (client && client->registered() && client->behind_nat) {
+        call_.note("sip_call::process_routing(0x%X) Registered client behind NAT: %#a:%u",
+                   call_.call_number, came_by.source_addr(), came_by.source_port());
+        client->set_addr_port({came_by.source_addr(), came_by.source_port()});
+    } else if (client) {
+        aim_at(routing == sip_routing::loose ? sip_get_uri_with_params(routes.front())
+                                             : dialog.target().view());
+    }
+    for (size_t i = 0; i < routes.size(); ++i)
+        call_.note("sip_call::process_routing(0x%X) [%u] %s", call_.call_number, i, routes[i]);
+}
+
+void sip_call_route::aim_at(str::view uri) {
+    sip_client& client = *call_.client();
+    const sip_target_uri target = sip_parse_target_uri(uri);
+    if (target.protocol && target.protocol != call_.provider.protocol())
+        call_.note("sip_call::process_routing(0x%X) Unsupported transport protocol: %s",
+                   call_.call_number, uri);
+
+    const auto port_or_present = [&](uint16_t port) { return port ? port : client.remote().port; };
+    if (!ip_addr_is_any(target.addr)) {
+        call_.note("sip_call::process_routing(0x%X) Updated remote target: %#a:%u",
+                   call_.call_number, target.addr, target.port);
+        return client.set_addr_port({target.addr, port_or_present(target.port)});
+    }
+    if (!target.has_host())
+        return;
+    const sip_host_cache::entry* known = sip_host_cache::instance().find_addr(target.host);
+    if (!known) {
+        look_up(target);
+        return;
+    }
+    const sip_socket_addr found{known->addr,
+                                port_or_present(target.port ? target.port : known->port)};
+    call_.note("sip_call::process_routing(0x%X) Updated remote target: %s:%u (%a)",
+               call_.call_number, target.host, found.port, found.addr);
+    client.set_addr_port(found, target.host);
+}
+
+bool sip_call_route::look_up(const sip_target_uri& target) {
+    named_port_ = target.port;
+    return sip_begin_lookup(call_.provider, call_, target.host,
+                            !call_.sig_app.has(sip_option::closed_federation));
+}
+
+std::optional<sip_socket_addr> sip_call_route::take_answer(const dns_event_query_result& answer,
+                                                           const sip_dns_query_context& query) {
+    sip_signaling& sig_app = call_.sig_app;
+    const bool closed = call_.sig_app.has(sip_option::closed_federation);
+    std::optional<sip_socket_addr> found =
+        sip_continue_lookup(call_.provider, answer, query,
+                            {.second = sip_lookup_rules::second_service::after_name_error,
+                             .federation = sig_app.config.federation,
+                             .recursion = !closed});
+    if (!found)
+        return {};
+    if (ip_addr_is_any(found->addr) && !closed && call_.trace)
+        debug::printf("sip_call::dns_result() Failed to resolve '%s'", query.name);
+    sig_app.calls().lookup_ended(query.name, answer.result);
+    if (named_port_)
+        found->port = named_port_;
+    return found;
+}
+
+void sip_call_route::turn_to(const sip_socket_addr& found, const text& host) {
+    sip_client* client = call_.client();
+    if (ip_addr_is_any(found.addr) || !client || client->registered())
+        return;
+    call_.note("sip_call::dns_result(0x%X) Updated remote target: %#a:%u", call_.call_number,
+               found.addr, found.port);
+    client->set_addr_port({found.addr, found.port ? found.port : client->remote().port}, host);
+}
+
+// ---- This side of it
+
+ip_addr sip_call_route::local_addr() {
+    const sip_client* client = call_.client();
+    const bool known = client && !ip_addr_is_any(client->local().addr);
+    return known ? client->local().addr : call_.sig_app.get_local_addr();
+}
+
+ip_addr sip_call_route::local_media_addr() {
+    const sip_client* client = call_.client();
+    const ip_addr& fixed = call_.provider.settings.fixed_media_addr;
+    const ip_addr& peer = client ? client->remote().addr : call_.sig_app.server().addr;
+    const ip_addr local = ip_addr_is_any(fixed) ? call_.provider.get_local_addr(peer).addr : fixed;
+    call_.note("sip_call::get_local_media_addr() fixed_media_addr=%a local_media_addr=%a", fixed,
+               local);
+    return local;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,74 @@
+// The way of a call to its peer.
+#pragma once
+
+#include "common/protocol/inet/dns_event.h"
+#include "common/protocol/sip/sip_forward.h"
+#include "common/protocol/sip/transport/sip_protocol.h"
+
+#include <span>
+
+namespace tarv_os {
+
+class sip_host;
+struct sip_dns_query_context;
+struct sip_target_uri;
+
+// Who is at the other end, in either direction.
+enum class sip_route_kind : uint8_t {
+    none,
+    registered_client, // an endpoint that is registered here
+    direct,            // a peer or proxy without registration
+    registrar,         // the server at which the interface is registered
+};
+
+class sip_call_route {
+public:
+    explicit sip_call_route(sip_call& call);
+
+    sip_route_kind kind() const { return kind_; }
+    void come_by(sip_route_kind kind) { kind_ = kind; } // of an incoming call
+
+    // ---- The endpoint of an outgoing call
+
+    // For the reference in the SIG_SETUP. Null: there is none, or its host is being looked up.
+    sip_client* find_endpoint(context_t reference);
+    bool awaits_host() const { return !awaited_aor_.empty(); }
+    sip_client& make_awaited_endpoint(const sip_socket_addr& found, const text& host);
+
+    // ---- Another way, after a refusal. False: there is none.
+
+    bool turn_to_next_proxy();
+    bool turn_to_fallback();
+    bool take_redirect(); // three are followed
+
+    // ---- The requests of its dialog
+
+    void follow(const SIPMessage& message, const sip_transaction& came_by); // that sets it up
+    // None: another query is under way. An unspecified address: the host has none.
+    std::optional<sip_socket_addr> take_answer(const dns_event_query_result& answer,
+                                               const sip_dns_query_context& query);
+    void turn_to(const sip_socket_addr& found, const text& host);
+
+    // ---- This side of it
+
+    ip_addr local_addr(); // of the endpoint, or of the interface while that has none
+    ip_addr local_media_addr();
+
+private:
+    sip_client* find_direct_endpoint();
+    sip_client& make_endpoint(const text& aor, const sip_socket_addr& to, const text& host);
+    sip_client& make_direct_endpoint(const text& aor, sip_socket_addr to, const text& host);
+    const sip_host* next_usable_proxy(std::span<const sip_host* const> known);
+    void aim_at(str::view uri);
+    bool look_up(const sip_target_uri& target);
+
+    sip_call& call_;
+    sip_route_kind kind_ = sip_route_kind::none;
+    const unsigned first_proxy_;
+    unsigned proxy_retries_ = 0; // the proxy in use is that many behind the first
+    unsigned redirects_ = 0;
+    text awaited_aor_;        // of the endpoint whose host is being looked up
+    uint16_t named_port_ = 0; // with the host that is being looked up
+};
+
+} // namespace tarv_os

@@ -1,0 +1,34 @@
+// Facilities of the call layer that wait until no INVITE and no offer are open.
+#pragma once
+
+#include "common/os/event.h"
+#include "common/voip/fty_event.h"
+
+#include <utility>
+#include <vector>
+
+namespace tarv_os {
+
+// Of each kind the last one counts.
+class sip_postponed_facilities {
+public:
+    void add(fty_event_ct_identify identify) { identify_ = std::move(identify); }
+    void add(fty_event_ct_initiate initiate) { initiate_ = std::move(initiate); }
+    void add(fty_event_ct_complete complete) { complete_ = std::move(complete); }
+    void add_hold(event hold_or_retrieve) { hold_ = std::move(hold_or_retrieve); }
+
+    // In the order in which they are to be tried again.
+    std::vector<event> take() {
+        std::vector<event> waiting;
+        for (event* facility : {&identify_, &initiate_, &hold_})
+            if (*facility)
+                waiting.push_back(std::exchange(*facility, {}));
+        return waiting;
+    }
+    event take_complete() { return std::exchange(complete_, {}); }
+
+private:
+    event identify_, initiate_, complete_, hold_;
+};
+
+} // namespace tarv_os
