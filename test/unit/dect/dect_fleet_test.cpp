@@ -15,7 +15,7 @@ struct dect_fleet : dect_office {
         dect_box* at;
     };
 
-    dect_fleet() : dect_office("", stacks::h323, nullptr, radio_list::all) {
+    dect_fleet() : dect_office("", stacks::h323, nullptr, handset_search::everywhere) {
         for (unsigned i = 0; i < 24; ++i) {
             const handset& made = handsets.emplace_back(
                 lib_string("user%u", i), lib_string("%u", 100 + i), lib_string("0000200000%02u", i),
@@ -104,6 +104,35 @@ TEST(dect_fleet, handsets_of_a_radio_that_fails_come_back_at_others) {
     rig.net.plug_in(rig.yard.addr());
     run_for(120 * ticks_per_second);
     rig.all_know_the_same({&rig.kitchen, &rig.lobby, &rig.yard});
+}
+
+// The master serves ten of them itself, and these the others.
+TEST(dect_fleet, a_call_is_passed_on_from_radio_to_radio) {
+    dect_office rig("", dect_master_rig::stacks::h323, nullptr, handset_search::everywhere);
+    for (unsigned number = 11; number <= 20; ++number)
+        rig.add_radio(number);
+    dect_box& last = rig.add_radio(21);
+    last.locate(dect_office::annas_handset);
+    rig.wait(100);
+
+    agreeing_party& phone = rig.dial(rig.bob, "10");
+    const fake_call_ptr anna = last.ringing(dect_office::annas_handset);
+    const fake_call_ptr elsewhere = rig.kitchen.ringing(dect_office::annas_handset);
+    ASSERT_TRUE(anna && elsewhere);
+    anna->alert();
+    rig.wait(50);
+    EXPECT_TRUE(elsewhere->is_over());
+    anna->answer();
+    rig.wait(50);
+    EXPECT_TRUE(rig.talk(*anna, phone));
+
+    rig.press(*anna, "R30");
+    agreeing_party& carl = rig.answer(rig.carl);
+    EXPECT_TRUE(rig.talk(*anna, carl));
+    rig.press(*anna, "R4");
+    EXPECT_TRUE(rig.talk(phone, carl));
+    rig.hangs_up(phone);
+    rig.is_over(carl);
 }
 
 } // namespace tarv_os

@@ -14,8 +14,8 @@ struct dect_office : dect_system {
     // With feature codes when their options are given.
     explicit dect_office(const std::string& options = "", stacks how = stacks::h323,
                          const char* feature_options = nullptr,
-                         radio_list list = radio_list::asked_for)
-        : dect_system(options, how, list) {
+                         handset_search search = handset_search::where_it_is)
+        : dect_system(options, how, search) {
         if (feature_options)
             modman::cmd_cmdline(
                 lib_string("DECT dectfty FTY 0 * DS MASTER - /enable %s", feature_options).c_str());

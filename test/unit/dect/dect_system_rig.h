@@ -23,18 +23,35 @@
 
 namespace tarv_os {
 
-// The handsets that a radio knows: all from the beginning, or those that it has asked for and that
-// have changed since. The value is its system argument.
-enum class radio_list : uint8_t { all, asked_for };
+// How a call finds its handset. Either all radios know all handsets, and ring them; or each knows
+// those that it has asked for, and the master where they are. The value is an argument of all.
+enum class handset_search : uint8_t { everywhere, where_it_is };
+
+// The air side of a radio, which lets a handset go when it is told to.
+class played_air : public fake_signaling {
+public:
+    using fake_signaling::fake_signaling;
+
+private:
+    void serial_event(serial* sender, event& e) override {
+        if (const auto* moved = e.as<sig_event_dect_location_cancel>())
+            send_bound(sig_event_dect_location_cancel_cfm{moved->ref});
+        else if (const auto* removed = e.as<sig_event_dect_del>())
+            send_bound(sig_event_dect_del_ack{removed->ref});
+        fake_signaling::serial_event(sender, e);
+    }
+};
+inline module_of<recording_module<played_air>> played_air_kind("test_dect_air");
 
 // A device with a radio, at 192.0.2.(20 + number).
 class dect_box {
 public:
-    dect_box(memory_network& net, unsigned number, radio_list list, const std::string& options)
+    dect_box(memory_network& net, unsigned number, handset_search search,
+             const std::string& options)
         : name_(lib_string("RADIO%u", number)), serial_number_(lib_string("00-00-%02u", number)),
-          list_(list), commands_(command_service::start((name_ + "_CMD").c_str())),
+          search_(search), commands_(command_service::start((name_ + "_CMD").c_str())),
           box_(net, name_, ip_addr::v4(192, 0, 2, 20 + number)),
-          air_(start_module<fake_signaling>("test_fake_signaling", name_ + "_AIR")) {
+          air_(start_module<played_air>("test_dect_air", name_ + "_AIR")) {
         air_->coders = {coder::g711a};
         start(options);
     }
@@ -49,8 +66,8 @@ public:
         };
         add("dectlocalusers", "USERS");
         add("dectdisplay", "DISPLAY USERS");
-        add("dectradio", lib_string("RADIO %s %u %s_AIR DISPLAY USERS %s_CMD 8 4 %s", name_, list_,
-                                    name_, name_, options));
+        add("dectradio", lib_string("RADIO %s %u %s_AIR DISPLAY USERS %s_CMD 8 4 %s", name_,
+                                    search_, name_, name_, options));
         serial_queue_run();
         the_device = before;
     }
@@ -69,8 +86,7 @@ public:
     std::string known_handsets() const { // a line for each
         std::string all;
         for (auto* each = users().next_handset(""); each; each = users().next_handset(each->ipei))
-            if (each->told != dectlocalendpoint::state::deleted) // the air side holds that still
-                all += each->xml() + "\n";
+            all += each->xml() + "\n";
         return all;
     }
     context_t reference(std::string_view ipei) const {
@@ -107,12 +123,15 @@ public:
         return made;
     }
     fake_call_ptr ringing(const std::string& ipei) const {
-        return air_->take_call(reference(ipei));
+        fake_call_ptr call = air_->take_call(reference(ipei));
+        while (call && call->is_over()) // one that was answered at another radio
+            call = air_->take_call(reference(ipei));
+        return call;
     }
 
 private:
     const std::string name_, serial_number_;
-    const radio_list list_;
+    const handset_search search_;
     const std::unique_ptr<command_service> commands_;
     h323_box box_;
     const std::unique_ptr<fake_signaling> air_;
@@ -126,9 +145,9 @@ public:
 
     // With stacks::sip and "/prot SIP" the handsets register at the PBX by SIP.
     explicit dect_system(const std::string& options = "", stacks how = stacks::h323,
-                         radio_list list = radio_list::asked_for)
-        : dect_master_rig(master_options + options, how, "1 TEST IP4 AIRSYNC"), list_(list),
-          pbx_stack_(net, "PBXSIG", ip_addr::v4(192, 0, 2, 10)),
+                         handset_search search = handset_search::where_it_is)
+        : dect_master_rig(master_options + options, how, lib_string("%u TEST IP4 AIRSYNC", search)),
+          search_(search), pbx_stack_(net, "PBXSIG", ip_addr::v4(192, 0, 2, 10)),
           pbx_sip_(start_module<module_entity>("sip", "SIP0", "0 PBXSIG_TCP")),
           phones_sip_(start_phones()),
           tones_(start_module<fake_signaling>("test_fake_signaling", "TONES")),
@@ -156,7 +175,7 @@ public:
 
     dect_box& add_radio(unsigned number, const std::string& options = "/master 192.0.2.1 /no-tls") {
         vars.create("RADIO", "MASTERPWD", -1, std::string_view(password));
-        dect_box& made = radios_.emplace_back(net, number, list_, options);
+        dect_box& made = radios_.emplace_back(net, number, search_, options);
         run_for(3 * ticks_per_second);
         return made;
     }
@@ -218,7 +237,7 @@ private:
         return start_module<module_entity>("sip", "SIP1", "0 PHONES");
     }
 
-    const radio_list list_;
+    const handset_search search_;
     media_device media_{net, "MEDIA", media_addr};
     h323_box pbx_stack_;
     const std::unique_ptr<module_entity> pbx_sip_, phones_sip_;

@@ -98,9 +98,11 @@ public:
     voip_protocol get_prot() override { return voip_protocol::h323; }
     call* create_call(serial& user, context_t context, uint32_t, const char*, bool) override;
 
+protected:
+    void serial_event(serial*, event& e) override;
+
 private:
     friend class fake_call;
-    void serial_event(serial*, event& e) override;
 
     std::map<const serial*, std::pair<uint64_t, fake_call_ptr>> calls_; // with their numbers
     uint64_t last_number_ = 0;
