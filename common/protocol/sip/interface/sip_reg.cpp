@@ -6,7 +6,6 @@
 #include "common/protocol/sip/message/sip_address.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/subscription/sip_outbound_subscription.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
 
 #include <cstdlib>
@@ -26,14 +25,14 @@ packet sip_alarm_xml(str::view aor, str::view message, unsigned code) {
 
 sip_reg::sip_reg(sip_signaling& sig_app, const char* name)
     : serial(name, sig_app.level(), sig_app.trace, sig_app.owner()),
-      sip_debug(sig_app.provider.debug_trace), provider_(sig_app.provider) {
+      sip_debug(sig_app.provider.debug_trace), provider(sig_app.provider) {
     note("sip_reg::sip_reg(%s.%u) ...", name, level());
     bind(sig_app, 0);
 }
 
 sip_reg::~sip_reg() {
     note("sip_reg::~sip_reg(%s.%u) ...", name(), level());
-    subscription_.reset();
+    watch_.forget();
 }
 
 void sip_reg::describe(const void* object, packet& into) {
@@ -117,8 +116,7 @@ void sip_reg::cancel() {
 
     const bool was_registered = registered();
     change_state(was_registered ? state_id::unregistering : state_id::idle);
-    if (subscription_)
-        std::exchange(subscription_, nullptr)->terminate();
+    watch_.end();
     if (was_registered)
         send_register(0);
     else
@@ -161,7 +159,7 @@ void sip_reg::use_server(const sip_socket_addr& addr, const text& host_name) {
     close_connection();
     connection_ = {};
     auth_ = {};
-    subscription_.reset();
+    watch_.forget();
 }
 
 void sip_reg::use_next_server() {
@@ -170,12 +168,12 @@ void sip_reg::use_next_server() {
         return use_server(config_.server, config_.server_name);
     const sip_target_uri next = std::move(redirections_.front());
     redirections_.pop_front();
-    use_server({next.addr, next.port ? next.port : provider_.default_port()}, next.host);
+    use_server({next.addr, next.port ? next.port : provider.default_port()}, next.host);
 }
 
 // The server can't open another one to this side, or only at a high price.
 bool sip_reg::keeps_connection() const {
-    return nat_detected_ || provider_.is_tls();
+    return nat_detected_ || provider.is_tls();
 }
 
 void sip_reg::close_connection() {
@@ -193,7 +191,7 @@ void sip_reg::connection_lost(tsip_conn_ref lost) {
 
 void sip_reg::serial_timeout(context_t timer) {
     if (timer != timer_id)
-        return on_subscription_timer();
+        return watch_.on_timer();
     note("sip_reg::serial_timeout(%s.%u) state=%u ...", name(), level(), state_);
     const bool removes = state_ == state_id::unregistering || state_ == state_id::timeout;
     send_register(removes ? 0 : config_.ttl);
@@ -203,7 +201,7 @@ sip_socket_addr sip_reg::find_local_address() {
     if (config_.behind_nat && transport->mapped().port)
         return transport->mapped();
     const uint16_t ip6_port = ip_addr_is_v4_mapped(proxy_.addr) ? 0 : transport->local_ip6().port;
-    return {provider_.get_local_addr(proxy_.addr).addr,
+    return {provider.get_local_addr(proxy_.addr).addr,
             ip6_port ? ip6_port : transport->local_port()};
 }
 
@@ -221,13 +219,13 @@ void sip_reg::on_no_local_address() {
     if (!gives_up)
         return;
     tries_without_address_ = 0;
-    if (provider_.settings.fixed_contact_addr && connection_)
+    if (provider.settings.fixed_contact_addr && connection_)
         transport->close_connection(std::exchange(connection_, {}));
     fail(state_id::timeout);
     report_down(sip_down_reason::timeout, "No local address for registration");
 }
 
-std::string sip_reg::from_with_new_tag() const {
+std::string sip_reg::new_from() const {
     return sip_own_from(aor_, config_.endpoint_id);
 }
 
@@ -250,14 +248,14 @@ void sip_reg::send_register(uint32_t expires) {
     probing_ = state_ == state_id::timeout;
     ntlm_under_way_ = false;
     change_state(expires ? state_id::registering : state_id::unregistering);
-    if (contact_.empty() || (expires && !provider_.settings.fixed_contact_addr))
+    if (contact_.empty() || (expires && !provider.settings.fixed_contact_addr))
         contact_ = lib_string("sip:%s%s%#a:%u;transport=%s", sip_escape_user(config_.user),
                               config_.user.empty() ? "" : "@", local_.addr, local_.port,
-                              provider_.transport_name());
+                              provider.transport_name());
     if (!call_id_)
         call_id_ = sip_make_call_id(local_.addr);
     const sip_dialog dialog{.request_uri = server_uri(),
-                            .from = from_with_new_tag(),
+                            .from = new_from(),
                             .to = lib_string("<%s>", aor_),
                             .contact = contact_,
                             .call_id = call_id_};

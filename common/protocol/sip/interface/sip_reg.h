@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/protocol/sip/interface/sip_auth.h"
+#include "common/protocol/sip/interface/sip_reg_watch.h"
 #include "common/protocol/sip/provider/sip_host.h"
 #include "common/protocol/sip/provider/sip_settings.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
@@ -72,7 +73,7 @@ public:
     sip_destination destination() const;
     const ras_event_registration_up& last_up() const { return last_up_; }
     bool nat_detected() const { return nat_detected_; }
-    bool has_subscription(std::string_view call_id, std::string_view local_tag) const; // to "reg"
+    const sip_reg_watch& watch() const { return watch_; }
 
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t timer) override;
@@ -96,6 +97,15 @@ public:
     const sip_socket_addr& local() const { return local_; }
     sip_auth_data& auth() { return auth_; } // for further requests to it, which count its uses
 
+    // ---- For its watch
+
+    std::string new_from() const; // with a fresh tag
+    // Sends a challenged request again, once. False: the challenge is its final response.
+    bool repeat_with_credentials(sip_tac& request, const SIPMessage& challenge);
+    void ended_by_server();
+
+    sip& provider;
+
 private:
     static constexpr context_t timer_id = ~context_t{0}; // apart from the numbers of subscriptions
 
@@ -115,7 +125,6 @@ private:
     void send_register(uint32_t expires);
     sip_socket_addr find_local_address();
     void on_no_local_address();
-    std::string from_with_new_tag() const;
     std::string server_uri() const { return lib_string("sip:%s", domain_); }
     void recv_register_response(sip_tac& tac, SIPMessage& response);
     bool answer_challenge(sip_tac& tac, const SIPMessage& response);
@@ -127,14 +136,6 @@ private:
     void on_unauthorized(unsigned code);
     void on_silence(unsigned transport_error, bool proceeding);
 
-    // The event package "reg"
-    void subscribe_for_reg();
-    void on_subscription_timer();
-    void recv_subscribe_response(sip_tac& tac, SIPMessage& response);
-    void recv_reg_event(const SIPMessage& notify);
-    void process_reginfo(str::view body);
-
-    sip& provider_;
     state_id state_ = state_id::idle;
     sip_reg_config config_;
     sip_socket_addr proxy_;
@@ -158,7 +159,7 @@ private:
     unsigned failures_ = 0, timeouts_ = 0, tries_without_address_ = 0; // each in a row
     unsigned last_failure_ = 0;                                        // a response code
 
-    std::unique_ptr<sip_outbound_subscription> subscription_;
+    sip_reg_watch watch_{*this};
 };
 
 } // namespace tarv_os

@@ -5,8 +5,8 @@
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/subscription/sip_outbound_subscription.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
+#include "common/protocol/sip/transaction/sip_tas.h"
 
 #include <algorithm>
 
@@ -14,7 +14,7 @@ namespace tarv_os {
 
 void sip_reg::recv_response(sip_tac& tac, SIPMessage& response) {
     if (tac.method() == sip_method::subscribe)
-        recv_subscribe_response(tac, response);
+        watch_.recv_response(tac, response);
     else if (&tac == pending_)
         recv_register_response(tac, response);
     else if (idle())
@@ -54,7 +54,7 @@ bool sip_reg::answer_challenge(sip_tac& tac, const SIPMessage& response) {
     if (digest.nonce.empty())
         return answer_ntlm(response) && tac.restart(auth_, sip_next_sequence());
     const bool repeated = digest.nonce == auth_.nonce && !digest.stale;
-    calc_auth_data(provider_, response.response_code(), "REGISTER", server_uri(), digest,
+    calc_auth_data(provider, response.response_code(), "REGISTER", server_uri(), digest,
                    config_.account, auth_);
     return !repeated && tac.restart(auth_, sip_next_sequence());
 }
@@ -68,7 +68,15 @@ bool sip_reg::answer_ntlm(const SIPMessage& response) {
         debug::print("DEBUG NTLM authentication failed");
         return false;
     }
-    return calc_auth_data(provider_, response.response_code(), ntlm, config_.account, auth_);
+    return calc_auth_data(provider, response.response_code(), ntlm, config_.account, auth_);
+}
+
+bool sip_reg::repeat_with_credentials(sip_tac& request, const SIPMessage& challenge) {
+    if (!sip_is_challenge(challenge.response_code()) ||
+        !sip_can_authorize(request, config_.account, aor_))
+        return false;
+    calc_auth_data(provider, challenge, server_uri(), config_.account, auth_);
+    return request.restart(auth_, sip_next_sequence());
 }
 
 // ---- Success
@@ -136,9 +144,9 @@ void sip_reg::on_accepted(const sip_tac& tac, const SIPMessage& ok) {
         transport->set_connection_permanent(connection_);
     send_bound(last_up_);
     if (SIP_Allow_Events(ok).get_mask().has(sip_event_package::reg))
-        subscribe_for_reg();
+        watch_.begin();
 
-    uint32_t interval = provider_.settings.register_interval;
+    uint32_t interval = provider.settings.register_interval;
     if (!interval)
         interval = refresh_interval_for(std::min(granted, sip_max_interval), expires);
     interval = std::clamp(interval, shortest_interval, sip_max_interval);
@@ -217,6 +225,24 @@ void sip_reg::on_unauthorized(unsigned code) {
                 code);
 }
 
+void sip_reg::recv_notify(sip_tas& tas, SIPMessage& notify) {
+    note("sip_reg::recv_notify(%s.%u) ...", name(), level());
+    const sip_event_package package = SIP_Event(notify).package;
+    if (package == sip_event_package::reg)
+        watch_.recv_notify(notify);
+    const bool known =
+        package == sip_event_package::reg || package == sip_event_package::registration_notify;
+    tas.xmit_response(known ? 200 : 489);
+}
+
+void sip_reg::ended_by_server() {
+    constexpr uint32_t retry_seconds = 5;
+    fail(state_id::rejected);
+    report_down(sip_down_reason::terminated, "Registration terminated by server");
+    start_timer(retry_seconds);
+    failures_ = last_failure_ = 0;
+}
+
 // ---- No answer
 
 void sip_reg::recv_timeout(sip_transaction& transaction, SIPMessage&, bool proceeding) {
@@ -242,7 +268,7 @@ void sip_reg::on_silence(unsigned transport_error, bool proceeding) {
     constexpr uint32_t retry_step = 5;
     fail(state_id::timeout);
     timeouts_ = std::min(timeouts_ + 1, sip_max_interval);
-    subscription_.reset();
+    watch_.forget();
     if (proceeding && timeouts_ <= quick_retries)
         return start_timer(1);
 

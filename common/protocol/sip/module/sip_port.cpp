@@ -242,7 +242,7 @@ sip_transaction_user* sip_port::find_notify_target(const SIPMessage& notify) con
         const std::array registrations{sig_app.registrations().primary(),
                                        sig_app.registrations().secondary()};
         for (sip_reg* reg : registrations)
-            if (reg && reg->has_subscription(call_id, tag))
+            if (reg && reg->watch().has_dialog(call_id, tag))
                 return reg;
         for (const sip_reg* reg : registrations)
             if (reg && registration_has_uri(*reg, sip_get_uri(notify.request_uri())))

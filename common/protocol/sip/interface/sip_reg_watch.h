@@ -1,0 +1,29 @@
+// How a registration hears that its server has ended it.
+#pragma once
+
+#include "common/protocol/sip/subscription/sip_outbound_subscription.h"
+
+namespace tarv_os {
+
+// Its subscription to its own state (RFC 3680). That of a server which doesn't offer any stays
+// unused.
+class sip_reg_watch {
+public:
+    explicit sip_reg_watch(sip_reg& reg) : reg_(reg) {}
+
+    void begin();                            // unless it is active
+    void end();                              // the server is told
+    void forget() { subscription_.reset(); } // the server is gone, or another one
+    void on_timer();
+    void recv_response(sip_tac& subscribe, SIPMessage& response);
+    void recv_notify(const SIPMessage& notify);
+    bool has_dialog(std::string_view call_id, std::string_view local_tag) const;
+
+private:
+    bool ended_by(const SIPMessage& notify) const;
+
+    sip_reg& reg_;
+    std::unique_ptr<sip_outbound_subscription> subscription_;
+};
+
+} // namespace tarv_os
