@@ -16,6 +16,7 @@
 #include "test/unit/protocol/sip/sip_peer.h"
 #include "test/unit/protocol/soap_client.h"
 #include "test/unit/rig/browser.h"
+#include "test/unit/rig/client_rig.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/pbx_admin_client.h"
 
@@ -70,7 +71,7 @@ protected:
         start_module<module_entity>("sip", "SIP0", "0 B_TCP");
     const std::unique_ptr<module_entity> sip_of_phones =
         start_module<module_entity>("sip", "SIP1", "0 A_TCP");
-    started_pbx box{"PBX0", "/mode master /gk-id pbx.example", "", "B"};
+    started_pbx box{"PBX0", "/mode master /gk-id pbx.example /client-enabled", "", "B"};
     pbx_admin_client admin{box};
     memory_peer stranger{net.add_host("STRANGER", ip_addr::v4(192, 0, 2, 66))}; // speaks SIP
     unsigned requests = 0;
@@ -165,6 +166,59 @@ TEST_F(pbx_stacks, a_browser_calls_a_sip_phone) {
     run_for(1);
     EXPECT_EQ(sip_sent{stranger.take_datagrams().back().data.str()}.kind(), "BYE");
     EXPECT_EQ(box.user("anna").registrations().count(), 0u);
+}
+
+TEST_F(pbx_stacks, a_client_chats_with_a_sip_phone) {
+    kernel.random_step = 1;
+    modman::cmd_cmdline("PBX0 pbx_client CLIENT PBX0-DIR PBX0-DIR");
+    put_anna("add", "pwd='secret-anna'");
+    box.put_user("carl", "30");
+    register_stranger("carl", "192.0.2.66:5060");
+    stranger.take_datagrams();
+    pbx_client_app anna(box, "anna");
+    anna.updates();
+
+    const sip_peer phone{.addr = {ip_addr::v4(192, 0, 2, 66), 5060},
+                         .own = "<sip:carl@pbx.example>;tag=p",
+                         .other = "<sip:10@pbx.example>",
+                         .target = "sip:10@pbx.example",
+                         .contact = "<sip:carl@192.0.2.66:5060>"};
+    sip_peer carl = phone;
+    const sip_extra session{.body = sdp_at("192.0.2.66", "m=message 5060 sip null")};
+    const auto send = [&](const std::string& text) { stranger.send_to({b.addr, 5060}, text); };
+    const auto sent = [&] { return sip_sent{stranger.take_datagrams().back().data.str()}; };
+    const auto chat = [&](const std::string& id) {
+        EXPECT_TRUE(str::contains(anna.updates(), "<update-im id='" + id + "' state='up'/>"));
+        anna.ask("im-send", {{"id", id}, {"text", "<\xc3\xa4>"}});
+        const sip_sent message = sent();
+        EXPECT_EQ(message.kind() + message.body(), "MESSAGE<\xc3\xa4>");
+        send(carl.response(message, 200));
+        send(carl.request("MESSAGE", typed("text/plain", "hi")));
+        EXPECT_EQ(sent().kind(), "200");
+        EXPECT_TRUE(str::contains(anna.updates(), "text='hi' direction='incoming'/>"));
+    };
+
+    anna.ask("im-add", {{"pseudo", ""}});
+    anna.ask("im-call-initiate", {{"im", "0"}, {"number", "30"}, {"name", ""}});
+    const sip_sent invite = sent();
+    EXPECT_TRUE(str::contains(invite.body(), "m=message")) << invite.data;
+    carl.join(invite);
+    send(carl.response(invite, 200, session));
+    chat("0");
+    send(carl.request("BYE"));
+    EXPECT_TRUE(anna.updates().ends_with("<remove-im id='0'/>"));
+
+    carl = phone;
+    send(carl.request("INVITE", session));
+    anna.ask("im-call-connect", {{"im", "1"}, {"id", "0"}});
+    carl.join(sent());
+    send(carl.request("ACK"));
+    chat("1");
+    anna.ask("im-remove", {{"id", "1"}});
+    const sip_sent bye = sent();
+    EXPECT_EQ(bye.kind(), "BYE");
+    send(carl.response(bye, 200));
+    EXPECT_EQ(box.pbx().legs().count(), 0u);
 }
 
 TEST_F(pbx_stacks, an_application_has_an_h323_phone_place_a_call) {

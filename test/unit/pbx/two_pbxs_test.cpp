@@ -5,6 +5,7 @@
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
 #include "common/pbx/watch/monitors.h"
+#include "test/unit/rig/client_rig.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/pbx_admin_client.h"
 
@@ -28,8 +29,8 @@ struct two_boxes {
     memory_network net;
     h323_box north{net, "NORTH", ip_addr::v4(192, 0, 2, 1)};
     h323_box south{net, "SOUTH", ip_addr::v4(192, 0, 2, 2)};
-    started_pbx master{"PBX0-m", "/mode master /gk-id pbx.example /loc north", "NORTH_TCP",
-                       "NORTH"};
+    started_pbx master{"PBX0-m", "/mode master /gk-id pbx.example /loc north /client-enabled",
+                       "NORTH_TCP", "NORTH"};
     pbx_admin_client administration{master};
 };
 
@@ -163,6 +164,43 @@ TEST(two_pbxs, a_user_of_the_slave_watches_one_of_the_master) {
     out->hang_up();
     EXPECT_EQ(calls.heard(), "- ");
     EXPECT_EQ(presence.heard(), "0, ");
+}
+
+TEST(two_pbxs, clients_of_both_chat) {
+    two_boxes rig{
+        southern_pbx,
+        "<user cn='Anna' h323='anna' e164='10' pwd='secret-anna' node='root' loc='north'/>",
+        "<user cn='Ben' h323='ben' e164='20' pwd='secret-ben' node='root' loc='south'/>"};
+    started_pbx slave("PBX0",
+                      "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave on "
+                      "/rep-slave-id m /client-enabled",
+                      "SOUTH_TCP", "SOUTH");
+    slave.pbx().interfaces().add(slave.stack());
+    rig.around.kernel.random_step = 1;
+    pbx_admin_client(slave).command("<add><admin pwd='shared'/></add>");
+    run_for(ticks_per_second);
+    modman::cmd_cmdline("PBX0-m pbx_client CLIENT PBX0-m-DIR PBX0-m-DIR");
+    modman::cmd_cmdline("PBX0 pbx_client CLIENT PBX0-DIR PBX0-DIR");
+    pbx_client_app anna(rig.master, "anna"), ben(slave, "ben");
+    anna.updates(), ben.updates();
+
+    std::string id = "0";
+    for (const auto& [caller, number, called] :
+         {std::tuple{&anna, "20", &ben}, {&ben, "10", &anna}}) {
+        const auto say = [&](pbx_client_app& from, pbx_client_app& to) {
+            from.ask("im-send", {{"id", id}, {"text", "hi"}});
+            EXPECT_TRUE(str::contains(to.updates(), "text='hi' direction='incoming'/>")) << number;
+        };
+        caller->ask("im-add", {{"pseudo", ""}});
+        caller->ask("im-call-initiate", {{"im", id}, {"number", number}, {"name", ""}});
+        called->ask("im-call-connect", {{"im", id}, {"id", "0"}});
+        say(*caller, *called);
+        say(*called, *caller);
+        called->ask("im-remove", {{"id", id}});
+        EXPECT_TRUE(caller->updates().ends_with("<remove-im id='" + id + "'/>")) << number;
+        id = "1";
+    }
+    EXPECT_EQ(rig.master.pbx().legs().count() + slave.pbx().legs().count(), 0u);
 }
 
 } // namespace tarv_os
