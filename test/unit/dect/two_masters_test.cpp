@@ -1,5 +1,6 @@
 // Two masters in one system: a standby for the primary, and two that mirror each other.
 #include "test/unit/dect/dect_system_rig.h"
+#include "test/unit/rig/disorder.h"
 
 #include <gtest/gtest.h>
 
@@ -96,6 +97,8 @@ struct two_masters : dect_system {
                                     .media = app_media(channels_command::proposal, 6000)});
         run_for(100);
         fake_call_ptr handset = hall.ringing(carls_handset);
+        while (handset && handset->is_over()) // nobody has looked at it
+            handset = hall.ringing(carls_handset);
         if (!handset)
             return handset;
         handset->alert();
@@ -267,6 +270,122 @@ TEST(two_masters, one_that_restarts_without_a_farewell_leaves_the_other_in_charg
         run_for(240 * ticks_per_second);
         EXPECT_EQ(rig.changes(), "+DECT2 ");
     }
+}
+
+namespace {
+
+// Both masters lose their power and their network and get them back, while Bob calls Carl.
+class failing_masters : chance {
+public:
+    explicit failing_masters(unsigned seed)
+        : chance(seed), mirrors_(one_in(2)),
+          rig_(mirrors_ ? "/mode MIRROR" : "/mode STANDBY", mirrors_ ? mirror_options : "") {
+        kernel::set_date(date_);
+        run_for(120 * ticks_per_second);
+        if (mirrors_)
+            rig_.command("form /activate-mirror");
+        run_for(120 * ticks_per_second);
+        rig_.hall.subscribe(carls_handset);
+        rig_.hall.locate(carls_handset);
+        rig_.hall.subscribe(strange_handset);
+        EXPECT_TRUE(rig_.carl_can_be_called());
+        before_ = rig_.alive();
+    }
+
+    void step() {
+        kernel::set_date(++date_);
+        switch (below(7)) {
+        case 0:
+            return toggle_cable(rig_.box().addr);
+        case 1:
+            return toggle_cable(second_master::addr);
+        case 2:
+            return toggle_first();
+        case 3:
+            return toggle_second();
+        case 4:
+            return call();
+        case 5:
+            return hang_up();
+        case 6:
+            return run_for(below(100) * ticks_per_second);
+        }
+    }
+
+    void wind_up() {
+        hang_up();
+        while (!unplugged_.empty())
+            toggle_cable(unplugged_.back());
+        if (!first_runs_)
+            toggle_first();
+        if (!second_runs_)
+            toggle_second();
+        run_for(600 * ticks_per_second);
+        const std::string here = rig_.command("endpoints"),
+                          there = rig_.second.command("endpoints");
+        EXPECT_NE(str::contains(here, carls_handset), str::contains(there, carls_handset));
+        EXPECT_NE(str::contains(here, strange_handset), str::contains(there, strange_handset));
+        EXPECT_TRUE(rig_.carl_can_be_called());
+        EXPECT_EQ(rig_.alive(), before_);
+    }
+
+private:
+    static constexpr char mirror_options[] = "/mode MIRROR /pri-ip 192.0.2.3";
+
+    void toggle_cable(ip_addr of) {
+        if (std::erase(unplugged_, of))
+            return rig_.net.plug_in(of);
+        rig_.net.unplug(of);
+        unplugged_.push_back(of);
+    }
+    void toggle_first() {
+        if (std::exchange(first_runs_, !first_runs_))
+            rig_.stop();
+        else
+            rig_.start(dect_system::master_options + std::string(mirrors_ ? mirror_options : ""));
+    }
+    void toggle_second() {
+        std::exchange(second_runs_, !second_runs_) ? rig_.second.stop() : rig_.second.start();
+    }
+    void call() {
+        if (!phone_) {
+            phone_ = &rig_.bob.dial({.cdpn = party_number::from_text("30"),
+                                     .sending_complete = true,
+                                     .media = app_media(channels_command::proposal, 6000)});
+            run_for(below(100));
+            handset_ = rig_.hall.ringing(carls_handset);
+        } else if (handset_) {
+            one_in(2) ? handset_->alert() : handset_->answer();
+        }
+    }
+    void hang_up() {
+        if (!phone_)
+            return;
+        if (handset_ && one_in(2))
+            handset_->hang_up();
+        run_for(below(100));
+        phone_->tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+        phone_->heard_to_the_end();
+        run_for(100);
+        phone_->close();
+        phone_ = nullptr;
+        handset_ = {};
+    }
+
+    const bool mirrors_;
+    two_masters rig_;
+    std::string before_;
+    uint32_t date_ = 3000;
+    std::vector<ip_addr> unplugged_;
+    bool first_runs_ = true, second_runs_ = true;
+    app_call* phone_ = nullptr;
+    fake_call_ptr handset_;
+};
+
+} // namespace
+
+TEST(two_masters, one_serves_all_handsets_after_any_disorder) {
+    play_disorder<failing_masters>(60, 40, {});
 }
 
 } // namespace tarv_os
