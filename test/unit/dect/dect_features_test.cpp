@@ -95,6 +95,32 @@ TEST(dect_features, park_a_call_and_take_it_again) {
     rig.is_over(bob);
 }
 
+TEST(dect_features, let_a_second_call_wait) {
+    for (const voip_protocol to_pbx : {voip_protocol::h323, voip_protocol::sip}) {
+        SCOPED_TRACE(static_cast<unsigned>(to_pbx));
+        feature_office rig(to_pbx);
+        const auto second_call = [&]() -> agreeing_party& { return rig.dial(rig.carl, "10"); };
+        fake_call_ptr anna = rig.anna_dials("20");
+        agreeing_party* bob = &rig.answer(rig.bob);
+        rig.is_over(second_call());
+        anna->hang_up();
+        rig.is_over(*bob);
+
+        EXPECT_EQ(rig.dial_code("*43#"), 5);
+        anna = rig.anna_dials("20");
+        bob = &rig.answer(rig.bob);
+        agreeing_party& carl = second_call();
+        rig.press(*anna, "R2");
+        EXPECT_TRUE(rig.talk(*anna, carl));
+        rig.press(*anna, "R1");
+        rig.is_over(carl);
+        EXPECT_TRUE(rig.talk(*anna, *bob));
+        rig.hangs_up(*bob);
+        rig.wait(1000);
+        EXPECT_TRUE(anna->is_over());
+    }
+}
+
 // Who was busy must hang up first, who wasn't there must phone first.
 TEST(dect_features, call_back_when_the_other_is_free) {
     for (const bool busy : {true, false}) {
