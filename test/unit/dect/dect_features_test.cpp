@@ -78,6 +78,15 @@ TEST(dect_features, pick_up_what_rings_at_another) {
     }
 }
 
+// SIP has no such request. What goes out for the code must not become a call to the own number.
+TEST(dect_features, pick_up_nothing_over_sip) {
+    feature_office rig(voip_protocol::sip);
+    const fake_call_ptr anna = rig.anna_dials("*0*20#");
+    rig.wait(50);
+    EXPECT_TRUE(str::contains(rig.command("xml-calls"), "name=\"calls-in\" value=\"0\""));
+    anna->hang_up();
+}
+
 TEST(dect_features, park_a_call_and_take_it_again) {
     feature_office rig(voip_protocol::h323);
     const fake_call_ptr anna = rig.anna_dials("20");

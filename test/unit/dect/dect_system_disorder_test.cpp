@@ -59,6 +59,8 @@ private:
 class dect_disorder : public chance {
 public:
     explicit dect_disorder(unsigned seed) : chance(seed) {
+        if (feature_codes_)
+            start_feature_codes();
         system_.put_entry("DECT", {{"pbx", "<dect kp='true'/>"}});
         for (const handset& each : handsets) {
             system_.put_handset(each.name, each.number, each.ipei);
@@ -96,6 +98,8 @@ public:
             run_for(1000);
             follow();
         }
+        if (feature_codes_)
+            run_for(3600 * ticks_per_second); // as long as anybody waits to be called back
         EXPECT_EQ(system_.alive(), before_);
         expect_a_call();
     }
@@ -113,13 +117,22 @@ private:
     }
     void wait() { run_for(pick({75, 250, 1500})); }
     const char* any_number() { return pick({"10", "11", "20", "30", "77", ""}); }
+    const char* any_code() {
+        return pick({"*21*20#", "*67*30#", "*61*11#", "*00#", "*43#", "#43#", "*0*20#", "*0*10#",
+                     "*161", "#161", "*50", "*51", "#37#", "5"});
+    }
+    const char* any_keys() {
+        return feature_codes_ && one_in(2) ? any_code()
+                                           : pick({"R", "R0", "R1", "R2", "R2", "R3", "R4", "R530#",
+                                                   "RR11#", "R20", "R30", "20", "11"});
+    }
 
     // ---- Handsets
 
     void handset_dials() {
         const dect_box& at = *one_of(radios_);
         if (at.air().open_calls().size() < 3)
-            at.dial(one_of(handsets).ipei, any_number());
+            at.dial(one_of(handsets).ipei, feature_codes_ && one_in(2) ? any_code() : any_number());
     }
     fake_call_ptr any_air_call() {
         const std::vector<fake_call_ptr> open = one_of(radios_)->air().open_calls();
@@ -143,8 +156,7 @@ private:
         const fake_call_ptr call = any_air_call();
         if (!call)
             return;
-        for (const char key : std::string_view(pick({"R", "R0", "R1", "R2", "R2", "R3", "R4",
-                                                     "R530#", "RR11#", "R20", "R30", "20", "11"})))
+        for (const char key : std::string_view(any_keys()))
             call->say(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});
     }
     void handset_moves() {
@@ -251,7 +263,14 @@ private:
         EXPECT_EQ(system_.alive(), before_);
     }
 
-    dect_system system_;
+    static void start_feature_codes() {
+        modman::cmd_cmdline("DECT dectfty FTY 0 * DS MASTER - /enable /service-uri bob,carl");
+    }
+
+    const bool over_sip_ = one_in(2);
+    const bool feature_codes_ = one_in(2);
+    dect_system system_{over_sip_ ? "/prot SIP" : "",
+                        over_sip_ ? dect_system::stacks::sip : dect_system::stacks::h323};
     dect_box* radios_[2] = {&system_.add_radio(1), &system_.add_radio(2)};
     busy_phone phones_[2] = {busy_phone(system_.add_phone("bob", "20")),
                              busy_phone(system_.add_phone("carl", "30"))};

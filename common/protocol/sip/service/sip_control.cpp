@@ -33,7 +33,7 @@ private:
     bool start_one_of(sip_service_list<Services...>, const event& facility) {
         if (facility.is<Services...>())
             return ((facility.is<Services>() && on(*facility.as<Services>())) || ...);
-        if (client_.trace && !facility.is<fty_event_cp_pick_req, fty_event_name_identification>())
+        if (client_.trace && !facility.is<fty_event_name_identification>())
             debug::printf("sip_client::control_call_setup(%s.%u) Facility 0x%X not implemented.",
                           client_.name(), client_.level(), facility.number());
         return false;
@@ -114,6 +114,7 @@ private:
     // Nobody watches a call that has just begun.
     bool on(const fty_event_cp_group_indication_on&) { return false; }
     bool on(const fty_event_cp_group_indication_off&) { return false; }
+    bool on(const fty_event_cp_pick_req&) { return false; } // what no call can ask for either
 
     // Only servers that take routing rules can be told where calls are to go.
     template <class Result>
