@@ -155,6 +155,7 @@ public:
                                      "0 LDAPDIR0 PBXSIG TONES LOG0 LDAPDIR0 LOG0 . . LOG0 . . "
                                      "LDAPDIR0 /mode master /gk-id pbx.example")) {
         pbx().interfaces().add(provider_in(*pbx_sip_));
+        vars.create_text("LDAPREP0", "STATUS", -1, "Disabled");
         run_for(ticks_per_second);
         dynamic_cast<dectusers&>(users()).secrets().set_password(password);
         run_for(ticks_per_second);
