@@ -3,6 +3,7 @@
 
 #include "common/protocol/sip/endpoint/sip_registrar.h"
 #include "common/protocol/sip/interface/sip_reg.h"
+#include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_uri.h"
@@ -39,6 +40,10 @@ unsigned sip_client::count() {
 uint32_t sip_client::load_allowance() {
     constexpr uint32_t seconds_per_hundred = 20;
     return seconds_per_hundred * (living_endpoints / 100);
+}
+
+void sip_client::serve_at(sip_signaling* interface) {
+    sig_app_ = interface;
 }
 
 void sip_client::unregister() {

@@ -64,7 +64,7 @@ public:
 
     // ---- Its parts
 
-    void serve_at(sip_signaling* interface) { sig_app_ = interface; }
+    void serve_at(sip_signaling* interface);
     sip_admission& admission() { return admission_; }
     const sip_admission& admission() const { return admission_; }
 

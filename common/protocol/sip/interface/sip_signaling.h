@@ -133,9 +133,9 @@ private:
 
     void on_own_data(ras_event_tarvelonics_data& e, serial*);
 
-    // What becomes of the services that control calls have asked for: service/
-    void on_forwarding_result(const sip_transaction& service, bool accepted);
-    void on_refer_response(sip_tac& refer, const SIPMessage& response);
+    // What becomes of requests that calls have asked for.
+    void on_forwarding_result(const sip_transaction& service, bool accepted); // service/
+    void on_refer_response(sip_tac& refer, const SIPMessage& response);       // call/sip_soft_key
 
     uint32_t cseq_ = 0;
     sip_auth_data auth_; // for its own requests

@@ -8,6 +8,7 @@
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/session/sip_incoming.h"
 
 namespace tarv_os {
 
