@@ -52,6 +52,7 @@ public:
         box_.stop();
     }
 
+    dectusers_if& users() const { return *get_interface<dectusers_if>(*module_); }
     std::string command(const std::string& words) {
         client_.send(*module_, module_event_cmd{.data = packet("MASTER " + words)});
         serial_queue_run();
@@ -172,6 +173,63 @@ TEST(two_masters, a_standby_takes_over_until_the_primary_returns) {
         EXPECT_TRUE(str::contains(rig.command("endpoints"), strange_handset));
         EXPECT_EQ(rig.second.command("endpoints"), "<endpoints>\r\n</endpoints>");
         EXPECT_EQ(rig.alive(), before);
+    }
+}
+
+// A line for each handset without user.
+static std::string anonymous_handsets(dectusers_if& users) {
+    std::string all;
+    for (const dectendpoint_if* each = users.next_handset(""); each;
+         each = users.next_handset(each->ipei))
+        if (each->is_anonymous())
+            all += lib_string("%s %H %s %H\n", each->ipei, each->subscription, each->cki,
+                              each->cipher_key);
+    return all;
+}
+
+// Their keys are so long that a message holds only a few of them.
+TEST(two_masters, both_know_the_same_handsets_without_users) {
+    for (const bool mirrors : {false, true}) {
+        SCOPED_TRACE(mirrors);
+        const std::string mode = mirrors ? "/mode MIRROR /pri-ip 192.0.2.3" : "";
+        two_masters rig(mirrors ? "/mode MIRROR" : "/mode STANDBY", mode);
+        kernel::set_date(3000);
+        run_for(120 * ticks_per_second);
+        if (mirrors)
+            rig.command("form /activate-mirror");
+        const auto expect_same = [&](size_t count) {
+            run_for(120 * ticks_per_second);
+            const std::string here = anonymous_handsets(rig.users());
+            EXPECT_EQ(std::ranges::count(here, '\n'), count);
+            EXPECT_EQ(here, anonymous_handsets(rig.second.users()));
+        };
+        const auto subscribe = [&](unsigned number, const char* cki) {
+            rig.users().update_subscription(
+                {.ipei = lib_string("00001000%04u", number),
+                 .subscription = octets(byte_view(std::string(32, 's'))),
+                 .cki = cki,
+                 .cipher_key = *cki ? octets(byte_view(std::string(16, 'c'))) : octets()},
+                0);
+        };
+        rig.second.stop();
+        for (unsigned i = 1; i <= 25; ++i)
+            subscribe(i, lib_string("%.4x", 100 + i).c_str());
+        rig.second.start();
+        expect_same(25);
+
+        kernel::set_date(3001);
+        subscribe(26, "");
+        subscribe(26, "0200");
+        rig.users().delete_handset("000010000007");
+        expect_same(25);
+
+        rig.net.unplug(rig.box().addr);
+        rig.stop();
+        run_for(240 * ticks_per_second);
+        EXPECT_EQ(std::ranges::count(anonymous_handsets(rig.second.users()), '\n'), 25);
+        rig.net.plug_in(rig.box().addr);
+        rig.start(dect_system::master_options + mode);
+        expect_same(25);
     }
 }
 
