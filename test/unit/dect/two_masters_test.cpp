@@ -139,7 +139,7 @@ struct two_masters : dect_system {
     }
 
     second_master second;
-    dect_box& hall = add_radio(1, "/master 192.0.2.1 /alt-master 192.0.2.3 /no-tls");
+    dect_box& hall = add_radio(1, "/master 192.0.2.1 /alt-master 192.0.2.3 ");
     h323_line& bob = add_phone("bob", "20");
 };
 
@@ -270,7 +270,7 @@ TEST(two_masters, of_two_mirrors_one_acts_and_the_other_takes_over) {
     run_for(30 * ticks_per_second);
     EXPECT_EQ(rig.changes(), "+DECT2 ");
 
-    rig.hall.start("/master 192.0.2.1 /alt-master 192.0.2.3 /no-tls");
+    rig.hall.start("/master 192.0.2.1 /alt-master 192.0.2.3 ");
     run_for(31 * ticks_per_second);
     rig.hall.subscribe(carls_handset);
     rig.hall.locate(carls_handset);
