@@ -19,7 +19,6 @@ public:
     // The settings in force. For radios they say whether handsets may subscribe at all.
     const system_settings& settings() const { return settings_; }
     system_settings settings_for_radios() const;
-    const text& stored_sys_id() const { return stored_sys_id_; }
 
     // Of a form: they count at once, and go to the directory.
     void set(const system_settings& wanted);
