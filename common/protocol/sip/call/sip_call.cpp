@@ -73,23 +73,10 @@ void sip_call::try_delete() {
     if (deleting_ || call_user_ || client_ || !offered_to_.empty())
         return;
     deleting_ = true;
-    end_open_transactions();
+    invites.end();
+    if (sip_tas* request = service.take_request(); sip_is_unanswered(request))
+        request->xmit_reject(487);
     send(provider, private_event_delete{call_number});
-}
-
-// These have no timer that would end them (RFC 3261, section 15.1.2).
-void sip_call::end_open_transactions() {
-    sip_terminate_invite(transactions.invite_in.take());
-    sip_terminate_invite(transactions.reinvite_in.take());
-    for (sip_tas* request : {transactions.update_in.take(), service.take_request()})
-        if (sip_is_unanswered(request))
-            request->xmit_reject(487);
-    if (sip_tas* cancel = transactions.cancel_in.take())
-        cancel->xmit_response(200, {.contact = dialog.contact()});
-    for (sip_tac_invite* invite :
-         {transactions.invite_out.take(), transactions.queued_invite_out.take()})
-        if (invite && !invite->is_final())
-            invite->cancel();
 }
 
 void sip_call::lose_call_user(event held_release) {
@@ -112,7 +99,7 @@ void sip_call::serial_timeout(context_t timer) {
     case session_timer_id:
         return client_ ? on_session_timer() : void();
     case retry_timer_id:
-        return client_ ? on_retry_timer() : void();
+        return client_ ? invites.on_retry_timer() : void();
     }
 }
 

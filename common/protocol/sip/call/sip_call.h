@@ -5,6 +5,7 @@
 
 #include "common/lib/text_index.h"
 #include "common/protocol/sip/call/sip_call_dialog.h"
+#include "common/protocol/sip/call/sip_call_invites.h"
 #include "common/protocol/sip/call/sip_call_parties.h"
 #include "common/protocol/sip/call/sip_call_reading.h"
 #include "common/protocol/sip/call/sip_call_route.h"
@@ -33,19 +34,6 @@ enum class sip_call_state : uint8_t {
     suspended, // the peer holds this side
     holding,   // this side holds the peer
     disconnected,
-};
-
-// Those that the call waits for, or has yet to answer.
-struct sip_call_transactions {
-    serial_ptr<sip_tas_invite> invite_in;   // the one that opened the call, until its ACK
-    serial_ptr<sip_tas_invite> reinvite_in; // until its ACK
-    serial_ptr<sip_tas> update_in;          // waits for the call layer's answer
-    serial_ptr<sip_tas> cancel_in;          // answered when SIG_REL passes
-
-    serial_ptr<sip_tac_invite> invite_out;
-    serial_ptr<sip_tac_invite> queued_invite_out; // an earlier one of overlap dialling
-
-    bool invite_open() const { return invite_in || reinvite_in || invite_out; }
 };
 
 // What the call layer's SIG_SETUP wants the INVITE to say.
@@ -104,7 +92,6 @@ public:
     void reroute() { rerouted_ = true; }
     bool is_rerouted() const { return rerouted_; }
     uint8_t disconnect_cause() const { return disconnect_cause_; } // in place of the call layer's
-    void lose_session(); // it wasn't refreshed: the call layer gets SIG_DISC, the BYE tells why
 
     // ---- Events: call/sip_call_events.cpp
 
@@ -129,20 +116,11 @@ public:
     void init_contact();
     void init_identity();
 
-    // ---- Requests and responses: call/sip_call_send.cpp. The call is bound; each request goes to
-    // its endpoint's destination and enters its slot among the transactions.
+    // ---- The session: call/sip_call_session.cpp
 
-    void send_new_invite();
-    void send_reinvite(sip_reinvite_reason reason);
-    void send_ack(sip_tac_invite& invite, const text& sdp = {});
-    void send_prack(uint32_t invite_cseq);
-    sip_tac& send_update(const text& sdp = {}); // the caller knows its slot
-    void send_invite_ok(sip_tas_invite& invite, const text& sdp);
-    void accept_invite(sip_tas_invite& invite, const text& sdp); // that, and the session begins
-    void send_provisional(unsigned code, const text& sdp = {}, const text& alert_info = {});
-    void cancel_tac_invite(unsigned code);
-    void forget_invite_out(); // and stops the retry timer
-    void replace();           // by a new dialog with the same peer
+    sip_tac& send_update(const text& sdp = {}); // its response is for the caller
+    void lose_session(); // it wasn't refreshed: the call layer gets SIG_DISC, the BYE tells why
+    void replace();      // by a new dialog with the same peer
 
     // ---- What the handlers of session/ and service/ work on
 
@@ -155,7 +133,6 @@ public:
 
     sip_call_dialog dialog;
     sip_auth_data auth;
-    sip_call_transactions transactions;
     sip_open_requests requests;
 
     sip_call_parties parties{outgoing};
@@ -168,7 +145,7 @@ public:
     sip_subscription* subscription = nullptr; // that reports to it, or takes its digits
 
     sip_session_timer session_timer;
-    sys_timer retry_timer{*this, retry_timer_id}; // repeats a re-INVITE
+    sip_call_invites invites{*this, retry_timer_id};
 
     sip_call_route route{*this};
     sip_allowed_events peer_allows;
@@ -196,7 +173,6 @@ private:
     static void describe(const void* call, packet& into);
 
     // call/sip_call.cpp
-    void end_open_transactions();
     void lose_call_user(event held_release);
     void handle_security_info(const sig_event_security_info& info);
 
@@ -232,10 +208,9 @@ private:
     void file_by_id();
     void init_from();
 
-    // call/sip_call_send.cpp
+    // call/sip_call_session.cpp
     void refresh_session(); // by UPDATE or re-INVITE
     void on_session_timer();
-    void on_retry_timer();
 
     sip_call_state state_ = sip_call_state::idle;
     bool was_connected_ = false;

@@ -127,11 +127,7 @@ void sip_call::give_facility(event facility) {
 void sip_call::give_release(event release) {
     if (released_ || (call_user_ && call_user_->hold_release(release)))
         return;
-    if (sip_tas* cancel = transactions.cancel_in.take()) {
-        if (sip_tas_invite* invite = transactions.invite_in.take())
-            invite->xmit_reject(487);
-        cancel->xmit_response(200, {.contact = dialog.contact()});
-    }
+    invites.answer_cancel();
     released_ = true;
     awaited_ = nullptr;
     postponed_events_.clear();
@@ -203,7 +199,7 @@ void sip_call::accepted_by(sip_call_user& taker) {
     taker.call_ = this;
     taker.conf_id = conf_guid;
     taker.call_id = call_guid;
-    process_net_event(sig_event_accept_complete{.cancelled = transactions.cancel_in != nullptr});
+    process_net_event(sig_event_accept_complete{.cancelled = invites.is_cancelled()});
     for (event& early : std::exchange(early_events_, {}))
         process_net_event(std::move(early));
 }
@@ -217,7 +213,7 @@ void sip_call::refused(const sig_event_accept& refusal) {
 
     if (refusal.connect) {
         process_app_event(sig_event_conn{.facilities = refusal.facilities});
-        const bool peer_will_end_it = subscription || transactions.invite_in;
+        const bool peer_will_end_it = subscription || invites.opening();
         if (peer_will_end_it || !client_)
             return;
     }

@@ -5,6 +5,9 @@
 
 namespace tarv_os {
 
+// The extensions that its messages name.
+sip_option_tag_set sip_supported_by(const sip_signaling& sig_app);
+
 // A request of the peer that has no final response yet; false for null.
 bool sip_is_unanswered(const sip_server_transaction* request);
 void sip_terminate_invite(sip_tas_invite* invite); // by 487, if it is unanswered

@@ -192,7 +192,7 @@ void sip_call::on_state_timer() {
 
     // After tones or an announcement the peer may not know yet that the call is over.
     const bool peer_knows = requests.has(sip_purpose::bye) || requests.has(sip_purpose::cancel) ||
-                            !(was_connected_ || transactions.invite_open());
+                            !(was_connected_ || invites.any_open());
     if (client_ && !is_control_ && !peer_knows)
         sip_send_release(*this, {.cause = announced_cause_});
     if (client_)

@@ -268,7 +268,7 @@ void sip_call_media::postpone_sdp_answer(answer_due due) {
     const bool early = due == answer_due::early;
     call_.note("sip_call::postpone_sdp_answer(%s.%u) %s...", call_.name(), call_.level(),
                early ? "early " : "");
-    const sip_tac_invite* invite = call_.transactions.invite_out;
+    const sip_tac_invite* invite = call_.invites.sent();
     const bool connects = call_.state() == sip_call_state::connected && invite &&
                           invite->reason == sip_reinvite_reason::call_setup;
     timer_.start(connects ? connect_ticks : usual_ticks);
@@ -287,8 +287,8 @@ void sip_call_media::answer_for_app() {
 
 void sip_call_media::acknowledge_for_app() {
     answer_for_app();
-    call_.send_ack(*call_.transactions.invite_out, encode_session_description());
-    call_.forget_invite_out();
+    call_.invites.send_ack(*call_.invites.sent(), encode_session_description());
+    call_.invites.forget_sent();
     change_state(sip_media_state::idle);
 }
 
@@ -311,27 +311,27 @@ void sip_call_media::on_timer() {
     if (sip_call_user* user = call_.call_user())
         user->report_error(error_media_negotiation, "Internal error on media negotiation");
 
-    sip_call_transactions& open = call_.transactions;
-    if (sip_is_unanswered(open.invite_in)) {
+    sip_call_invites& open = call_.invites;
+    if (sip_is_unanswered(open.opening())) {
         if (!call_.was_connected())
             return; // only its early media are late
-        open.invite_in.take()->xmit_reject(server_timeout);
+        open.take_opening()->xmit_reject(server_timeout);
         change_state(sip_media_state::idle);
         return client->calls.unbind(call_, {.cause = cause_ie::of(cause_timer_expiry)});
     }
-    if (open.invite_out && is(sip_media_state::await_answer, sip_side::app)) {
+    if (open.sent() && is(sip_media_state::await_answer, sip_side::app)) {
         answer_for_app(); // an ACK or PRACK can't refuse
     } else {
-        if (sip_is_unanswered(open.reinvite_in))
-            open.reinvite_in.take()->xmit_reject(server_timeout);
-        if (sip_tas* update = open.update_in.take())
+        if (sip_is_unanswered(open.modifying()))
+            open.take_modifying()->xmit_reject(server_timeout);
+        if (sip_tas* update = open.take_update())
             update->xmit_reject(server_timeout);
         if (!is_idle())
             revert_exchange();
         change_state(sip_media_state::idle);
     }
     sip_send_media(call_);
-    if (call_.client() && !open.invite_open())
+    if (call_.client() && !open.any_open())
         resume_postponed_app_channels();
 }
 
@@ -339,7 +339,7 @@ void sip_call_media::on_timer() {
 
 void sip_call_media::channel_unpause() {
     using enum sip_media_state;
-    if (call_.transactions.invite_in && call_.state() <= sip_call_state::alerting) {
+    if (call_.invites.opening() && call_.state() <= sip_call_state::alerting) {
         if (!is(answer_received, sip_side::app))
             return;
         change_state(await_answer, "REDIR");
@@ -347,7 +347,7 @@ void sip_call_media::channel_unpause() {
         return call_.channel()->local_media_deactivate();
     }
 
-    sip_tac_invite* invite = call_.transactions.invite_out;
+    sip_tac_invite* invite = call_.invites.sent();
     if (!invite || invite->reason == sip_reinvite_reason::call_setup)
         return;
     call_.note("sip_call::channel_unpause(0x%X) Obsoleting tac_invite(%s) ...", call_.call_number,
@@ -375,10 +375,10 @@ void sip_call_media::channel_unpaused() {
 }
 
 bool sip_call_media::prepare_transfer() {
-    const sip_call_transactions& open = call_.transactions;
-    if (open.invite_out && is(sip_media_state::await_answer, sip_side::app) && timer_.running())
+    const sip_call_invites& open = call_.invites;
+    if (open.sent() && is(sip_media_state::await_answer, sip_side::app) && timer_.running())
         acknowledge_for_app();
-    if (open.invite_open())
+    if (open.any_open())
         return false;
 
     const sip_client* client = call_.client();

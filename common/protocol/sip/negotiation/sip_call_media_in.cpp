@@ -101,10 +101,10 @@ sip_channels_intake::result sip_channels_intake::take() {
 // ---- Whether they come at the right time
 
 sip_channels_intake::outcome sip_channels_intake::meet_open_transaction() {
-    const sip_call_transactions& open = call_.transactions;
+    const sip_call_invites& open = call_.invites;
     const bool expected = is(await_answer, sip_side::app) || is(await_offer, sip_side::app) ||
-                          (is(answer_received, sip_side::app) && open.invite_in);
-    if (expected || !(open.invite_open() || open.update_in))
+                          (is(answer_received, sip_side::app) && open.opening());
+    if (expected || !(open.any_open() || open.update()))
         return {};
 
     if (is(offer_received, sip_side::app) && command_ == request) {
@@ -118,7 +118,7 @@ sip_channels_intake::outcome sip_channels_intake::meet_open_transaction() {
         app_.next_version();
         return result::processed;
     }
-    if (media_.is_idle() && open.invite_in && net_.offers()) {
+    if (media_.is_idle() && open.opening() && net_.offers()) {
         if (command_ == request && !net_.empty()) {
             app_.clear();
             media_.set_offerer(sip_side::network);
@@ -155,7 +155,7 @@ sip_channels_intake::outcome sip_channels_intake::meet_close() {
         return result::nothing;
     }
     if (call_.state() == sip_call_state::connected && media_.mode() == sdp::direction::sendrecv &&
-        !call_.transactions.invite_out)
+        !call_.invites.sent())
         return result::nothing;
     return {};
 }

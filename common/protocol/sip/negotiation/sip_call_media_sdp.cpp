@@ -322,8 +322,8 @@ sdp::options sip_call_media::sdp_options() const {
         if (how.hold_address || call_.sig_app.has(sip_option::hold_as_sendonly))
             how.direction = direction::sendonly;
     }
-    const sip_call_transactions& open = call_.transactions;
-    if (is(sip_media_state::offer_received, sip_side::app) && (open.reinvite_in || open.update_in))
+    const sip_call_invites& open = call_.invites;
+    if (is(sip_media_state::offer_received, sip_side::app) && (open.modifying() || open.update()))
         how.direction = direction::sendrecv; // the peer has asked for all that this side can do
 
     if (!answer && call_.channel()) {

@@ -28,7 +28,7 @@ void sip_channel::pause(channel_event_pause& e) {
         return;
     if (music_coder_)
         return offer_music_on_hold(*own);
-    if (own->transactions.invite_open())
+    if (own->invites.any_open())
         return;
     std::vector<event> hold;
     hold.emplace_back(fty_event_hold_notify{});
@@ -120,8 +120,7 @@ channels_command sip_channel::resolve_unpause(sip_call& call, const channels& th
     }
     if (ended.gave_offer || (ended.has_higher_ref() && !ends_here))
         return channels_command::none;
-    if (!call.media.is(sip_media_state::await_offer, sip_side::app) ||
-        !call.transactions.invite_open())
+    if (!call.media.is(sip_media_state::await_offer, sip_side::app) || !call.invites.any_open())
         return channels_command::request;
     call.media
         .give_channels(); // the peer waits for an offer itself, so the other side must get one

@@ -95,7 +95,7 @@ private:
     bool on(const fty_event_im_setup&) {
         call_.media.begin_message_session(client_.local());
         call_.process_net_event(sig_event_setup_ack{.media = sip_selected_media()});
-        call_.send_new_invite();
+        call_.invites.send_new();
         return true;
     }
     bool on(const fty_event_tarvelonics_message& message) {
@@ -220,8 +220,8 @@ static void control_call_setup(sip_call& call, const std::vector<event>& facilit
 static void control_call_alert(sip_call& call) {
     sip_client& client = *call.client();
     client.note_function("control_call_alert");
-    if (call.media.is_message_session() && call.transactions.invite_in)
-        call.send_provisional(180);
+    if (call.media.is_message_session() && call.invites.opening())
+        call.invites.send_provisional(180);
 }
 
 static void control_call_conn(sip_call& call, const std::vector<event>& facilities) {
@@ -243,8 +243,8 @@ static void control_call_conn(sip_call& call, const std::vector<event>& faciliti
 
     if (call.media.is_message_session()) {
         call.media.begin_message_session(client.local());
-        if (sip_tas_invite* const invite = call.transactions.invite_in)
-            call.send_invite_ok(*invite, call.media.app().sdp);
+        if (sip_tas_invite* const invite = call.invites.opening())
+            call.invites.send_ok(*invite, call.media.app().sdp);
     }
     if (sip_inbound_subscription* const subscription = inbound_subscription_of(call)) {
         subscription->accept();

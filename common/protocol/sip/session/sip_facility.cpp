@@ -62,7 +62,7 @@ private:
     void hold_or_retrieve(const event& facility);
     void retrieve_with_new_offer(const event& retrieve);
 
-    bool must_wait() const { return call_.transactions.invite_open() || !call_.media.is_idle(); }
+    bool must_wait() const { return call_.invites.any_open() || !call_.media.is_idle(); }
     std::string blind_target(const fty_event_ct_initiate& initiate) const;
     void send_mcid(const char* operation, unsigned error);
     void send_notify(const sip_notify_request& notify);
@@ -178,13 +178,13 @@ void call_services::on_ct_complete(fty_event_ct_complete& complete) {
     const sip_channel* channel = call_.channel();
     if ((call_.media.app_type() == channels_type::local && !call_.media.app().empty()) ||
         (call_.media.app_type() == channels_type::relay && channel && channel->local_fax))
-        call_.send_reinvite(sip_reinvite_reason::obsolete);
+        call_.invites.send_again(sip_reinvite_reason::obsolete);
 }
 
 // ---- Diversion
 
 void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
-    if (!sip_is_unanswered(call_.transactions.invite_in))
+    if (!sip_is_unanswered(call_.invites.opening()))
         return;
     const fty_party& target = reroute.called;
     const text& domain =
@@ -192,7 +192,7 @@ void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
     const std::string contact = !target.name                  ? number_at(domain, target.number)
                                 : sip_is_sip_uri(target.name) ? target.name.utf8()
                                                               : name_at(domain, target.name);
-    call_.transactions.invite_in.take()->xmit_redirect(302, contact);
+    call_.invites.take_opening()->xmit_redirect(302, contact);
     call_.reroute(); // a release that has brought the facility needs no BYE
     call_.process_net_event(sig_event_rel{.cause = cause_ie::of(cause_normal)});
 }
@@ -230,10 +230,10 @@ void call_services::hold_or_retrieve(const event& facility) {
     call_.media.do_hold_facility(facility);
     call_.media.offer_mode();
     using enum sip_reinvite_reason;
-    call_.send_reinvite(facility.is<fty_event_remote_hold>()       ? hold
-                        : facility.is<fty_event_remote_retrieve>() ? retrieve
-                        : facility.is<fty_event_hold_notify>()     ? hold_notify
-                                                                   : retrieve_notify);
+    call_.invites.send_again(facility.is<fty_event_remote_hold>()       ? hold
+                             : facility.is<fty_event_remote_retrieve>() ? retrieve
+                             : facility.is<fty_event_hold_notify>()     ? hold_notify
+                                                                        : retrieve_notify);
 }
 
 // Media that end elsewhere may have moved during the hold, so the call layer is asked for them.
@@ -280,8 +280,8 @@ void sip_send_facilities(sip_call& call, const std::vector<event>& facilities) {
         if (call.client() != &client)
             return;
     }
-    if (call.parties.take_diversion() && call.transactions.invite_in)
-        call.send_provisional(181);
+    if (call.parties.take_diversion() && call.invites.opening())
+        call.invites.send_provisional(181);
 }
 
 } // namespace tarv_os

@@ -31,7 +31,7 @@ void resume_after_ack(sip_client& client, sip_call& call) {
 
 // The session stays as it was (RFC 3261, section 14.1).
 void withdraw_reinvite(sip_call& call) {
-    sip_terminate_invite(call.transactions.reinvite_in);
+    sip_terminate_invite(call.invites.modifying());
     call.media.withdraw_peer_offer();
 }
 
@@ -72,10 +72,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
     sip_call* call = calls.find(ack);
     if (!call)
         return;
-    if (call->transactions.invite_in == &tas)
-        call->transactions.invite_in = {};
-    else if (call->transactions.reinvite_in == &tas)
-        call->transactions.reinvite_in = {};
+    call->invites.take_ack(tas);
 
     // Overlap dialling leaves rejected INVITEs behind, whose ACKs may come late.
     const bool rejected = tas.response() && tas.response()->response_code() >= 300;
@@ -101,7 +98,7 @@ void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
     sip_call* call = sip_require_call(*this, tas, request);
     if (!call)
         return;
-    const sip_tas_invite* invite = call->transactions.invite_in;
+    const sip_tas_invite* invite = call->invites.opening();
     if (!invite ||
         (request.has_header(sip_header::rack) && SIP_RAck(request).cseq != invite->cseq())) {
         tas.xmit_response(481);
@@ -124,14 +121,14 @@ void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
     if (!call)
         return;
 
-    sip_call_transactions& open = call->transactions;
-    if (sip_is_unanswered(open.invite_in) && !open.cancel_in) {
-        open.cancel_in = &tas;
+    sip_call_invites& open = call->invites;
+    if (sip_is_unanswered(open.opening()) && !open.is_cancelled()) {
+        open.set_cancel(tas);
         call->process_net_event(sig_event_rel{.cause = cause_of_cancel(SIP_Reason(request))});
         return call->media.drop_postponed_app_channels();
     }
     // A CANCEL that crosses the final response has no effect (RFC 3261, section 9.2).
-    if (sip_is_unanswered(open.reinvite_in))
+    if (sip_is_unanswered(open.modifying()))
         withdraw_reinvite(*call);
     tas.xmit_response(200, {.contact = call->dialog.contact()});
 }
@@ -141,9 +138,9 @@ void sip_client::recv_bye(sip_tas& tas, SIPMessage& request) {
     sip_call* call = sip_require_call(*this, tas, request);
     if (!call)
         return;
-    sip_terminate_invite(call->transactions.invite_in.take());
-    sip_terminate_invite(call->transactions.reinvite_in.take());
-    if (sip_tas* update = call->transactions.update_in.take())
+    sip_terminate_invite(call->invites.take_opening());
+    sip_terminate_invite(call->invites.take_modifying());
+    if (sip_tas* update = call->invites.take_update())
         update->xmit_response(487);
 
     call->process_net_event(

@@ -64,17 +64,17 @@ void received_invite::invite_for_new_call(event extra_facility) {
 // ---- For a call that exists
 
 void received_invite::invite_for_existing_call(sip_call& call) {
-    const sip_call_transactions& open = call.transactions;
-    if (open.invite_out && call.retry_timer.running())
+    sip_call_invites& open = call.invites;
+    if (open.sent() && open.awaits_retry())
         give_up_own_reinvite(call);
 
-    if (open.invite_out)
-        reject(open.invite_out->cseq() == tas_.cseq() ? 482 : 491); // 482: it is our own
-    else if (open.reinvite_in || open.update_in)
+    if (open.sent())
+        reject(open.sent()->cseq() == tas_.cseq() ? 482 : 491); // 482: it is our own
+    else if (open.modifying() || open.update())
         reject(491);
-    else if (!open.invite_in)
+    else if (!open.opening())
         sip_recv_reinvite(client_, call, tas_, invite_);
-    else if (call.dialling.proceeds() || open.invite_in->is_final())
+    else if (call.dialling.proceeds() || open.opening()->is_final())
         reject(491);
     else
         overlap(call);
@@ -82,7 +82,7 @@ void received_invite::invite_for_existing_call(sip_call& call) {
 
 // After both sides got 491 the peer is the first to try again. Its offer takes the place of ours.
 void received_invite::give_up_own_reinvite(sip_call& call) {
-    call.forget_invite_out();
+    call.invites.forget_sent();
     if (sip_sdp_of(invite_))
         call.media.change_state(sip_media_state::idle, "collision");
 }
@@ -91,8 +91,8 @@ void received_invite::give_up_own_reinvite(sip_call& call) {
 void received_invite::overlap(sip_call& call) {
     client_.note("sip_client::invite_for_existing_call(%s.%u) Overlapping INVITE transaction ...",
                  client_.name(), client_.level());
-    call.transactions.invite_in->xmit_reject(484);
-    call.transactions.invite_in = &tas_;
+    call.invites.opening()->xmit_reject(484);
+    call.invites.set_opening(tas_);
 
     const char* sdp = sip_sdp_of(invite_);
     if (sdp && call.media.net().sdp && call.media.net().sdp != sdp &&
@@ -131,7 +131,7 @@ void received_invite::invite_with_replaces() {
 
 // A call that still rings elsewhere goes on in this dialog, as if its INVITE had been answered.
 void received_invite::answer_outgoing_call(sip_call& call) {
-    call.cancel_tac_invite(200);
+    call.invites.cancel(200);
     call.requests.take(sip_purpose::cancel);
     call.dialling.stop_awaiting();
     if (const sip_client* old = call.client(); old != &client_) {
@@ -150,7 +150,7 @@ void received_invite::answer_outgoing_call(sip_call& call) {
         if (!call.client() || call.state() == sip_call_state::disconnected)
             return reject(488);
     }
-    call.accept_invite(tas_, call.media.app_sdp());
+    call.invites.accept(tas_, call.media.app_sdp());
 
     give_connect(call);
     if (event complete = call.postponed.take_complete())

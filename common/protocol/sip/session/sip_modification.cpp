@@ -125,7 +125,7 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
         return;
     }
 
-    call_.transactions.reinvite_in = &tas;
+    call_.invites.set_modifying(tas);
     if (outcome == result::handled && has_new_offer())
         call_.media.get_answer_for_reinvite(has_retrieved());
     else if (outcome == result::handled &&
@@ -136,7 +136,7 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
 
     if (call_.media.app().empty())
         return call_.media.postpone_sdp_answer(sip_call_media::answer_due::final);
-    call_.send_invite_ok(tas, call_.media.encode_session_description());
+    call_.invites.send_ok(tas, call_.media.encode_session_description());
     call_.media.answer_sent();
     call_.media.offer_sent();
 }
@@ -154,7 +154,7 @@ void session_modification::by_update(sip_tas& tas) {
                                        .call_type = call_.get_call_type()});
         return;
     }
-    if (call_.transactions.reinvite_in || call_.transactions.update_in || !call_.media.is_idle()) {
+    if (call_.invites.modifying() || call_.invites.update() || !call_.media.is_idle()) {
         tas.xmit_response(403, {.contact = call_.dialog.contact()});
         return;
     }
@@ -170,7 +170,7 @@ void session_modification::by_update(sip_tas& tas) {
         call_.media.get_answer_for_update(has_retrieved());
 
     if (call_.media.app().empty()) {
-        call_.transactions.update_in = &tas;
+        call_.invites.set_update(tas);
         return call_.media.postpone_sdp_answer(sip_call_media::answer_due::final);
     }
     tas.xmit_update_response(200, {.contact = call_.dialog.contact(),

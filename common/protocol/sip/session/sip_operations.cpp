@@ -20,23 +20,23 @@ static void start_early_media(sip_call& call) {
     if (call.media.app().empty())
         call.media.postpone_sdp_answer(sip_call_media::answer_due::early);
     else
-        call.send_provisional(183, call.media.app_sdp());
+        call.invites.send_provisional(183, call.media.app_sdp());
 }
 
 static bool send_alerting(sip_call& call, bool in_band) {
     sip_client& client = *call.client();
     client.note("sip_client::alerting(%s.%u) %s ...", client.name(), client.level(),
                 in_band_text(in_band));
-    const sip_tas_invite* invite = call.transactions.invite_in;
+    const sip_tas_invite* invite = call.invites.opening();
     if (!invite)
         return false;
     const bool waiting = call.waits() && !client.provider.settings.no_alert_info;
     const text alert_info = waiting ? "<urn:alert:service:call-waiting>" : nullptr;
     in_band |= call.media.take_early_answer_due();
     if (in_band && !call.media.app().empty() && !invite->sdp_sent_in_provisional)
-        call.send_provisional(183, call.media.app_sdp(), alert_info);
-    call.send_provisional(180, invite->sdp_sent_in_provisional ? call.media.app_sdp() : text(),
-                          alert_info);
+        call.invites.send_provisional(183, call.media.app_sdp(), alert_info);
+    call.invites.send_provisional(
+        180, invite->sdp_sent_in_provisional ? call.media.app_sdp() : text(), alert_info);
     return true;
 }
 
@@ -44,13 +44,13 @@ static bool send_proceeding(sip_call& call, bool in_band) {
     sip_client& client = *call.client();
     client.note("sip_client::proceeding(%s.%u) %s ...", client.name(), client.level(),
                 in_band_text(in_band));
-    const sip_tas_invite* invite = call.transactions.invite_in;
+    const sip_tas_invite* invite = call.invites.opening();
     if (!invite || invite->sdp_sent_in_provisional)
         return invite;
     if (in_band)
         start_early_media(call);
     else
-        call.send_provisional(183);
+        call.invites.send_provisional(183);
     return true;
 }
 
@@ -58,11 +58,11 @@ static bool send_progress(sip_call& call, bool in_band) {
     sip_client& client = *call.client();
     client.note("sip_client::progress(%s.%u) %s ...", client.name(), client.level(),
                 in_band_text(in_band));
-    const sip_tas_invite* invite = call.transactions.invite_in;
+    const sip_tas_invite* invite = call.invites.opening();
     if (!invite)
         return false;
     if (!in_band) {
-        call.send_provisional(183);
+        call.invites.send_provisional(183);
     } else if (!invite->sdp_sent_in_provisional) {
         start_early_media(call);
         call.media.offer_sent();
@@ -83,9 +83,9 @@ static void send_connected(sip_call& call, const sig_event_conn& conn) {
     call.media.answer_sent();
     call.media.offer_sent();
     if (call.parties.take_diversion())
-        call.send_provisional(181);
-    if (call.transactions.invite_in)
-        call.accept_invite(*call.transactions.invite_in, call.media.app_sdp());
+        call.invites.send_provisional(181);
+    if (call.invites.opening())
+        call.invites.accept(*call.invites.opening(), call.media.app_sdp());
 }
 
 // ---- Digits
@@ -98,7 +98,7 @@ static void send_overlap_digits(sip_call& call, std::string_view digits) {
 
     sip_digit_queue& queue = call.dialling.overlap;
     sip_inbound_subscription* kpml = call.subscription ? call.subscription->inbound() : nullptr;
-    if (call.transactions.invite_out && (kpml || call.sig_app.has(sip_option::kpml_dialing))) {
+    if (call.invites.sent() && (kpml || call.sig_app.has(sip_option::kpml_dialing))) {
         if (kpml && queue.empty() && !digits.empty()) {
             kpml->notify_digit(digits.front());
             digits.remove_prefix(1);
@@ -106,12 +106,11 @@ static void send_overlap_digits(sip_call& call, std::string_view digits) {
         queue.add(digits);
         return;
     }
-    if (call.transactions.invite_out)
-        call.transactions.queued_invite_out = call.transactions.invite_out;
+    call.invites.expect_next();
     queue.clear();
     call.init_to();
     call.init_request_uri();
-    call.send_new_invite();
+    call.invites.send_new();
     call.dialling.stop_awaiting();
 }
 
@@ -152,9 +151,9 @@ void sip_send_digit(sip_call& call, char digit) {
 
 static bool describe_before_ack(sip_call& call, const text& sdp) {
     if (call.was_connected()) {
-        call.accept_invite(*call.transactions.invite_in, sdp);
+        call.invites.accept(*call.invites.opening(), sdp);
     } else if (call.media.take_early_answer_due()) {
-        call.send_provisional(183, sdp);
+        call.invites.send_provisional(183, sdp);
     } else if (call.media.state() == sip_media_state::offer_received) {
         call.requests.add(sip_purpose::media, call.send_update(sdp));
     } else {
@@ -167,45 +166,45 @@ static bool describe_in_new_invite(sip_call& call) {
     if (!call.was_connected() || call.requests.has(sip_purpose::bye))
         return false; // there is no dialog to change
     if (!call.media.is(sip_media_state::answer_received, sip_side::app))
-        call.send_reinvite(sip_reinvite_reason::modification);
+        call.invites.send_again(sip_reinvite_reason::modification);
     return true;
 }
 
 static void answer_offer_in_response(sip_call& call, sip_tac_invite& invite, const text& sdp) {
     if (sip_awaits_ack(invite)) {
-        call.send_ack(invite, sdp);
-        call.transactions.invite_out = nullptr;
+        call.invites.send_ack(invite, sdp);
+        call.invites.leave_sent();
         call.media.answer_sent();
         sip_resume_after_invite(call, nullptr);
     } else if (call.media.early_answer_due() && call.client()->peer.allows_prack &&
                call.reliability.has_received()) {
         call.media.take_early_answer_due();
-        call.send_prack(invite.cseq());
+        call.invites.send_prack(invite.cseq());
     }
 }
 
 static void describe_media(sip_call& call) {
-    sip_call_transactions& open = call.transactions;
+    sip_call_invites& open = call.invites;
     const text sdp = call.media.app_sdp();
-    if (open.invite_in) {
+    if (open.opening()) {
         if (!describe_before_ack(call, sdp))
             return;
-    } else if (open.reinvite_in) {
+    } else if (open.modifying()) {
         if (call.media.take_refusal())
-            open.reinvite_in->xmit_response(488, call.dialog.contact());
+            open.modifying()->xmit_response(488, call.dialog.contact());
         else
-            call.send_invite_ok(*open.reinvite_in, sdp);
-    } else if (open.update_in) {
-        open.update_in.take()->xmit_update_response(
-            200, {.contact = call.dialog.contact(),
-                  .session_expires = call.session_timer.interval(),
-                  .call_type = call.get_call_type(),
-                  .sdp = sdp});
-    } else if (!open.invite_out) {
+            call.invites.send_ok(*open.modifying(), sdp);
+    } else if (open.update()) {
+        open.take_update()->xmit_update_response(200,
+                                                 {.contact = call.dialog.contact(),
+                                                  .session_expires = call.session_timer.interval(),
+                                                  .call_type = call.get_call_type(),
+                                                  .sdp = sdp});
+    } else if (!open.sent()) {
         if (!describe_in_new_invite(call))
             return;
     } else if (call.media.is(sip_media_state::answer_received, sip_side::app)) {
-        answer_offer_in_response(call, *open.invite_out, sdp);
+        answer_offer_in_response(call, *open.sent(), sdp);
     }
     call.media.offer_sent();
     call.media.answer_sent();
@@ -220,18 +219,18 @@ void sip_send_media(sip_call& call) {
     client.note_function("media");
     if (call.state() == sip_call_state::holding)
         call.media.change_mode(sdp::direction::inactive);
-    const sip_call_transactions& open = call.transactions;
+    const sip_call_invites& open = call.invites;
     client.note("    media_state=%u media_mode=%u channels_app=%s", call.media.state(),
                 call.media.mode(), call.media.app().offers() ? "OFFER" : "ANSWER");
-    client.note("    tac_invite=0x%X", cseq_or_zero(open.invite_out));
-    client.note("    tas_invite=0x%X", cseq_or_zero(open.invite_in));
-    client.note("    tas_invite_modifying=0x%X", cseq_or_zero(open.reinvite_in));
+    client.note("    tac_invite=0x%X", cseq_or_zero(open.sent()));
+    client.note("    tas_invite=0x%X", cseq_or_zero(open.opening()));
+    client.note("    tas_invite_modifying=0x%X", cseq_or_zero(open.modifying()));
 
     if (call.media.is(sip_media_state::offer_received, sip_side::app) ||
         call.media.is(sip_media_state::answer_received, sip_side::app) ||
         call.media.is(sip_media_state::await_offer, sip_side::network))
         describe_media(call);
-    if (call.client() && call.media.is_idle() && !open.invite_open())
+    if (call.client() && call.media.is_idle() && !open.any_open())
         call.resume_postponed_facilities();
 }
 

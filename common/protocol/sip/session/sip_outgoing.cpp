@@ -26,9 +26,9 @@ void sip_send_setup(sip_call& call, bool sending_complete) {
         return;
     }
     call.media.offer_sent();
-    if (call.transactions.invite_out)
+    if (call.invites.sent())
         assertion_failed("!!!");
-    call.send_new_invite();
+    call.invites.send_new();
 }
 
 // ---- Provisional responses
@@ -51,7 +51,7 @@ static bool take_early_media(sip_call& call, const SIPMessage& response) {
                 client.level());
     call.media.decode_session_description(sdp, sip_call_media::sdp_carrier::provisional,
                                           sip_reinvite_reason::call_setup);
-    return call.transactions.invite_out;
+    return call.invites.sent();
 }
 
 static void on_being_forwarded(sip_call& call, const SIPMessage& response) {
@@ -107,15 +107,14 @@ static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite
     if (call.media.is(sip_media_state::await_answer, sip_side::app) && !paused)
         call.media.postpone_sdp_answer(sip_call_media::answer_due::early);
     else
-        call.send_prack(invite.cseq());
+        call.invites.send_prack(invite.cseq());
 }
 
 void sip_client::recv_provisional(sip_tac_invite& tac, SIPMessage& response) {
     const unsigned code = response.response_code();
     note("sip_client::recv_provisional(%s.%u) Code=%u ...", name(), level(), code);
     sip_call* call = calls.find(response);
-    if (tac.reason != sip_reinvite_reason::call_setup || !call ||
-        call->transactions.invite_out != &tac)
+    if (tac.reason != sip_reinvite_reason::call_setup || !call || call->invites.sent() != &tac)
         return;
     if (const std::string_view to = response.header(sip_header::to); !to.empty())
         call->dialog.set_remote_uri(to);
@@ -130,7 +129,7 @@ void sip_client::recv_provisional(sip_tac_invite& tac, SIPMessage& response) {
         on_session_progress(*call, response);
     else
         on_ringing(*call, response);
-    if (call->client() && call->transactions.invite_out)
+    if (call->client() && call->invites.sent())
         acknowledge_provisional(*call, tac);
 }
 
@@ -142,12 +141,7 @@ static void confirm_dialog(sip_call& call, sip_tac_invite& invite, const SIPMess
     invite.set_remote(call.client()->remote().addr, call.client()->remote().port);
     call.setup.raw_headers = {};
 
-    // An earlier INVITE of overlap dialling has made it: the later one must not end the call.
-    sip_call_transactions& open = call.transactions;
-    if (open.queued_invite_out == &invite)
-        std::swap(open.queued_invite_out, open.invite_out);
-    if (sip_tac_invite* other = open.queued_invite_out.take())
-        other->reason = sip_reinvite_reason::obsolete;
+    call.invites.confirm(invite);
 }
 
 static bool negotiates_media(sip_reinvite_reason reason) {
@@ -220,11 +214,11 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
 
     if (reason == sip_reinvite_reason::call_setup)
         confirm_dialog(*call, tac, response);
-    const bool current = call->transactions.invite_out == &tac;
+    const bool current = call->invites.sent() == &tac;
     peer.read_connect(response);
     call->read_call_type(response);
     take_final_media(*call, reason, response);
-    if (current && !call->transactions.invite_out)
+    if (current && !call->invites.sent())
         return; // no coder in common: the release has sent ACK and BYE
     report_success(*call, reason, response);
 
@@ -236,13 +230,13 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     if (current && call->media.is(sip_media_state::await_answer, sip_side::app))
         return call->media.postpone_sdp_answer(sip_call_media::answer_due::final);
     if (current && call->media.is(sip_media_state::answer_received, sip_side::app)) {
-        call->send_ack(tac, call->media.encode_session_description());
+        call->invites.send_ack(tac, call->media.encode_session_description());
         call->media.answer_sent();
     } else {
-        call->send_ack(tac);
+        call->invites.send_ack(tac);
     }
     if (current)
-        call->forget_invite_out();
+        call->invites.forget_sent();
     sip_resume_after_invite(*call, "recv_connect");
 }
 

@@ -93,7 +93,7 @@ static bool follow_redirect(sip_call& call, const SIPMessage& response) {
         turn_towards(call, target);
         client.note("sip_client::recv_reject(%s.%u) redirected to %s ...", client.name(),
                     client.level(), call.dialog.target());
-        call.send_new_invite();
+        call.invites.send_new();
     }
     return true;
 }
@@ -136,10 +136,10 @@ static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
         (code == 422 && call.session_timer.read_refusal(response)) ||
         (code == 481 && call.setup.swap_replaces_tags())) {
         call.init_to();
-        return call.send_new_invite();
+        return call.invites.send_new();
     }
     if (code == 503 && call.route.turn_to_next_proxy())
-        return call.send_new_invite();
+        return call.invites.send_new();
     call.client()->calls.unbind(call, why_rejected(response));
 }
 
@@ -160,7 +160,7 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
     if (call.media.is(sip_media_state::await_answer, sip_side::network)) {
         if (!fax && drop_refused_srtp(call, code)) {
             call.media.change_state(sip_media_state::offer_received, "488");
-            call.retry_timer.start(plain_media_retry_ticks);
+            call.invites.retry_after(plain_media_retry_ticks);
             return true;
         }
         if (fax && channels_has_audio(call.media.app().record))
@@ -203,7 +203,7 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
 static bool repeat_invite(sip_call& call, sip_tac_invite& invite, const SIPMessage& response) {
     const unsigned code = response.response_code(), restarts = invite.restart_count();
     if (code == 491 && !call.client()->port().reliable() && restarts < max_glare_retries) {
-        call.retry_timer.start(glare_retry_ticks);
+        call.invites.retry_after(glare_retry_ticks);
         return true;
     }
     if (code != 401 && code != 407 &&
@@ -224,21 +224,14 @@ void sip_client::recv_reject(sip_tac_invite& tac, SIPMessage& response) {
     if (!call)
         return;
 
-    sip_call_transactions& open = call->transactions;
-    if (open.queued_invite_out == &tac)
-        open.queued_invite_out = nullptr;
-    if (open.invite_out != &tac)
+    if (!call->invites.take_rejection(tac))
         return;
-    if (open.queued_invite_out) {
-        open.invite_out = open.queued_invite_out.take();
-        return;
-    }
     if (tac.reason == sip_reinvite_reason::obsolete)
-        open.invite_out = nullptr;
+        call->invites.leave_sent();
     else if (repeat_invite(*call, tac, response))
         return;
     else
-        call->forget_invite_out();
+        call->invites.forget_sent();
     on_invite_failed(*call, tac.reason, response);
 }
 
@@ -247,13 +240,13 @@ void sip_client::recv_reject(sip_tac_invite& tac, SIPMessage& response) {
 // True when a new INVITE has gone to another address.
 static bool on_setup_timeout(sip_call& call, const sip_tac_invite& invite) {
     if (invite.error_code() != sip_connect_failed)
-        call.cancel_tac_invite(408);
+        call.invites.cancel(408);
     if (!call.route.turn_to_next_proxy() && !call.route.turn_to_fallback()) {
         call.client()->calls.unbind(call, {.cause = cause_ie::of(cause_channel_unavailable)});
         return false;
     }
     call.requests.take(sip_purpose::cancel); // it will time out too, which must not end the call
-    call.send_new_invite();
+    call.invites.send_new();
     return true;
 }
 
@@ -276,7 +269,7 @@ static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
     } else if (invite.reason != sip_reinvite_reason::obsolete) {
         on_reinvite_timeout(call);
     }
-    call.forget_invite_out();
+    call.invites.forget_sent();
     sip_resume_after_invite(call, "recv_timeout");
 }
 
@@ -288,18 +281,18 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
     if (!call)
         return;
 
-    sip_call_transactions& open = call->transactions;
+    sip_call_invites& open = call->invites;
     sip_open_requests& requests = call->requests;
     const sip_transaction* const lost = &transaction;
-    if (lost == open.invite_out) {
-        on_invite_timeout(*call, *open.invite_out);
+    if (lost == open.sent()) {
+        on_invite_timeout(*call, *open.sent());
     } else if (requests.take(sip_purpose::bye, transaction) ||
                requests.take(sip_purpose::cancel, transaction)) {
         calls.unbind(*call);
-    } else if (lost == open.invite_in && call->was_connected()) {
+    } else if (lost == open.opening() && call->was_connected()) {
         // No ACK for the 2xx (RFC 3261, section 13.3.1.4). The BYE is repeated without the call.
         const cause_ie cause = cause_ie::of(cause_timer_expiry);
-        open.invite_in = nullptr;
+        open.take_opening();
         sip_send_release(*call, {cause});
         requests.take(sip_purpose::bye);
         return calls.unbind(*call, {.cause = cause});

@@ -21,11 +21,11 @@ static bool announce_disconnect(sip_client& client, sip_call& call, const sig_ev
             .xmit_info_request(call.dialog, {.body = body});
         return true;
     }
-    const sip_tas_invite* invite = call.transactions.invite_in;
+    const sip_tas_invite* invite = call.invites.opening();
     if (call.outgoing || !invite || call.sig_app.has(sip_option::no_inband_error))
         return false;
     if (!invite->sdp_sent_in_provisional)
-        call.send_provisional(183, call.media.encode_session_description());
+        call.invites.send_provisional(183, call.media.encode_session_description());
     return true;
 }
 
@@ -41,44 +41,40 @@ void sip_send_disconnect(sip_call& call, const sig_event_disc& e) {
 // ---- For good
 
 static void end_modifications(const sip_client& client, sip_call& call) {
-    sip_call_transactions& open = call.transactions;
-    if (sip_tas_invite* reinvite = open.reinvite_in.take()) {
+    sip_call_invites& open = call.invites;
+    if (sip_tas_invite* reinvite = open.take_modifying()) {
         client.note("sip_client::released(%s.%u) Kill modifying TAS_INVITE ...", client.name(),
                     client.level());
         reinvite->xmit_reject(488);
     }
-    if (sip_tas* update = open.update_in.take())
+    if (sip_tas* update = open.take_update())
         update->xmit_reject(487); // RFC 3261, section 15.1.2
 
-    sip_tac_invite* invite = open.invite_out;
+    sip_tac_invite* invite = open.sent();
     if (invite && sip_awaits_ack(*invite)) { // too late for a CANCEL
-        call.send_ack(*invite);
-        call.forget_invite_out();
+        call.invites.send_ack(*invite);
+        call.invites.forget_sent();
     } else if (invite && invite->reason != sip_reinvite_reason::call_setup) {
         client.note("sip_client::released(%s.%u) Stop modifying TAC_INVITE ...", client.name(),
                     client.level());
         invite->cancel();
-        call.forget_invite_out();
+        call.invites.forget_sent();
     }
 }
 
 // False when there is a dialog to end.
 static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
-    sip_call_transactions& open = call.transactions;
+    sip_call_invites& open = call.invites;
     if (call.requests.has(sip_purpose::cancel))
         return true;
-    if (sip_tac_invite* earlier = open.queued_invite_out.take()) {
-        if (!earlier->is_final())
-            client.port().cancelled_invites.remember(*earlier, call.auth);
-        earlier->cancel();
-    }
-    if (open.invite_out && open.invite_out->is_final()) { // refused, and waiting to be repeated
-        call.forget_invite_out();
+    open.cancel_earlier();
+    if (open.sent() && open.sent()->is_final()) { // refused, and waiting to be repeated
+        call.invites.forget_sent();
         client.calls.unbind(call);
-    } else if (open.invite_out) {
-        call.cancel_tac_invite(cause == cause_answered_elsewhere ? 200
-                               : cause == cause_timer_expiry     ? 408
-                                                                 : 0);
+    } else if (open.sent()) {
+        call.invites.cancel(cause == cause_answered_elsewhere ? 200
+                            : cause == cause_timer_expiry     ? 408
+                                                              : 0);
     } else if (call.dialling.stop_awaiting()) {
         client.calls.unbind(call);
     } else {
@@ -91,7 +87,7 @@ static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
 static bool refuse_invite(sip_client& client, sip_call& call, uint8_t cause,
                           const sip_release& why) {
     constexpr size_t max_phrase = 63;
-    sip_tas_invite* invite = call.transactions.invite_in.take();
+    sip_tas_invite* invite = call.invites.take_opening();
     if (!invite)
         return false;
     if (invite->is_final()) {

@@ -1,0 +1,94 @@
+// How a session is refreshed (RFC 4028) and replaced, and steps that its handlers have in common.
+#include "common/protocol/sip/call/sip_call_send.h"
+
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_identifiers.h"
+#include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+sip_tac& sip_call::send_update(const text& sdp) {
+    sip_tac& update = client_->new_request();
+    update.xmit_update_request(dialog, {.anonymous = parties.own().restricted,
+                                        .session_expires = session_timer.interval(),
+                                        .supported = sip_supported_by(sig_app),
+                                        .call_type = get_call_type(),
+                                        .sdp = sdp});
+    return update;
+}
+
+// An exchange that is under way refreshes the session just as well.
+void sip_call::refresh_session() {
+    if (!client_ || !was_connected_ || state_ == sip_call_state::disconnected)
+        return;
+    if (client_->peer.allows_update) {
+        if (!requests.has(sip_purpose::refresh))
+            requests.add(sip_purpose::refresh, send_update());
+    } else if (!invites.any_open() && media.is_idle()) {
+        return invites.send_again(sip_reinvite_reason::refresh);
+    }
+    session_timer.restart();
+}
+
+void sip_call::on_session_timer() {
+    if (session_timer.refreshes_here())
+        return refresh_session();
+    debug::printf("SIP-Call(%s.%u) Session expired without being refreshed!", name(), level());
+    lose_session();
+}
+
+void sip_call::lose_session() {
+    disconnect_cause_ = cause_timer_expiry;
+    process_net_event(sig_event_disc{.cause = cause_ie::of(cause_timer_expiry)});
+}
+
+// The peer ends the old dialog when it takes the new one (RFC 3891, section 3).
+void sip_call::replace() {
+    if (!client_ || state_ != sip_call_state::connected || invites.any_open() || !media.is_idle())
+        return;
+    setup = {.replaces =
+                 lib_string("%s;to-tag=%s;from-tag=%s", dialog.call_id(),
+                            sip_get_tag(dialog.remote_uri()), sip_get_tag(dialog.local_uri())),
+             .cisco_call_info = setup.cisco_call_info};
+    make_call_id();
+    init_from();
+    media.set_offerer(sip_side::app);
+    invites.send_new();
+}
+
+bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response) {
+    calc_auth_data(call.provider, response, call.dialog.target(), call.sig_app.config.account,
+                   call.auth);
+    return tac.restart(call.auth, sip_next_sequence());
+}
+
+void sip_report_refused_password(const sip_call& call) {
+    debug::printf("SIP: %s password for authorization of <%s>",
+                  call.sig_app.config.account.password.empty() ? "No" : "Wrong",
+                  call.client()->aor);
+}
+
+// ---- When an INVITE ends
+
+bool sip_is_unanswered(const sip_server_transaction* request) {
+    return request && !request->is_final();
+}
+
+void sip_terminate_invite(sip_tas_invite* invite) {
+    if (sip_is_unanswered(invite))
+        invite->xmit_reject(487);
+}
+
+bool sip_awaits_ack(const sip_tac_invite& invite) {
+    return invite.final_code() / 100 == 2;
+}
+
+void sip_resume_after_invite(sip_call& call, const char* handler) {
+    if (!call.client())
+        return;
+    call.media.resume_postponed_app_channels(handler);
+    call.resume_postponed_facilities();
+}
+
+} // namespace tarv_os
