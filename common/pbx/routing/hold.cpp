@@ -25,8 +25,10 @@ bool hold(pbx_connector_api& leg) {
 void end_hold(pbx_connector_api& leg) {
     if (!leg.state().has(call_flag::holding))
         return;
+    const bool was_asked = std::exchange(leg.marks().asked_to_hold, false);
     if (pbx_connector_api* peer = leg.links().peer())
-        peer->xmit_fty(fty_event_retrieve_notify{});
+        peer->xmit_fty(was_asked ? event(fty_event_remote_retrieve{})
+                                 : event(fty_event_retrieve_notify{}));
     leg.set_flag(call_flag::holding, false);
 }
 

@@ -135,6 +135,19 @@ TEST(pbx_transfer, attended_one_joins_the_far_parties) {
     EXPECT_FALSE(rig.carol.call());
 }
 
+TEST(pbx_transfer, ends_a_hold_as_it_began) {
+    for (const bool asked : {false, true}) {
+        office rig;
+        const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+        bob->say_facility(asked ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
+        anna->heard();
+        const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
+        bob->say_facility(transfer_to("30", identify(*consulting)));
+        EXPECT_TRUE(anna->heard().starts_with(asked ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
+                                                    : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)"));
+    }
+}
+
 TEST(pbx_transfer, to_a_call_that_still_rings_follows_its_diversions) {
     office rig;
     const pbx_phone dave = rig.add_phone("dave", "40");
