@@ -47,6 +47,11 @@ static bool is_first_alias(const packet& aliases, std::u16string_view name) {
     return alias_list_get(aliases, 0) == alias_entry::of_name(name);
 }
 
+// An endpoint in this box writes from the loopback address, but is known by the one that it claims.
+static bool has_address(const h323_ras_client& client, const ip_addr& source) {
+    return source == client.path.remote.ip || ip_addr_is_loopback(source);
+}
+
 // The registered client that has sent the message. Behind a NAT its port may change: that is
 // believed of one who has the password and says who he is.
 h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const received& in) {
@@ -54,7 +59,7 @@ h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const rec
     if (!client || !client->path.connection != !in.path.connection)
         return nullptr;
     const transport_address &known = client->path.remote, &source = in.path.remote;
-    if (source.ip != known.ip) {
+    if (!has_address(*client, source.ip)) {
         debug::printf("find_client addr mismatch %a %a", known.ip, source.ip);
         return nullptr;
     }
@@ -83,7 +88,8 @@ void h323_ras::on(const ras::vendor_message& message, const received& in) {
     byte_reader rest(data);
     const auto identifier = vendor_channel::take_identifier(rest);
     h323_ras_client* client = identifier ? clients_.find(*identifier) : nullptr;
-    if (!client || client->path.remote != in.path.remote ||
+    if (!client || !has_address(*client, in.path.remote.ip) ||
+        client->path.remote.port != in.path.remote.port ||
         client->path.connection != in.path.connection || !in.message.proves(client->login.password))
         return;
     client->seen_alive |= vendor_channel::is_acknowledgement(rest.left());

@@ -203,7 +203,10 @@ void h323_ras::on(const ras::unregistration_request& urq, const received& in) {
 }
 
 void h323_ras::on(const ras::unregistration_confirm&, const received& in) {
-    h323_ras_client* client = clients_.find(in.path.remote, in.path.connection);
+    const transport_address& source = in.path.remote;
+    h323_ras_client* client = clients_.find(source, in.path.connection);
+    if (!client && ip_addr_is_loopback(source.ip)) // it has claimed the box's own address
+        client = clients_.find({local_address_for(source.ip), source.port}, in.path.connection);
     if (client && client->now == h323_ras_client::state::unregistering &&
         client->is_last_request(in.message.number) && in.message.proves(client->login.password))
         release(*client);

@@ -39,13 +39,16 @@ public:
     const mac_addr& mac() const { return mac_; }
     std::vector<std::string> take() { return std::exchange(sent_, {}); }
 
-    void receive(std::string_view frame) { // goes to the protocol of its type
+    void arrive(std::string_view frame) { // goes to the protocol of its type
         byte_reader in(frame);
         ethernet_header header;
         header.read(in);
         for (const access& protocol : accesses_)
             if (protocol.types.contains(header.type))
                 send(protocol.user, ph_event_recv_result{.data = packet(frame)});
+    }
+    void receive(std::string_view frame) {
+        arrive(frame);
         serial_queue_run();
     }
     void tell(const event& e) { // all protocols

@@ -1,0 +1,205 @@
+// A phone on a real protocol stack, with real media. The test holds it: dials, listens and speaks.
+//
+//     desk_phone anna(stack, account), bob(other_stack, other_account);
+//     desk_phone::conversation& out = anna.dial("20"), &in = bob.answer();
+//     run_for(ticks_per_second);
+//     EXPECT_TRUE(desk_phone::talk(out, in));
+#pragma once
+
+#include "common/voip/call_end.h"
+#include "common/voip/ras_event.h"
+#include "common/voip/voip_options.h"
+#include "test/unit/rig/media_rig.h"
+
+namespace tarv_os {
+
+class desk_phone final : public serial {
+public:
+    // A call and what its user hears of it. It stays when the call is over.
+    struct conversation {
+        conversation(desk_phone& phone, context_t number) : end(phone, number) {
+            ear.descriptor = own_channels();
+            ear.bind(phone, number);
+        }
+
+        call_end end;
+        speaking_endpoint ear;
+        std::string news; // the names of the call's events
+        uint32_t identity = 0;
+        bool retrieves = false;
+        bool over = false;
+    };
+
+    desk_phone(voip_provider& stack, signaling_config account)
+        : serial("PHONE"), listener_(*this, 0) {
+        account.user = this;
+        account.name = "PHONE";
+        line_ = shared_signaling(*this, stack, *stack.create_voip_signaling(account));
+        listener_.create_call(line_, call_options, "LISTEN");
+        listener_.send(sig_event_listen{});
+        serial_queue_run();
+    }
+    ~desk_phone() override {
+        listener_.send(sig_event_listen_cancel{});
+        listener_.close();
+        line_ = {};
+        serial_queue_run();
+    }
+
+    bool is_registered() const { return registered_; }
+
+    conversation& dial(const char* number) {
+        conversation& made = begin();
+        made.end.send(sig_event_setup{.cdpn = party_number::from_text(number),
+                                      .sending_complete = true,
+                                      .media = own_media(channels_command::proposal)});
+        serial_queue_run();
+        return made;
+    }
+    conversation& answer() { // waits for a call, and lets it ring for a while
+        for (int ticks = 0; !offers_ && ticks < 500; ++ticks)
+            run_for(1);
+        if (!offers_)
+            fail("nobody calls");
+        conversation& made = begin();
+        listener_.send(sig_event_accept{.taker = made.end.get_call()});
+        --offers_;
+        made.end.send(sig_event_alert{});
+        run_for(ticks_per_second);
+        made.end.send(sig_event_conn{.media = own_media(channels_command::select)});
+        serial_queue_run();
+        return made;
+    }
+    void hold(conversation& held) {
+        ask(held, fty_event_remote_hold{});
+        held.end.send_to_channel(channel_event_pause{});
+        send(held.ear, channel_event_pause{});
+        serial_queue_run();
+    }
+    // The channel and the ear agree on new media. Then the other side is told.
+    void retrieve(conversation& held) {
+        held.retrieves = true;
+        held.end.send_to_channel(channel_event_unpause{});
+        send(held.ear, channel_event_unpause{});
+        serial_queue_run();
+    }
+    // The party of the first gets that of the second.
+    void transfer(conversation& held, conversation& consultation) {
+        ask(consultation, fty_event_ct_identify{});
+        run_for(ticks_per_second);
+        ask(held, fty_event_ct_initiate{.id = consultation.identity});
+        serial_queue_run();
+    }
+    void hang_up(conversation& call) {
+        call.end.send(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+        serial_queue_run();
+    }
+
+    // Both speak for a while.
+    static bool talk(conversation& one, conversation& other) {
+        return exchange_words(one, other) == std::pair(true, true);
+    }
+    static bool is_silent(conversation& one, conversation& other) {
+        return exchange_words(one, other) == std::pair(false, false);
+    }
+
+private:
+    static constexpr uint32_t call_options = call_option::faststart | call_option::h245_tunneling;
+
+    static packet own_channels() {
+        channels own{.type = channels_type::local};
+        own.add_coder({.coder = coder::g711a, .rate = 8000, .pt = 8});
+        own.add_coder({.coder = coder::dtmf, .rate = 8000, .pt = 101});
+        return own.encode();
+    }
+    static call_media own_media(channels_command command) { return {own_channels(), command, -1}; }
+
+    static std::pair<bool, bool> exchange_words(conversation& one, conversation& other) {
+        constexpr int frames = 50, enough = 30;
+        const auto heard_by = [](conversation& listener, char word) {
+            return std::ranges::count(std::exchange(listener.ear.played, {}), word) > enough;
+        };
+        one.ear.to_say = std::string(frames, 'a');
+        other.ear.to_say = std::string(frames, 'b');
+        for (int frame = 0; frame < frames + 10; ++frame) {
+            one.ear.tick();
+            other.ear.tick();
+            run_for(1);
+        }
+        return {heard_by(one, 'b'), heard_by(other, 'a')};
+    }
+
+    conversation& begin() {
+        conversation& made = calls_.emplace_back(*this, calls_.size() + 1);
+        made.end.create_call(line_, call_options, "CALL");
+        made.end.create_channel(channel_kind::audio, "CHANNEL");
+        made.end.create_facility_entity("FTY");
+        made.end.send_to_channel(channel_event_init{
+            {.coder = coder::g711a, .frame = 20, .keying = srtp_keying::no_srtp}});
+        return made;
+    }
+    static void ask(conversation& of, event facility) {
+        of.end.send(
+            sig_event_facility{.facilities = of.end.encode(event_list(std::move(facility)))});
+    }
+
+    void serial_event(serial* sender, event& e) override {
+        if (!e.context())
+            return hear_of_line(e);
+        conversation& of = *std::next(calls_.begin(), e.context() - 1);
+        if (sender == &of.ear)
+            pass_to_channel(of, std::move(e));
+        else if (e.is<ph_event_deactivate>())
+            of.end.close_channel();
+        else if (sender == of.end.channel())
+            pass_to_ear(of, std::move(e));
+        else
+            hear(of, e);
+    }
+    void hear_of_line(const event& e) {
+        offers_ += e.is<sig_event_setup>();
+        if (e.is<ras_event_registration_up, ras_event_registration_down>())
+            registered_ = e.is<ras_event_registration_up>();
+    }
+    void pass_to_channel(conversation& of, event e) {
+        const bool ready = e.is<channel_event_unpause_done>();
+        of.end.send_to_channel(std::move(e));
+        if (ready && std::exchange(of.retrieves, false))
+            ask(of, fty_event_remote_retrieve{});
+    }
+    void pass_to_ear(conversation& of, event e) {
+        if (const auto* init = e.as<channel_event_init>(); init && init->config.coder)
+            of.ear.configure_g711();
+        send(of.ear, std::move(e));
+    }
+
+    void hear(conversation& of, event& e) {
+        (of.news += e.type()->name) += " ";
+        if (const auto* told = e.as<sig_event_facility>()) {
+            for (const event& facility : of.end.decode(told->facilities)) {
+                (of.news += facility.type()->name) += " ";
+                if (const auto* result = facility.as<fty_event_ct_identify_result>())
+                    of.identity = result->id;
+            }
+        } else if (const auto* asked = e.as<sig_event_channels>()) {
+            if (asked->media.command == channels_command::proposal)
+                of.end.send(sig_event_channels{own_media(channels_command::select)});
+            else if (asked->media.command == channels_command::request)
+                of.end.send(sig_event_channels{own_media(channels_command::proposal)});
+        } else if (e.is<sig_event_disc>()) {
+            of.end.send(sig_event_rel{});
+        } else if (e.is<sig_event_rel>()) {
+            of.end.close();
+            of.ear.descriptor = {};
+            of.over = true;
+        }
+    }
+
+    shared_signaling line_;
+    call_end listener_;
+    std::list<conversation> calls_;
+    bool registered_ = false;
+    int offers_ = 0;
+};
+
+} // namespace tarv_os
