@@ -132,6 +132,7 @@ void air_relay::handset_changed(dectlocalendpoint& handset, uint16_t changes) {
 bool air_relay::handset_removed(dectlocalendpoint& handset, removal how) {
     parts_.calls.stop_anonymous_retry(handset.ipei);
     const auto use = located_.extract(handset.ipei); // given back in the end
+    leave_registration(handset.get_reg_ref());
     if (how == removal::announced || !parts_.radio.air_listener)
         return false;
     tell(sig_event_dect_del{handset.reference});
@@ -162,8 +163,15 @@ dectradio_reg_if* air_relay::registration_of(const dectlocalendpoint& handset) c
     return located == located_.end() ? parts_.masters.primary() : &*located->second;
 }
 
+void air_relay::leave_registration(context_t registration) const {
+    dectradio_reg* const left = parts_.masters.find(registration);
+    if (left && parts_.radio.zero_argument) // where no use ends
+        left->end_unused();
+}
+
 void air_relay::move_handset(dectlocalendpoint& handset, context_t registration) {
     const std::string ipei = handset.ipei;
+    const context_t before = handset.get_reg_ref();
     if (!parts_.radio.zero_argument)
         located_.erase(ipei);
     parts_.users.update_subscription({.ipei = ipei,
@@ -172,7 +180,7 @@ void air_relay::move_handset(dectlocalendpoint& handset, context_t registration)
                                       .cipher_key = handset.cipher_key},
                                      registration);
     if (parts_.radio.zero_argument)
-        return;
+        return leave_registration(before);
     count(handset);
     send_location(location_step::update, handset);
 }

@@ -55,6 +55,7 @@ private:
     text mcid_of(const dectlocalendpoint& handset) const;
     void listen();
     void count(const dectlocalendpoint& handset);
+    void leave_registration(context_t registration) const; // which has lost a handset
 
     radio_parts& parts_;
     // Of each handset that its master counts as located here, by IPEI. A radio with the system

@@ -198,7 +198,9 @@ void dectradio_reg::dec_request() {
 }
 
 void dectradio_reg::end_unused() {
-    if (usages_ || requests_ || !learned() || std::exchange(ending_, true))
+    // With system argument 0 its handsets don't count as uses.
+    const bool has_handsets = parts_.radio.zero_argument && parts_.users.next_of(number_, "");
+    if (usages_ || requests_ || has_handsets || !learned() || std::exchange(ending_, true))
         return;
     if (listener_)
         send(*listener_, sig_event_listen_cancel{});

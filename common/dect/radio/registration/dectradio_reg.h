@@ -64,6 +64,7 @@ public:
     // ---- Requests for handsets that it hasn't answered yet
     void inc_request();
     void dec_request();
+    void end_unused(); // if it is a learned one, and has neither uses nor requests
 
 private:
     void serial_event(serial* sender, event& e) override;
@@ -78,7 +79,6 @@ private:
     void inc_usage() override;
     void dec_usage() override;
     void count(uint32_t& counter, int step, const char* what);
-    void end_unused();
     void close();
 
     signaling_config config_of(const place& at);

@@ -107,6 +107,22 @@ TEST(dect_radio_masters, a_handset_chooses_one_by_its_id) {
     EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), 1u);
 }
 
+// Else it would keep the other master for ever.
+TEST(dect_radio_masters, a_deleted_handset_that_the_air_side_still_has_chooses_none) {
+    dect_radio_rig rig;
+    const dect_test_master primary = rig.master();
+    primary.come_up();
+    primary.say(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
+    rig.add_handset({.ipei = "000010000011"});
+    primary.say(referral_message{.masters = {{.id = "2", .name = "TWO", .addr = second}}});
+    rig.master().come_up({.addr = second});
+    rig.master().say(radio_info{.id = "2"});
+    primary.say(users_message(
+        users_handsets{.command = users_command::remove, .handsets = {{.ipei = "000010000011"}}}));
+    EXPECT_EQ(rig.radio().masters.select_master("2", "000010000011").result,
+              radio_masters::choice::outcome::unusable);
+}
+
 TEST(dect_radio_masters, a_radio_with_its_own_handsets_waits_for_all_lists) {
     dect_radio_rig rig("/master 192.0.2.1 /add 192.0.2.2,,TWO,secret", "0");
     const dect_test_master extra = rig.master();
