@@ -74,7 +74,7 @@ public:
         using deed = void (dect_disorder::*)();
         (this->*pick<deed>({&dect_disorder::handset_dials, &dect_disorder::handset_acts,
                             &dect_disorder::handset_acts, &dect_disorder::press_keys,
-                            &dect_disorder::press_keys, &dect_disorder::press_keys,
+                            &dect_disorder::press_keys, &dect_disorder::consult_and_use,
                             &dect_disorder::phone_dials, &dect_disorder::phone_acts,
                             &dect_disorder::phone_acts, &dect_disorder::handset_moves,
                             &dect_disorder::wait, &dect_disorder::something_breaks}))();
@@ -152,12 +152,28 @@ private:
             return call->say(sig_event_disc{.cause = cause_ie::of(cause_normal)});
         call->hang_up(pick<uint8_t>({16, 17, 18, 21}));
     }
+    static void press(fake_call& call, std::string_view keys) {
+        for (const char key : keys)
+            call.say(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});
+    }
+    // Most services need a second call that has been answered.
+    void consult_and_use() {
+        const fake_call_ptr call = any_air_call();
+        if (!call)
+            return;
+        press(*call, pick({"R20", "R30", "R11"}));
+        run_for(30);
+        all_answer();
+        follow();
+        run_for(30);
+        press(*call, pick({"R2", "R3", "R3", "R4"}));
+        run_for(30);
+    }
     void press_keys() {
         const fake_call_ptr call = any_air_call();
         if (!call)
             return;
-        for (const char key : std::string_view(any_keys()))
-            call->say(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});
+        press(*call, any_keys());
     }
     void handset_moves() {
         const std::string ipei = one_of(handsets).ipei;
@@ -269,7 +285,8 @@ private:
 
     const bool over_sip_ = one_in(2);
     const bool feature_codes_ = one_in(2);
-    dect_system system_{over_sip_ ? "/prot SIP" : "",
+    // Carl plays the conference unit.
+    dect_system system_{over_sip_ ? "/conf-unit-number 30 /prot SIP" : "/conf-unit-number 30",
                         over_sip_ ? dect_system::stacks::sip : dect_system::stacks::h323};
     dect_box* radios_[2] = {&system_.add_radio(1), &system_.add_radio(2)};
     busy_phone phones_[2] = {busy_phone(system_.add_phone("bob", "20")),
