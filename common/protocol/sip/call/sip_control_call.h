@@ -35,6 +35,8 @@ struct sip_control_offer {
 // Makes a control call, binds it to the endpoint and sends its SIG_SETUP. No answer comes before
 // the running handler has returned.
 sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_control_offer offer);
+// From the server of an interface: the call gets an endpoint of its own, which ends with it.
+void offer_control_call(sip_signaling& sig_app, sip_control_offer offer);
 
 // Gives SIG_CONN, with that facility if any, to a call of the call layer that still waits for it.
 void connect_control_call(sip_call& call, event facility = {});

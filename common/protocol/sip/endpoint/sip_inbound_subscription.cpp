@@ -40,20 +40,21 @@ bool sip_inbound_subscription::has_room(const sip_client& subscriber) {
 
 sip_inbound_subscription::sip_inbound_subscription(sip_client& subscriber, sip_tas& tas,
                                                    const SIPMessage& request, const config& config)
-    : sip_subscription(subscriber.provider, subscriber, config.package, config.expires),
+    : sip_subscription(subscriber.provider, subscriber, config.package, config.expires,
+                       config.eventlist),
       client(subscriber), subscribe_(&tas), of_passing_peer_(!subscriber.registered()) {
     subscriptions_of_passing_peers += of_passing_peer_;
-    dialog = {.request_uri = config.remote_target,
-              .from = request.header(sip_header::to),
-              .to = request.header(sip_header::from),
-              .contact = config.contact,
-              .call_id = request.call_id()};
-    local_tag = sip_get_tag(dialog.from, tag_limit);
-    resource = sip_get_uri(dialog.from);
-    microsoft_peer = is_microsoft_peer(request);
-    by_call_id_.file(subscriber.port().subscriptions_by_id, dialog.call_id.c_str(), subscriber.rank,
-                     *this);
-    note("SIP: Inbound %s subscription from %s", package_name(), dialog.request_uri.c_str());
+    dialog_ = {.request_uri = config.remote_target,
+               .from = request.header(sip_header::to),
+               .to = request.header(sip_header::from),
+               .contact = config.contact,
+               .call_id = request.call_id()};
+    local_tag_ = sip_get_tag(dialog_.from, tag_limit);
+    resource_ = sip_get_uri(dialog_.from);
+    microsoft_peer_ = is_microsoft_peer(request);
+    by_call_id_.file(subscriber.port().subscriptions_by_id, dialog_.call_id.c_str(),
+                     subscriber.rank, *this);
+    note("SIP: Inbound %s subscription from %s", package_name(), dialog_.request_uri.c_str());
 }
 
 sip_inbound_subscription::~sip_inbound_subscription() {
@@ -97,7 +98,7 @@ void sip_inbound_subscription::refresh(sip_tas& tas) {
 
 void sip_inbound_subscription::grant(sip_tas& tas) {
     constexpr uint32_t grace_seconds = 2; // for a refresh at the last moment
-    tas.xmit_response(200, {.contact = dialog.contact, .expires = expires_});
+    tas.xmit_response(200, {.contact = dialog_.contact, .expires = expires_});
     expiry_timer_.start((expires_ + grace_seconds) * ticks_per_second);
 }
 
@@ -115,7 +116,7 @@ void sip_inbound_subscription::send_notify(const text& state, const SIP_Body& bo
     sip_tac& tac = client.new_request();
     if (package == sip_event_package::kpml && call())
         sign_notify(tac);
-    tac.xmit_notify_request(dialog, {.event = package, .subscription_state = state, .body = body});
+    tac.xmit_notify_request(dialog_, {.event = package, .subscription_state = state, .body = body});
 }
 
 // ---- Digits

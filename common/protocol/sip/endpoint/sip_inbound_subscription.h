@@ -29,6 +29,7 @@ public:
         sip_event_package package = sip_event_package::unknown;
         text contact, remote_target;
         uint32_t expires = 3600;
+        bool eventlist = false;
     };
     sip_inbound_subscription(sip_client& subscriber, sip_tas& tas, const SIPMessage& request,
                              const config& config);

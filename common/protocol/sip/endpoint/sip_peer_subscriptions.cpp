@@ -70,8 +70,9 @@ void sip_peer_subscriptions::notify_waiting_messages(unsigned count) {
     client_.note("sip_client::send_message_summary(%s.%u) sub=%x ...", client_.name(),
                  client_.level(), subscription ? mem_stamp(subscription) : 0);
     if (subscription)
-        subscription->notify(SIP_Body::of(sip_content_type::simple_message_summary,
-                                          message_summary_encode(count, subscription->dialog.to)));
+        subscription->notify(
+            SIP_Body::of(sip_content_type::simple_message_summary,
+                         message_summary_encode(count, subscription->dialog().to)));
 }
 
 } // namespace tarv_os

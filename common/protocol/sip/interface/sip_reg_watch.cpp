@@ -9,8 +9,8 @@
 namespace tarv_os {
 
 bool sip_reg_watch::has_dialog(std::string_view call_id, std::string_view local_tag) const {
-    return subscription_ && subscription_->active() && subscription_->dialog.call_id == call_id &&
-           subscription_->local_tag == local_tag;
+    return subscription_ && subscription_->active() && subscription_->dialog().call_id == call_id &&
+           subscription_->local_tag() == local_tag;
 }
 
 void sip_reg_watch::begin() {

@@ -20,7 +20,7 @@ sip_server_subscriptions::add(const sip_outbound_subscription::config& config) {
 sip_outbound_subscription* sip_server_subscriptions::find(std::string_view call_id,
                                                           std::string_view local_tag) const {
     for (sip_outbound_subscription& each : index_.by_call_id.find(call_id))
-        if (!local_tag.empty() && each.local_tag == local_tag)
+        if (!local_tag.empty() && each.local_tag() == local_tag)
             return &each;
     return nullptr;
 }

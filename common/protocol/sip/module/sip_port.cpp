@@ -222,7 +222,7 @@ sip_client* sip_port::find_client_by_dialog(const SIPMessage& request) const {
     if (!dialog.local_tag.empty())
         for (const sip_inbound_subscription& subscription :
              subscriptions_by_id.find(dialog.call_id))
-            if (subscription.local_tag == dialog.local_tag)
+            if (subscription.local_tag() == dialog.local_tag)
                 found = earlier_client(found, &subscription.client);
     return found;
 }

@@ -143,7 +143,7 @@ void status_report::registration(sip_signaling& sig_app) {
         line("\t\t Terminated Subscriptions:");
     for (const sip_subscription& each : sig_app.subscriptions().ending()) {
         line("\t\t\t [%s]", sip_event_package_name(each.package));
-        line("\t\t\t\t Call-ID:    %s ", each.dialog.call_id);
+        line("\t\t\t\t Call-ID:    %s ", each.dialog().call_id);
     }
 }
 
@@ -169,9 +169,9 @@ void status_report::stun_and_subscriptions(const sip_signaling& sig_app) {
 
 void status_report::subscription(sip_subscription& each) {
     line("\t\t\t [%s]", sip_event_package_name(each.package));
-    line("\t\t\t\t Local-URI:  %s ", each.dialog.from);
-    line("\t\t\t\t Remote-URI: %s ", each.dialog.to);
-    line("\t\t\t\t Call-ID:    %s ", each.dialog.call_id);
+    line("\t\t\t\t Local-URI:  %s ", each.dialog().from);
+    line("\t\t\t\t Remote-URI: %s ", each.dialog().to);
+    line("\t\t\t\t Call-ID:    %s ", each.dialog().call_id);
     line("\t\t\t\t Call:       %x ", each.call() ? each.call()->call_number : 0);
     line("\t\t\t\t Eventlist:  %u ", each.eventlist);
     line("\t\t\t\t Timer:      %i/%i", each.remaining(), each.timer_interval());

@@ -170,7 +170,8 @@ void notify_no_dialog(sip_inbound_subscription& subscription) {
                    "<dialog-info xmlns='urn:ietf:params:xml:ns:dialog-info' state='full'"
                    " version='%u' entity='%s'><dialog id='0000'><state>terminated</state></dialog>"
                    "</dialog-info>",
-                   subscription.next_document_version(), str::xml_escape(subscription.resource))));
+                   subscription.next_document_version(),
+                   str::xml_escape(subscription.resource()))));
 }
 
 void notify_resource_list(sip_call& call, sip_inbound_subscription& subscription,
@@ -194,13 +195,13 @@ void notify_presence(sip_call& call, const std::vector<event>& facilities) {
 
     constexpr size_t name_limit = 128;
     const bool short_form =
-        subscription->microsoft_peer || call.sig_app.has(sip_option::ms_presence_format);
+        subscription->microsoft_peer() || call.sig_app.has(sip_option::ms_presence_format);
     const auto encode = short_form ? sip_presence_encode_status : sip_presence_encode_full;
     const text name = call.parties.calling().name
                           ? text(str::ucs2_to_utf8(call.parties.calling().name, name_limit))
                           : text();
     subscription->notify(
-        SIP_Body::of(sip_content_type::pidf, encode(subscription->resource, facilities, name)));
+        SIP_Body::of(sip_content_type::pidf, encode(subscription->resource(), facilities, name)));
 }
 
 } // namespace

@@ -17,7 +17,7 @@ static void notify_group_indication(const sip_client& client, const sip_call& ca
     subscription->notify(
         SIP_Body::of(sip_content_type::dialog_info,
                      entry.encode_dialog_info(subscription->next_document_version(),
-                                              subscription->resource, client.domain)));
+                                              subscription->resource(), client.domain)));
 }
 
 void sip_indicate_group_call(sip_call& call, const fty_event_cp_group_indication_on& on) {

@@ -89,7 +89,7 @@ static void recv_dialog_info(sip_signaling& sig_app, const sip_outbound_subscrip
                              std::string_view body) {
     dialog_info dialog;
     dialog.decode(body.substr(0, sip_max_state_document));
-    const SIP_URI watched(subscription.dialog.to);
+    const SIP_URI watched(subscription.dialog().to);
     sig_app.note("sip_signaling::recv_dialog_info() src_user=%s local_user=%s remote_user=%s "
                  "state=%u h450_call_state=%i",
                  watched.user, SIP_URI(dialog.local_identity).user,
@@ -106,7 +106,7 @@ static void recv_dialog_info(sip_signaling& sig_app, const sip_outbound_subscrip
     sip_control_offer offer{.sending_complete = false,
                             .fty_type = fty_event_cp_group_indication_on::type.number};
     offer.facilities.push_back(std::move(facility));
-    sip_offer_without_endpoint(sig_app, std::move(offer));
+    offer_control_call(sig_app, std::move(offer));
 }
 
 // ---- The NOTIFY

@@ -24,7 +24,8 @@ bool sip_subscribe_at_server(sip_call& control_call, sip_event_package package, 
     sip_outbound_subscription::config config{.package = package,
                                              .from = control_call.dialog.local_uri(),
                                              .to = control_call.dialog.remote_uri(),
-                                             .contact = control_call.dialog.contact()};
+                                             .contact = control_call.dialog.contact(),
+                                             .eventlist = eventlist};
     const sip_destination notifier = control_call.client()->destination();
     sig_app.note("sip_signaling::subscribe_for_event(%s.%u) event=%u eventlist=%u "
                  "remote_cert_name=%s expires=%u ...",
@@ -40,7 +41,6 @@ bool sip_subscribe_at_server(sip_call& control_call, sip_event_package package, 
     }
 
     sip_outbound_subscription& made = sig_app.subscriptions().add(config);
-    made.eventlist = eventlist;
     made.link(control_call);
     made.subscribe(sig_app, notifier);
     return true;
@@ -66,18 +66,18 @@ bool sip_subscribe_for_messages(sip_call& control_call, const fty_event_mwi_inte
     const std::string contact = sig_app.local_uri();
 
     for (sip_outbound_subscription& known : sig_app.subscriptions().all()) {
-        const bool same_parties = known.mailbox.message_centre == request.message_centre &&
-                                  known.mailbox.served_user == request.served_user;
+        const bool same_parties = known.message_centre == request.message_centre &&
+                                  known.served_user == request.served_user;
         if (known.package != sip_event_package::message_summary ||
-            (known.resource.view() != resource && !same_parties))
+            (known.resource().view() != resource && !same_parties))
             continue;
-        if (known.dialog.contact.view() != contact) { // its NOTIFYs no longer get here
+        if (known.dialog().contact.view() != contact) { // its NOTIFYs no longer get here
             sig_app.subscriptions().remove(known);
             break;
         }
         connect_control_call(control_call);
-        if (known.mailbox.summary)
-            sip_recv_message_summary(sig_app, known, known.mailbox.summary);
+        if (known.last_summary())
+            sip_recv_message_summary(sig_app, known, known.last_summary());
         return true;
     }
 
@@ -85,8 +85,9 @@ bool sip_subscribe_for_messages(sip_call& control_call, const fty_event_mwi_inte
         {.package = sip_event_package::message_summary,
          .from = sip_own_from(sig_app.registrations().aor(), sig_app.config.endpoint_id),
          .to = "<" + resource + ">",
-         .contact = contact});
-    made.mailbox = {.served_user = request.served_user, .message_centre = request.message_centre};
+         .contact = contact,
+         .served_user = request.served_user,
+         .message_centre = request.message_centre});
     made.link(control_call);
     made.subscribe(sig_app, control_call.client()->destination());
     return true;

@@ -134,12 +134,11 @@ private:
             .remote_target = sip_get_uri_with_params(client_.registration.contact().empty()
                                                          ? request_.header(sip_header::contact)
                                                          : client_.registration.contact().view()),
-            .expires = std::max(interval_, sip_subscription_min_interval(event_.package))};
-        sip_inbound_subscription& made = client_.subscriptions.add(
+            .expires = std::max(interval_, sip_subscription_min_interval(event_.package)),
+            .eventlist = SIP_Require(request_).has_tag(sip_option_tag::eventlist) ||
+                         SIP_Supported(request_).has_tag(sip_option_tag::eventlist)};
+        return client_.subscriptions.add(
             std::make_unique<sip_inbound_subscription>(client_, tas_, request_, config));
-        made.eventlist = SIP_Require(request_).has_tag(sip_option_tag::eventlist) ||
-                         SIP_Supported(request_).has_tag(sip_option_tag::eventlist);
-        return made;
     }
 
     // The resource itself, with what leads its refreshes to this system.

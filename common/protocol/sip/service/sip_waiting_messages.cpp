@@ -9,13 +9,6 @@
 
 namespace tarv_os {
 
-void sip_offer_without_endpoint(sip_signaling& sig_app, sip_control_offer offer) {
-    sip_client& owner = sig_app.port()->make_client({.aor = "no-uri"});
-    owner.serve_at(&sig_app);
-    offer.route = sip_route_kind::registrar;
-    offer_control_call(owner, sig_app, std::move(offer));
-}
-
 static void offer_message_summary(sip_signaling& sig_app, sip_client* sender, str::view body,
                                   const sig_party& centre, const sig_party& served) {
     constexpr uint16_t speech = 1;
@@ -39,17 +32,16 @@ static void offer_message_summary(sip_signaling& sig_app, sip_client* sender, st
     if (sender)
         offer_control_call(*sender, sig_app, std::move(offer));
     else
-        sip_offer_without_endpoint(sig_app, std::move(offer));
+        offer_control_call(sig_app, std::move(offer));
 }
 
 void sip_recv_message_summary(sip_signaling& sig_app, sip_outbound_subscription& subscription,
-                              text body) {
+                              const text& body) {
     sig_app.note("sip_signaling::recv_message_summary() sub=%x client=%x ...",
                  mem_stamp(&subscription), 0);
-    auto& mailbox = subscription.mailbox;
-    mailbox.summary = std::move(body);
-    offer_message_summary(sig_app, nullptr, mailbox.summary, mailbox.message_centre,
-                          mailbox.served_user);
+    subscription.keep_summary(body);
+    offer_message_summary(sig_app, nullptr, body, subscription.message_centre,
+                          subscription.served_user);
 }
 
 void sip_recv_message_summary(sip_signaling& sig_app, sip_client* sender, str::view body,

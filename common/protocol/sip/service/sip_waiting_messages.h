@@ -8,13 +8,9 @@
 namespace tarv_os {
 
 void sip_recv_message_summary(sip_signaling& sig_app, sip_outbound_subscription& subscription,
-                              text body);
+                              const text& body);
 // Without a subscription. The sender is null when it is the server itself.
 void sip_recv_message_summary(sip_signaling& sig_app, sip_client* sender, str::view body,
                               const SIPMessage& notify);
-
-// Every control call needs an endpoint: this one makes its own, which ends with it.
-struct sip_control_offer;
-void sip_offer_without_endpoint(sip_signaling& sig_app, sip_control_offer offer);
 
 } // namespace tarv_os

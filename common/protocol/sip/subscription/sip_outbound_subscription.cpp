@@ -12,14 +12,15 @@ namespace tarv_os {
 
 sip_outbound_subscription::sip_outbound_subscription(sip& provider, serial& timer_owner,
                                                      const config& config, index* filed_in)
-    : sip_subscription(provider, timer_owner, config.package, config.expires), index_(filed_in) {
-    dialog = {.from = config.from, .to = config.to, .contact = config.contact};
-    local_tag = sip_get_tag(dialog.from, tag_limit);
-    resource = sip_get_uri(dialog.to);
+    : sip_subscription(provider, timer_owner, config.package, config.expires, config.eventlist),
+      served_user(config.served_user), message_centre(config.message_centre), index_(filed_in) {
+    dialog_ = {.from = config.from, .to = config.to, .contact = config.contact};
+    local_tag_ = sip_get_tag(dialog_.from, tag_limit);
+    resource_ = sip_get_uri(dialog_.to);
     if (index_)
-        by_resource_.file(index_->by_resource, resource.c_str(), number_, *this);
+        by_resource_.file(index_->by_resource, resource_.c_str(), number_, *this);
     begin_dialog();
-    note("SIP: Outbound %s subscription to %s", package_name(), dialog.request_uri.c_str());
+    note("SIP: Outbound %s subscription to %s", package_name(), dialog_.request_uri.c_str());
 }
 
 sip_outbound_subscription::~sip_outbound_subscription() {
@@ -55,7 +56,7 @@ SIP_Body sip_outbound_subscription::body() const {
         list.append(msrtc_roaming_self_list());
     } else if (package == sip_event_package::presence && eventlist) {
         msrtc_adrl_categorylist_xml batch;
-        batch.add_resource(resource);
+        batch.add_resource(resource_);
         for (const char* category : {"calendarData", "contactCard", "services", "state", "note"})
             batch.add_category(category);
         list.content_type = sip_content_type::msrtc_adrl_categorylist;
@@ -65,18 +66,18 @@ SIP_Body sip_outbound_subscription::body() const {
 }
 
 void sip_outbound_subscription::begin_dialog() {
-    dialog.call_id = sip_make_call_id({});
-    dialog.request_uri = sip_get_uri_with_params(dialog.to);
-    dialog.route_set.clear();
+    dialog_.call_id = sip_make_call_id({});
+    dialog_.request_uri = sip_get_uri_with_params(dialog_.to);
+    dialog_.route_set.clear();
     if (index_)
-        by_call_id_.file(index_->by_call_id, dialog.call_id.c_str(), number_, *this);
+        by_call_id_.file(index_->by_call_id, dialog_.call_id.c_str(), number_, *this);
 }
 
 void sip_outbound_subscription::forget_remote_tag() {
-    const std::string_view to = dialog.to;
+    const std::string_view to = dialog_.to;
     const auto parts = sip_split_name_addr(to);
     const size_t parameters = parts ? to.size() - parts->parameters.size() : 0;
-    dialog.to = to.substr(0, to.find(";tag=", parameters));
+    dialog_.to = to.substr(0, to.find(";tag=", parameters));
 }
 
 void sip_outbound_subscription::set_active(bool active) {
@@ -85,9 +86,9 @@ void sip_outbound_subscription::set_active(bool active) {
         return;
     forget_remote_tag();
     begin_dialog();
-    SIP_From from{str::view(dialog.from)};
-    from.tag = local_tag = std::to_string(sip_next_sequence());
-    dialog.from = from.encode();
+    SIP_From from{str::view(dialog_.from)};
+    from.tag = local_tag_ = std::to_string(sip_next_sequence());
+    dialog_.from = from.encode();
 }
 
 void sip_outbound_subscription::subscribe(sip_transaction_user& user,
@@ -107,7 +108,7 @@ void sip_outbound_subscription::subscribe() {
     sip_tac& tac = sip_tac::create(*user_, sip_next_sequence(), server_);
     subscribe_ = &tac;
     tac.xmit_subscribe_request(
-        dialog, {.event = package, .eventlist = eventlist, .expires = expires_, .body = body()});
+        dialog_, {.event = package, .eventlist = eventlist, .expires = expires_, .body = body()});
 }
 
 void sip_outbound_subscription::schedule_refresh(uint32_t granted) {
@@ -128,7 +129,7 @@ bool sip_outbound_subscription::recv_response(sip_tac& tac, SIPMessage& response
     if (!ending())
         return code < 300 ? on_success(tac, response) : on_failure(code, response);
     if (code < 300 && !unsubscribed_) { // it was given up before the server had accepted it
-        dialog.to = response.header(sip_header::to);
+        dialog_.to = response.header(sip_header::to);
         subscribe();
         return true;
     }
@@ -149,8 +150,8 @@ bool sip_outbound_subscription::on_success(sip_tac& tac, const SIPMessage& respo
     note("sip_subscription::recv_response(%s) Subscription to be refreshed in %u seconds",
          package_name(), expires_);
     schedule_refresh(expires_);
-    microsoft_peer = is_microsoft_peer(response);
-    dialog.to = response.header(sip_header::to);
+    microsoft_peer_ = is_microsoft_peer(response);
+    dialog_.to = response.header(sip_header::to);
     return true;
 }
 

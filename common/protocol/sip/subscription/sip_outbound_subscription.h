@@ -17,6 +17,8 @@ public:
         sip_event_package package = sip_event_package::unknown;
         text from, to, contact; // From with its tag
         uint32_t expires = 3600;
+        bool eventlist = false;
+        sig_party served_user, message_centre; // of a mailbox
     };
     // Where an owner of many finds them.
     struct index {
@@ -42,10 +44,10 @@ public:
     void start_timer(uint32_t ticks) { expiry_timer_.start(ticks); }
     void schedule_refresh(uint32_t granted_seconds);
 
-    struct {
-        sig_party served_user, message_centre;
-        text summary; // the last one
-    } mailbox;
+    void keep_summary(const text& told) { summary_ = told; } // of the messages in that mailbox
+    const text& last_summary() const { return summary_; }
+
+    const sig_party served_user, message_centre;
 
 private:
     static void describe_outbound(const void* object, packet& into);
@@ -59,6 +61,7 @@ private:
 
     index* const index_;
     text_index<sip_outbound_subscription>::entry by_call_id_, by_resource_;
+    text summary_;
     serial_ptr<sip_tac> subscribe_;
     sip_transaction_user* user_ = nullptr;
     sip_destination server_;

@@ -33,18 +33,19 @@ public:
     uint32_t timer_interval() const { return expiry_timer_.interval(); }
     const char* package_name() const { return sip_event_package_name(package); }
 
+    const sip_dialog& dialog() const { return dialog_; } // of the requests that this side sends
+    const std::string& local_tag() const { return local_tag_; }
+    const text& resource() const { return resource_; } // the URI that is watched
+    bool microsoft_peer() const { return microsoft_peer_; }
+
     const sip_event_package package;
-    bool eventlist = false;
-    bool microsoft_peer = false; // at the other end
-    sip_dialog dialog;           // of the requests that this side sends
-    std::string local_tag;
-    text resource; // the URI that is watched
+    const bool eventlist;
 
 protected:
     static constexpr size_t tag_limit = 63;
 
     sip_subscription(sip& provider, serial& timer_owner, sip_event_package package,
-                     uint32_t expires);
+                     uint32_t expires, bool eventlist);
     // The first thing that a destructor does. Gives the control call, which the last thing
     // releases.
     sip_call* leave();
@@ -53,6 +54,10 @@ protected:
     static bool is_microsoft_peer(const SIPMessage& message);
 
     sip& provider_;
+    sip_dialog dialog_;
+    std::string local_tag_;
+    text resource_;
+    bool microsoft_peer_ = false;
     const context_t number_; // even; the next one stands for its digit timer
     uint32_t expires_;       // seconds
     // Scripts see both, whatever the subscription is for.
