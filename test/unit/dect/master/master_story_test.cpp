@@ -215,4 +215,44 @@ TEST(master_story, handsets_talk_over_a_trunk) {
     release(help, in_need);
 }
 
+// The first PBX has no channel left, and says so before or after it has taken the call.
+TEST(master_story, a_call_moves_to_the_trunk_that_has_room) {
+    dect_master_rig rig("/mode ACTIVE /nopwd /pari-active /prot PLENVAR /pbx ZUK "
+                        "/trunks 192.0.2.10,0,1720,1,a:192.0.2.11,0,1720,1,b",
+                        dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
+    h323_box first(rig.net, "PBX", pbx_addr), second(rig.net, "PBX2", ip_addr::v4(192, 0, 2, 11));
+    h323_line* trunks[] = {&first.add_line({.addr = master_addr}),
+                           &second.add_line({.addr = master_addr})};
+    rig.add_handset("anna", "10", annas_ipei);
+    played_radio radio(rig, "R1", 20);
+    run_for(2 * ticks_per_second);
+    for (const bool taken : {false, true}) {
+        SCOPED_TRACE(taken);
+        app_call& handset = radio.line.dial({.cgpn = party_number::from_text(annas_ipei),
+                                             .cdpn = party_number::from_text("20"),
+                                             .sending_complete = true,
+                                             .media = app_media(channels_command::proposal, 5000)});
+        if (!str::contains(trunks[0]->listener.heard(), "SIG_SETUP"))
+            std::swap(trunks[0], trunks[1]);
+        const cause_ie full = cause_ie::of(cause_channel_unavailable);
+        app_call* refused = nullptr;
+        if (taken) {
+            refused = &trunks[0]->accept();
+            refused->tell(sig_event_disc{.cause = full});
+        } else {
+            trunks[0]->listener.tell(sig_event_accept{.cause = full});
+        }
+        run_for(50);
+        ASSERT_TRUE(str::contains(trunks[1]->listener.heard(), "SIG_SETUP"));
+        app_call& called = trunks[1]->accept();
+        talk(handset, *trunks[1], called);
+        EXPECT_EQ(called.last<sig_event_info>().keypad, octets("0", 1));
+        if (refused) {
+            refused->heard_to_the_end();
+            refused->close();
+        }
+        release(handset, called);
+    }
+}
+
 } // namespace tarv_os
