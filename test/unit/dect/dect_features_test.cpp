@@ -72,6 +72,8 @@ TEST(dect_features, pick_up_what_rings_at_another) {
         rig.is_over(bob);
         rig.wait(100);
         EXPECT_TRUE(rig.talk(*anna, carl));
+        const channels answer = channels::decode(carl.call.last<sig_event_conn>().media.channels);
+        EXPECT_EQ(answer.key, srtp_key()) << "the phone has offered none";
         rig.hangs_up(carl);
         rig.wait(1000);
         EXPECT_TRUE(anna->is_over());

@@ -131,7 +131,7 @@ void dectfty_call::network_setup(sig_event_setup& setup, const std::vector<event
 }
 
 void dectfty_call::send_network(event e) {
-    answer(e, to_pbx_);
+    add_answer(e, &crossed_offers::to_second);
     if (call())
         call()->radio_event(this, std::move(e));
 }
@@ -155,7 +155,7 @@ void dectfty_call::user_setup(sig_event_setup setup, const std::vector<event>& f
 }
 
 void dectfty_call::send_user(event e) {
-    answer(e, to_handset_);
+    add_answer(e, &crossed_offers::to_first);
     const auto* const disc = e.as<sig_event_disc>();
     if (leg* const to = legs.selected()) {
         if (disc && rings_) // nobody listens to a tone yet
@@ -214,7 +214,9 @@ void dectfty_call::join(dtmffty_call& other) {
         there->legs.select(*this);
     if (here)
         here->legs.select(theirs);
-    if (!pbx_offer_ || !theirs.agree_with(*pbx_offer_)) {
+    if (pbx_offer_) // the other has picked up this call
+        theirs.crossed_ = cross_offers(theirs.offer(), *pbx_offer_);
+    if (!theirs.crossed_) {
         ask_for_media();
         theirs.ask_for_media();
     }
@@ -222,32 +224,10 @@ void dectfty_call::join(dtmffty_call& other) {
         end();
 }
 
-// A handset that picks up a call has made an offer, as has the call: neither side will answer, so
-// each gets the other's offer as the choice.
-bool dectfty_call::agree_with(const call_media& pbx) {
-    channels own = channels::decode(offer().channels), other = channels::decode(pbx.channels);
-    if (other.coders.empty() && !own.coders.empty()) { // the answer is to make an offer
-        to_pbx_ = offer();
-        return true;
-    }
-    const auto common = own.match_first(other);
-    if (!common)
-        return false;
-    own.coders.resize(1);
-    other.coders = {other.coders[*common]};
-    const auto choice = [](const channels& of) {
-        return call_media{.channels = of.encode_as(channels_type::remote),
-                          .command = channels_command::select,
-                          .channel = -1};
-    };
-    to_pbx_ = choice(own);
-    to_handset_ = choice(other);
-    return true;
-}
-
-void dectfty_call::answer(event& e, call_media& with) {
-    if (auto* conn = e.as<sig_event_conn>(); conn && with.channels && !conn->media.channels)
-        conn->media = std::exchange(with, {});
+void dectfty_call::add_answer(event& e, call_media crossed_offers::*side) {
+    auto* const conn = e.as<sig_event_conn>();
+    if (conn && crossed_ && (*crossed_.*side).channels && !conn->media.channels)
+        conn->media = std::exchange(*crossed_.*side, {});
 }
 
 void dectfty_call::ask_for_media() {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/dect/master/call/dectmaster_call_if.h"
+#include "common/dect/master/feature_codes/crossed_offers.h"
 #include "common/dect/master/feature_codes/dectfty.h"
 #include "common/dect/master/feature_codes/dectfty_ep.h"
 
@@ -54,12 +55,11 @@ private:
     void take_leg(leg& chosen, bool has_media);
     void release_offered(const cause_ie& cause);
     void ask_for_media();
-    bool agree_with(const call_media& pbx);
-    static void answer(event& e, call_media& with);
+    void add_answer(event& e, call_media crossed_offers::*side);
 
     dectfty& module_;
     const call_media* pbx_offer_ = nullptr; // of the call that comes at this moment
-    call_media to_pbx_, to_handset_;        // the answers, when the two sides have met by offers
+    std::optional<crossed_offers> crossed_; // of the handset and a call that it has picked up
     bool rings_ = false;                    // the handset is called, and hasn't answered
     bool unconfirmed_ = false; // the selected leg has named no media yet, and may be given up
     packet_list held_facilities_from_pbx_; // for the leg that is going to be selected
