@@ -28,6 +28,8 @@ void dtmffty_call::end() {
         asking->play(feature_signal::congestion);
     else if (asking && state_ == purpose::being_parked)
         asking->disconnect_user(cause_ie::of(cause_normal), feature_signal::confirm, display_);
+    else if (asking && asking->state_ == purpose::interception)
+        asking->end(); // it only waits to tell this call the result
 
     list_element::remove();
     if (dtmffty_ep* const owner = std::exchange(endpoint_, nullptr))

@@ -132,6 +132,8 @@ TEST(dect_feature_codes, ask_for_interception_and_show_it) {
     EXPECT_EQ(lib_string("%s %s %c", asked.e164, asked.info, static_cast<char>(asked.code)),
               "10 1234 1");
     EXPECT_EQ(rig.dial("*23*12#"), 12) << "no such kind";
+    EXPECT_EQ(rig.dial("#23#"), 0) << "the user hangs up before the service answers";
+    EXPECT_TRUE(mem_client_count_is("dectfty_call", 0));
 
     service->forget();
     service->tell(fty_event_interception_activate{.e164 = "11"});
