@@ -174,7 +174,7 @@ public:
         run_for(ticks_per_second);
     }
 
-    dect_box& add_radio(unsigned number, const std::string& options = "/master 192.0.2.1 /no-tls") {
+    dect_box& add_radio(unsigned number, const std::string& options = "/master 192.0.2.1") {
         vars.create("RADIO", "MASTERPWD", -1, std::string_view(password));
         dect_box& made = radios_.emplace_back(net, number, search_, options);
         run_for(3 * ticks_per_second);
