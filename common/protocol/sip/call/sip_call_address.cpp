@@ -239,7 +239,7 @@ static std::string dialled_uri(const sip_call& call) {
 
 void sip_call::init_request_uri() {
     require_outgoing(*this);
-    if (route.kind() == sip_route_kind::registered_client && !client_->peer.multipoint_unit) {
+    if (route.kind() == sip_route_kind::registered_client && !client_->peer.multipoint_unit()) {
         const text& registered = client_->registration.contact();
         dialog.set_target(sip_get_uri_with_params(registered.empty() ? client_->aor : registered));
     } else if (!setup.refer_to.empty() && sig_app.has(sip_option::take_refer_to_as_remote_target)) {

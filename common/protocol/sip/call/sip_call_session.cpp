@@ -22,7 +22,7 @@ sip_tac& sip_call::send_update(const text& sdp) {
 void sip_call::refresh_session() {
     if (!client_ || !was_connected_ || state_ == sip_call_state::disconnected)
         return;
-    if (client_->peer.allows_update) {
+    if (client_->peer.allows_update()) {
         if (!requests.has(sip_purpose::refresh))
             requests.add(sip_purpose::refresh, send_update());
     } else if (!invites.any_open() && media.is_idle()) {

@@ -6,18 +6,38 @@
 
 namespace tarv_os {
 
-struct sip_peer_traits {
-    bool same_make = false;       // a device of ours
-    bool rtc_client = false;      // wants reliable provisional responses
-    bool multipoint_unit = false; // is called by the dialled number, not by its Contact
-    bool allows_update = false, allows_info = false, allows_prack = false;
-    bool accepts_qsig = true;
-    bool supports_is_composing = false;
-    sip_option_tag_set supported;
+struct SIP_User_Agent;
+
+class sip_peer_traits {
+public:
+    bool same_make() const { return same_make_; }   // a device of ours
+    bool rtc_client() const { return rtc_client_; } // wants reliable provisional responses
+    bool multipoint_unit() const { return multipoint_unit_; } // called by number, not by Contact
+    bool allows_update() const { return allows_update_; }
+    bool allows_info() const { return allows_info_; }
+    bool allows_prack() const { return allows_prack_; }
+    bool accepts_qsig() const { return accepts_qsig_; }
+    bool accepts_typing() const { return accepts_typing_; } // notices that the user types
+    bool supports(sip_option_tag tag) const { return supported_.has(tag); }
 
     void read_register(const SIPMessage& request);
+    void read_product(const SIP_User_Agent& agent);
     void read_invite(const SIPMessage& invite); // that opens a call
     void read_connect(const SIPMessage& ok);    // the 2xx to an INVITE
+
+    // What it has answered to one request, or said in one call.
+    void set_allows_update(bool allowed) { allows_update_ = allowed; }
+    void set_allows_prack(bool allowed) { allows_prack_ = allowed; }
+    void set_accepts_qsig(bool accepted) { accepts_qsig_ = accepted; }
+    void set_accepts_typing(bool accepted) { accepts_typing_ = accepted; }
+
+private:
+    void read_offered(const SIPMessage& message);
+
+    bool same_make_ = false, rtc_client_ = false, multipoint_unit_ = false;
+    bool allows_update_ = false, allows_info_ = false, allows_prack_ = false;
+    bool accepts_qsig_ = true, accepts_typing_ = false;
+    sip_option_tag_set supported_;
 };
 
 } // namespace tarv_os

@@ -196,8 +196,7 @@ void sip_registration::take_product(const SIP_User_Agent& agent) {
         product_ = parts.name;
         version_ = parts.value;
     }
-    client_.peer.multipoint_unit =
-        (agent.contains("LifeSize") && agent.contains("Multipoint")) || agent.contains("LS_MP");
+    client_.peer.read_product(agent);
 }
 
 // The phone knows no domain, only a way to this system. May ask the IP stack.

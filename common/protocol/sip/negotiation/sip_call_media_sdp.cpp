@@ -69,7 +69,7 @@ bool sip_sdp_intake::decode(const char* description) {
 
     if (modifies())
         direction_ = session_->audio_direction();
-    const bool same_make = call_.client() && call_.client()->peer.same_make;
+    const bool same_make = call_.client() && call_.client()->peer.same_make();
     if (direction_ == direction::sendonly && call_.provider.settings.take_sendonly_as_inactive &&
         !same_make)
         direction_ = direction::inactive;

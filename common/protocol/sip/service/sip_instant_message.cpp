@@ -52,7 +52,7 @@ void sip_send_page_message(sip_call& call, const fty_event_tarvelonics_message& 
             sig_event_rel{.cause = cause_ie::of(cause_incompatible_destination)});
 
     const bool same_make =
-        call.client()->peer.same_make || call.sig_app.registrations().at_same_make();
+        call.client()->peer.same_make() || call.sig_app.registrations().at_same_make();
     SIP_Body body = same_make ? wrapped_page_message(call, message)
                               : SIP_Body(instant_message_types[message.kind], {.charset = "UTF-8"});
     body.append(message.data);
@@ -84,7 +84,7 @@ static SIP_Body session_message_body(const fty_event_im_message& message) {
 }
 
 static void send_typing_indication(sip_call& call, bool typing) {
-    if (call.client()->peer.supports_is_composing) { // RFC 3994
+    if (call.client()->peer.accepts_typing()) { // RFC 3994
         SIP_Body body(sip_content_type::im_iscomposing);
         body.printf("<?xml version='1.0' encoding='UTF-8'?>\r\n"
                     "<isComposing xmlns='urn:ietf:params:xml:ns:im-iscomposing'"

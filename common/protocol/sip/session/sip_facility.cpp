@@ -166,11 +166,11 @@ void call_services::on_ct_complete(fty_event_ct_complete& complete) {
     if (call_.parties.local_identity().empty() || !call_.was_connected())
         return;
 
-    const bool from_change = client_.peer.supported.has(sip_option_tag::from_change);
+    const bool from_change = client_.peer.supports(sip_option_tag::from_change);
     if (from_change)
         call_.dialog.set_local_uri(lib_string("%s;tag=%s", call_.parties.local_identity(),
                                               sip_get_tag(call_.dialog.local_uri())));
-    if (from_change && client_.peer.allows_update) {
+    if (from_change && client_.peer.allows_update()) {
         call_.send_update();
         return;
     }

@@ -13,7 +13,7 @@ constexpr unsigned max_request_challenges = 4;
 
 static void on_prack_response(sip_call& call, unsigned code) {
     if (code == 405)
-        call.client()->peer.allows_prack = false;
+        call.client()->peer.set_allows_prack(false);
     else
         call.reliability.forget_received();
 }
@@ -51,7 +51,7 @@ static void on_info_response(sip_call& call, const sip_tac& tac, unsigned code) 
     } else if (call.requests.take(sip_purpose::announcement, tac)) {
         if (code != 405 && code != 415 && code != 488 && code != 501)
             return;
-        client.peer.accepts_qsig = false;
+        client.peer.set_accepts_qsig(false);
         if (call.state() == sip_call_state::disconnected)
             sip_send_release(call);
     }
@@ -60,7 +60,7 @@ static void on_info_response(sip_call& call, const sip_tac& tac, unsigned code) 
 static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMessage& response) {
     const unsigned code = response.response_code();
     if (code == 405)
-        call.client()->peer.allows_update = false;
+        call.client()->peer.set_allows_update(false);
     if (code == 200 && call.read_call_type(response))
         call.give_security_info();
 
@@ -100,7 +100,7 @@ static void on_message_response(sip_call& call, const sip_tac& tac, const SIPMes
     sip_client& client = *call.client();
     if (call.media.is_message_session() && response.response_code() == 415 &&
         SIP_Content_Type(*tac.request()).type == sip_content_type::im_iscomposing)
-        client.peer.supports_is_composing = false;
+        client.peer.set_accepts_typing(false);
     if (call.service.is<fty_event_tarvelonics_message>())
         client.calls.unbind(call, {.cause = cause_ie::of(cause_of_message_response(response))});
 }

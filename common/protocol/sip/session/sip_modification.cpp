@@ -53,7 +53,7 @@ private:
 
 // Another party at the far end means that the call was transferred there (RFC 4916).
 void session_modification::update_identity() {
-    const bool from_counts = client_.peer.supported.has(sip_option_tag::from_change);
+    const bool from_counts = client_.peer.supports(sip_option_tag::from_change);
     const sip_identity remote =
         sip_read_identity(request_, from_counts ? std::optional(sip_header::from) : std::nullopt);
     if (!remote || !call_.parties.take_remote_identity(remote.address))

@@ -176,7 +176,7 @@ static void answer_offer_in_response(sip_call& call, sip_tac_invite& invite, con
         call.invites.leave_sent();
         call.media.answer_sent();
         sip_resume_after_invite(call, nullptr);
-    } else if (call.media.early_answer_due() && call.client()->peer.allows_prack &&
+    } else if (call.media.early_answer_due() && call.client()->peer.allows_prack() &&
                call.reliability.has_received()) {
         call.media.take_early_answer_due();
         call.invites.send_prack(invite.cseq());

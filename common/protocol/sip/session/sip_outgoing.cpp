@@ -36,7 +36,7 @@ void sip_send_setup(sip_call& call, bool sending_complete) {
 static void read_provisional_traits(sip_call& call, const SIPMessage& response) {
     if (SIP_Require(response).has_tag(sip_option_tag::rel100) ||
         SIP_Supported(response).has_tag(sip_option_tag::rel100))
-        call.client()->peer.allows_prack = true;
+        call.client()->peer.set_allows_prack(true);
     call.peer_allows.read(response);
     call.reliability.read_response(response);
 }
@@ -99,7 +99,7 @@ static void on_ringing(sip_call& call, const SIPMessage& response) {
 
 // RFC 3262: the PRACK for a response with an offer carries the answer.
 static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite) {
-    if (!call.client()->peer.allows_prack || !call.reliability.prack_is_due())
+    if (!call.client()->peer.allows_prack() || !call.reliability.prack_is_due())
         return;
     if (call.media.is(sip_media_state::offer_received, sip_side::network))
         call.media.get_answer();
@@ -159,7 +159,7 @@ static void take_final_media(sip_call& call, sip_reinvite_reason reason, const S
     }
     if (const char* sdp = sip_sdp_of(ok)) {
         if (call.media.is_message_session() && str::contains(sdp, "im-iscomposing+xml"))
-            client.peer.supports_is_composing = true;
+            client.peer.set_accepts_typing(true);
         client.note("sip_client::recv_connect(%s.%u) Got channels_net ...", client.name(),
                     client.level());
         call.media.decode_session_description(sdp, sip_call_media::sdp_carrier::success, reason);

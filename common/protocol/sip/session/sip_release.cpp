@@ -12,7 +12,7 @@ namespace tarv_os {
 // False when the peer cannot be told to listen.
 static bool announce_disconnect(sip_client& client, sip_call& call, const sig_event_disc& disc) {
     if (call.was_connected()) {
-        if (!client.peer.allows_info || !client.peer.accepts_qsig ||
+        if (!client.peer.allows_info() || !client.peer.accepts_qsig() ||
             call.sig_app.has(sip_option::no_inband_disc))
             return false;
         SIP_Body body(sip_content_type::qsig, {.version = "iso"});

@@ -189,8 +189,8 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
         return nullptr;
     }
     call.invites.set_opening(tas);
-    call.session_timer.read_invite(invite, client.peer.supported.has(sip_option_tag::timer));
-    call.reliability.read_invite(invite, client.peer.rtc_client ||
+    call.session_timer.read_invite(invite, client.peer.supports(sip_option_tag::timer));
+    call.reliability.read_invite(invite, client.peer.rtc_client() ||
                                              call.media.state() == sip_media_state::await_offer);
 
     const sip_identity caller = read_caller(invite, client.provider.settings);
