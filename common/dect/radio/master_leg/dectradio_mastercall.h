@@ -53,7 +53,6 @@ public:
 
     void open_conference_leg(const party_number& unit) override { conference_.open(unit); }
     void close_conference_leg() override { conference_.close(); }
-    bool has_conference_leg() const override { return conference_.unit_leg(); }
 
     void write_xml(xml_body_node call) const override;
 

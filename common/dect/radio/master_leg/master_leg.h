@@ -83,7 +83,6 @@ public:
 
     virtual void open_conference_leg(const party_number& unit) = 0;
     virtual void close_conference_leg() = 0;
-    virtual bool has_conference_leg() const = 0;
 
     virtual void write_xml(xml_body_node call) const = 0; // the element "master-call"
 };

@@ -26,7 +26,6 @@ public:
     bool up() const { return state_ == state::up; }
     const ip_addr& address() const { return address_; } // where it is registered
     uint16_t reason() const { return reason_; }         // of the last loss; 0 when registered
-    void set_reason(uint16_t reason) { reason_ = reason; }
 
     void came_up(const ras_event_registration_up& e); // sends what has waited
     void went_down(uint16_t reason);                  // and drops it

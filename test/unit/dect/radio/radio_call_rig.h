@@ -101,7 +101,6 @@ public:
     void complete_for(radio_master_leg& transferred) override;
     void open_conference_leg(const party_number& unit) override;
     void close_conference_leg() override;
-    bool has_conference_leg() const override { return in_conference_; }
     void write_xml(xml_body_node of) const override {
         of.add("master-call").number_attribute("n", number_);
     }
