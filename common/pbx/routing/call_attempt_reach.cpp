@@ -95,7 +95,12 @@ route_result call_attempt::reach_other_pbx(pbx_user& object, pbx_user& through, 
         setup.cgpn = numbers.as_dialled(setup.cgpn, user->node(), numbers.root());
 
     const pbx_registration* way = through.registrations().first();
-    return way && place_leg(pbx_, &caller(), leg_target::of(*way), std::move(offer))
+    if (!way)
+        return route_result::refused(cause_subscriber_absent);
+    const endpoint_addr unknown;
+    leg_target target = leg_target::of(*way);
+    target.called = pbx_.peers().is_pbx(object) ? &unknown : &object.address();
+    return place_leg(pbx_, &caller(), target, std::move(offer))
                ? route_result::placed()
                : route_result::refused(cause_subscriber_absent);
 }

@@ -1,5 +1,7 @@
 #include "common/pbx/routing/call_flow.h"
 
+#include "common/pbx/module/peer_systems.h"
+#include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/endpoint_requests.h"
@@ -64,8 +66,12 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
     if (!user || user->kind() == user_kind::gateway) {
         if (user && user->pseudo() && conn.cn)
             user->pseudo()->adapt_connected_number(conn.cn);
+        endpoint_addr& own = leg.parties().own;
+        if (conn.cn && user && leg.pbx().peers().is_pbx(*user) &&
+            conn.cn.digits() != own.number.digits())
+            own.cn = own.dn = {}; // somebody else has answered there
         if (conn.cn)
-            leg.parties().own.set_number(conn.cn);
+            own.set_number(conn.cn);
     } else {
         const bool restricted = conn.cn.is_restricted();
         conn.cn = address_seen_by(leg, caller.user()).number;

@@ -80,13 +80,17 @@ leg_target leg_target::of(const pbx_registration& registration) {
 }
 
 static void name_parties(pbx_connector_api& leg, const pbx_connector_api* caller,
-                         const sig_event_setup& setup) {
+                         const endpoint_addr* called, const sig_event_setup& setup) {
     leg_parties& parties = leg.parties();
     if (leg.user())
         parties.own = leg.user()->address();
     if (!leg.user() || leg.user()->kind() == user_kind::gateway) {
         parties.own.set_number(setup.cdpn);
         parties.own.h323 = setup.dest_email;
+    }
+    if (called) {
+        parties.own.cn = called->cn;
+        parties.own.dn = called->dn;
     }
     if (caller && !caller->marks().no_name)
         parties.remote = caller->parties().own;
@@ -119,7 +123,7 @@ pbx_connector_api* place_leg(pbx_api& pbx, pbx_connector_api* caller, const leg_
 
     if (target.user)
         leg->set_user(*target.user);
-    name_parties(*leg, caller, setup);
+    name_parties(*leg, caller, target.called, setup);
     name_call(*leg, caller, setup);
     leg->parties().device = target.device;
     leg->marks().accepts_key_presses = target.accepts_key_presses;

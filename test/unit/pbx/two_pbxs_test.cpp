@@ -2,6 +2,7 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
 #include "common/pbx/watch/monitors.h"
@@ -90,13 +91,15 @@ TEST(two_pbxs, the_slave_copies_its_master_and_a_call_crosses) {
 
     ASSERT_EQ(master.user("South").registrations().count(), 1u);
     const pbx_phone anna = master.register_phone("anna"), ben = slave.register_phone("ben");
-    for (const auto& [caller, from, callee, to] :
-         {std::tuple{anna, "10", ben, "20"}, {ben, "20", anna, "10"}}) {
+    for (const auto& [caller, from, callee, to, legs, name] :
+         {std::tuple{anna, "10", ben, "20", &master.user("Anna").calls(), "Ben"},
+          {ben, "20", anna, "10", &slave.user("Ben").calls(), "Anna"}}) {
         const fake_call_ptr out = caller.dial(to), in = callee.call();
         ASSERT_TRUE(out && in) << to;
         EXPECT_EQ(in->setup().cgpn.digits(), from);
         in->answer();
         EXPECT_EQ(out->last<sig_event_conn>().cn.digits(), to);
+        EXPECT_EQ(legs->legs().front()->parties().remote.cn.view(), name);
         in->hang_up();
         run_for(ticks_per_second);
         EXPECT_EQ(out->cause(), cause_normal);
