@@ -22,8 +22,7 @@ sip_call::sip_call(sip_signaling& sig_app, sip_call_user* user)
       provider(sig_app.provider), sig_app(sig_app), call_number(next_call_number()), outgoing(user),
       conf_guid(user ? user->conf_id : kernel::create_guid()),
       call_guid(user ? user->call_id : kernel::create_guid()),
-      session_timer(*this, session_timer_id, provider.settings.session_expires), call_user_(user),
-      secure_call_(sig_app.has(sip_option::secure_call_type)) {
+      session_timer(*this, session_timer_id, provider.settings.session_expires), call_user_(user) {
     trace = user ? user->trace : sig_app.trace;
     provider.add_call(call_number, *this);
     note("sip_call::sip_call(0x%X) %s.%u ...", call_number, name(), level());
@@ -70,7 +69,7 @@ sip_channel* sip_call::channel() const {
 
 void sip_call::try_delete() {
     note("sip_call::try_delete(0x%X) sip=%x ...", call_number, mem_stamp(&provider));
-    if (deleting_ || call_user_ || client_ || !offered_to_.empty())
+    if (deleting_ || call_user_ || client_ || offer_.has_listeners())
         return;
     deleting_ = true;
     invites.end();
@@ -121,38 +120,25 @@ void sip_call::describe(const void* object, packet& into) {
     into.put_tail(line);
 }
 
-// ---- Whether the call is protected from end to end
+// ---- Its place among the calls of its port
 
-static constexpr char secure_call_type[] = "ST-secure";
-static constexpr char insecure_call_type[] = "ST-insecure";
-
-const char* sip_call::get_call_type() const {
-    if (!sig_app.has(sip_option::secure_call_type))
-        return nullptr;
-    const bool secure = provider.is_tls() && media.app().record.key.suite != srtp_suite::none &&
-                        secure_call_ && peer_call_type_ == secure_call_type;
-    return secure ? secure_call_type : insecure_call_type;
+void sip_call::set_call_id(const text& id) {
+    dialog.set_call_id(id);
+    file_by_id();
 }
 
-bool sip_call::read_call_type(const SIPMessage& message) {
-    const char* before = std::exchange(peer_call_type_, nullptr);
-    if (provider.is_tls()) {
-        const std::string_view said = message.header(sip_header::x_siemens_call_type);
-        if (str::contains(said, secure_call_type))
-            peer_call_type_ = secure_call_type;
-        else if (str::contains(said, insecure_call_type))
-            peer_call_type_ = insecure_call_type;
-    }
-    return peer_call_type_ != before;
+void sip_call::file_by_id() {
+    constexpr unsigned lists = 3; // of each endpoint: outgoing, incoming, control
+    if (!client_ || dialog.call_id().empty())
+        return by_id_.remove();
+    const unsigned list = is_control_ ? 2 : (outgoing ? 0 : 1);
+    by_id_.file(client_->port().calls_by_id, dialog.call_id().c_str(), client_->rank * lists + list,
+                *this);
 }
 
-void sip_call::give_security_info() {
-    process_net_event(sig_event_security_info{.st_secure = get_call_type() == secure_call_type});
-}
-
-void sip_call::handle_security_info(const sig_event_security_info& info) {
-    if (std::exchange(secure_call_, info.st_secure) != info.st_secure)
-        refresh_session();
+void sip_call::take_dialog(const SIPMessage& invite) {
+    set_call_id(invite.call_id());
+    dialog.take_parties(invite);
 }
 
 } // namespace tarv_os

@@ -4,9 +4,12 @@
 #pragma once
 
 #include "common/lib/text_index.h"
+#include "common/protocol/sip/call/sip_app_queue.h"
 #include "common/protocol/sip/call/sip_call_dialog.h"
 #include "common/protocol/sip/call/sip_call_invites.h"
+#include "common/protocol/sip/call/sip_call_offer.h"
 #include "common/protocol/sip/call/sip_call_parties.h"
+#include "common/protocol/sip/call/sip_call_protection.h"
 #include "common/protocol/sip/call/sip_call_reading.h"
 #include "common/protocol/sip/call/sip_call_route.h"
 #include "common/protocol/sip/call/sip_call_service.h"
@@ -78,9 +81,8 @@ public:
     void dns_result(const dns_event_query_result& answer,
                     const sip_dns_query_context& query) override;
 
-    const char* get_call_type() const;              // "ST-secure", "ST-insecure" or null
-    bool read_call_type(const SIPMessage& message); // true when it has changed
-    void give_security_info();                      // SIG_SECURITY_INFO with that type
+    void set_call_id(const text& id);           // by which the endpoint finds it
+    void take_dialog(const SIPMessage& invite); // that the peer has opened with it
 
     // ---- State: call/sip_call_state.cpp
 
@@ -107,20 +109,12 @@ public:
     // Those that waited for an INVITE transaction: each returns to the call, or the chain runs.
     void resume_postponed_facilities();
 
-    // ---- Addresses: call/sip_call_address.cpp
-
-    void take_dialog(const SIPMessage& invite); // that the peer has opened with it
-    text own_domain() const; // of the interface; none when it has only an address
-    void init_to();
-    void init_request_uri();
-    void init_contact();
-    void init_identity();
-
     // ---- The session: call/sip_call_session.cpp
 
     sip_tac& send_update(const text& sdp = {}); // its response is for the caller
     void lose_session(); // it wasn't refreshed: the call layer gets SIG_DISC, the BYE tells why
     void replace();      // by a new dialog with the same peer
+    void give_security_info(); // SIG_SECURITY_INFO
 
     // ---- What the handlers of session/ and service/ work on
 
@@ -149,6 +143,7 @@ public:
 
     sip_call_route route{*this};
     sip_allowed_events peer_allows;
+    sip_call_protection protection{*this};
 
 private:
     friend class sip_client_calls; // binds and unbinds it
@@ -174,7 +169,7 @@ private:
 
     // call/sip_call.cpp
     void lose_call_user(event held_release);
-    void handle_security_info(const sig_event_security_info& info);
+    void file_by_id();
 
     // call/sip_call_state.cpp, and recv_facility() in call/sip_call_facilities.cpp
     void process_event(sip_side from, event& e);
@@ -190,7 +185,6 @@ private:
     void on_guard_timer();
     void give_release(event release);
     void notify_sig_app(event e);
-    bool awaits_accept() const { return !answered_ && !offered_to_.empty(); }
     void offer_to_listeners(event setup);
     bool listener_answers(const sip_call_user& listener, sip_call_user* taker,
                           const sig_event_accept& answer);
@@ -202,15 +196,10 @@ private:
     void resume_setup(const sip_socket_addr& found, const text& host);
     void begin_dialog(sip_client& client, const event& e);
 
-    // call/sip_call_address.cpp
-    void make_call_id();
-    void set_call_id(const text& id);
-    void file_by_id();
-    void init_from();
-
     // call/sip_call_session.cpp
     void refresh_session(); // by UPDATE or re-INVITE
     void on_session_timer();
+    void take_security_info(const sig_event_security_info& info);
 
     sip_call_state state_ = sip_call_state::idle;
     bool was_connected_ = false;
@@ -226,19 +215,9 @@ private:
     text_index<sip_call>::entry by_id_; // at the port of its endpoint
     p_timer state_timer_{*this, state_timer_id};
 
-    std::vector<const sip_call_user*> offered_to_; // listeners that have yet to answer
-    bool answered_ = false;                        // one has taken it, or all have refused it
-    std::vector<event> early_events_;              // for the one that will take it
-
-    // While an event of the call layer is awaited all others wait, behind the one that needs it.
-    const event_type* awaited_ = nullptr;
-    std::vector<event> postponed_events_;
-    sys_timer guard_timer_{*this, guard_timer_id};
-
+    sip_call_offer offer_;
+    sip_app_queue queue_{*this, guard_timer_id};
     std::unique_ptr<pending_setup> pending_setup_;
-
-    bool secure_call_; // as the interface or the call layer says
-    const char* peer_call_type_ = nullptr;
 };
 
 } // namespace tarv_os

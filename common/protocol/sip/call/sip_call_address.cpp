@@ -1,4 +1,5 @@
-// What a dialog and its two sides are called.
+#include "common/protocol/sip/call/sip_call_address.h"
+
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_reg.h"
@@ -12,33 +13,14 @@ namespace tarv_os {
 
 // ---- The dialog
 
-void sip_call::set_call_id(const text& id) {
-    dialog.set_call_id(id);
-    file_by_id();
-}
-
-void sip_call::file_by_id() {
-    constexpr unsigned lists = 3; // of each endpoint: outgoing, incoming, control
-    if (!client_ || dialog.call_id().empty())
-        return by_id_.remove();
-    const unsigned list = is_control_ ? 2 : (outgoing ? 0 : 1);
-    by_id_.file(client_->port().calls_by_id, dialog.call_id().c_str(), client_->rank * lists + list,
-                *this);
-}
-
-void sip_call::take_dialog(const SIPMessage& invite) {
-    set_call_id(invite.call_id());
-    dialog.take_parties(invite);
-}
-
 static sip_socket_addr address_facing_peer(const sip_call& call) {
     if (call.client() && !ip_addr_is_any(call.client()->local().addr))
         return call.client()->local();
     return {call.sig_app.get_local_addr(), call.sig_app.get_local_port()};
 }
 
-void sip_call::make_call_id() {
-    set_call_id(sip_make_call_id(address_facing_peer(*this).addr));
+void sip_init_call_id(sip_call& call) {
+    call.set_call_id(sip_make_call_id(address_facing_peer(call).addr));
 }
 
 // ---- This side
@@ -95,9 +77,9 @@ static text registered_aor(const sip_signaling& sig_app) {
     return reg ? reg->aor() : text();
 }
 
-text sip_call::own_domain() const {
-    if (sig_app.config.federation && !provider.local_domain.empty())
-        return provider.local_domain;
+text sip_own_domain(const sip_signaling& sig_app) {
+    if (sig_app.config.federation && !sig_app.provider.local_domain.empty())
+        return sig_app.provider.local_domain;
     return sig_app.config.local_domain.empty() ? sig_app.config.domain
                                                : sig_app.config.local_domain;
 }
@@ -119,9 +101,9 @@ static std::string from_address(const sip_call& call) {
     }
     const bool own_host = call.route.kind() == sip_route_kind::direct &&
                           !call.provider.settings.remote_domain_in_from;
-    return own_party_at(
-        call, party,
-        domain_or_local_addr(call, own_host ? call.own_domain() : call.client()->domain));
+    return own_party_at(call, party,
+                        domain_or_local_addr(call, own_host ? sip_own_domain(call.sig_app)
+                                                            : call.client()->domain));
 }
 
 static void require_outgoing(const sip_call& call) {
@@ -129,27 +111,28 @@ static void require_outgoing(const sip_call& call) {
         assertion_failed("Not an outgoing call!");
 }
 
-void sip_call::init_from() {
-    require_outgoing(*this);
-    std::string from = from_address(*this);
+void sip_init_from(sip_call& call) {
+    require_outgoing(call);
+    std::string from = from_address(call);
     from += lib_string(";tag=%u", sip_next_sequence());
-    if (!sig_app.config.endpoint_id.empty())
-        from += ";epid=" + sig_app.config.endpoint_id;
-    dialog.set_local_uri(from);
-    note("sip_call::init_from(0x%X) %s", call_number, dialog.local_uri());
+    if (!call.sig_app.config.endpoint_id.empty())
+        from += ";epid=" + call.sig_app.config.endpoint_id;
+    call.dialog.set_local_uri(from);
+    call.note("sip_call::init_from(0x%X) %s", call.call_number, call.dialog.local_uri());
 }
 
-void sip_call::init_contact() {
-    text contact = route.kind() == sip_route_kind::registrar ? sig_app.local_uri() : "";
+void sip_init_contact(sip_call& call) {
+    text contact = call.route.kind() == sip_route_kind::registrar ? call.sig_app.local_uri() : "";
     if (contact.empty()) {
-        const sip_socket_addr local = address_facing_peer(*this);
-        sip_address address = sip_address::from_number_and_host(local.addr, local.port,
-                                                                SIP_URI(dialog.local_uri()).user);
-        address.transport = provider.transport_name();
-        contact = address.to_name_addr(user_param_unless(provider.settings.no_user_param_in_from));
+        const sip_socket_addr local = address_facing_peer(call);
+        sip_address address = sip_address::from_number_and_host(
+            local.addr, local.port, SIP_URI(call.dialog.local_uri()).user);
+        address.transport = call.provider.transport_name();
+        contact =
+            address.to_name_addr(user_param_unless(call.provider.settings.no_user_param_in_from));
     }
-    dialog.set_contact(contact);
-    note("sip_call::init_contact(0x%X) %s", call_number, contact);
+    call.dialog.set_contact(contact);
+    call.note("sip_call::init_contact(0x%X) %s", call.call_number, contact);
 }
 
 static text identity_domain(const sip_call& call) {
@@ -166,20 +149,21 @@ static text identity_domain(const sip_call& call) {
     return {};
 }
 
-void sip_call::init_identity() {
-    if (!client_)
+void sip_init_identity(sip_call& call) {
+    if (!call.client())
         return;
-    const sip_call_party& party = parties.own();
+    const sip_call_party& party = call.parties.own();
     const std::string id = party.id.utf8();
-    if (route.kind() == sip_route_kind::registrar && sig_app.has(sip_option::identity_option_1))
-        parties.set_local_identity(named_uri(shown_name(party), registered_aor(sig_app)));
+    if (call.route.kind() == sip_route_kind::registrar &&
+        call.sig_app.has(sip_option::identity_option_1))
+        call.parties.set_local_identity(named_uri(shown_name(party), registered_aor(call.sig_app)));
     else if (!party.restricted && party.number.digits().empty() && sip_has_domain_part(id))
-        parties.set_local_identity(
-            named_uri(party.name.utf8(), uri_of_id(party.id, provider.settings)));
+        call.parties.set_local_identity(
+            named_uri(party.name.utf8(), uri_of_id(party.id, call.provider.settings)));
     else
-        parties.set_local_identity(
-            own_party_at(*this, party, domain_or_local_addr(*this, identity_domain(*this))));
-    note("sip_call::init_identity(0x%X) %s", call_number, parties.local_identity());
+        call.parties.set_local_identity(
+            own_party_at(call, party, domain_or_local_addr(call, identity_domain(call))));
+    call.note("sip_call::init_identity(0x%X) %s", call.call_number, call.parties.local_identity());
 }
 
 // ---- The other side
@@ -211,10 +195,10 @@ static std::string to_address(const sip_call& call) {
     return lib_string("<%s:%s>", settings.uri_scheme, host.view());
 }
 
-void sip_call::init_to() {
-    require_outgoing(*this);
-    dialog.set_remote_uri(to_address(*this));
-    note("sip_call::init_to(0x%X) %s", call_number, dialog.remote_uri());
+void sip_init_to(sip_call& call) {
+    require_outgoing(call);
+    call.dialog.set_remote_uri(to_address(call));
+    call.note("sip_call::init_to(0x%X) %s", call.call_number, call.dialog.remote_uri());
 }
 
 static std::string dialled_uri(const sip_call& call) {
@@ -237,20 +221,23 @@ static std::string dialled_uri(const sip_call& call) {
     return address.to_uri(user_param_unless(settings.no_user_param_in_to));
 }
 
-void sip_call::init_request_uri() {
-    require_outgoing(*this);
-    if (route.kind() == sip_route_kind::registered_client && !client_->peer.multipoint_unit()) {
-        const text& registered = client_->registration.contact();
-        dialog.set_target(sip_get_uri_with_params(registered.empty() ? client_->aor : registered));
-    } else if (!setup.refer_to.empty() && sig_app.has(sip_option::take_refer_to_as_remote_target)) {
-        dialog.set_target(sip_get_uri_with_params(setup.refer_to));
-        const sip_target_uri target = sip_parse_target_uri(dialog.target());
-        if (route.kind() == sip_route_kind::direct && !ip_addr_is_any(target.addr))
-            client_->set_addr_port({target.addr, target.port});
+void sip_init_request_uri(sip_call& call) {
+    sip_client& client = *call.client();
+    require_outgoing(call);
+    if (call.route.kind() == sip_route_kind::registered_client && !client.peer.multipoint_unit()) {
+        const text& registered = client.registration.contact();
+        call.dialog.set_target(
+            sip_get_uri_with_params(registered.empty() ? client.aor : registered));
+    } else if (!call.setup.refer_to.empty() &&
+               call.sig_app.has(sip_option::take_refer_to_as_remote_target)) {
+        call.dialog.set_target(sip_get_uri_with_params(call.setup.refer_to));
+        const sip_target_uri target = sip_parse_target_uri(call.dialog.target());
+        if (call.route.kind() == sip_route_kind::direct && !ip_addr_is_any(target.addr))
+            client.set_addr_port({target.addr, target.port});
     } else {
-        dialog.set_target(dialled_uri(*this));
+        call.dialog.set_target(dialled_uri(call));
     }
-    note("sip_call::init_request_uri(0x%X) %s", call_number, dialog.target());
+    call.note("sip_call::init_request_uri(0x%X) %s", call.call_number, call.dialog.target());
 }
 
 } // namespace tarv_os

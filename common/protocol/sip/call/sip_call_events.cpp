@@ -15,48 +15,46 @@ struct private_event_unbind {
 // ---- From the call layer
 
 bool sip_call::awaits_ports() const {
-    return awaited_ == &private_event_media::type;
+    return queue_.awaited() == &private_event_media::type;
 }
 
 void sip_call::give_up_ports() {
     if (awaits_ports())
-        awaited_ = &sig_event_channels::type;
+        queue_.await(sig_event_channels::type);
 }
 
 void sip_call::process_app_event(event e) {
-    constexpr uint32_t guard_ticks = 4 * ticks_per_second;
     note("sip_call::process_app_event(0x%X) event_queue.wait_event=0x%X ...", call_number,
-         awaited_ ? awaited_->number : 0);
+         queue_.awaited() ? queue_.awaited()->number : 0);
     if (released_ || (call_user_ && call_user_->release_postponed()))
         return; // the call has ended, and the call layer hears that in any case
-    if (awaited_)
+    if (queue_.awaited())
         return take_while_waiting(std::move(e));
     if (pending_setup_ && !e.is<sig_event_disc, sig_event_rel>())
         return pending_setup_->later.push_back(std::move(e));
 
     if (const event_type* first = media.take(e))
-        awaited_ = first;
-    if (!awaited_)
+        queue_.await(*first);
+    if (!queue_.awaited())
         return process_event(sip_side::app, e);
     note("sip_call::process_app_event(0x%X) Waiting for event 0x%x ...", call_number,
-         awaited_->number);
-    guard_timer_.start(guard_ticks);
+         queue_.awaited()->number);
+    queue_.start_guard_timer();
     postpone(std::move(e));
 }
 
 void sip_call::postpone(event e) {
     note("sip_call::process_app_event(0x%X) Postpone event 0x%X ...", call_number, e.number());
-    postponed_events_.push_back(std::move(e));
+    queue_.add(std::move(e));
 }
 
 void sip_call::take_while_waiting(event e) {
     note("sip_call::process_app_event(0x%X) In postpone mode ...", call_number);
-    if (e.type() != awaited_ && !e.is<sig_event_rel>())
+    if (e.type() != queue_.awaited() && !e.is<sig_event_rel>())
         return postpone(std::move(e));
 
-    std::vector<event> waiting = std::exchange(postponed_events_, {});
-    awaited_ = nullptr;
-    guard_timer_.stop();
+    std::vector<event> waiting = queue_.take();
+    queue_.stop_guard_timer();
     if (e.is<sig_event_rel>()) {
         for (const event& discarded : waiting)
             note("sip_call::process_app_event(0x%X) Discard postponed event 0x%X ...", call_number,
@@ -73,9 +71,9 @@ void sip_call::take_while_waiting(event e) {
 
 // Whatever was awaited, the call goes on without media.
 void sip_call::on_guard_timer() {
-    if (!awaited_)
+    if (!queue_.awaited())
         return;
-    awaited_ = &private_event_media::type;
+    queue_.await(private_event_media::type);
     send_to_call_user(private_event_media{.command = channels_command::proposal});
 }
 
@@ -109,9 +107,9 @@ void sip_call::resume_postponed_facilities() {
 // ---- Towards the call layer
 
 void sip_call::process_net_event(event e) {
-    if (awaits_accept()) {
+    if (offer_.is_open()) {
         note("SIP: Postpone event %x until we get SIG_ACCPET from app", e.number());
-        early_events_.push_back(std::move(e));
+        offer_.postpone(std::move(e));
     } else if (e.is<sig_event_rel>()) {
         give_release(std::move(e));
     } else {
@@ -129,8 +127,7 @@ void sip_call::give_release(event release) {
         return;
     invites.answer_cancel();
     released_ = true;
-    awaited_ = nullptr;
-    postponed_events_.clear();
+    queue_.take();
     change_state(sip_call_state::idle);
     if (client_)
         send(*this, private_event_unbind{});
@@ -164,16 +161,16 @@ void sip_call::offer_to_listeners(event setup) {
     note("sip_call::notify_sig_app(0x%X) Giving SIG_SETUP to %s.%u with reg_ref 0x%X ...",
          call_number, sig_app.name(), sig_app.level(), setup.as<sig_event_setup>()->reference);
     for (sip_call_user& listener : sig_app.calls().listeners()) {
-        offered_to_.push_back(&listener);
+        offer_.add(listener);
         listener.add_offer(*this, setup.clone());
     }
-    if (!offered_to_.empty())
+    if (offer_.has_listeners())
         return;
 
     note("sip_call::notify_sig_app(0x%X) No listener - reject the incoming call right away ...",
          call_number);
     sip_call_user& stand_in = sig_app.calls().internal_listener();
-    offered_to_.push_back(&stand_in);
+    offer_.add(stand_in);
     stand_in.add_offer(*this, {});
     sig_app.send(stand_in, sig_event_accept{});
 }
@@ -181,33 +178,32 @@ void sip_call::offer_to_listeners(event setup) {
 // False when the call was no longer to be had.
 bool sip_call::listener_answers(const sip_call_user& listener, sip_call_user* taker,
                                 const sig_event_accept& answer) {
-    std::erase(offered_to_, &listener);
-    if (answered_) {
+    if (!offer_.remove(listener)) {
         try_delete();
         return false;
     }
     if (taker)
         accepted_by(*taker);
-    else if (offered_to_.empty())
+    else if (!offer_.has_listeners())
         refused(answer);
     return true;
 }
 
 void sip_call::accepted_by(sip_call_user& taker) {
-    answered_ = true;
+    std::vector<event> waiting = offer_.decide();
     call_user_ = &taker;
     taker.call_ = this;
     taker.conf_id = conf_guid;
     taker.call_id = call_guid;
     process_net_event(sig_event_accept_complete{.cancelled = invites.is_cancelled()});
-    for (event& early : std::exchange(early_events_, {}))
+    for (event& early : waiting)
         process_net_event(std::move(early));
 }
 
 void sip_call::refused(const sig_event_accept& refusal) {
-    answered_ = true;
+    std::vector<event> waiting = offer_.decide();
     change_state(sip_call_state::initiated);
-    for (event& early : std::exchange(early_events_, {}))
+    for (event& early : waiting)
         if (early.is<sig_event_rel>()) // the caller has given up meanwhile
             return give_release(std::move(early));
 

@@ -1,5 +1,6 @@
 // What the facilities of the call layer tell a call about its parties and itself.
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/call/sip_soft_key.h"
 
 namespace tarv_os {
@@ -69,7 +70,7 @@ void sip_call::recv_facility(const std::vector<event>& facilities) {
         waits_ |= facility.is<fty_event_call_waiting>();
         take_app_facility(*this, facility);
     }
-    init_identity();
+    sip_init_identity(*this);
 }
 
 } // namespace tarv_os

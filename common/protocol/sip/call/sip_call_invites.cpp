@@ -32,7 +32,7 @@ static sip_call_options session_options(const sip_call& call, const text& sdp) {
             .session_expires = call.session_timer.interval(),
             .supported = sip_supported_by(call.sig_app),
             .kpml = call.sig_app.has(sip_option::kpml_dialing),
-            .call_type = call.get_call_type(),
+            .call_type = call.protection.type(),
             .sdp = sdp,
             .anonymous = call.parties.own().restricted};
 }
@@ -173,7 +173,7 @@ void sip_call_invites::send_ack(sip_tac_invite& invite, const text& sdp) {
     invite.xmit_ack_request({.request_uri = call_.dialog.target(),
                              .route_set = call_.dialog.routes(),
                              .sdp = sdp,
-                             .call_type = sdp.empty() ? nullptr : call_.get_call_type()});
+                             .call_type = sdp.empty() ? nullptr : call_.protection.type()});
 }
 
 void sip_call_invites::send_prack(uint32_t invite_cseq) {

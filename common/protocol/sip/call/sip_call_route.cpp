@@ -2,6 +2,7 @@
 #include "common/protocol/sip/call/sip_call_route.h"
 
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_address.h"
@@ -112,7 +113,7 @@ sip_client* sip_call_route::find_direct_endpoint() {
     const std::string aor =
         by_uri ? sip_uri_from_ucs2(called.id) : called_party_at(call_, next_hop.host);
     const sip_target_uri destination = sip_parse_target_uri(aor);
-    if (sig_app.config.federation && str::casecmp(destination.host, call_.own_domain()) == 0) {
+    if (sig_app.config.federation && str::casecmp(destination.host, sip_own_domain(sig_app)) == 0) {
         call_.note(
             "sip_call::get_client(0x%X) Destination domain is our local domain - Routing error?",
             number);

@@ -1,6 +1,7 @@
 // How a session is refreshed (RFC 4028) and replaced, and steps that its handlers have in common.
 #include "common/protocol/sip/call/sip_call_send.h"
 
+#include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_text.h"
@@ -13,7 +14,7 @@ sip_tac& sip_call::send_update(const text& sdp) {
     update.xmit_update_request(dialog, {.anonymous = parties.own().restricted,
                                         .session_expires = session_timer.interval(),
                                         .supported = sip_supported_by(sig_app),
-                                        .call_type = get_call_type(),
+                                        .call_type = protection.type(),
                                         .sdp = sdp});
     return update;
 }
@@ -29,6 +30,15 @@ void sip_call::refresh_session() {
         return invites.send_again(sip_reinvite_reason::refresh);
     }
     session_timer.restart();
+}
+
+void sip_call::give_security_info() {
+    process_net_event(sig_event_security_info{.st_secure = protection.is_secure()});
+}
+
+void sip_call::take_security_info(const sig_event_security_info& info) {
+    if (protection.take_app_state(info.st_secure))
+        refresh_session();
 }
 
 void sip_call::on_session_timer() {
@@ -51,8 +61,8 @@ void sip_call::replace() {
                  lib_string("%s;to-tag=%s;from-tag=%s", dialog.call_id(),
                             sip_get_tag(dialog.remote_uri()), sip_get_tag(dialog.local_uri())),
              .cisco_call_info = setup.cisco_call_info};
-    make_call_id();
-    init_from();
+    sip_init_call_id(*this);
+    sip_init_from(*this);
     media.set_offerer(sip_side::app);
     invites.send_new();
 }

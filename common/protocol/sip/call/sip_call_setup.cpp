@@ -87,12 +87,12 @@ void sip_call::begin_dialog(sip_client& client, const event& e) {
         client.calls.bind_control(*this);
     else
         client.calls.bind(*this);
-    make_call_id();
-    init_from();
-    init_to();
-    init_request_uri();
-    init_contact();
-    init_identity();
+    sip_init_call_id(*this);
+    sip_init_from(*this);
+    sip_init_to(*this);
+    sip_init_request_uri(*this);
+    sip_init_contact(*this);
+    sip_init_identity(*this);
     sip_send_event(*this, e, fty_packets_to_events(e.as<sig_event_setup>()->facilities));
 }
 

@@ -82,7 +82,7 @@ void sip_call::change_state(sip_call_state next) {
     switch (next) {
     case idle:
         media.stop_timer();
-        guard_timer_.stop();
+        queue_.stop_guard_timer();
         session_timer.stop();
         break;
     case initiated:
@@ -130,7 +130,7 @@ void sip_call::process_event(sip_side from, event& e) {
 
 void sip_call::take_stateless_event(const event& e) {
     if (const auto* info = e.as<sig_event_security_info>())
-        handle_security_info(*info);
+        take_security_info(*info);
     else if (e.is<private_event_media>() && client_ && not_clearing.has(state_))
         sip_send_media(*this);
     else if (!e.is<private_event_media, sig_event_media_info>())

@@ -61,7 +61,7 @@ static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMess
     const unsigned code = response.response_code();
     if (code == 405)
         call.client()->peer.set_allows_update(false);
-    if (code == 200 && call.read_call_type(response))
+    if (code == 200 && call.protection.read(response))
         call.give_security_info();
 
     if (call.requests.take(sip_purpose::refresh, tac) && code != 200)

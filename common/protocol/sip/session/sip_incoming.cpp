@@ -83,7 +83,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
         const char* sdp = sip_sdp_of(ack);
         if (!sdp)
             return;
-        call->read_call_type(ack);
+        call->protection.read(ack);
         take_late_answer(*call, sdp,
                          tas.in_dialog ? sip_reinvite_reason::modification
                                        : sip_reinvite_reason::call_setup);

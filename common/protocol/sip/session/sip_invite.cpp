@@ -1,4 +1,5 @@
 // What an INVITE is for: a new call, more digits for one, or the place of another (RFC 3891).
+#include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/call/sip_identity.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/session/sip_incoming.h"
@@ -107,7 +108,7 @@ void received_invite::overlap(sip_call& call) {
     if (const std::string more = call.parties.dial_whole(whole); !more.empty())
         call.process_net_event(sig_event_info{.cdpn = party_number(party_number::unknown, more)});
     call.dialog.set_local_uri(invite_.header(sip_header::to));
-    call.init_contact();
+    sip_init_contact(call);
 }
 
 // ---- With Replaces

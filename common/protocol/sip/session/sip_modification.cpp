@@ -68,7 +68,7 @@ void session_modification::update_identity() {
 }
 
 void session_modification::update_call_type() {
-    if (call_.read_call_type(request_))
+    if (call_.protection.read(request_))
         call_.give_security_info();
 }
 
@@ -151,7 +151,7 @@ void session_modification::by_update(sip_tas& tas) {
             update_call_type();
         tas.xmit_update_response(200, {.contact = call_.dialog.contact(),
                                        .session_expires = call_.session_timer.interval(),
-                                       .call_type = call_.get_call_type()});
+                                       .call_type = call_.protection.type()});
         return;
     }
     if (call_.invites.modifying() || call_.invites.update() || !call_.media.is_idle()) {
@@ -174,7 +174,7 @@ void session_modification::by_update(sip_tas& tas) {
         return call_.media.postpone_sdp_answer(sip_call_media::answer_due::final);
     }
     tas.xmit_update_response(200, {.contact = call_.dialog.contact(),
-                                   .call_type = call_.get_call_type(),
+                                   .call_type = call_.protection.type(),
                                    .sdp = call_.media.encode_session_description()});
     call_.media.answer_sent();
 }

@@ -1,4 +1,5 @@
 // What the call layer does to a call, as SIP messages.
+#include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
@@ -74,7 +75,7 @@ static void send_connected(sip_call& call, const sig_event_conn& conn) {
     sip_client& client = *call.client();
     client.note_function("connected");
     if (call.parties.connect(conn.cn))
-        call.init_identity();
+        sip_init_identity(call);
     // The 200 to an INVITE without offer must have one; another SIP call gives it after SIG_CONN.
     const bool offer_follows = conn.media.channel != 0 && call.channel() &&
                                call.media.is(sip_media_state::await_offer, sip_side::app);
@@ -108,8 +109,8 @@ static void send_overlap_digits(sip_call& call, std::string_view digits) {
     }
     call.invites.expect_next();
     queue.clear();
-    call.init_to();
-    call.init_request_uri();
+    sip_init_to(call);
+    sip_init_request_uri(call);
     call.invites.send_new();
     call.dialling.stop_awaiting();
 }
@@ -198,7 +199,7 @@ static void describe_media(sip_call& call) {
         open.take_update()->xmit_update_response(200,
                                                  {.contact = call.dialog.contact(),
                                                   .session_expires = call.session_timer.interval(),
-                                                  .call_type = call.get_call_type(),
+                                                  .call_type = call.protection.type(),
                                                   .sdp = sdp});
     } else if (!open.sent()) {
         if (!describe_in_new_invite(call))

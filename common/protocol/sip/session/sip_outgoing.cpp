@@ -216,7 +216,7 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
         confirm_dialog(*call, tac, response);
     const bool current = call->invites.sent() == &tac;
     peer.read_connect(response);
-    call->read_call_type(response);
+    call->protection.read(response);
     take_final_media(*call, reason, response);
     if (current && !call->invites.sent())
         return; // no coder in common: the release has sent ACK and BYE

@@ -1,4 +1,5 @@
 // An INVITE that fails: it is sent again in a better form, or the call layer hears of it.
+#include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/call/sip_call_reading.h"
 #include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
@@ -135,7 +136,7 @@ static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
     if (drop_refused_srtp(call, code) ||
         (code == 422 && call.session_timer.read_refusal(response)) ||
         (code == 481 && call.setup.swap_replaces_tags())) {
-        call.init_to();
+        sip_init_to(call);
         return call.invites.send_new();
     }
     if (code == 503 && call.route.turn_to_next_proxy())

@@ -1,5 +1,6 @@
 // An INVITE becomes a call, and the call layer's SIG_SETUP.
 #include "common/os/kernel.h"
+#include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/call/sip_identity.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/session/sip_incoming.h"
@@ -180,7 +181,7 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
         client.calls.bind(call);
     }
     call.route.follow(invite, tas);
-    call.read_call_type(invite);
+    call.protection.read(invite);
     if (!take_first_offer(call, sdp)) {
         client.note("sip_client::start_call(%s.%u) No supported type of media offered!",
                     client.name(), client.level());
@@ -195,8 +196,8 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
 
     const sip_identity caller = read_caller(invite, client.provider.settings);
     take_parties(call, caller, read_callee(client, invite, facilities));
-    call.init_contact();
-    call.init_identity();
+    sip_init_contact(call);
+    sip_init_identity(call);
     if (call.parties.calling().name)
         facilities.emplace_back(caller.name_facility(sip_name_kind::calling));
     if (event answer = automatic_answer_of(invite))
