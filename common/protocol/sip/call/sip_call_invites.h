@@ -3,6 +3,7 @@
 
 #include "common/os/serial_ptr.h"
 #include "common/os/timer.h"
+#include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 

@@ -5,6 +5,8 @@
 #include "common/os/memory.h"
 #include "common/voip/party.h"
 
+#include <utility>
+
 namespace tarv_os {
 
 struct sip_call_party {
