@@ -132,4 +132,26 @@ TEST(dect_services, goes_on_with_one_phone_after_a_conference) {
     rig.is_over(*rig.carl);
 }
 
+TEST(dect_services, shows_the_name_that_the_directory_has_for_a_number) {
+    dect_office rig("/search-enable /search-user cn=PBX0 /search-base cn=PBX0 "
+                    "/search-name-attrs cn /search-num-attrs telephoneNumber");
+    rig.put_entry("City Taxi", {{"telephoneNumber", "0555"}});
+    constexpr uint8_t handset_with_display = 4;
+    rig.kitchen.air_says(
+        sig_event_dect_location_update{.ref = rig.kitchen.reference(dect_office::annas_handset),
+                                       .dsp_cap = handset_with_display,
+                                       .no_of_lines = 5,
+                                       .char_per_line = 20,
+                                       .cntl_codes = 2,
+                                       .esc = 1});
+    const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "0555");
+    rig.wait(10);
+    std::string shown;
+    for (const event& e : anna->events)
+        if (const auto* info = e.as<sig_event_info>())
+            shown += byte_view(info->display).characters();
+    EXPECT_TRUE(str::contains(shown, "City Taxi")) << shown;
+    anna->hang_up();
+}
+
 } // namespace tarv_os
