@@ -76,8 +76,9 @@ void dectmaster_call::on_pbx_progress(sig_event_progress& progress, leg& to) {
     if (!progress.media.channels)
         return;
     media_.pbx.take_address(progress.media.channels);
+    const int16_t channel = std::exchange(progress.media.channel, 0);
     to.send(sig_event_channels{.media = std::exchange(progress.media, {})});
-    progress.media.command = channels_command::select;
+    progress.media = {.command = channels_command::select, .channel = channel};
 }
 
 void dectmaster_call::on_pbx_alert(sig_event_alert& alert, leg& to) {

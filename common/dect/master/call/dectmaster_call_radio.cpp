@@ -17,6 +17,8 @@ void dectmaster_call::radio_event(leg* from, event e) {
         drop_rtp_dtmf(e);
     if (!from)
         to_pbx(std::move(e));
+    else if (auto* fault = e.as<log_event_error>())
+        on_fault(*fault);
     else if (const auto* info = e.as<sig_event_media_info>())
         media_.take(master_call_media::side::radio, *info);
     else if (legs.selected())

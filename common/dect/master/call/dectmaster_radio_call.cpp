@@ -117,6 +117,10 @@ void dectmaster_radio_call::serial_event(serial* sender, event& e) {
                                 : nullptr;
         cause && cause->value() == cause_call_rejected)
         *cause = master_.options.rejected_cause();
+    if (disc)
+        disconnected_with_ = disc->cause;
+    if (rel && rel->cause.empty())
+        rel->cause = disconnected_with_;
     if (rel)
         released(*rel);
     else if (call() && sender == radio_.get_call())

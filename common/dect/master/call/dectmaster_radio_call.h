@@ -49,6 +49,7 @@ private:
     const leg_offer::leg_kind kind_;
     std::string ipei_;
     bool ended_ = false;
+    cause_ie disconnected_with_; // which its release doesn't repeat
     call_end radio_{*this, 0};
     std::optional<sig_event_setup> held_setup_;
     part_timer start_{*this, [this] { start_now(); }};

@@ -67,6 +67,16 @@ TEST(dect_feature_codes, let_calls_pass) {
     EXPECT_TRUE(called->closed());
 }
 
+TEST(dect_feature_codes, let_the_caller_hear_why_he_is_refused) {
+    feature_rig rig;
+    const fake_call_ptr pbx = rig.call_handset();
+    const fake_call_ptr handset = rig.ringing_at(rig.kitchen);
+    handset->alert();
+    handset->say(sig_event_disc{.cause = cause_ie::of(cause_user_busy)});
+    EXPECT_TRUE(handset->closed());
+    EXPECT_EQ(pbx->cause(), cause_user_busy);
+}
+
 TEST(dect_feature_codes, keep_a_handset_undisturbed) {
     feature_rig rig;
     EXPECT_EQ(rig.dial("*42#"), 5);

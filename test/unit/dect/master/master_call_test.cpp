@@ -1,3 +1,4 @@
+#include "common/os/log_events.h"
 #include "test/unit/dect/master/dect_call_rig.h"
 
 #include <gtest/gtest.h>
@@ -49,6 +50,26 @@ TEST(master_call, a_handset_calls_the_pbx) {
     EXPECT_EQ(handset->heard(), "SIG_BIND SIG_ALERT SIG_CONN");
     handset->hang_up();
     EXPECT_TRUE(handset->closed() && pbx->closed());
+}
+
+// Radios take media by an event of their own, and the log hears of faults on either side.
+TEST(master_call, passes_on_early_media_and_faults) {
+    dect_call_rig rig;
+    rig.locate(rig.kitchen);
+    const fake_call_ptr handset = rig.call_pbx(rig.kitchen, "20");
+    const fake_call_ptr pbx = rig.pbx_side().take_call();
+    handset->forget();
+    pbx->say(sig_event_progress{.media = app_media(channels_command::select)});
+    EXPECT_EQ(handset->heard(), "SIG_CHANNELS SIG_PROGRESS");
+    EXPECT_EQ(first_port_of(handset->last<sig_event_channels>().media), 4000);
+    const call_media& left = handset->last<sig_event_progress>().media;
+    EXPECT_TRUE(left.channel == -1 && !left.channels);
+
+    rig.alarms();
+    handset->say(log_event_error{.code = 0x60001, .source = "radio"});
+    pbx->say(log_event_error{.code = 0x60002, .source = "pbx"});
+    EXPECT_EQ(rig.alarms(), "!60001 radio\n!60002 pbx\n");
+    handset->hang_up();
 }
 
 // A radio that can't reach the handset leaves the others ringing; one that speaks for the handset
