@@ -111,4 +111,22 @@ TEST(dect_system, a_call_moves_while_it_rings) {
     }
 }
 
+TEST(dect_system, a_handset_that_has_moved_keeps_its_other_call) {
+    moving_handset rig;
+    const conversation begun = rig.anna_calls();
+    rig.press(*begun.anna, "R30");
+    agreeing_party& carl = rig.answer(rig.carl);
+    const fake_call_ptr anna = rig.move(begun.anna, rig.lobby);
+    rig.talks_from_elsewhere(*anna);
+    begun.bob.call.heard();
+    rig.press(*anna, "R2");
+    EXPECT_TRUE(str::contains(begun.bob.call.heard(), "FTY_REMOTE_RETRIEVE"));
+    EXPECT_TRUE(str::contains(carl.call.heard(), "FTY_REMOTE_HOLD"));
+    rig.press(*anna, "R4");
+    EXPECT_TRUE(rig.talk(begun.bob, carl));
+    EXPECT_TRUE(anna->is_over());
+    rig.hangs_up(carl);
+    rig.is_over(begun.bob);
+}
+
 } // namespace tarv_os
