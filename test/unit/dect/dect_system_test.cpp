@@ -129,4 +129,22 @@ TEST(dect_system, a_handset_that_has_moved_keeps_its_other_call) {
     rig.is_over(begun.bob);
 }
 
+TEST(dect_system, a_handset_that_has_moved_takes_a_waiting_call) {
+    moving_handset rig;
+    for (const bool located : {false, true}) {
+        SCOPED_TRACE(located);
+        const conversation begun = rig.anna_calls();
+        const fake_call_ptr anna = rig.move(begun.anna, rig.lobby);
+        if (located)
+            rig.lobby.locate(moving_handset::annas_handset);
+        agreeing_party& carl = rig.dial(rig.carl, "10");
+        rig.press(*anna, "R2");
+        EXPECT_TRUE(str::contains(begun.bob.call.heard(), "FTY_REMOTE_HOLD"));
+        EXPECT_TRUE(str::contains(carl.call.heard(), "SIG_CONN"));
+        rig.press(*anna, "R1");
+        rig.is_over(carl);
+        rig.anna_hangs_up({anna, begun.bob});
+    }
+}
+
 } // namespace tarv_os
