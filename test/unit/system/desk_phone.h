@@ -15,7 +15,7 @@ namespace tarv_os {
 
 class desk_phone final : public serial {
 public:
-    // A call and what its user hears of it. It stays when the call is over.
+    // It stays when the call is over.
     struct conversation {
         conversation(desk_phone& phone, context_t number) : end(phone, number) {
             ear.descriptor = own_channels();
@@ -24,9 +24,8 @@ public:
 
         call_end end;
         speaking_endpoint ear;
-        std::string news; // the names of the call's events
-        uint32_t identity = 0;
-        bool retrieves = false;
+        uint32_t identity = 0;  // for a transfer to it
+        bool retrieves = false; // as soon as there are new media
         bool over = false;
     };
 
@@ -57,10 +56,7 @@ public:
         return made;
     }
     conversation& answer() { // waits for a call, and lets it ring for a while
-        for (int ticks = 0; !offers_ && ticks < 500; ++ticks)
-            run_for(1);
-        if (!offers_)
-            fail("nobody calls");
+        await("a call", [this] { return offers_; });
         conversation& made = begin();
         listener_.send(sig_event_accept{.taker = made.end.get_call()});
         --offers_;
@@ -86,7 +82,7 @@ public:
     // The party of the first gets that of the second.
     void transfer(conversation& held, conversation& consultation) {
         ask(consultation, fty_event_ct_identify{});
-        run_for(ticks_per_second);
+        await("an identity", [&] { return consultation.identity; });
         ask(held, fty_event_ct_initiate{.id = consultation.identity});
         serial_queue_run();
     }
@@ -106,6 +102,13 @@ public:
 private:
     static constexpr uint32_t call_options = call_option::faststart | call_option::h245_tunneling;
 
+    static void await(const char* what, auto has_come) {
+        for (int ticks = 0; !has_come(); ++ticks) {
+            if (ticks == 1500)
+                fail(lib_string("%s doesn't come", what).c_str());
+            run_for(1);
+        }
+    }
     static packet own_channels() {
         channels own{.type = channels_type::local};
         own.add_coder({.coder = coder::g711a, .rate = 8000, .pt = 8});
@@ -174,13 +177,10 @@ private:
     }
 
     void hear(conversation& of, event& e) {
-        (of.news += e.type()->name) += " ";
         if (const auto* told = e.as<sig_event_facility>()) {
-            for (const event& facility : of.end.decode(told->facilities)) {
-                (of.news += facility.type()->name) += " ";
+            for (const event& facility : of.end.decode(told->facilities))
                 if (const auto* result = facility.as<fty_event_ct_identify_result>())
                     of.identity = result->id;
-            }
         } else if (const auto* asked = e.as<sig_event_channels>()) {
             if (asked->media.command == channels_command::proposal)
                 of.end.send(sig_event_channels{own_media(channels_command::select)});

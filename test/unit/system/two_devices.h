@@ -1,21 +1,24 @@
 // Two devices on one Ethernet, each with an IP stack, a resolver, SIP and H.323 of its own. The
-// second has the PBX. All modules are real; the test plays the cable and the name server's records.
+// second has the PBX. All modules are real; the test plays the cable and the name server.
+//
+//     two_devices rig;
+//     desk_phone anna = rig.add_phone(rig.first, phone_stack::sip, "anna", "hers"),
+//                bob = rig.add_phone(rig.second, phone_stack::h323, "bob", "his");
 #pragma once
 
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/unit/hex.h"
-#include "test/unit/protocol/inet/ip_rig.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/pbx_admin_client.h"
 #include "test/unit/system/desk_phone.h"
+#include "test/unit/system/ethernet_cable.h"
 
 namespace tarv_os {
 
-// Knows the PBX by its name.
+// Tells everybody who asks that his SIP server is at 192.0.2.2.
 class pbx_name_server final : public serial {
 public:
-    pbx_name_server(socket_provider& net, const ip_addr& pbx)
-        : serial("NAMES"), net_(net), pbx_(reinterpret_cast<const char*>(pbx.v4_bytes()), 4) {
+    explicit pbx_name_server(socket_provider& net) : serial("NAMES"), net_(net) {
         socket_ = net.create_socket(socket_type::datagram, socket_option::auto_recv, *this, 0,
                                     "NAMES", false);
         send(socket_, socket_event_bind{.port = 53});
@@ -30,47 +33,59 @@ private:
         std::string message = query->data.str();
         const bool asks_for_service = message.at(message.size() - 3) == 33;
         message.replace(2, 6, bytes("8180 0001 0001"));
-        message += asks_for_service
-                       ? bytes("c00c 0021 0001 0000003c 0008 0000 0000 13c4 c016") // port 5060
-                       : bytes("c00c 0001 0001 0000003c 0004") + pbx_;
+        message += bytes(asks_for_service ? "c00c 0021 0001 0000003c 0008 0000 0000 13c4 c016"
+                                          : "c00c 0001 0001 0000003c 0004 c0000202");
         send(socket_, socket_event_sendto{query->src_addr, query->src_port, packet(message)});
     }
 
     socket_provider& net_;
-    const std::string pbx_;
     serial_ref socket_;
 };
 
 enum class phone_stack : bool { sip, h323 };
+enum class ip_version : bool { ip4, ip6 };
+
+// At 192.0.2.NUMBER or 2001:db8::NUMBER.
+class networked_device {
+public:
+    networked_device(ip_rig& rig, wired_port& port, const char* number, ip_version version)
+        : number_(number) {
+        const std::string ip = name("IP");
+        std::string sip_sockets = ip + " -", h323_sockets = ip + " - - -";
+        if (version == ip_version::ip4) {
+            rig.start("ip", ip.c_str(), "0 LOG SNMP");
+            rig.attach(ip.c_str(), port,
+                       lib_string("/addr 192.0.2.%s /mask 255.255.255.0 /dns 192.0.2.2", number));
+        } else {
+            rig.start("ip6", ip.c_str(), "0 LOG");
+            rig.attach(ip.c_str(), port, lib_string("/mode static /addr 2001:db8::%s/64", number));
+            sip_sockets = "- " + ip;
+            h323_sockets = "- - " + ip + " -";
+        }
+        rig.start("dns", name("DNS").c_str(), "0 " + ip);
+        rig.start("sip", name("SIP").c_str(), lib_string("0 %s LOG %s", sip_sockets, name("DNS")));
+        rig.start("h323", name("H323-").c_str(), lib_string("0 %s LOG -", h323_sockets));
+    }
+
+    std::string name(const char* kind) const { return std::string(kind) + number_; }
+    socket_provider& net() const {
+        return *modman::find_interface<socket_provider>(name("IP").c_str());
+    }
+    voip_provider& stack(phone_stack which) const {
+        return *modman::find_interface<voip_provider>(
+            name(which == phone_stack::sip ? "SIP" : "H323-").c_str());
+    }
+
+private:
+    const char* const number_;
+};
 
 class two_devices : public ip_rig {
 public:
-    struct device {
-        device(ip_rig& rig, const char* number, wired_port& port, const char* port_options)
-            : number(number) {
-            rig.start("ip", name("IP").c_str(), "0 LOG SNMP");
-            rig.attach(name("IP").c_str(), port, port_options);
-            rig.start("dns", name("DNS").c_str(), "0 " + name("IP"));
-            rig.start("sip", name("SIP").c_str(),
-                      lib_string("0 %s - LOG %s", name("IP"), name("DNS")));
-            rig.start("h323", name("H323-").c_str(), lib_string("0 %s - - - LOG -", name("IP")));
-        }
-        std::string name(const char* kind) const { return std::string(kind) + number; }
-        socket_provider& net() const {
-            return *modman::find_interface<socket_provider>(name("IP").c_str());
-        }
-        voip_provider& stack(phone_stack which) const {
-            return *modman::find_interface<voip_provider>(
-                name(which == phone_stack::sip ? "SIP" : "H323-").c_str());
-        }
-        const char* const number;
-    };
-
-    two_devices() {
-        eth0.wire = [this](const std::string& frame) { carry(frame, eth1); };
-        eth1.wire = [this](const std::string& frame) { carry(frame, eth0); };
+    explicit two_devices(ip_version version = ip_version::ip4) : version_(version) {
         kernel.random_step = kernel.unique_id_step = 1;
         net_of_second = &second.net();
+        rtp_channels = make_in_its_device;
         pbx.pbx().interfaces().add(second.stack(phone_stack::sip));
         pbx_admin_client admin(pbx);
         admin.command("<add><admin pwd='master'/></add>");
@@ -81,11 +96,10 @@ public:
     }
     ~two_devices() { rtp_channels = make_rtp_channel; }
 
-    // In the first device it finds the PBX by its name (SIP) or by a search (H.323).
-    desk_phone add_phone(const device& in, phone_stack which, const char* name,
+    desk_phone add_phone(const networked_device& in, phone_stack which, const char* name,
                          const char* password) const {
         voip_provider& stack = in.stack(which);
-        return desk_phone(stack, {.addr = &in == &first ? ip_addr() : addr_of("127.0.0.1"),
+        return desk_phone(stack, {.addr = address_of_pbx(in),
                                   .voip_type = voip_type::reg_endpoint,
                                   .gk_id = "pbx.example",
                                   .alias = h323_aliases(name),
@@ -93,9 +107,12 @@ public:
                                   .options = voip_option::send_facilities});
     }
 
-    // What lives in all memory classes, once all that ends by time has ended.
+    // What lives in all memory classes, once all that ends by time has ended on a sound cable.
     std::string alive() {
+        const auto faults = std::exchange(cable.fate, {});
         run_for(600 * ticks_per_second);
+        cable.fate = faults;
+        log.forget();
         kernel.debug.clear();
         mem_clients_dump();
         std::string all;
@@ -106,31 +123,36 @@ public:
         return all;
     }
 
-    device first{*this, "1", eth0, "/addr 192.0.2.1 /mask 255.255.255.0 /dns 192.0.2.2"};
-    device second{*this, "2", eth1, "/addr 192.0.2.2 /mask 255.255.255.0"};
+private:
+    const ip_version version_;
+
+public:
+    ethernet_cable cable{eth0, eth1};
+    networked_device first{*this, eth0, "1", version_}, second{*this, eth1, "2", version_};
 
 private:
-    // The channels of both devices are made by the one media module of this process.
-    static inline socket_provider* net_of_second = nullptr;
+    // In the other device a SIP phone finds it by its name, and an H.323 phone by a search. SIP has
+    // no names for IPv6, and that stack no address that it could tell to its own device.
+    ip_addr address_of_pbx(const networked_device& from) const {
+        if (version_ == ip_version::ip6)
+            return addr_of("2001:db8::2");
+        return &from == &second ? addr_of("127.0.0.1") : ip_addr();
+    }
+
+    // This process has one media module for both.
     static media_channel* make_in_its_device(medialib& user, const rtp_channel_config& config,
-                                             const media_services& services) {
-        media_services own = services;
+                                             const media_services& of_first) {
+        media_services services = of_first;
         const module_entity* stack = user.media_owner().owner();
         if (stack && std::string_view(stack->instance_name()).ends_with('2'))
-            own.ipv4 = net_of_second;
-        return make_rtp_channel(user, config, own);
+            (services.ipv4 ? services.ipv4 : services.ipv6) = net_of_second;
+        return make_rtp_channel(user, config, services);
     }
+    static inline socket_provider* net_of_second = nullptr;
 
-    void carry(const std::string& frame, wired_port& to) {
-        ethernet_header header;
-        byte_reader in(frame);
-        header.read(in);
-        if (header.dst == to.mac() || header.dst == mac_broadcast || to.groups.contains(header.dst))
-            to.arrive(frame);
-    }
-
-    module_entity& media_ = start("media", "MEDIA", "0 IP1 -");
-    const pbx_name_server names_{second.net(), addr_of("192.0.2.2")};
+    module_entity& media_ =
+        start("media", "MEDIA", version_ == ip_version::ip4 ? "0 IP1 -" : "0 - IP1");
+    const pbx_name_server names_{second.net()};
 
 public:
     started_pbx pbx{"PBX0", "/mode master /gk-id pbx.example", "", "H323-2"};

@@ -1,47 +1,65 @@
+#include "test/unit/rig/disorder.h"
 #include "test/unit/system/two_devices.h"
 
 #include <gtest/gtest.h>
 
 namespace tarv_os {
 
-static void wait() {
-    run_for(ticks_per_second);
+// Anna's phone calls Bob's, holds him, asks Carl, and joins the two. The choice is which of the
+// phones speak H.323, the others speak SIP.
+static void tell_story(two_devices& rig, int choice, uint32_t patience) {
+    const auto stack = [&](int phone) { return phone_stack{(choice >> phone & 1) != 0}; };
+    const auto wait = [&] { run_for(patience); };
+    desk_phone anna = rig.add_phone(rig.first, stack(0), "anna", "hers"),
+               bob = rig.add_phone(rig.second, stack(1), "bob", "his"),
+               carl = rig.add_phone(rig.first, stack(2), "carl", "own");
+    const std::string before = rig.alive();
+    ASSERT_TRUE(anna.is_registered() && bob.is_registered() && carl.is_registered());
+
+    desk_phone::conversation &to_bob = anna.dial("20"), &with_bob = bob.answer();
+    wait();
+    EXPECT_TRUE(desk_phone::talk(to_bob, with_bob));
+    anna.hold(to_bob);
+    wait();
+    EXPECT_TRUE(desk_phone::is_silent(to_bob, with_bob));
+    anna.retrieve(to_bob);
+    wait();
+    EXPECT_TRUE(desk_phone::talk(to_bob, with_bob));
+
+    anna.hold(to_bob);
+    desk_phone::conversation &to_carl = anna.dial("30"), &with_carl = carl.answer();
+    wait();
+    EXPECT_TRUE(desk_phone::talk(to_carl, with_carl));
+    EXPECT_TRUE(desk_phone::is_silent(to_bob, with_bob));
+    anna.transfer(to_bob, to_carl);
+    wait();
+    EXPECT_TRUE(to_bob.over && to_carl.over);
+    EXPECT_TRUE(desk_phone::talk(with_bob, with_carl));
+    bob.hang_up(with_bob);
+    wait();
+    EXPECT_TRUE(with_bob.over && with_carl.over);
+    EXPECT_EQ(rig.alive(), before);
 }
 
-TEST(two_devices, a_phone_calls_holds_consults_and_transfers) {
-    constexpr std::array stacks{phone_stack::sip, phone_stack::h323};
-    for (int choice = 0; choice < 8; ++choice) {
-        SCOPED_TRACE(choice);
-        two_devices rig;
-        desk_phone anna = rig.add_phone(rig.first, stacks[choice & 1], "anna", "hers"),
-                   bob = rig.add_phone(rig.second, stacks[choice >> 1 & 1], "bob", "his"),
-                   carl = rig.add_phone(rig.first, stacks[choice >> 2], "carl", "own");
-        const std::string before = rig.alive();
-        ASSERT_TRUE(anna.is_registered() && bob.is_registered() && carl.is_registered());
+TEST(two_devices, phones_call_hold_consult_and_transfer) {
+    for (const ip_version version : {ip_version::ip4, ip_version::ip6})
+        for (int choice = 0; choice < 8; ++choice) {
+            SCOPED_TRACE(lib_string("%u %u", version, choice));
+            two_devices rig(version);
+            tell_story(rig, choice, ticks_per_second);
+        }
+}
 
-        desk_phone::conversation &to_bob = anna.dial("20"), &with_bob = bob.answer();
-        wait();
-        EXPECT_TRUE(desk_phone::talk(to_bob, with_bob));
-        anna.hold(to_bob);
-        wait();
-        EXPECT_TRUE(desk_phone::is_silent(to_bob, with_bob));
-        anna.retrieve(to_bob);
-        wait();
-        EXPECT_TRUE(desk_phone::talk(to_bob, with_bob));
-
-        anna.hold(to_bob);
-        desk_phone::conversation &to_carl = anna.dial("30"), &with_carl = carl.answer();
-        wait();
-        EXPECT_TRUE(desk_phone::talk(to_carl, with_carl));
-        EXPECT_TRUE(desk_phone::is_silent(to_bob, with_bob));
-        anna.transfer(to_bob, to_carl);
-        wait();
-        EXPECT_TRUE(to_bob.over && to_carl.over);
-        EXPECT_TRUE(desk_phone::talk(with_bob, with_carl));
-        bob.hang_up(with_bob);
-        wait();
-        EXPECT_TRUE(with_bob.over && with_carl.over);
-        EXPECT_EQ(rig.alive(), before);
+TEST(two_devices, phones_do_so_while_frames_are_lost_doubled_and_overtaken) {
+    for (int seed = 1; seed <= 16; ++seed) {
+        SCOPED_TRACE(seed);
+        two_devices rig(seed <= 8 ? ip_version::ip4 : ip_version::ip6);
+        chance chances(seed);
+        rig.cable.fate = [&] {
+            using enum datagram_fate;
+            return chances.one_in(20) ? chances.pick({lost, doubled, overtaken}) : arrives;
+        };
+        tell_story(rig, seed % 8, 20 * ticks_per_second);
     }
 }
 
