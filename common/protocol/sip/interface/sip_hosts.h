@@ -30,8 +30,8 @@ public:
 
     const std::array<sip_host, 4>& proxies() const { return proxies_; }
     const sip_host& stun_server() const { return stun_server_; }
-    std::vector<sip_socket_addr>
-    proxy_addresses() const; // the first one of each proxy that has any
+    // The first one of each proxy that has any.
+    std::vector<sip_socket_addr> proxy_addresses() const;
     void set_failed(const sip_socket_addr& proxy, bool failed);
 
 private:
