@@ -9,7 +9,7 @@
 // "rooms" checks; call/ and negotiation/ know each other. A class that needs a higher folder is
 // declared low, and the functions in question stand there.
 //
-//     provider/      what all objects of a module share: settings, names, causes, and the module
+//     provider/      what all objects of a module share: settings, addresses, names, causes
 //     subscription/  dialogs of SUBSCRIBE and NOTIFY
 //     interface/     what the call layer configures: gateways, and registrations at servers
 //     endpoint/      the peers, their registrations and subscriptions here
@@ -43,6 +43,7 @@ class sip_tas;
 class sip_tas_invite;
 
 class sip;
+class sip_provider;
 class sip_port;
 class sip_signaling;
 class sip_reg;

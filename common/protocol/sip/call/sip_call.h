@@ -119,7 +119,7 @@ public:
     // ---- What the handlers of session/ and service/ work on
 
     sip_call_media media; // its timer is the first thing that the call asks the system for
-    sip& provider;
+    sip_provider& provider;
     sip_signaling& sig_app;
     const uint32_t call_number; // in traces, and its SDP session id
     const bool outgoing;

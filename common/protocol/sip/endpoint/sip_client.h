@@ -92,7 +92,7 @@ public:
         note("sip_client::%s(%s.%u) ...", function, name(), level());
     }
 
-    sip& provider;
+    sip_provider& provider;
     const text aor;
     const text domain;          // of the AOR, and the realm of its challenges
     const uint64_t rank;        // grows with its place in the list of its port

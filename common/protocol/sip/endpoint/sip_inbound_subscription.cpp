@@ -24,7 +24,7 @@ uint32_t sip_subscription_min_interval(sip_event_package package) {
     return least_interval_of(package) + sip_client::load_allowance();
 }
 
-void sip_answer_with_cause(const sip& provider, sip_tas& tas, uint8_t cause) {
+void sip_answer_with_cause(const sip_provider& provider, sip_tas& tas, uint8_t cause) {
     const unsigned code = provider.map_q931_to_sip(cause);
     if (code == 200)
         tas.xmit_response(code);

@@ -13,7 +13,7 @@ struct kpml_request;
 uint32_t sip_subscription_min_interval(sip_event_package package);
 
 // Answers the request that a control call or a subscription stood for, when that ends.
-void sip_answer_with_cause(const sip& provider, sip_tas& tas, uint8_t cause);
+void sip_answer_with_cause(const sip_provider& provider, sip_tas& tas, uint8_t cause);
 
 // Belongs to the endpoint that has made it.
 class sip_inbound_subscription final : public sip_subscription {

@@ -200,7 +200,7 @@ void sip_registration::take_product(const SIP_User_Agent& agent) {
 }
 
 // The phone knows no domain, only a way to this system. May ask the IP stack.
-static bool means_any_registrar(sip& provider, std::string_view domain) {
+static bool means_any_registrar(sip_provider& provider, std::string_view domain) {
     const ip_addr addr = str::to_ip(domain).address;
     return domain == sip_multicast_host || addr == sip_multicast_addr ||
            provider.is_local_addr(addr);

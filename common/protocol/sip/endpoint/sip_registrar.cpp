@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-sip_registrar::sip_registrar(sip& provider, const text& local_domain)
+sip_registrar::sip_registrar(sip_provider& provider, const text& local_domain)
     : serial("SIP_RAS_APP", provider.level(), provider.trace, &provider),
       sip_debug(provider.debug_trace), provider(provider), local_domain(local_domain),
       local_port(provider.default_port()) {

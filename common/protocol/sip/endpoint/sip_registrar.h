@@ -20,7 +20,7 @@ class sip_registrar final : public serial, public list_element, public sip_debug
 public:
     MEM_CLASS(sip_registrar, "sip_registrar")
 
-    sip_registrar(sip& provider, const text& local_domain);
+    sip_registrar(sip_provider& provider, const text& local_domain);
     ~sip_registrar() override;
 
     void serial_event(serial* sender, event& e) override;
@@ -31,7 +31,7 @@ public:
     context_t queue_discovery(sip_registration& asking);
     void forget_discovery(context_t context) { discoveries_.erase(context); }
 
-    sip& provider;
+    sip_provider& provider;
     text local_domain;
     const uint16_t local_port;
 

@@ -44,7 +44,8 @@ void sip_registration::forget_discovery() {
         registrar_->forget_discovery(std::exchange(discovery_, 0));
 }
 
-static sip_password password_in(const ras_event_discovery_confirm& confirm, const sip& provider) {
+static sip_password password_in(const ras_event_discovery_confirm& confirm,
+                                const sip_provider& provider) {
     if (!confirm.password.empty())
         return sip_password::from_protected({confirm.password.data(), confirm.password.size()});
     const sip_signaling* sig_app =

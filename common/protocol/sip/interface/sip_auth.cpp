@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-static sip_auth_data digest_record(const sip& provider, unsigned status, str::view method,
+static sip_auth_data digest_record(const sip_provider& provider, unsigned status, str::view method,
                                    str::view uri, const SIP_Digest_Authenticate& challenge,
                                    const sip_account& account) {
     const bool counted = str::contains(challenge.qop, "auth");
@@ -30,7 +30,7 @@ static int64_t rough_seconds(const std::tm& time) {
     return ((days * 24 + time.tm_hour) * 60 + time.tm_min) * 60 + time.tm_sec;
 }
 
-bool calc_auth_data(sip& provider, const SIPMessage& response, str::view uri,
+bool calc_auth_data(sip_provider& provider, const SIPMessage& response, str::view uri,
                     const sip_account& account, sip_auth_data& record) {
     const unsigned status = response.response_code();
     provider.note("sip::calc_auth_data(%u) scheme=%u ...", status, sip_auth_scheme::digest);
@@ -44,7 +44,7 @@ bool calc_auth_data(sip& provider, const SIPMessage& response, str::view uri,
     return challenge.stale;
 }
 
-void calc_auth_data(sip& provider, unsigned status, str::view method, str::view uri,
+void calc_auth_data(sip_provider& provider, unsigned status, str::view method, str::view uri,
                     const SIP_Digest_Authenticate& challenge, const sip_account& account,
                     sip_auth_data& record) {
     provider.note("sip::calc_auth_data(%u) DIGEST ...", status);

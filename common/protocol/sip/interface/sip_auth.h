@@ -16,13 +16,13 @@ struct sip_account {
 
 // Each replaces the record. The first reads the Digest challenge of a 401 or 407, and tells whether
 // that calls the last nonce stale.
-bool calc_auth_data(sip& provider, const SIPMessage& response, str::view uri,
+bool calc_auth_data(sip_provider& provider, const SIPMessage& response, str::view uri,
                     const sip_account& account, sip_auth_data& record);
-void calc_auth_data(sip& provider, unsigned status, str::view method, str::view uri,
+void calc_auth_data(sip_provider& provider, unsigned status, str::view method, str::view uri,
                     const SIP_Digest_Authenticate& challenge, const sip_account& account,
                     sip_auth_data& record);
 // False, and the record stays, for a CHALLENGE message whose parts don't lie where it says.
-bool calc_auth_data(sip& provider, unsigned status, const SIP_NTLM_Authenticate& challenge,
+bool calc_auth_data(sip_provider& provider, unsigned status, const SIP_NTLM_Authenticate& challenge,
                     const sip_account& account, sip_auth_data& record);
 
 // Whether a request that was challenged is worth sending again: it had no credentials, and there is

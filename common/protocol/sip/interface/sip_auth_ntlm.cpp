@@ -124,7 +124,7 @@ std::vector<uint8_t> answer_ntlm_challenge(byte_view message, const sip_account&
 
 } // namespace
 
-bool calc_auth_data(sip& provider, unsigned status, const SIP_NTLM_Authenticate& challenge,
+bool calc_auth_data(sip_provider& provider, unsigned status, const SIP_NTLM_Authenticate& challenge,
                     const sip_account& account, sip_auth_data& record) {
     provider.note("sip::calc_auth_data(%u) NTLM gssapi_data_len=%u ...", status,
                   challenge.gssapi_data.size());

@@ -64,7 +64,7 @@ private:
     packet alarm_xml(str::view message) const;
 
     sip_signaling& sig_app_;
-    sip& provider_;
+    sip_provider& provider_;
     const parts parts_;
     std::unique_ptr<sip_reg> primary_, secondary_;
     sip_reg* active_ = nullptr;

@@ -53,7 +53,7 @@ private:
     void on_failed(unsigned index, str::view host_name, tarv_os::dns_result result);
 
     sip_signaling& sig_app_;
-    sip& provider_;
+    sip_provider& provider_;
     sip_interface_life& life_;
     std::array<sip_host, 4> proxies_;
     sip_host stun_server_;

@@ -7,14 +7,15 @@ namespace tarv_os {
 
 static constexpr size_t longest_authorization_name = 255;
 
-bool sip_asks_for_federation(const sip& provider, const signaling_config& config) {
+bool sip_asks_for_federation(const sip_provider& provider, const signaling_config& config) {
     constexpr uint64_t either = static_cast<uint64_t>(sip_option::closed_federation) |
                                 static_cast<uint64_t>(sip_option::open_federation);
     return sip_voip_type{config.voip_type} == sip_voip_type::gateway && provider.is_tls() &&
            (config.options & either);
 }
 
-sip_interface_config::sip_interface_config(const sip& provider, const signaling_config& given)
+sip_interface_config::sip_interface_config(const sip_provider& provider,
+                                           const signaling_config& given)
     : voip_type{given.voip_type}, options(given.options),
       federation(sip_asks_for_federation(provider, given)),
       listen_port(given.port || registers() ? given.port : provider.default_port()),

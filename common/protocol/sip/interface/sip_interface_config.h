@@ -9,10 +9,10 @@
 namespace tarv_os {
 
 // Only a gateway over TLS can be part of one.
-bool sip_asks_for_federation(const sip& provider, const signaling_config& config);
+bool sip_asks_for_federation(const sip_provider& provider, const signaling_config& config);
 
 struct sip_interface_config {
-    sip_interface_config(const sip& provider, const signaling_config& given);
+    sip_interface_config(const sip_provider& provider, const signaling_config& given);
     // Those under which it registers, of the device where none are given.
     void find_names(const sip_settings& settings);
 

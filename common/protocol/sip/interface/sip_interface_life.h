@@ -63,7 +63,7 @@ private:
     void stop(stop_kind kind);
 
     sip_signaling& sig_app_;
-    sip& provider_;
+    sip_provider& provider_;
     const parts parts_;
     state_id state_ = state_id::idle;
     unsigned mapping_polls_ = 0;

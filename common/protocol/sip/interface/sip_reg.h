@@ -104,7 +104,7 @@ public:
     bool repeat_with_credentials(sip_tac& request, const SIPMessage& challenge);
     void ended_by_server();
 
-    sip& provider;
+    sip_provider& provider;
 
 private:
     static constexpr context_t timer_id = ~context_t{0}; // apart from the numbers of subscriptions

@@ -15,7 +15,7 @@ std::string sip_own_from(str::view aor, str::view endpoint_id) {
                       endpoint_id.empty() ? "" : ";epid=", endpoint_id);
 }
 
-sip_signaling::sip_signaling(sip& provider, const signaling_config& given)
+sip_signaling::sip_signaling(sip_provider& provider, const signaling_config& given)
     : signaling(given.name, provider.level(), given.trace, &provider),
       sip_debug(provider.debug_trace), provider(provider),
       cseq_(static_cast<uint16_t>(std::rand())), config_(provider, given) {

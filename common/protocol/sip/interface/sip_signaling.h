@@ -33,7 +33,7 @@ class sip_signaling final : public signaling,
 public:
     MEM_CLASS(sip_signaling, "sip_signaling")
 
-    sip_signaling(sip& provider, const signaling_config& given);
+    sip_signaling(sip_provider& provider, const signaling_config& given);
     ~sip_signaling() override;
 
     // ---- For the call layer and the provider
@@ -111,7 +111,7 @@ public:
     bool answer_challenge(sip_tac& tac, const SIPMessage& response, str::view uri);
     uint32_t next_cseq() { return cseq_++; }
 
-    sip& provider;
+    sip_provider& provider;
     const sip_interface_config& config = config_;
 
 private:

@@ -3,9 +3,9 @@
 #include "common/lib/document/xml.h"
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/module/sip_module.h"
 #include "common/protocol/sip/module/sip_status.h"
 #include "common/protocol/sip/provider/sip_cause_map.h"
-#include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
 

@@ -16,7 +16,7 @@ namespace tarv_os {
 
 // ---- Life
 
-sip_port::sip_port(sip& provider, const sip_transport_config& config)
+sip_port::sip_port(sip_provider& provider, const sip_transport_config& config)
     : sip_transport(provider, config), provider(provider) {}
 
 sip_port::~sip_port() = default;

@@ -5,7 +5,7 @@
 #include "common/protocol/sip/endpoint/sip_registrar.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
-#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/module/sip_module.h"
 #include "common/protocol/sip/subscription/sip_outbound_subscription.h"
 
 namespace tarv_os {

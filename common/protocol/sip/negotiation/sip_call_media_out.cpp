@@ -268,7 +268,7 @@ void sip_call_media::re_key() {
 
 // The kinds of NAT that keep one mapping for all destinations.
 bool sip_call_media::use_mapped_media_addr_port() {
-    sip& provider = call_.provider;
+    sip_provider& provider = call_.provider;
     const size_t servers = call_.sig_app.hosts().stun_server().addr_count();
     bool mapped = servers && provider.nat().type() >= stun_nat_type::full_cone_nat;
     if (mapped) {

@@ -134,7 +134,7 @@ private:
                                      const unpause_state& ended) const;
 
     sip_call_user& owner_;
-    sip& provider_;
+    sip_provider& provider_;
     state_id state_ = state_id::active;
     bool close_requested_ = false;
 

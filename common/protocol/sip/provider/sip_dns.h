@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-class sip;
+class sip_provider;
 
 // What the asker of a query needs to know when the answer comes.
 struct sip_dns_query_context {
@@ -37,7 +37,7 @@ protected:
 
 class sip_dns {
 public:
-    explicit sip_dns(sip& provider) : provider_(provider) {}
+    explicit sip_dns(sip_provider& provider) : provider_(provider) {}
 
     void use(serial* resolver) { resolver_ = resolver; }
     // The answer goes to the context's owner, unless that is gone. False without a resolver: no
@@ -46,7 +46,7 @@ public:
     void on_result(const dns_event_query_result& answer);
 
 private:
-    sip& provider_;
+    sip_provider& provider_;
     serial_ref resolver_;
     std::unordered_map<context_t, std::unique_ptr<sip_dns_query_context>> queries_;
     context_t last_query_ = 0;

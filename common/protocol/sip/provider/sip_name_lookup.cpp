@@ -71,20 +71,20 @@ struct name_lookup_step {
         return provider.dns().ask(name, next, rules.recursion) ? outcome() : failed;
     }
 
-    sip& provider;
+    sip_provider& provider;
     const sip_lookup_rules& rules;
     sip_dns_query_context next;
 };
 
 } // namespace
 
-bool sip_begin_lookup(sip& provider, serial& owner, str::view host, bool recursion) {
+bool sip_begin_lookup(sip_provider& provider, serial& owner, str::view host, bool recursion) {
     const sip_dns_query_context query{
         .owner = &owner, .name = std::string(host), .qtype = dns_type::srv};
     return provider.dns().ask(provider.srv_prefix() + query.name, query, recursion);
 }
 
-std::optional<sip_socket_addr> sip_continue_lookup(sip& provider,
+std::optional<sip_socket_addr> sip_continue_lookup(sip_provider& provider,
                                                    const dns_event_query_result& answer,
                                                    const sip_dns_query_context& query,
                                                    const sip_lookup_rules& rules) {

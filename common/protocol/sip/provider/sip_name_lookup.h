@@ -16,11 +16,11 @@ struct sip_lookup_rules {
 
 // Sends the first query. Its answer goes to dns_result() of the owner, with the host as the name in
 // its context. False: no answer will come.
-bool sip_begin_lookup(sip& provider, serial& owner, str::view host, bool recursion = true);
+bool sip_begin_lookup(sip_provider& provider, serial& owner, str::view host, bool recursion = true);
 
 // Takes an answer. Gives none when a further query has left, with the same owner and waiting
 // transaction; an unspecified address when the lookup has failed. What it finds enters the cache.
-std::optional<sip_socket_addr> sip_continue_lookup(sip& provider,
+std::optional<sip_socket_addr> sip_continue_lookup(sip_provider& provider,
                                                    const dns_event_query_result& answer,
                                                    const sip_dns_query_context& query,
                                                    const sip_lookup_rules& rules);

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-sip_nat_discovery::sip_nat_discovery(sip& provider)
+sip_nat_discovery::sip_nat_discovery(sip_provider& provider)
     : provider_(provider),
       client_(std::make_unique<stun_client>(
           &provider, "STUN_CLIENT", provider.trace,

@@ -6,11 +6,11 @@
 
 namespace tarv_os {
 
-class sip;
+class sip_provider;
 
 class sip_nat_discovery {
 public:
-    explicit sip_nat_discovery(sip& provider); // whose sockets are known by now
+    explicit sip_nat_discovery(sip_provider& provider); // whose sockets are known by now
 
     // Nothing while one runs or the type is known. The two servers take turns while it is blocked.
     void start(const sip_socket_addr& stun_server, const sip_socket_addr& reserve = {});
@@ -19,7 +19,7 @@ public:
     void set_trace(bool on) { client_->trace = on; }
 
 private:
-    sip& provider_;
+    sip_provider& provider_;
     std::unique_ptr<stun_client> client_;
     stun_nat_type type_ = stun_nat_type::unknown;
     sip_socket_addr reserve_;

@@ -37,12 +37,12 @@ class sip_port final : public sip_transport {
 public:
     MEM_CLASS(sip_port, "sip_transport")
 
-    sip_port(sip& provider, const sip_transport_config& config);
+    sip_port(sip_provider& provider, const sip_transport_config& config);
     ~sip_port() override;
 
     sip_transaction_user* find_owner(const sip_new_request& request) override;
 
-    sip& provider;
+    sip_provider& provider;
     list<sip_signaling> interfaces;
     list<sip_registrar> registrars;
 

@@ -47,7 +47,7 @@ void received_invite::handle() {
 }
 
 void received_invite::invite_for_new_call(event extra_facility) {
-    const sip& provider = client_.provider;
+    const sip_provider& provider = client_.provider;
     client_.peer.read_invite(invite_);
     std::vector<event> facilities = sip_read_call_history(invite_, provider.settings);
     if (extra_facility)

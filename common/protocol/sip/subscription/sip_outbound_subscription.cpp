@@ -10,7 +10,7 @@ namespace tarv_os {
 
 // ---- Life
 
-sip_outbound_subscription::sip_outbound_subscription(sip& provider, serial& timer_owner,
+sip_outbound_subscription::sip_outbound_subscription(sip_provider& provider, serial& timer_owner,
                                                      const config& config, index* filed_in)
     : sip_subscription(provider, timer_owner, config.package, config.expires, config.eventlist),
       served_user(config.served_user), message_centre(config.message_centre), index_(filed_in) {

@@ -24,7 +24,7 @@ public:
     struct index {
         text_index<sip_outbound_subscription> by_call_id, by_resource;
     };
-    sip_outbound_subscription(sip& provider, serial& timer_owner, const config& config,
+    sip_outbound_subscription(sip_provider& provider, serial& timer_owner, const config& config,
                               index* filed_in = nullptr);
 
     // Releases its control call, and ends the dialog when a SUBSCRIBE is still open.

@@ -44,7 +44,7 @@ public:
 protected:
     static constexpr size_t tag_limit = 63;
 
-    sip_subscription(sip& provider, serial& timer_owner, sip_event_package package,
+    sip_subscription(sip_provider& provider, serial& timer_owner, sip_event_package package,
                      uint32_t expires, bool eventlist);
     // The first thing that a destructor does. Gives the control call, which the last thing
     // releases.
@@ -53,7 +53,7 @@ protected:
     static void describe(sip_subscription& subscription, const char* direction, packet& into);
     static bool is_microsoft_peer(const SIPMessage& message);
 
-    sip& provider_;
+    sip_provider& provider_;
     sip_dialog dialog_;
     std::string local_tag_;
     text resource_;

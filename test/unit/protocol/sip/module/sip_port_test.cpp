@@ -2,8 +2,8 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/module/sip_module.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
-#include "common/protocol/sip/provider/sip_provider.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
 // The SIP module as such: its start line, its commands and its services.
-#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/module/sip_module.h"
 
 #include "common/os/log_events.h"
 #include "common/protocol/sip/interface/sip_signaling.h"

@@ -1,5 +1,4 @@
-// The life of a SIP module and of the objects that it owns.
-#include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/module/sip_module.h"
 
 #include "common/protocol/inet/dns_idna.h"
 #include "common/protocol/sip/call/sip_call.h"
@@ -20,16 +19,16 @@ static module_of<sip> sip_kind("sip");
 
 sip::sip(arguments start_line) : sip(start_line[0], sip_start_line(start_line)) {}
 
+static sip_protocol protocol_of(const sip_start_line& line, const socket_provider* sockets) {
+    if (sockets && (sockets->is_tls() || line.ip4_provider.view().starts_with("TLS")))
+        return sip_protocol::tls;
+    return line.tcp ? sip_protocol::tcp : sip_protocol::udp;
+}
+
 sip::sip(const char* name, sip_start_line line)
-    : module_entity(name), voip_provider("SIP", 0, false, this), sip_debug(false),
-      commands_(std::make_unique<sip_commands>(*this)) {
+    : sip_provider(name), commands_(std::make_unique<sip_commands>(*this)) {
     find_providers(line);
-    if (ip4_provider && (ip4_provider->is_tls() || line.ip4_provider.view().starts_with("TLS")))
-        protocol_ = sip_protocol::tls;
-    else if (line.tcp)
-        protocol_ = sip_protocol::tcp;
-    nat_.emplace(*this);
-    refresh_nonce();
+    begin(protocol_of(line, ip4_provider));
     update(std::move(line));
 }
 
@@ -55,7 +54,7 @@ void sip::find_providers(const sip_start_line& line) {
     ip4_provider = reported(sockets(line.ip4_provider), "IP4");
     ip6_provider = reported(sockets(line.ip6_provider), "IP6");
     log_provider = reported(modman::find_serial(line.log_provider.or_null()), "Log");
-    dns_.use(reported(modman::find_serial(line.dns_provider.or_null()), "DNS"));
+    dns().use(reported(modman::find_serial(line.dns_provider.or_null()), "DNS"));
 }
 
 // Providers and protocol stay those of the first line.
@@ -73,13 +72,13 @@ static void update_cause_map(sip_cause_map& map, const text& before, const text&
 void sip::update(sip_start_line line) {
     update_cause_map(sip_q931_map, start_line_.q931_maps, line.q931_maps);
     update_cause_map(sip_code_map, start_line_.sip_maps, line.sip_maps);
-    settings = line.settings;
+    settings_ = line.settings;
     traces = line.traces;
     overload_limit = line.overload_limit;
     start_line_ = std::move(line);
     debug_trace = traces.debug;
     trace = traces.event;
-    nat_->set_trace(trace);
+    nat().set_trace(trace);
 
     const auto yes_no = [](bool on) { return on ? "yes" : "no"; };
     note("module_sip::update(%s) msg-trace=%s evt-trace=%s dbg-trace=%s limit=%uk",
@@ -142,7 +141,7 @@ void sip::on_stop(module_event_stop& e, serial*) {
 // ---- Interfaces and registrars
 
 voip_protocol sip::get_protocol() {
-    switch (protocol_) {
+    switch (protocol()) {
     case sip_protocol::tcp:
         return voip_protocol::tsip;
     case sip_protocol::tls:
@@ -210,7 +209,7 @@ signaling* sip::create_voip_signaling(const signaling_config& wanted) {
 serial* sip::create_gatekeeper(const char* domain, serial& user, context_t context, const char*) {
     note("sip::create_gatekeeper() ...");
     if (!local_domain)
-        local_domain = domain;
+        local_domain_ = domain;
     sip_registrar& made = adopt(std::make_unique<sip_registrar>(*this, domain));
     made.bind(user, context);
     return &made;
@@ -239,7 +238,7 @@ void sip::set_local_domain(signaling& of, const char* domain) {
     note("sip::set_local_domain(%s.%u) local_domain=%s ...", of.name(), of.level(), domain);
     sig_app->set_local_domain(domain);
     if (!local_domain)
-        local_domain = domain;
+        local_domain_ = domain;
 }
 
 void sip::set_user_agent(signaling& of, const char* product) {
@@ -289,11 +288,6 @@ void sip::retire_transport(sip_transport& closing) {
 
 void sip::delete_transport(sip_transport& closed) {
     retired_ports_.remove(static_cast<sip_port&>(closed));
-}
-
-sip_call* sip::find_call(uint32_t call_number) const {
-    const auto found = calls_by_number_.find(call_number);
-    return found == calls_by_number_.end() ? nullptr : found->second;
 }
 
 } // namespace tarv_os

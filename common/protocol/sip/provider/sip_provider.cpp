@@ -1,11 +1,25 @@
-// What a SIP module does for all of its objects: addresses, names, nonce, causes and the log.
+#include "common/protocol/sip/provider/sip_provider.h"
+
 #include "common/os/log_events.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_cause_map.h"
 #include "common/protocol/sip/provider/sip_host.h"
-#include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
+
+sip_provider::sip_provider(const char* name)
+    : module_entity(name), voip_provider("SIP", 0, false, this), sip_debug(false) {}
+
+void sip_provider::begin(sip_protocol protocol) {
+    protocol_ = protocol;
+    nat_.emplace(*this);
+    refresh_nonce();
+}
+
+sip_call* sip_provider::find_call(uint32_t call_number) const {
+    const auto found = calls_by_number_.find(call_number);
+    return found == calls_by_number_.end() ? nullptr : found->second;
+}
 
 // ---- The IP stack
 
@@ -15,22 +29,22 @@ static Question ask_ip_stack(serial& asker, socket_provider* provider, Question 
     return provider ? asker.ask(provider->get_ip_provider(), question) : question;
 }
 
-bool sip::check_private_addr(const ip_addr& addr) {
+bool sip_provider::check_private_addr(const ip_addr& addr) {
     return ask_ip_stack(*this, ip4_provider, socket_event_addr_check_private{.addr = addr}).result;
 }
 
-bool sip::check_local_addr(const ip_addr& addr) {
+bool sip_provider::check_local_addr(const ip_addr& addr) {
     return ask_ip_stack(*this, ip4_provider, socket_event_addr_check_local{.addr = addr}).result;
 }
 
-sip::local_address sip::get_local_addr(const ip_addr& towards) {
+sip_provider::local_address sip_provider::get_local_addr(const ip_addr& towards) {
     const bool ip6 = !ip_addr_is_v4_mapped(towards) && !ip_addr_is_unspecified(towards);
     const auto answer = ask_ip_stack(*this, ip6 ? ip6_provider : ip4_provider,
                                      socket_event_get_local_addr{.remote_addr = towards});
     return {answer.addr, answer.mask};
 }
 
-bool sip::is_local_addr(const ip_addr& addr) {
+bool sip_provider::is_local_addr(const ip_addr& addr) {
     constexpr uint8_t ip4_loopback_net = 127;
     if (ip_addr_is_any(addr))
         return false;
@@ -41,7 +55,7 @@ bool sip::is_local_addr(const ip_addr& addr) {
     return ask_ip_stack(*this, ip4_provider, of_any_interface).addr == addr;
 }
 
-bool sip::is_outside_local_net(const ip_addr& destination) {
+bool sip_provider::is_outside_local_net(const ip_addr& destination) {
     if (ip_addr_is_any(destination))
         return false;
     const local_address local = get_local_addr(destination);
@@ -50,7 +64,7 @@ bool sip::is_outside_local_net(const ip_addr& destination) {
 
 // ---- Names
 
-const char* sip::srv_prefix() const {
+const char* sip_provider::srv_prefix() const {
     switch (protocol_) {
     case sip_protocol::tcp:
         return "_sip._tcp.";
@@ -62,14 +76,14 @@ const char* sip::srv_prefix() const {
     return "_sip._udp.";
 }
 
-std::string sip::host_alias(std::string_view name) const {
+std::string sip_provider::host_alias(std::string_view name) const {
     const sip_host_cache::entry* known = sip_host_cache::instance().find_target(name);
     return known ? known->target : std::string();
 }
 
 // ---- The nonce of challenges
 
-void sip::refresh_nonce() {
+void sip_provider::refresh_nonce() {
     constexpr uint32_t stamps_per_second = 8000, lifetime = 300 * stamps_per_second;
     const uint32_t now = kernel::get_timestamp();
     if (!nonce_.empty() && now - nonce_drawn_ <= lifetime) // the stamps wrap around
@@ -81,7 +95,7 @@ void sip::refresh_nonce() {
 
 // ---- Causes
 
-unsigned sip::map_q931_to_sip(uint8_t cause) const {
+unsigned sip_provider::map_q931_to_sip(uint8_t cause) const {
     if (cause == cause_call_rejected && settings.cause_21_to_403)
         return 403;
     return sip_code_of_cause(cause);
@@ -89,7 +103,7 @@ unsigned sip::map_q931_to_sip(uint8_t cause) const {
 
 // ---- The log
 
-void sip::log_line(const sip_log_entry& entry) {
+void sip_provider::log_line(const sip_log_entry& entry) {
     if (!traces.log)
         return;
     std::string line = lib_string("%s(%#a:%u)", entry.event, entry.addr.addr, entry.addr.port);
