@@ -223,6 +223,7 @@ protected:
     };
 
     pbx_conference_sip() {
+        kernel.unique_id = 1 << 30; // above the played channels' numbers: the higher one offers
         box.pbx().interfaces().add(*get_interface<voip_provider>(*sip->get_serial()));
         pbx_admin_client(box).command("<add><admin pwd='master'/></add>");
         far.bind_datagrams(5060);
