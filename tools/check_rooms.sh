@@ -28,7 +28,7 @@ protocol/sip       protocol/ntlm/
 # it; folders joined by + know each other. What a low class needs of the higher ones is a function
 # that stands there.
 layers='
-protocol/sip  message body transaction+transport provider subscription interface endpoint negotiation+call session service module
+protocol/sip  message body transaction+transport provider subscription interface endpoint dialog negotiation+call session service module
 '
 
 grep -rn '^#include "' common | rooms=$rooms layers=$layers awk -F '[:"]' '

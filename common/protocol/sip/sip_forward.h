@@ -13,7 +13,8 @@
 //     subscription/  dialogs of SUBSCRIBE and NOTIFY
 //     interface/     what the call layer configures: gateways, and registrations at servers
 //     endpoint/      the peers, their registrations and subscriptions here
-//     call/          one dialog, its states, and the call object that the call layer holds
+//     dialog/        what a call is made of that knows no call: its dialog, its parties, its timers
+//     call/          the call, its states, and the call object that the call layer holds
 //     negotiation/   offer and answer, the choice of coders, and the media channel
 //     session/       what peer and call layer do to a call, from INVITE to BYE
 //     service/       messages, notifications, and the control calls that stand for them

@@ -1,5 +1,6 @@
 // From the call layer's SIG_SETUP to the endpoint through which the call goes.
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/call/sip_to_peer.h"

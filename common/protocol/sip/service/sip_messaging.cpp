@@ -1,7 +1,7 @@
 // Instant messages that come in (RFC 3428): within a call, or each as a control call of its own.
 #include "common/lib/document/xml_body.h"
 #include "common/protocol/sip/call/sip_control_call.h"
-#include "common/protocol/sip/call/sip_identity.h"
+#include "common/protocol/sip/dialog/sip_identity.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/call/sip_call_reading.h"
+#include "common/protocol/sip/dialog/sip_call_reading.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
 

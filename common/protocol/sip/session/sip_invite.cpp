@@ -1,6 +1,6 @@
 // What an INVITE is for: a new call, more digits for one, or the place of another (RFC 3891).
 #include "common/protocol/sip/call/sip_call_address.h"
-#include "common/protocol/sip/call/sip_identity.h"
+#include "common/protocol/sip/dialog/sip_identity.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/session/sip_incoming.h"
 

@@ -1,5 +1,5 @@
 // The peer changes or refreshes a session, by re-INVITE or by UPDATE (RFC 3311).
-#include "common/protocol/sip/call/sip_identity.h"
+#include "common/protocol/sip/dialog/sip_identity.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/session/sip_incoming.h"
 

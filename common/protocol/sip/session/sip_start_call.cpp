@@ -1,7 +1,7 @@
 // An INVITE becomes a call, and the call layer's SIG_SETUP.
 #include "common/os/kernel.h"
 #include "common/protocol/sip/call/sip_call_address.h"
-#include "common/protocol/sip/call/sip_identity.h"
+#include "common/protocol/sip/dialog/sip_identity.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/session/sip_incoming.h"
 

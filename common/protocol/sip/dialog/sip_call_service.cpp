@@ -1,4 +1,4 @@
-#include "common/protocol/sip/call/sip_call_service.h"
+#include "common/protocol/sip/dialog/sip_call_service.h"
 
 #include "common/protocol/sip/body/sip_presence.h"
 

@@ -1,4 +1,4 @@
-#include "common/protocol/sip/call/sip_identity.h"
+#include "common/protocol/sip/dialog/sip_identity.h"
 
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/voip/signaling.h"

@@ -1,4 +1,4 @@
-#include "common/protocol/sip/call/sip_reliability.h"
+#include "common/protocol/sip/dialog/sip_reliability.h"
 
 #include "common/protocol/sip/message/sip_headers.h"
 

@@ -1,4 +1,4 @@
-#include "common/protocol/sip/call/sip_call_parties.h"
+#include "common/protocol/sip/dialog/sip_call_parties.h"
 
 namespace tarv_os {
 

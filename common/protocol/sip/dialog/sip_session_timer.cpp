@@ -1,4 +1,4 @@
-#include "common/protocol/sip/call/sip_session_timer.h"
+#include "common/protocol/sip/dialog/sip_session_timer.h"
 
 #include "common/protocol/sip/message/sip_headers_dialog.h"
 #include "common/protocol/sip/message/sip_text.h"

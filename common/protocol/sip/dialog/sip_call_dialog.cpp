@@ -1,4 +1,4 @@
-#include "common/protocol/sip/call/sip_call_dialog.h"
+#include "common/protocol/sip/dialog/sip_call_dialog.h"
 
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_text.h"
