@@ -2,6 +2,7 @@
 #include "common/lib/str.h"
 #include "common/relay/admin/relay_xml.h"
 #include "common/relay/call/call_records.h"
+#include "common/voip/cause_names.h"
 
 namespace tarv_os {
 
@@ -30,7 +31,7 @@ packet call_xml(const relay_entity& call) {
     if (!call.routing.counter.empty())
         xml.add_attrib(element, "counter", call.routing.counter);
     if (!call.cause.empty())
-        xml.add_attrib(element, "cau", relay_cause_text(call.cause));
+        xml.add_attrib(element, "cau", cause_text_for_others(call.cause.value()));
     add_call_side(xml, xml.add_tag(element, "a"), call.accept);
     add_call_side(xml, xml.add_tag(element, "b"), call.call);
     return xml.encode();

@@ -5,6 +5,7 @@
 #include "common/os/log_events.h"
 #include "common/relay/call/call_table.h"
 #include "common/relay/relay_options.h"
+#include "common/voip/cause_names.h"
 
 namespace tarv_os {
 
@@ -148,7 +149,7 @@ std::string call_log_text(const relay_entity& call) {
         line += "/" + call.routing.counter;
     line += " " + replaced(party(a) + "->" + party(b), " ", '+');
     if (!call.cause.empty())
-        line += " Cause: " + relay_cause_text(call.cause);
+        line += " Cause: " + cause_text_for_others(call.cause.value());
     line += charge_text(call.history, {" Charge:units", " Charge:amount", " Charge:curr"});
     if (call.history.rerouted_to)
         line += lib_string(" Pr:called=%n", call.history.rerouted_to);

@@ -9,8 +9,6 @@ class call_table;
 struct log_event_error;
 struct relay_options;
 
-std::string relay_cause_text(const cause_ie& cause);
-
 // The coder with which a leg sends, or else with which the other one receives; empty for none.
 std::string sending_coder_text(const relay_connector& leg);
 std::string call_log_text(const relay_entity& call);

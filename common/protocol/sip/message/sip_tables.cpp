@@ -2,6 +2,7 @@
 
 #include "common/os/debug.h"
 #include "common/protocol/sip/message/sip_text.h"
+#include "common/voip/cause_names.h"
 
 #include <algorithm>
 
@@ -538,63 +539,6 @@ const char* sip_reason_protocol_name(sip_reason_protocol protocol) {
     return name_in_table(sip_reason_protocols, protocol, "");
 }
 
-// Peers see these texts, misspellings included: they are not those of cause_text.
-constexpr numbered_text sip_q850_texts[] = {
-    {1, "Unallocated (unassigned) number"},
-    {2, "No route to specified transit network"},
-    {3, "No route to destination"},
-    {6, "Channel unacceptable"},
-    {7, "Call awarded and being deliverd in an established channel"},
-    {16, "Normal call clearing"},
-    {17, "User busy"},
-    {18, "No user responding"},
-    {19, "No answer from user (user alerted)"},
-    {21, "Call rejected"},
-    {22, "Number changed"},
-    {26, "Non-selected user clearing"},
-    {27, "Destination out of order"},
-    {28, "Invalid number format (incomplete number)"},
-    {29, "Facility rejected"},
-    {30, "Response to STATUS ENQUIRY"},
-    {31, "Normal, unspecified"},
-    {34, "No circuit/channel available"},
-    {38, "Network out of order"},
-    {41, "Temporary failure"},
-    {42, "Switching equipment congestion"},
-    {43, "Access information discarded"},
-    {44, "Requested circuit/channel not available"},
-    {47, "Resources unavailable, unspecified"},
-    {49, "Quality of service unavailable"},
-    {50, "Requested facility not subscribed"},
-    {52, "Outgoing calls barred"},
-    {53, "Outgoing calls barred within CUG"},
-    {57, "Bearer capability not authorized"},
-    {58, "Bearer capabliity not presently available"},
-    {63, "Service or option not available, unspecified"},
-    {65, "Bearer capability not implemented"},
-    {66, "Channel type not implemented"},
-    {69, "Requested facility not implemented"},
-    {70, "Only restricted digital information bearer capability is available"},
-    {79, "Service or option not implemented, unspecified"},
-    {81, "Invalid call reference value"},
-    {82, "Identified channel does not exist"},
-    {83, "A suspended call exists, but this call identity does not"},
-    {84, "Call identity in use"},
-    {85, "No call suspended"},
-    {86, "Call having the requested call identity has been cleared"},
-    {88, "Incompatible destination"},
-    {91, "Invalid transit network selection"},
-    {95, "Invalid message, unspecified"},
-    {96, "Mandatory information element is missing"},
-    {97, "Message type non-existent or not implemented"},
-    {98, "Message not compatible with call state or not implemented"},
-    {99, "Information element non-existent or not implemented"},
-    {100, "Invalid information element contents"},
-    {101, "Message not compatible with call state"},
-    {102, "Recovery on timer expiry"},
-    {111, "Protocol error, unspecified"},
-    {127, "Internetworking, unspecified"},
-};
 constexpr unsigned highest_q850_cause = 127;
 
 constexpr const char* sip_redirection_texts[] = {
@@ -619,25 +563,22 @@ constexpr const char* sip_preemption_texts[] = {
     "Network Preemption",
 };
 
-static const char* named_cause(sip_reason_protocol protocol, unsigned cause) {
+std::optional<std::string> sip_cause_text(sip_reason_protocol protocol, unsigned cause) {
+    const auto if_named = [](const char* name) {
+        return name ? std::optional<std::string>(name) : std::nullopt;
+    };
     switch (protocol) {
     case sip_reason_protocol::sip:
-        return cause == 200 ? "Call completed elsewhere" : sip_reason_phrase(cause);
+        return if_named(cause == 200 ? "Call completed elsewhere" : sip_reason_phrase(cause));
     case sip_reason_protocol::q850:
-        return text_of_number(sip_q850_texts, cause);
+        if (cause > highest_q850_cause)
+            return std::nullopt;
+        return cause_text_for_others(static_cast<uint8_t>(cause));
     case sip_reason_protocol::redirection:
-        return name_in_table(sip_redirection_texts, cause, nullptr);
+        return if_named(name_in_table(sip_redirection_texts, cause, nullptr));
     case sip_reason_protocol::preemption:
-        return name_in_table(sip_preemption_texts, cause, nullptr);
+        return if_named(name_in_table(sip_preemption_texts, cause, nullptr));
     }
-    return nullptr;
-}
-
-std::optional<std::string> sip_cause_text(sip_reason_protocol protocol, unsigned cause) {
-    if (const char* name = named_cause(protocol, cause))
-        return name;
-    if (protocol == sip_reason_protocol::q850 && cause <= highest_q850_cause)
-        return std::to_string(cause);
     return std::nullopt;
 }
 
