@@ -5,38 +5,14 @@
 #include "common/dect/users/entry_merger.h"
 #include "common/dect/users/user_entry.h"
 #include "common/dect/users/users_context.h"
-#include "common/lib/crypto/cipher.h"
 #include "common/lib/crypto/hmac.h"
 #include "common/lib/crypto/random.h"
 #include "common/lib/document/xml_body.h"
+#include "common/os/sealed_password.h"
 
 namespace tarv_os {
 
 using user_password_block = std::array<uint8_t, credentials::max_user_password + 1>;
-
-// Filled up with zeros, of which there is at least one.
-template <class Block>
-static Block zero_filled(std::string_view password) {
-    Block filled{};
-    std::ranges::copy(up_to_zero(password).substr(0, filled.size() - 1), filled.begin());
-    return filled;
-}
-
-// Both ways. The stream starts anew for each value.
-template <class Block>
-static Block ciphered(Block value, const credentials::block& key) {
-    std::ranges::copy(rc4(value, key), value.begin());
-    return value;
-}
-
-static std::optional<credentials::block> secret_in(const std::optional<vars_record>& variable) {
-    if (!variable)
-        return std::nullopt;
-    credentials::block secret{};
-    std::copy_n(variable->value.begin(), std::min(variable->value.size(), secret.size()),
-                secret.begin());
-    return secret;
-}
 
 credentials::credentials(users_context& database) : database_(database) {
     if (!the_vars)
@@ -56,7 +32,7 @@ text credentials::password() const {
 std::string credentials::encipher(std::string_view password) const {
     if (!key_)
         return {};
-    return lib_string("%H", ciphered(zero_filled<user_password_block>(password), *key_));
+    return lib_string("%H", under_key(password_block<user_password_block>(password), *key_));
 }
 
 std::string credentials::decipher(std::string_view stored) const {
@@ -64,7 +40,7 @@ std::string credentials::decipher(std::string_view stored) const {
         return {};
     user_password_block password{};
     str::hex_to_bytes(stored, password);
-    password = ciphered(password, *key_);
+    password = under_key(password, *key_);
     return std::string(up_to_zero(byte_view(password).characters()));
 }
 
@@ -91,16 +67,16 @@ void credentials::follow(const ldap_entry& admin) {
 void credentials::follow(const sealed& stored) {
     stored_ = stored;
     if (password_) {
-        const block key = ciphered(stored.key, *password_);
-        if (same_secret(ciphered(stored.password, key), *password_)) {
+        const block key = under_key(stored.key, *password_);
+        if (same_secret(under_key(stored.password, key), *password_)) {
             if (key_ != key)
                 store_key(key);
             return;
         }
     }
     if (key_) {
-        const block password = ciphered(stored.password, *key_);
-        if (same_secret(ciphered(stored.key, password), *key_))
+        const block password = under_key(stored.password, *key_);
+        if (same_secret(under_key(stored.key, password), *key_))
             return store_password(password);
     }
     forget();
@@ -108,8 +84,8 @@ void credentials::follow(const sealed& stored) {
 
 void credentials::write_entry(const block& password) const {
     const attribute_edits secrets{
-        {"pwd", lib_string("%H", ciphered(password, *key_))},
-        {"key", lib_string("%H", ciphered(*key_, password))},
+        {"pwd", lib_string("%H", under_key(password, *key_))},
+        {"key", lib_string("%H", under_key(*key_, password))},
     };
     const auto user = find_user_value(values_);
     ldap_mods mods{{ldap_mod_op::replace, "pbx",
@@ -124,12 +100,12 @@ void credentials::write_entry(const block& password) const {
 bool credentials::set_password(std::string_view password) {
     if (database_.directory.connected() && !database_.directory.loaded())
         return false;
-    const block wanted = zero_filled<block>(password);
+    const block wanted = password_block<block>(password);
     if (key_) {
         write_entry(wanted); // it counts from when the entry is read again
     } else if (stored_) {
-        const block key = ciphered(stored_->key, wanted);
-        if (same_secret(ciphered(stored_->password, key), wanted)) {
+        const block key = under_key(stored_->key, wanted);
+        if (same_secret(under_key(stored_->password, key), wanted)) {
             store_password(wanted);
             store_key(key);
         }

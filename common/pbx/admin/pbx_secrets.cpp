@@ -1,10 +1,9 @@
 #include "common/pbx/admin/pbx_secrets.h"
 
-#include "common/lib/crypto/cipher.h"
 #include "common/lib/crypto/hmac.h"
 #include "common/lib/crypto/random.h"
 #include "common/os/modular.h"
-#include "common/os/vars.h"
+#include "common/os/sealed_password.h"
 #include "common/pbx/module/pbx_links.h"
 #include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
@@ -13,29 +12,8 @@
 
 namespace tarv_os {
 
-// Filled up with zeros, of which there is at least one.
-template <class Block>
-static Block password_block(std::string_view password) {
-    Block block{};
-    std::ranges::copy(up_to_zero(password).substr(0, block.size() - 1), block.begin());
-    return block;
-}
-
-// Both ways.
-template <class Block>
-static Block under_key(Block block, const secret_block& key) {
-    std::ranges::copy(rc4(block, key), block.begin());
-    return block;
-}
-
 static std::optional<secret_block> read_secret(const char* instance, const char* name) {
-    const auto variable = the_vars ? the_vars->read(instance, name) : std::nullopt;
-    if (!variable)
-        return std::nullopt;
-    secret_block block{};
-    std::copy_n(variable->value.begin(), std::min(variable->value.size(), block.size()),
-                block.begin());
-    return block;
+    return the_vars ? secret_in(the_vars->read(instance, name)) : std::nullopt;
 }
 
 pbx_secrets::pbx_secrets(pbx_api& pbx)
