@@ -21,6 +21,7 @@
 #include "common/protocol/sip/dialog/sip_session_timer.h"
 #include "common/protocol/sip/endpoint/sip_client_calls.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
+#include "common/protocol/sip/negotiation/sip_call_hold.h"
 #include "common/protocol/sip/negotiation/sip_call_media.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/voip/fty_event.h"
@@ -119,6 +120,7 @@ public:
     // ---- What the handlers of session/ and service/ work on
 
     sip_call_media media; // its timer is the first thing that the call asks the system for
+    sip_call_hold hold{*this};
     sip_provider& provider;
     sip_signaling& sig_app;
     const uint32_t call_number; // in traces, and its SDP session id

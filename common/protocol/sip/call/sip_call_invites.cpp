@@ -160,7 +160,7 @@ void sip_call_invites::send_new() {
 
 void sip_call_invites::send_again(sip_reinvite_reason reason) {
     sip_client& client = *call_.client();
-    if (call_.media.take_retrieve())
+    if (call_.hold.take_retrieve())
         reason = sip_reinvite_reason::retrieve;
     call_.note("sip_call::send_reinvite(%s) to %#a:%u", sip_reinvite_reason_name(reason),
                client.remote().addr, client.remote().port);

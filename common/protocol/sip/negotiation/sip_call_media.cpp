@@ -1,4 +1,4 @@
-// Where the exchange of a call stands, the direction of its media, and what ends a stuck exchange.
+// Where the exchange of a call stands, and what ends a stuck one.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_send.h"
 #include "common/protocol/sip/call/sip_call_user.h"
@@ -8,8 +8,6 @@
 #include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
-
-using sdp::direction;
 
 sip_call_media::sip_call_media(sip_call& call, context_t timer_context)
     : call_(call), timer_(call, timer_context) {}
@@ -80,7 +78,7 @@ void sip_call_media::change_state(sip_media_state next, const char* reason) {
     if (next == offer_received || next == answer_received)
         timer_.stop();
     state_ = next;
-    apply_direction();
+    call_.hold.apply_to_channel();
 
     sip_channel* channel = call_.channel();
     if (!channel || !app_is_local())
@@ -102,120 +100,9 @@ coder_entry sip_call_media::current_coder() const {
             .pt = coder_static_payload_type(coder::g711a, narrowband_rate)};
 }
 
-// ---- Directions
-
-void sip_call_media::apply_direction() {
-    sip_channel* channel = call_.channel();
-    if (!channel)
-        return;
-    const bool renegotiating = !is_idle() && call_.state() >= sip_call_state::connected;
-    if (mode_ == direction::inactive || renegotiating)
-        channel->media_inactive();
-    else if (mode_ == direction::recvonly && !call_.provider.settings.no_recvonly)
-        channel->media_recvonly();
-    else if (mode_ == direction::sendonly)
-        channel->media_sendonly();
-    else
-        channel->media_sendrecv();
-}
-
-void sip_call_media::change_mode(direction next) {
-    if (next == mode_)
-        return;
-    call_.note("sip_call::change_media_mode(0x%X) %s -> %s ", call_.call_number,
-               sdp::direction_name(mode_), sdp::direction_name(next));
-    mode_ = next;
-    apply_direction();
-}
-
-void sip_call_media::apply_remote_answer_mode(direction answered) {
-    const bool suspended = call_.state() == sip_call_state::suspended;
-    if (!suspended && call_.state() != sip_call_state::connected)
-        return;
-    if (suspended ? answered != direction::inactive : mode_ == direction::inactive)
-        change_mode(direction::sendrecv);
-    if (answered == direction::inactive) {
-        change_mode(direction::inactive);
-        return do_remote_hold();
-    }
-    do_remote_retrieve();
-    if (answered == direction::sendonly && mode_ == direction::sendrecv) {
-        change_mode(direction::recvonly);
-        call_.give_facility(fty_event_hold_notify{});
-    } else if (answered == direction::sendrecv && mode_ == direction::recvonly) {
-        change_mode(direction::sendrecv);
-        call_.give_facility(fty_event_retrieve_notify{});
-    }
-}
-
-void sip_call_media::apply_remote_offer_mode(direction offered) {
-    if (call_.state() == sip_call_state::holding)
-        return;
-    const direction before = mode_;
-    switch (offered) {
-    case direction::sendrecv:
-        if (before == direction::inactive && call_.state() == sip_call_state::disconnected)
-            return;
-        change_mode(direction::sendrecv);
-        if (before == direction::inactive)
-            do_remote_retrieve();
-        else if (before == direction::recvonly)
-            call_.give_facility(fty_event_retrieve_notify{});
-        return;
-    case direction::inactive:
-        change_mode(direction::inactive);
-        return do_remote_hold();
-    case direction::recvonly:
-        return change_mode(direction::sendonly);
-    case direction::sendonly:
-        if (before != direction::sendrecv && before != direction::inactive)
-            return;
-        if (before == direction::inactive)
-            do_remote_retrieve();
-        change_mode(direction::recvonly);
-        return call_.give_facility(fty_event_hold_notify{});
-    }
-}
-
-void sip_call_media::do_remote_hold() {
-    if (call_.state() != sip_call_state::connected || call_.sig_app.has(sip_option::no_remote_hold))
-        return;
-    call_.change_state(sip_call_state::suspended);
-    call_.give_facility(fty_event_remote_hold{});
-}
-
-void sip_call_media::do_remote_retrieve() {
-    if (call_.state() != sip_call_state::suspended)
-        return;
-    call_.change_state(sip_call_state::connected);
-    call_.give_facility(fty_event_remote_retrieve{});
-}
-
 void sip_call_media::offer_mode() {
     app_.next_version();
     set_offerer(sip_side::app);
-}
-
-void sip_call_media::do_hold_facility(const event& facility) {
-    const auto turn = [&](direction from, direction to) {
-        if (mode_ == from)
-            change_mode(to);
-    };
-    if (facility.is<fty_event_hold_notify>()) {
-        turn(direction::sendrecv, direction::sendonly);
-    } else if (facility.is<fty_event_retrieve_notify>()) {
-        turn(direction::sendonly, direction::sendrecv);
-    } else if (facility.is<fty_event_remote_hold>()) {
-        if (call_.state() == sip_call_state::connected)
-            call_.change_state(sip_call_state::holding);
-        if (mode_ == direction::recvonly)
-            retrieve_notify_due_ = true;
-        change_mode(direction::inactive);
-    } else if (facility.is<fty_event_remote_retrieve>()) {
-        if (call_.state() == sip_call_state::holding)
-            call_.change_state(sip_call_state::connected);
-        turn(direction::inactive, direction::sendrecv);
-    }
 }
 
 // ---- When the peer's description doesn't come
@@ -366,7 +253,7 @@ void sip_call_media::offer_music() {
     net_.clear();
     app_.clear();
     app_offer_.clear();
-    change_mode(direction::sendonly);
+    call_.hold.change_mode(sdp::direction::sendonly);
 }
 
 void sip_call_media::channel_unpaused() {

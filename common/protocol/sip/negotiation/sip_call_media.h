@@ -20,7 +20,7 @@ enum class sip_media_state : uint8_t {
 };
 
 // The part of a call that negotiates its media: what both sides have said, and where their exchange
-// stands. Its functions stand in negotiation/: state and directions in sip_call_media.cpp, SDP in
+// stands. Its functions stand in negotiation/: its state in sip_call_media.cpp, SDP in
 // sip_call_media_sdp.cpp, channels from the call layer in sip_call_media_in.cpp and towards it in
 // sip_call_media_out.cpp, who answers an offer in sip_call_media_answer.cpp.
 class sip_call_media {
@@ -40,6 +40,7 @@ public:
     void change_state(sip_media_state next, const char* reason = nullptr);
     void set_offerer(sip_side offerer); // and the other side answers
     void await_app_offer();             // what both sides have said is forgotten
+    void offer_mode();                  // the next offer is the last one in another direction
     // The call layer's offer or answer has left for the network. Nothing in other states.
     void offer_sent();
     void answer_sent();
@@ -54,23 +55,6 @@ public:
     bool app_is_local() const { return media_end_here(app_type_); }
     // What to say in place of a peer that has said nothing: the channel's coder, else G.711.
     coder_entry current_coder() const;
-
-    // ---- Hold and retrieve
-
-    sdp::direction mode() const { return mode_; }
-    void change_mode(sdp::direction next);
-    void apply_remote_offer_mode(sdp::direction offered);
-    void do_hold_facility(const event& facility); // of the call layer
-    void do_remote_retrieve();
-    void offer_mode(); // the next offer is the last one in another direction
-    // The peer is only held to tell it so.
-    void hold_for_notify(bool held) { held_for_notify_ = held; }
-    bool held_for_notify() const { return held_for_notify_; }
-    // The next offer ends a hold, whatever else it says.
-    void retrieve_with_offer() { offer_retrieves_ = true; }
-    bool take_retrieve() { return std::exchange(offer_retrieves_, false); }
-    // It was put on hold while the peer only sent: its retrieval must tell the call layer so.
-    bool take_retrieve_notify() { return std::exchange(retrieve_notify_due_, false); }
 
     // ---- The network's side
 
@@ -154,9 +138,6 @@ private:
     friend class sip_sdp_intake;      // the steps of decode_session_description()
     friend class sip_channels_intake; // and of take()
 
-    void apply_direction();
-    void apply_remote_answer_mode(sdp::direction answered);
-    void do_remote_hold();
     sdp::options sdp_options() const;
 
     enum class intake : uint8_t { nothing, processed, awaits_ports };
@@ -181,7 +162,6 @@ private:
 
     sip_call& call_;
     sip_media_state state_ = sip_media_state::idle;
-    sdp::direction mode_ = sdp::direction::inactive;
     sys_timer timer_;
 
     channels_descriptor net_{sip_side::network};
@@ -196,9 +176,6 @@ private:
     bool message_session_ = false;
     bool early_answer_due_ = false;
     bool refuses_fax_ = false;
-    bool held_for_notify_ = false;
-    bool offer_retrieves_ = false;
-    bool retrieve_notify_due_ = false;
     bool app_event_had_sdp_ = false;  // the last one of the call layer
     bool answer_as_proposal_ = false; // the call layer has asked for an offer
     bool withhold_answer_ = false;    // the call layer has chosen already

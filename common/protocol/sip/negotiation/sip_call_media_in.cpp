@@ -154,8 +154,8 @@ sip_channels_intake::outcome sip_channels_intake::meet_close() {
         media_.change_state(idle, "SIG_CHANNELS_CLOSE");
         return result::nothing;
     }
-    if (call_.state() == sip_call_state::connected && media_.mode() == sdp::direction::sendrecv &&
-        !call_.invites.sent())
+    if (call_.state() == sip_call_state::connected &&
+        call_.hold.mode() == sdp::direction::sendrecv && !call_.invites.sent())
         return result::nothing;
     return {};
 }
@@ -164,7 +164,7 @@ sip_channels_intake::outcome sip_channels_intake::meet_close() {
 sip_channels_intake::outcome sip_channels_intake::meet_unasked_select() {
     const uint16_t first = channels_first_coder(record_);
     const bool relays_fax = record_.type == channels_type::relay && coder_among(t38_coders, first);
-    if (command_ != select || !media_.is_idle() || media_.mode() != sdp::direction::sendrecv ||
+    if (command_ != select || !media_.is_idle() || call_.hold.mode() != sdp::direction::sendrecv ||
         relays_fax)
         return {};
     if (media_.app_type_ == channels_type::relay &&
@@ -338,12 +338,12 @@ void sip_channels_intake::adopt_source() {
     const bool receives =
         entry_has_address(record_.coders.front()) || !record_.audio.candidates.empty();
     const bool could_not = std::exchange(media_.app_has_no_address_, !receives);
-    const sdp::direction mode = media_.mode();
+    const sdp::direction mode = call_.hold.mode();
     if (!receives)
-        media_.change_mode(sdp::direction::sendonly);
+        call_.hold.change_mode(sdp::direction::sendonly);
     else if (mode == sdp::direction::inactive ? !call_.was_connected()
                                               : could_not && mode == sdp::direction::sendonly)
-        media_.change_mode(sdp::direction::sendrecv);
+        call_.hold.change_mode(sdp::direction::sendrecv);
 }
 
 // ---- Their part in the exchange

@@ -154,11 +154,11 @@ void sip_sdp_intake::answer_inactive() {
     if (!srtp)
         app_.record.key.suite = srtp_suite::none;
     app_.next_version();
-    media_.apply_remote_offer_mode(direction::inactive);
+    call_.hold.peer_offers(direction::inactive);
 }
 
 void sip_sdp_intake::follow_direction() {
-    const direction mode = media_.mode();
+    const direction mode = call_.hold.mode();
     const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
     if (direction_ == mode && !both_listen)
         return;
@@ -166,10 +166,10 @@ void sip_sdp_intake::follow_direction() {
         if (direction_ == direction::inactive && mode == direction::sendonly &&
             call_.state() == sip_call_state::connected)
             return; // a peer that is held need not listen
-        media_.apply_remote_answer_mode(direction_);
+        call_.hold.peer_answers(direction_);
         return app_.next_version();
     }
-    media_.apply_remote_offer_mode(direction_);
+    call_.hold.peer_offers(direction_);
     app_.next_version();
     only_direction_ = session_ && !net_.empty() && channels_equal(record_, net_.record);
     if (only_direction_ && net_.version != static_cast<uint64_t>(session_->version)) {
@@ -215,7 +215,7 @@ sip_sdp_intake::result sip_sdp_intake::take_request() {
         store_offer();
         media_.set_offerer(sip_side::network);
         app_.clear();
-    } else if (media_.mode() != direction::inactive) {
+    } else if (call_.hold.mode() != direction::inactive) {
         media_.await_app_offer();
     }
     return result::handled;
@@ -307,7 +307,7 @@ sdp::options sip_call_media::sdp_options() const {
     });
     sdp::options how{.session_name = "session",
                      .one_coder_per_stream = answer,
-                     .direction = mode_,
+                     .direction = call_.hold.mode(),
                      .t38 = static_cast<sdp::t38_declaration>(std::min(
                          settings.t38_cap, static_cast<uint32_t>(sdp::t38_declaration::none))),
                      .t38_first_only = !(net_.offers() && channels_mixes_media_kinds(net)),
@@ -317,7 +317,7 @@ sdp::options sip_call_media::sdp_options() const {
                      .silence_suppression = suppresses || !settings.rem_cn_capability,
                      .srtp_streams = app_.srtp_streams ? app_.srtp_streams : net_.srtp_streams};
 
-    if (call_.state() == sip_call_state::holding && mode_ == direction::inactive) {
+    if (call_.state() == sip_call_state::holding && call_.hold.mode() == direction::inactive) {
         how.hold_address = call_.sig_app.has(sip_option::hold_with_zero_addr);
         if (how.hold_address || call_.sig_app.has(sip_option::hold_as_sendonly))
             how.direction = direction::sendonly;

@@ -268,7 +268,7 @@ void sip_channel::local_media_deactivate() {
         return;
     note("sip_channel::local_media_deactivate(%s.%u) active_coder=%u media_state=%u media_mode=%u",
          name(), level(), active_audio.coder, static_cast<unsigned>(call()->media.state()),
-         static_cast<unsigned>(call()->media.mode()));
+         static_cast<unsigned>(call()->hold.mode()));
     saved_ = {.audio = std::exchange(active_audio, {}), .video = std::exchange(active_video, {})};
     engine_.config.reset();
     media_config({.dtmf_xmit_type = usual_dtmf_payload_type});

@@ -145,7 +145,7 @@ void sip_channel::unpause_done(channel_event_unpause_done& e) {
          name(), level(), static_cast<unsigned>(own->media.state()), theirs.coders.size(),
          static_cast<unsigned>(theirs.type), ended.has_higher_ref() ? "true" : "false");
     if (std::exchange(holds_peer_, false))
-        own->media.do_hold_facility(fty_event_retrieve_notify{});
+        own->hold.take_facility(fty_event_retrieve_notify{});
     own->media.channel_unpaused();
 
     call_media media{.channels = std::move(e.channels),

@@ -76,7 +76,7 @@ void call_services::run(event facility) {
     if (facility.is<fty_event_hold_notify, fty_event_retrieve_notify>())
         return on_hold_notification(std::move(facility));
     if (facility.is<fty_event_remote_hold, fty_event_remote_retrieve>()) {
-        call_.media.hold_for_notify(false);
+        call_.hold.hold_for_notify(false);
         if (must_wait())
             call_.postponed.add_hold(std::move(facility));
         else
@@ -113,8 +113,8 @@ void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) 
     sip_call* partner = call_.transfer.partner();
     if (!partner)
         return call_.process_net_event(sig_event_disc{});
-    if (partner->media.mode() == sdp::direction::recvonly) {
-        partner->media.change_mode(sdp::direction::sendrecv);
+    if (partner->hold.mode() == sdp::direction::recvonly) {
+        partner->hold.change_mode(sdp::direction::sendrecv);
         partner->give_facility(fty_event_retrieve_notify{});
     }
     partner->give_facility(
@@ -202,7 +202,7 @@ void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
 void call_services::on_hold_notification(event notification) {
     const sip_settings& settings = client_.provider.settings;
     const bool held = notification.is<fty_event_hold_notify>();
-    const bool ends_own_hold = !held && call_.media.held_for_notify();
+    const bool ends_own_hold = !held && call_.hold.held_for_notify();
     if (settings.no_hr_notify || (call_.state() == sip_call_state::holding && !ends_own_hold))
         return;
     if (must_wait()) {
@@ -211,7 +211,7 @@ void call_services::on_hold_notification(event notification) {
     }
     if (!settings.hold_notify_as_inactive && !ends_own_hold)
         return hold_or_retrieve(notification);
-    call_.media.hold_for_notify(held);
+    call_.hold.hold_for_notify(held);
     hold_or_retrieve(held ? event(fty_event_remote_hold{}) : event(fty_event_remote_retrieve{}));
 }
 
@@ -222,12 +222,12 @@ void call_services::hold_or_retrieve(const event& facility) {
         client_.note(
             "sip_client::facility(%s.%u) No app channels for HOLD/RETRIEVE/NOTIFY signaling",
             client_.name(), client_.level());
-        return call_.media.do_hold_facility(facility);
+        return call_.hold.take_facility(facility);
     }
-    if (facility.is<fty_event_retrieve_notify>() && call_.media.mode() == sdp::direction::sendrecv)
+    if (facility.is<fty_event_retrieve_notify>() && call_.hold.mode() == sdp::direction::sendrecv)
         return;
 
-    call_.media.do_hold_facility(facility);
+    call_.hold.take_facility(facility);
     call_.media.offer_mode();
     using enum sip_reinvite_reason;
     call_.invites.send_again(facility.is<fty_event_remote_hold>()       ? hold
@@ -239,11 +239,11 @@ void call_services::hold_or_retrieve(const event& facility) {
 // Media that end elsewhere may have moved during the hold, so the call layer is asked for them.
 // It has the result at once, for it may hold its offer back until then, and again with the answer.
 void call_services::retrieve_with_new_offer(const event& retrieve) {
-    call_.media.do_hold_facility(retrieve);
+    call_.hold.take_facility(retrieve);
     call_.media.await_app_offer();
     call_.media.give_channels();
     call_.give_facility(fty_event_remote_retrieve_result{});
-    call_.media.retrieve_with_offer();
+    call_.hold.retrieve_with_offer();
 }
 
 // ---- Others

@@ -175,7 +175,7 @@ void received_invite::begin_transfer(sip_call& replaced) {
     const sip_client* rival = replaced.transfer.replacing_client();
     if (client_.calls.replacing() || (rival && rival->calls.replacing()))
         return reject(491);
-    replaced.media.do_remote_retrieve();
+    replaced.hold.peer_retrieves();
     replaced.give_facility(fty_event_ct_identify{});
     replaced.transfer.await_replacement(client_);
     client_.calls.hold_replacing(tas_);

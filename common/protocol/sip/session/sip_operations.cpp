@@ -219,10 +219,10 @@ void sip_send_media(sip_call& call) {
     sip_client& client = *call.client();
     client.note_function("media");
     if (call.state() == sip_call_state::holding)
-        call.media.change_mode(sdp::direction::inactive);
+        call.hold.change_mode(sdp::direction::inactive);
     const sip_call_invites& open = call.invites;
     client.note("    media_state=%u media_mode=%u channels_app=%s", call.media.state(),
-                call.media.mode(), call.media.app().offers() ? "OFFER" : "ANSWER");
+                call.hold.mode(), call.media.app().offers() ? "OFFER" : "ANSWER");
     client.note("    tac_invite=0x%X", cseq_or_zero(open.sent()));
     client.note("    tas_invite=0x%X", cseq_or_zero(open.opening()));
     client.note("    tas_invite_modifying=0x%X", cseq_or_zero(open.modifying()));

@@ -40,8 +40,8 @@ void begin_attended_transfer(const sip_client& client, sip_call& call, sip_call&
     client.note("sip_client::recv_refer(%s.%u) Transfer of [0x%X] and [0x%X] ...", client.name(),
                 client.level(), call.call_number, replaced.call_number);
     for (sip_call* held : {&call, &replaced})
-        if (held->media.mode() == sdp::direction::recvonly)
-            held->media.apply_remote_offer_mode(sdp::direction::sendrecv);
+        if (held->hold.mode() == sdp::direction::recvonly)
+            held->hold.peer_offers(sdp::direction::sendrecv);
     replaced.give_facility(fty_event_ct_identify{});
 }
 
@@ -63,7 +63,7 @@ void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMes
              .refer_to = refer_to.address,
              .raw_headers = header_lines_of(target)});
     }
-    call.media.do_remote_retrieve();
+    call.hold.peer_retrieves();
     call.give_facility(std::move(initiate));
 }
 

@@ -54,7 +54,7 @@ bool offers_messages(str::view sdp) {
 
 bool take_first_offer(sip_call& call, const char* sdp) {
     if (!sdp) { // the offer is ours to make (RFC 3261, section 13.2.1)
-        call.media.change_mode(sdp::direction::sendrecv);
+        call.hold.change_mode(sdp::direction::sendrecv);
         call.media.set_offerer(sip_side::app);
         call.media.change_state(sip_media_state::await_offer);
         return true;

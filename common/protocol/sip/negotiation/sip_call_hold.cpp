@@ -1,0 +1,120 @@
+#include "common/protocol/sip/negotiation/sip_call_hold.h"
+
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+using sdp::direction;
+
+void sip_call_hold::apply_to_channel() {
+    sip_channel* channel = call_.channel();
+    if (!channel)
+        return;
+    const bool renegotiating = !call_.media.is_idle() && call_.state() >= sip_call_state::connected;
+    if (mode_ == direction::inactive || renegotiating)
+        channel->media_inactive();
+    else if (mode_ == direction::recvonly && !call_.provider.settings.no_recvonly)
+        channel->media_recvonly();
+    else if (mode_ == direction::sendonly)
+        channel->media_sendonly();
+    else
+        channel->media_sendrecv();
+}
+
+void sip_call_hold::change_mode(direction next) {
+    if (next == mode_)
+        return;
+    call_.note("sip_call::change_media_mode(0x%X) %s -> %s ", call_.call_number,
+               sdp::direction_name(mode_), sdp::direction_name(next));
+    mode_ = next;
+    apply_to_channel();
+}
+
+void sip_call_hold::peer_answers(direction answered) {
+    const bool suspended = call_.state() == sip_call_state::suspended;
+    if (!suspended && call_.state() != sip_call_state::connected)
+        return;
+    if (suspended ? answered != direction::inactive : mode_ == direction::inactive)
+        change_mode(direction::sendrecv);
+    if (answered == direction::inactive) {
+        change_mode(direction::inactive);
+        return peer_holds();
+    }
+    peer_retrieves();
+    if (answered == direction::sendonly && mode_ == direction::sendrecv) {
+        change_mode(direction::recvonly);
+        call_.give_facility(fty_event_hold_notify{});
+    } else if (answered == direction::sendrecv && mode_ == direction::recvonly) {
+        change_mode(direction::sendrecv);
+        call_.give_facility(fty_event_retrieve_notify{});
+    }
+}
+
+void sip_call_hold::peer_offers(direction offered) {
+    if (call_.state() == sip_call_state::holding)
+        return;
+    const direction before = mode_;
+    switch (offered) {
+    case direction::sendrecv:
+        if (before == direction::inactive && call_.state() == sip_call_state::disconnected)
+            return;
+        change_mode(direction::sendrecv);
+        if (before == direction::inactive)
+            peer_retrieves();
+        else if (before == direction::recvonly)
+            call_.give_facility(fty_event_retrieve_notify{});
+        return;
+    case direction::inactive:
+        change_mode(direction::inactive);
+        return peer_holds();
+    case direction::recvonly:
+        return change_mode(direction::sendonly);
+    case direction::sendonly:
+        if (before != direction::sendrecv && before != direction::inactive)
+            return;
+        if (before == direction::inactive)
+            peer_retrieves();
+        change_mode(direction::recvonly);
+        return call_.give_facility(fty_event_hold_notify{});
+    }
+}
+
+void sip_call_hold::peer_holds() {
+    if (call_.state() != sip_call_state::connected || call_.sig_app.has(sip_option::no_remote_hold))
+        return;
+    call_.change_state(sip_call_state::suspended);
+    call_.give_facility(fty_event_remote_hold{});
+}
+
+void sip_call_hold::peer_retrieves() {
+    if (call_.state() != sip_call_state::suspended)
+        return;
+    call_.change_state(sip_call_state::connected);
+    call_.give_facility(fty_event_remote_retrieve{});
+}
+
+void sip_call_hold::take_facility(const event& facility) {
+    const auto turn = [&](direction from, direction to) {
+        if (mode_ == from)
+            change_mode(to);
+    };
+    if (facility.is<fty_event_hold_notify>()) {
+        turn(direction::sendrecv, direction::sendonly);
+    } else if (facility.is<fty_event_retrieve_notify>()) {
+        turn(direction::sendonly, direction::sendrecv);
+    } else if (facility.is<fty_event_remote_hold>()) {
+        if (call_.state() == sip_call_state::connected)
+            call_.change_state(sip_call_state::holding);
+        if (mode_ == direction::recvonly)
+            retrieve_notify_due_ = true;
+        change_mode(direction::inactive);
+    } else if (facility.is<fty_event_remote_retrieve>()) {
+        if (call_.state() == sip_call_state::holding)
+            call_.change_state(sip_call_state::connected);
+        turn(direction::inactive, direction::sendrecv);
+    }
+}
+
+} // namespace tarv_os

@@ -1,0 +1,42 @@
+// In which direction the media of a call flow, and who holds whom.
+#pragma once
+
+#include "common/media/sdp/sdp.h"
+#include "common/os/event.h"
+#include "common/protocol/sip/sip_forward.h"
+
+namespace tarv_os {
+
+class sip_call_hold {
+public:
+    explicit sip_call_hold(sip_call& call) : call_(call) {}
+
+    sdp::direction mode() const { return mode_; }
+    void change_mode(sdp::direction next);
+    void apply_to_channel(); // the exchange of offer and answer has moved on
+
+    void peer_offers(sdp::direction offered);
+    void peer_answers(sdp::direction answered);
+    void peer_retrieves();
+    void take_facility(const event& facility); // a hold or a retrieval by the call layer
+
+    // The peer is only held to tell it so.
+    void hold_for_notify(bool held) { held_for_notify_ = held; }
+    bool held_for_notify() const { return held_for_notify_; }
+    // The next offer ends a hold, whatever else it says.
+    void retrieve_with_offer() { offer_retrieves_ = true; }
+    bool take_retrieve() { return std::exchange(offer_retrieves_, false); }
+    // It was put on hold while the peer only sent: its retrieval must tell the call layer so.
+    bool take_retrieve_notify() { return std::exchange(retrieve_notify_due_, false); }
+
+private:
+    void peer_holds();
+
+    sip_call& call_;
+    sdp::direction mode_ = sdp::direction::inactive;
+    bool held_for_notify_ = false;
+    bool offer_retrieves_ = false;
+    bool retrieve_notify_due_ = false;
+};
+
+} // namespace tarv_os
