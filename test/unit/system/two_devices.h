@@ -15,7 +15,7 @@
 
 namespace tarv_os {
 
-// Tells everybody who asks that his SIP server is at 192.0.2.2.
+// Tells everybody who asks that his SIP server is at 198.51.100.2.
 class pbx_name_server final : public serial {
 public:
     explicit pbx_name_server(socket_provider& net) : serial("NAMES"), net_(net) {
@@ -34,7 +34,7 @@ private:
         const bool asks_for_service = message.at(message.size() - 3) == 33;
         message.replace(2, 6, bytes("8180 0001 0001"));
         message += bytes(asks_for_service ? "c00c 0021 0001 0000003c 0008 0000 0000 13c4 c016"
-                                          : "c00c 0001 0001 0000003c 0004 c0000202");
+                                          : "c00c 0001 0001 0000003c 0004 c6336402");
         send(socket_, socket_event_sendto{query->src_addr, query->src_port, packet(message)});
     }
 
@@ -45,7 +45,7 @@ private:
 enum class phone_stack : bool { sip, h323 };
 enum class ip_version : bool { ip4, ip6 };
 
-// At 192.0.2.NUMBER or 2001:db8::NUMBER.
+// At 198.51.100.NUMBER or 2001:db8::NUMBER. Other tests may have got 192.0.2.1 blocked.
 class networked_device {
 public:
     networked_device(ip_rig& rig, wired_port& port, const char* number, ip_version version)
@@ -54,8 +54,9 @@ public:
         std::string sip_sockets = ip + " -", h323_sockets = ip + " - - -";
         if (version == ip_version::ip4) {
             rig.start("ip", ip.c_str(), "0 LOG SNMP");
-            rig.attach(ip.c_str(), port,
-                       lib_string("/addr 192.0.2.%s /mask 255.255.255.0 /dns 192.0.2.2", number));
+            rig.attach(
+                ip.c_str(), port,
+                lib_string("/addr 198.51.100.%s /mask 255.255.255.0 /dns 198.51.100.2", number));
         } else {
             rig.start("ip6", ip.c_str(), "0 LOG");
             rig.attach(ip.c_str(), port, lib_string("/mode static /addr 2001:db8::%s/64", number));
