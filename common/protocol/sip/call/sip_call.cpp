@@ -5,7 +5,6 @@
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-#include "common/protocol/sip/subscription/sip_subscription.h"
 
 namespace tarv_os {
 

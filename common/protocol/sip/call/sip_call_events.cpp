@@ -3,7 +3,6 @@
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
-#include "common/protocol/sip/negotiation/sip_channel.h"
 
 namespace tarv_os {
 

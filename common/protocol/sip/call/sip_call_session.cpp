@@ -5,7 +5,6 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_text.h"
-#include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
 

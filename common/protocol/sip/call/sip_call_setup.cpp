@@ -5,11 +5,7 @@
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
-#include "common/protocol/sip/interface/sip_reg.h"
-#include "common/protocol/sip/message/sip_address.h"
-#include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
-#include "common/protocol/sip/provider/sip_name_lookup.h"
 
 namespace tarv_os {
 
