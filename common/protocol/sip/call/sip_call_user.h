@@ -7,6 +7,18 @@
 
 namespace tarv_os {
 
+// How digits may come and go: both ways until the peer has shown one.
+class sip_digit_ways {
+public:
+    bool by_rtp() const { return by_rtp_; }
+    bool by_info() const { return by_info_; }
+    void only_by_rtp() { by_info_ = false; }
+    void only_by_info() { by_rtp_ = false; }
+
+private:
+    bool by_rtp_ = true, by_info_ = true;
+};
+
 // Stands between the call layer and one sip_call, or listens for calls on its interface. The
 // interface owns it until the call layer closes it.
 class sip_call_user final : public call,
@@ -33,13 +45,8 @@ public:
     void coder_selection_failed();
     void media_config_failed();
 
-    // How digits may come and go; both ways until the peer has shown one.
-    struct dtmf_ways {
-        bool rtp = true, info = true;
-    };
-
     sip_signaling& sig_app;
-    dtmf_ways dtmf;
+    sip_digit_ways digits;
     const bool sends_rtp_dtmf; // as its call flags say
 
 private:

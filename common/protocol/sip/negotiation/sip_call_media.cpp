@@ -73,7 +73,7 @@ void sip_call_media::change_state(sip_media_state next, const char* reason) {
     if (before == idle) {
         refuses_fax_ = answer_as_proposal_ = withhold_answer_ = offer_collision_ = false;
         if (sip_call_user* user = call_.call_user())
-            user->dtmf = {};
+            user->digits = {};
     }
     if (next == offer_received || next == answer_received)
         timer_.stop();

@@ -292,16 +292,16 @@ void sip_channel::ph_dtmf(ph_event_dtmf& e) {
 
 // A peer may send each digit both in RTP and by INFO; the way that comes first counts.
 void sip_channel::on_digit_start(ph_event_dtmf_near_start& e) {
-    if (!owner_.dtmf.rtp)
+    if (!owner_.digits.by_rtp())
         return;
-    owner_.dtmf.info = false;
+    owner_.digits.only_by_rtp();
     send_bound(ph_event_dtmf_start{.digit = e.digit});
 }
 
 void sip_channel::on_digit(ph_event_dtmf_near& e) {
-    if (!owner_.dtmf.rtp)
+    if (!owner_.digits.by_rtp())
         return;
-    owner_.dtmf.info = false;
+    owner_.digits.only_by_rtp();
     send_bound(ph_event_dtmf{.digit = dtmf_digit(e.digit)});
 }
 

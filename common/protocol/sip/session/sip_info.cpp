@@ -49,7 +49,7 @@ private:
     void on_qsig();
     void on_isdn_facility();
 
-    bool expects_dtmf() const { return call_.channel() && call_.call_user()->dtmf.info; }
+    bool expects_dtmf() const { return call_.channel() && call_.call_user()->digits.by_info(); }
     void give_digit(char digit);
     std::string body(int limit) const { return info_.get_body().copy_head(limit).str(); }
     void answer(unsigned code, const text& contact = {}) {
@@ -94,7 +94,7 @@ void received_info::on_dtmf_relay() {
                  str::to_unsigned(lines.value("Duration="), 10));
     give_digit(digit);
     // A peer that sends digits this way gets them this way, and those in its RTP would be doubles.
-    call_.call_user()->dtmf = {.rtp = false, .info = true};
+    call_.call_user()->digits.only_by_info();
     answer(200, call_.dialog.contact());
 }
 

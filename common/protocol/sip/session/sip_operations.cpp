@@ -123,7 +123,7 @@ void sip_send_keypad(sip_call& call, const octets& digits) {
     sip_channel* channel = call.channel();
     const bool by_rtp = channel && channel->state() == sip_channel::state_id::active &&
                         call.media.app_is_local() && call.call_user()->sends_rtp_dtmf &&
-                        call.call_user()->dtmf.rtp;
+                        call.call_user()->digits.by_rtp();
     for (const char digit : byte_view(digits).characters()) {
         if (keys.find(digit) == keys.npos)
             continue;
