@@ -52,10 +52,11 @@ struct dect_office : dect_system {
         return made;
     }
     agreeing_party& dial(h323_line& phone, const char* number) {
-        agreeing_party& made =
-            talk(phone.dial({.cdpn = party_number::from_text(number),
-                             .sending_complete = true,
-                             .media = app_media(channels_command::proposal, next_port_)}));
+        return dial(phone, {.cdpn = party_number::from_text(number), .sending_complete = true});
+    }
+    agreeing_party& dial(h323_line& phone, sig_event_setup setup) {
+        setup.media = app_media(channels_command::proposal, next_port_);
+        agreeing_party& made = talk(phone.dial(std::move(setup)));
         wait(100);
         return made;
     }

@@ -217,7 +217,10 @@ public:
                                  "h323_call",
                                  "h323_channel",
                                  "h450_entity",
+                                 "pbx_connector",
                                  "pbx_transfering",
+                                 "pbx_trunk_call",
+                                 "relay_entity",
                                  "sip_call",
                                  "sip_channel"})
             if (const size_t count = mem_init(kind, 0).live())

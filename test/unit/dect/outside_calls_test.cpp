@@ -1,0 +1,144 @@
+// Calls between a carrier and a handset: by SIP to a gateway's relay, by H.323 to the trunk of the
+// PBX, and over the DECT master to a radio.
+#include "test/unit/dect/dect_office.h"
+#include "test/unit/rig/relay_rig.h"
+
+namespace tarv_os {
+
+namespace {
+
+// A SIP provider at which a gateway registers with a password.
+struct carrier_box {
+    explicit carrier_box(memory_network& net)
+        : host(net.add_host("CARRIER", ip_addr::v4(192, 0, 2, 60))),
+          module_(start_module<module_entity>("sip", "SIP3", "0 CARRIER")) {
+        line.listen();
+        registrar.line = &line;
+        registrar.password = stack_.protect_password("trunk secret");
+    }
+    memory_host& host;
+
+private:
+    const std::unique_ptr<module_entity> module_;
+    voip_provider& stack_ = *get_interface<voip_provider>(*module_->get_serial());
+
+public:
+    h323_line line{stack_, {.voip_type = voip_type::registrar}};
+    h323_registrar registrar{stack_, "carrier.example"};
+};
+
+struct outside_line : dect_office {
+    outside_line() {
+        put_entry("line", {{"h323", "line"}, {"e164", "0"}, {"pbx", "<pseudo type='trunk'/>"}});
+        run_for(3 * ticks_per_second);
+        before_ = alive();
+    }
+    ~outside_line() { EXPECT_EQ(alive(), before_); }
+
+    agreeing_party& call_in(const char* number) {
+        return dial(carrier.line, {.cgpn = party_number(party_number::international, "4940777"),
+                                   .cdpn = party_number(party_number::international, number),
+                                   .sending_complete = true,
+                                   .reference = carrier.registrar.last_reference});
+    }
+    fake_call_ptr anna_answers() {
+        const fake_call_ptr anna = kitchen.ringing(annas_handset);
+        if (!anna)
+            fail("the handset doesn't ring");
+        anna->alert();
+        anna->answer();
+        wait(50);
+        return anna;
+    }
+
+    // The events of the relay's new call records. The last one is kept.
+    std::string recorded_steps() {
+        std::string steps;
+        const std::string records = relay.recorded();
+        for (std::string_view rest = records; !rest.empty();) {
+            std::string_view line = record = str::take_line(rest);
+            line.remove_prefix(strlen("?event="));
+            (steps += str::take_until(line, "&")) += ' ';
+        }
+        return steps;
+    }
+    std::string record;
+
+    h323_box gateway{net, "GATEWAY", ip_addr::v4(192, 0, 2, 50)};
+    const std::unique_ptr<module_entity> sip_of_gateway =
+        start_module<module_entity>("sip", "SIP2", "0 GATEWAY_TCP");
+    carrier_box carrier{net};
+    started_relay relay{configuration(), {.options = "/cdr-mode all", .voip = "SIP2"}};
+
+private:
+    std::vector<std::string> configuration() {
+        vars.create("SIP1", "AUTH", -1, "trunk secret", vars_type::password);
+        return {"relay_voip VOIP GATEWAY",
+                "sip SIP1 - RSIP1 /addr 192.0.2.60 /gk-id carrier.example /alias 4930555 /pwd * "
+                "/cgpn-in i49->0 i->00 /cdpn-in i4930555-> "
+                "/cgpn-out ->i4930555 /cdpn-out 00->i 0->i49 "
+                "/reg H323 /reg.addr 192.0.2.10 /reg.gk-id pbx.example /reg.alias :line",
+                "route RT0 /from SIP1 /to RSIP1 ->,,,,RSIP1,i",
+                "route RT1 /from RSIP1 /to SIP1 ->,,,,SIP1,i"};
+    }
+
+    std::string before_;
+};
+
+} // namespace
+
+TEST(outside_calls, reach_a_handset_whose_user_passes_them_on) {
+    outside_line rig;
+    rig.relay.recorded();
+    agreeing_party& caller = rig.call_in("493055510");
+    const fake_call_ptr anna = rig.anna_answers();
+    EXPECT_EQ(anna->setup().cgpn.digits(), "0040777");
+    EXPECT_TRUE(rig.talk(*anna, caller));
+    EXPECT_EQ(rig.recorded_steps(), "A:Call B:Call Media B:Alert B:Connect ");
+
+    caller.call.heard();
+    rig.press(*anna, "R20");
+    EXPECT_EQ(caller.call.heard(), "SIG_FACILITY(FTY_REMOTE_HOLD)");
+    agreeing_party& bob = rig.answer(rig.bob);
+    EXPECT_TRUE(rig.talk(*anna, bob));
+    rig.press(*anna, "R4");
+    EXPECT_TRUE(anna->is_over());
+    EXPECT_TRUE(str::contains(caller.call.heard(), "FTY_REMOTE_RETRIEVE"));
+    EXPECT_TRUE(rig.talk(caller, bob));
+    rig.hangs_up(caller);
+    rig.is_over(bob);
+    EXPECT_EQ(rig.recorded_steps(), "B:X A:Rel B:Rel ");
+    EXPECT_TRUE(str::contains(rig.record, "&dir=out&src_if=SIP1&dst_if=RSIP1&src_cgpn=040777&"
+                                          "src_cdpn=10&dst_cgpn=040777&dst_cdpn=20&dst_name=bob&"))
+        << rig.record;
+}
+
+TEST(outside_calls, leave_by_the_trunk) {
+    outside_line rig;
+    std::string invite;
+    rig.net.fate = [&](const memory_datagram& sent) {
+        if (sent.to.addr == rig.carrier.host.addr() && invite.empty())
+            invite = sent.data.str();
+        return datagram_fate::arrives;
+    };
+    const fake_call_ptr anna = rig.kitchen.dial(outside_line::annas_handset, "0040777");
+    agreeing_party& called = rig.answer(rig.carrier.line);
+    for (const char* part : {"INVITE sip:+4940777@carrier.example;", "From: \"anna\" <sip:4930555@",
+                             "P-Preferred-Identity: \"anna\" <sip:+493055510@"})
+        EXPECT_TRUE(str::contains(invite, part)) << invite;
+    EXPECT_TRUE(rig.talk(*anna, called));
+    rig.hangs_up(called);
+    rig.wait(1000);
+    EXPECT_TRUE(anna->is_over());
+
+    const fake_call_ptr again = rig.kitchen.dial(outside_line::annas_handset, "0040777");
+    agreeing_party& busy = rig.rings(rig.carrier.line);
+    again->heard();
+    busy.call.tell(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
+    rig.is_over(busy);
+    EXPECT_EQ(again->last<sig_event_disc>().cause.value(), cause_user_busy);
+    rig.wait(1000);
+    EXPECT_TRUE(again->is_over());
+}
+
+} // namespace tarv_os
