@@ -11,9 +11,9 @@ namespace tarv_os {
 class websocket_client : public serial {
 public:
     websocket_client(started_pbx& at, const std::string& type, module_event_login login = {})
-        : serial("CLIENT"), pbx_(at.pbx().own_serial()) {
-        modman::cmd_cmdline(
-            lib_string("%s %s %s", at.pbx().module().instance_name(), type, type).c_str());
+        : websocket_client(with_object(at, type), type, std::move(login)) {}
+    websocket_client(serial& pbx, const std::string& type, module_event_login login = {})
+        : serial("CLIENT"), pbx_(pbx) {
         login.module = type;
         login.create_session = true;
         send(pbx_, std::move(login));
@@ -38,6 +38,11 @@ public:
     module_event_login_result result;
 
 private:
+    static serial& with_object(started_pbx& at, const std::string& type) {
+        modman::cmd_cmdline(
+            lib_string("%s %s %s", at.pbx().module().instance_name(), type, type).c_str());
+        return at.pbx().own_serial();
+    }
     void serial_event(serial*, event& e) override {
         if (auto* answer = e.as<module_event_login_result>())
             result = std::move(*answer);
@@ -53,6 +58,7 @@ class browser final : public websocket_client {
 public:
     explicit browser(started_pbx& at, module_event_login login = {})
         : websocket_client(at, "pbx_websocket", std::move(login)) {}
+    explicit browser(serial& pbx) : websocket_client(pbx, "pbx_websocket") {}
 
     // Asks for a challenge and answers it.
     std::string log_in(const std::string& user, const std::string& password) {

@@ -30,13 +30,12 @@ pbx_phone client_rig::add_account(const std::string& name, const std::string& nu
 
 // ---- The client
 
-pbx_client_app::pbx_client_app(const started_pbx& at, const std::string& name)
-    : pbx_client_app(at) {
+pbx_client_app::pbx_client_app(serial& pbx, const std::string& name) : pbx_client_app(pbx) {
     log_in(name, password_of_account(name));
 }
 
-pbx_client_app::pbx_client_app(const started_pbx& at) {
-    partner = &at.pbx().own_serial();
+pbx_client_app::pbx_client_app(serial& pbx) {
+    partner = &pbx;
     const std::string text = exchange("connect-request", {{"realm", "pbx.example"}});
     const xml_body_reader document(text);
     const xml_body_element answer = document.root("login-request");

@@ -30,8 +30,11 @@ class pbx_client_app : public event_recorder<> {
 public:
     using argument_list = std::vector<std::pair<const char*, std::string>>;
 
-    explicit pbx_client_app(const started_pbx& at);                 // has connected
-    pbx_client_app(const started_pbx& at, const std::string& name); // and logged in
+    explicit pbx_client_app(serial& pbx);                 // has connected
+    pbx_client_app(serial& pbx, const std::string& name); // and logged in
+    explicit pbx_client_app(const started_pbx& at) : pbx_client_app(at.pbx().own_serial()) {}
+    pbx_client_app(const started_pbx& at, const std::string& name)
+        : pbx_client_app(at.pbx().own_serial(), name) {}
 
     std::string log_in(const std::string& name, const std::string& password,
                        const std::string& profile = {}); // gives the answer

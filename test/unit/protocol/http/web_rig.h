@@ -50,6 +50,27 @@ inline std::string body_of(const std::string& answer) { // out of its chunks
     return rest == "\r\n" ? body : body + "(no end)";
 }
 
+// The handshake of RFC 6455, 1.3, but for its version.
+inline const std::string websocket_upgrade =
+    "Upgrade: websocket\r\nConnection: keep-alive, Upgrade\r\n"
+    "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n";
+
+inline std::string frame(int first_byte, const std::string& payload, const std::string& mask = "") {
+    std::string bytes(1, static_cast<char>(first_byte));
+    const size_t size = payload.size();
+    bytes += static_cast<char>((mask.empty() ? 0 : 0x80) | std::min<size_t>(size, 126));
+    if (size > 125)
+        bytes += {static_cast<char>(size >> 8), static_cast<char>(size)};
+    bytes += mask;
+    for (size_t i = 0; i < size; ++i)
+        bytes += static_cast<char>(payload[i] ^ (mask.empty() ? 0 : mask[i % 4]));
+    return bytes;
+}
+
+inline std::string masked(int first_byte, const std::string& payload) {
+    return frame(first_byte, payload, "\x37\xfa\x21\x3d");
+}
+
 inline std::string numbered_bytes(size_t count) { // no piece is like another
     std::string bytes;
     while (bytes.size() < count)

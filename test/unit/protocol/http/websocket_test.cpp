@@ -8,25 +8,6 @@ namespace {
 
 using namespace std::string_literals;
 
-const std::string upgrade = "Upgrade: websocket\r\nConnection: keep-alive, Upgrade\r\n"
-                            "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n";
-
-std::string frame(int first_byte, const std::string& payload, const std::string& mask = "") {
-    std::string bytes(1, static_cast<char>(first_byte));
-    const size_t size = payload.size();
-    bytes += static_cast<char>((mask.empty() ? 0 : 0x80) | std::min<size_t>(size, 126));
-    if (size > 125)
-        bytes += {static_cast<char>(size >> 8), static_cast<char>(size)};
-    bytes += mask;
-    for (size_t i = 0; i < size; ++i)
-        bytes += static_cast<char>(payload[i] ^ (mask.empty() ? 0 : mask[i % 4]));
-    return bytes;
-}
-
-std::string masked(int first_byte, const std::string& payload) {
-    return frame(first_byte, payload, "\x37\xfa\x21\x3d");
-}
-
 const soap_ws_method soap_double(site::soap_methods, "Double", [](soap_ws_request& request) {
     request.answer().put_int("n", 2 * request.get_int("n"));
 });
@@ -54,7 +35,8 @@ struct json_question final : json_ws_call {
 };
 
 struct websocket : testing::Test, web_rig {
-    std::string open(const std::string& fields = upgrade + "Sec-WebSocket-Version: 13\r\n") {
+    std::string open(const std::string& fields = websocket_upgrade +
+                                                 "Sec-WebSocket-Version: 13\r\n") {
         connect();
         return ask(request("GET /SITE/websocket.xml", anna + fields));
     }
@@ -70,8 +52,8 @@ TEST_F(websocket, shakes_hands) {
     run_for(20000);
     EXPECT_TRUE(peer->connected());
     EXPECT_EQ(status_of(open("")), 501);
-    EXPECT_EQ(status_of(open(upgrade)), 400);
-    EXPECT_EQ(open(upgrade + "Sec-WebSocket-Version: 7\r\n"),
+    EXPECT_EQ(status_of(open(websocket_upgrade)), 400);
+    EXPECT_EQ(open(websocket_upgrade + "Sec-WebSocket-Version: 7\r\n"),
               "HTTP/1.1 400 Bad Request\r\nContent-length: 0\r\nConnection: Close\r\n"
               "Sec-WebSocket-Version: 13, 8\r\n\r\n");
     EXPECT_FALSE(peer->connected());
