@@ -51,7 +51,7 @@ sip_call::~sip_call() {
         call_user_->call_ = nullptr;
     if (subscription)
         subscription->unlink();
-    media.free_mips();
+    security_budget.free();
     watch("sip_call_deleted");
     note("sip_call::~sip_call(0x%X) Done.", call_number);
 }

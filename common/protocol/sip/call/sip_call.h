@@ -23,6 +23,8 @@
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/negotiation/sip_call_hold.h"
 #include "common/protocol/sip/negotiation/sip_call_media.h"
+#include "common/protocol/sip/negotiation/sip_postponed_channels.h"
+#include "common/protocol/sip/negotiation/sip_security_budget.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/voip/fty_event.h"
 
@@ -121,6 +123,8 @@ public:
 
     sip_call_media media; // its timer is the first thing that the call asks the system for
     sip_call_hold hold{*this};
+    sip_postponed_channels postponed_channels{*this};
+    sip_security_budget security_budget;
     sip_provider& provider;
     sip_signaling& sig_app;
     const uint32_t call_number; // in traces, and its SDP session id

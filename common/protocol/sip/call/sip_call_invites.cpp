@@ -207,7 +207,7 @@ void sip_call_invites::cancel(unsigned code) {
         client.port().cancelled_invites.remember(invite, call_.auth);
     invite.reason = sip_reinvite_reason::obsolete;
     invite.cancel();
-    call_.media.drop_postponed_app_channels();
+    call_.postponed_channels.drop();
 }
 
 void sip_call_invites::forget_sent() {
@@ -218,7 +218,7 @@ void sip_call_invites::forget_sent() {
 void sip_call_invites::on_retry_timer() {
     sip_tac_invite* invite = sent_;
     // Newer channels take the place of a refused offer. A hold has to be repeated before them.
-    if (call_.media.has_postponed_app_channels() &&
+    if (!call_.postponed_channels.empty() &&
         (!invite || invite->reason == sip_reinvite_reason::modification)) {
         sent_ = nullptr;
         return call_.media.replace_refused_offer();

@@ -96,7 +96,7 @@ bool sip_awaits_ack(const sip_tac_invite& invite) {
 void sip_resume_after_invite(sip_call& call, const char* handler) {
     if (!call.client())
         return;
-    call.media.resume_postponed_app_channels(handler);
+    call.postponed_channels.resume(handler);
     call.resume_postponed_facilities();
 }
 

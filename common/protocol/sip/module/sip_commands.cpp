@@ -5,6 +5,7 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/module/sip_module.h"
 #include "common/protocol/sip/module/sip_status.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_cause_map.h"
 
 namespace tarv_os {
@@ -67,11 +68,24 @@ void for_each_call(const sip& provider, call_side side, Action action) {
             action(*call);
 }
 
+// The channel makes a new key for each offer of a connected call.
+void re_key(sip_call& call) {
+    sip_channel* channel = call.channel();
+    if (call.media.app_type() != channels_type::local || !channel ||
+        !entry_is_srtp(channel->active_audio))
+        return;
+    call.note("sip_call::re_key(0x%X) ...", call.call_number);
+    channel->renew_local_srtp_key();
+    call.send_to_call_user(sig_event_channels{
+        .media = {.channels = call.media.app().record.encode_as(channels_type::local),
+                  .command = channels_command::proposal}});
+}
+
 // The settings of a phone, which mean nothing here, and an action for tests.
 packet run_command_words(const sip& provider, arguments words) {
     for (const std::string_view word : words) {
         if (word == "re_keying")
-            for_each_call(provider, call_side::both, [](sip_call& call) { call.media.re_key(); });
+            for_each_call(provider, call_side::both, re_key);
         else if (!word.starts_with("auto_answer=") && !word.starts_with("silent_mode=") &&
                  !word.starts_with("cw_disabled="))
             return packet("Syntax error!\r\n");

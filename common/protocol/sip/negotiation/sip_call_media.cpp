@@ -14,11 +14,6 @@ sip_call_media::sip_call_media(sip_call& call, context_t timer_context)
 
 sip_call_media::~sip_call_media() = default;
 
-void sip_call_media::free_mips() {
-    if (mips_)
-        kernel::free_mips(std::exchange(mips_, 0));
-}
-
 // ---- The state of the exchange
 
 bool sip_call_media::is(sip_media_state state, sip_side whose) const {
@@ -131,6 +126,11 @@ void sip_call_media::speak_for_silent_peer() {
     net_.next_version();
 }
 
+void sip_call_media::extend_peer_offer(const coder_entry& coder) {
+    net_.record.add_coder(coder);
+    net_.modifying = true;
+}
+
 void sip_call_media::withdraw_peer_offer() {
     if (is_idle())
         return;
@@ -219,7 +219,7 @@ void sip_call_media::on_timer() {
     }
     sip_send_media(call_);
     if (call_.client() && !open.any_open())
-        resume_postponed_app_channels();
+        call_.postponed_channels.resume();
 }
 
 // ---- When the call layer moves the call
@@ -257,7 +257,7 @@ void sip_call_media::offer_music() {
 }
 
 void sip_call_media::channel_unpaused() {
-    drop_postponed_app_channels();
+    call_.postponed_channels.drop();
     media_moved_ = true;
 }
 

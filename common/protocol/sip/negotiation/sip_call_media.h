@@ -53,6 +53,7 @@ public:
     const channels_descriptor& app() const { return app_; }
     channels_type app_type() const { return app_type_; } // LOCAL, REMOTE or RELAY once it is known
     bool app_is_local() const { return media_end_here(app_type_); }
+    const channels_descriptor& last_app_offer() const { return app_offer_; }
     // What to say in place of a peer that has said nothing: the channel's coder, else G.711.
     coder_entry current_coder() const;
 
@@ -75,6 +76,7 @@ public:
     bool offers_srtp() const { return app_.record.key.suite != srtp_suite::none; }
     void drop_srtp() { app_.drop_srtp(); }
     void offer_audio_alone(); // without the switch to T.38
+    void extend_peer_offer(const coder_entry& coder);
 
     // ---- The call layer's side
 
@@ -95,19 +97,7 @@ public:
     // The peer's switch to T.38 has failed: it gets 488.
     bool take_refusal() { return std::exchange(refuses_fax_, false); }
 
-    // Channels that came during another exchange come back to the call; false for none. The name is
-    // for the trace.
-    bool has_postponed_app_channels() const { return postponed_app_channels_.has_value(); }
-    bool resume_postponed_app_channels(const char* handler = nullptr);
-    void replace_refused_offer(); // by those
-    void drop_postponed_app_channels() { postponed_app_channels_.reset(); }
-
-    // ---- Who answers an offer of the peer: the channel here, or the call layer
-
-    void get_answer();                                 // for the PRACK or the ACK
-    void get_answer_for_reinvite(bool retrieves_call); // which ends a hold
-    void get_answer_for_update(bool retrieves_call);
-    void get_offer(); // the peer wants one
+    void replace_refused_offer(); // by channels that were postponed
 
     // ---- When the call layer moves the call
 
@@ -119,15 +109,7 @@ public:
 
     // ---- Media that end here, or are relayed
 
-    void re_key();
     void move_local_media(const ip_addr& from, const ip_addr& to);
-    bool use_mapped_media_addr_port(); // the peer must be told the ports outside of the NAT
-    void send_media_path_info();       // SIG_MEDIA_INFO
-
-    // The processing budget for media security, until the channel takes it.
-    void hold_mips(int mips) { mips_ = mips; }
-    int take_mips() { return std::exchange(mips_, 0); }
-    void free_mips();
 
     // ---- Instant messages in place of media
 
@@ -153,13 +135,6 @@ private:
     void answer_for_app();
     void acknowledge_for_app();
 
-    bool ends_in_channel() const;
-    bool switches_to_fax() const;
-    bool relay_can_answer() const;
-    void answer_from_channel();
-    void ask_call_layer();
-    void get_remote_answer();
-
     sip_call& call_;
     sip_media_state state_ = sip_media_state::idle;
     sys_timer timer_;
@@ -170,8 +145,6 @@ private:
     channels_descriptor app_offer_{sip_side::app}; // its last PROPOSAL
     channels_type app_type_ = channels_type::none;
     std::vector<coder_entry> agreed_app_coders_; // of the last exchange that found a coder
-    std::optional<private_event_media> postponed_app_channels_;
-    int mips_ = 0;
 
     bool message_session_ = false;
     bool early_answer_due_ = false;

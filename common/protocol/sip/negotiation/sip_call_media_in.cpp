@@ -76,7 +76,7 @@ sip_channels_intake::result sip_channels_intake::take() {
             return *early;
     drop_positions();
     if (!ends_here())
-        media_.free_mips();
+        call_.security_budget.free();
     else if (const outcome early = prepare_local_media())
         return *early;
     clean_coders();
@@ -130,7 +130,7 @@ sip_channels_intake::outcome sip_channels_intake::meet_open_transaction() {
             return {};
     }
     call_.note("sip_call::channels_in(0x%X) Postpone new app channels ...", call_.call_number);
-    media_.postponed_app_channels_ = given_;
+    call_.postponed_channels.keep(given_);
     return result::nothing;
 }
 

@@ -3,6 +3,7 @@
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/negotiation/sip_media_info.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
@@ -97,53 +98,6 @@ void sip_call_media::give_channels() {
     call_.process_net_event(sig_event_channels{.media = {.command = channels_command::select}});
 }
 
-static const char* media_path_name(const sip_channel& channel, channels_type type,
-                                   const channels_descriptor& app) {
-    if (channel.state() == sip_channel::state_id::paused)
-        return "PAUSE";
-    if (media_end_here(type))
-        return type == channels_type::local ? "LOCAL" : "RELAY";
-    return app.sdp.empty() ? "REMOTE" : "TRANSIT";
-}
-
-void sip_call_media::send_media_path_info() {
-    const sip_channel* channel = call_.channel();
-    if (!channel)
-        return;
-    const media_transport& own = channel->local_transport();
-    const channels &net = net_.record, &app = app_.record;
-    const channels_type type = own.rtp_port ? channel->local_type() : app_type_;
-    const bool sdes = net.key.suite && app.key.suite;
-    const bool dtls = !sdes && channels_has_fingerprint(net) && channels_has_fingerprint(app);
-
-    const coder_entry& audio = channel->active_audio;
-    const auto direction = [&](uint16_t packet_time) {
-        return sig_event_media_info::direction{
-            .coder = audio.coder,
-            .packet_time = packet_time,
-            .silence_compression = (audio.flags & coder_entry::silence_compression) != 0,
-            .srtp = sdes || dtls,
-            .video_coder = channel->active_video.coder};
-    };
-    const coder_entry here = app.coders.empty() ? coder_entry{} : app.coders.front();
-    sig_event_media_info info{.recv = direction(audio.recv),
-                              .xmit = direction(audio.xmit),
-                              .protocol = "SIP",
-                              .mode = media_path_name(*channel, type, app_),
-                              .security = sdes   ? "SDES"
-                                          : dtls ? "DTLS"
-                                                 : "",
-                              .local_addr = own.rtp_port ? own.addr : here.addr,
-                              .remote_addr = audio.addr,
-                              .local_port = own.rtp_port ? own.rtp_port : here.port,
-                              .remote_port = audio.port};
-    if (dtls) {
-        info.local_fingerprint = app.audio.fingerprint.view();
-        info.remote_fingerprint = net.audio.fingerprint.view();
-    }
-    call_.process_net_event(info);
-}
-
 // ---- Offer and answer are both there
 
 void sip_call_media::channels_updated() {
@@ -169,7 +123,7 @@ void sip_call_media::channels_updated() {
         return call_.call_user()->coder_selection_failed();
     }
 
-    send_media_path_info();
+    sip_report_media(call_);
     if (app_type_ == channels_type::local && net_.offers())
         give_channels();
     if (call_.sig_app.has(sip_option::secure_call_type))
@@ -223,20 +177,10 @@ bool sip_call_media::revert_fax_switch(const channels_descriptor& offer) {
 
 // ---- Channels that the call gives itself
 
-bool sip_call_media::resume_postponed_app_channels(const char* handler) {
-    if (!postponed_app_channels_)
-        return false;
-    if (const sip_client* client = call_.client(); client && handler)
-        client->note("sip_client::%s(%s.%u) Send postponed_app_channels to call ...", handler,
-                     client->name(), client->level());
-    call_.send_to_call_user(*std::exchange(postponed_app_channels_, std::nullopt));
-    return true;
-}
-
 void sip_call_media::replace_refused_offer() {
     change_state(sip_media_state::idle);
     app_.clear();
-    resume_postponed_app_channels();
+    call_.postponed_channels.resume();
 }
 
 void sip_call_media::offer_audio_alone() {
@@ -252,35 +196,6 @@ void sip_call_media::move_local_media(const ip_addr& from, const ip_addr& to) {
     for (coder_entry& entry : app_.record.coders)
         if (entry.addr == from)
             entry.addr = to;
-}
-
-// The channel makes a new key for each offer of a connected call.
-void sip_call_media::re_key() {
-    sip_channel* channel = call_.channel();
-    if (app_type_ != channels_type::local || !channel || !entry_is_srtp(channel->active_audio))
-        return;
-    call_.note("sip_call::re_key(0x%X) ...", call_.call_number);
-    channel->renew_local_srtp_key();
-    call_.send_to_call_user(
-        sig_event_channels{.media = {.channels = app_.record.encode_as(channels_type::local),
-                                     .command = channels_command::proposal}});
-}
-
-// The kinds of NAT that keep one mapping for all destinations.
-bool sip_call_media::use_mapped_media_addr_port() {
-    sip_provider& provider = call_.provider;
-    const size_t servers = call_.sig_app.hosts().stun_server().addr_count();
-    bool mapped = servers && provider.nat().type() >= stun_nat_type::full_cone_nat;
-    if (mapped) {
-        ip_addr peer = call_.client() ? call_.client()->remote().addr : call_.sig_app.server().addr;
-        if (call_.client() && ip_addr_is_any(peer))
-            peer = sdp::first_addr(net_.record);
-        mapped = provider.is_outside_local_net(peer);
-    }
-    call_.note("sip_call::use_mapped_media_addr_port() sig_app->stun_server.addr_count=%u "
-               "sip->nat_type=%u result=%u",
-               servers, static_cast<unsigned>(provider.nat().type()), mapped);
-    return mapped;
 }
 
 } // namespace tarv_os

@@ -4,6 +4,7 @@
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/negotiation/sip_media_info.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 #include <algorithm>
@@ -24,11 +25,29 @@ static void put_local_address(coder_entry& entry, const media_transport& own) {
         entry.port = entry.coder == coder::t38udp ? own.t38_port : 0;
 }
 
+// Whether the peer must be told the ports outside of the NAT. Only the kinds that keep one mapping
+// for all destinations allow it.
+static bool uses_mapped_addr(const sip_call& call) {
+    sip_provider& provider = call.provider;
+    const size_t servers = call.sig_app.hosts().stun_server().addr_count();
+    bool mapped = servers && provider.nat().type() >= stun_nat_type::full_cone_nat;
+    if (mapped) {
+        ip_addr peer = call.client() ? call.client()->remote().addr : call.sig_app.server().addr;
+        if (call.client() && ip_addr_is_any(peer))
+            peer = sdp::first_addr(call.media.net().record);
+        mapped = provider.is_outside_local_net(peer);
+    }
+    call.note("sip_call::use_mapped_media_addr_port() sig_app->stun_server.addr_count=%u "
+              "sip->nat_type=%u result=%u",
+              servers, static_cast<unsigned>(provider.nat().type()), mapped);
+    return mapped;
+}
+
 bool sip_channel::local_media_initialize(channels& record, channels_command command,
                                          const coder_config& preferences) {
     sip_call& own = *call();
     const ip_addr addr = own.route.local_media_addr();
-    const bool mapped = own.media.use_mapped_media_addr_port();
+    const bool mapped = uses_mapped_addr(own);
     note("sip_channel::local_media_initialize(%s.%u) chnl_state=%u closing=%u initializing=%u "
          "local_rtp_port=%u ...",
          name(), level(), static_cast<unsigned>(state_), engine_.closing, engine_.initializing,
@@ -78,7 +97,7 @@ void sip_channel::allocate_ports(sip_call& call, const channels& record, const i
                       .ice_trace = provider_.traces.ice,
                       .dtls_trace = provider_.traces.dtls,
                       .key = record.key,
-                      .mips = call.media.take_mips(),
+                      .mips = call.security_budget.take(),
                       .addr = addr,
                       .capture_directory = preferences.record,
                       .capture_id = call.conf_guid,
@@ -287,7 +306,7 @@ void sip_channel::update_media_info() {
                                .no_rtp_dtmf = !engine_.of_network.dtmf};
     if (needs_coder && running.coder && engine_.own.rtp_port && running != reported_)
         send_bound(channel_event_init{reported_ = running});
-    call()->media.send_media_path_info();
+    sip_report_media(*call());
 }
 
 void sip_channel::close_media() {

@@ -19,14 +19,14 @@ void take_late_answer(sip_call& call, const char* sdp, sip_reinvite_reason reaso
 }
 
 void resume_after_ack(sip_client& client, sip_call& call) {
-    if (!call.media.has_postponed_app_channels())
+    if (call.postponed_channels.empty())
         return call.resume_postponed_facilities();
     if (call.call_user() && call.call_user()->release_postponed()) {
         client.note("sip_client::recv_ack(%s.%u) Discard postponed_app_channels ...", client.name(),
                     client.level());
-        return call.media.drop_postponed_app_channels();
+        return call.postponed_channels.drop();
     }
-    call.media.resume_postponed_app_channels("recv_ack");
+    call.postponed_channels.resume("recv_ack");
 }
 
 // The session stays as it was (RFC 3261, section 14.1).
@@ -125,7 +125,7 @@ void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
     if (sip_is_unanswered(open.opening()) && !open.is_cancelled()) {
         open.set_cancel(tas);
         call->process_net_event(sig_event_rel{.cause = cause_of_cancel(SIP_Reason(request))});
-        return call->media.drop_postponed_app_channels();
+        return call->postponed_channels.drop();
     }
     // A CANCEL that crosses the final response has no effect (RFC 3261, section 9.2).
     if (sip_is_unanswered(open.modifying()))

@@ -1,5 +1,6 @@
 // The peer changes or refreshes a session, by re-INVITE or by UPDATE (RFC 3311).
 #include "common/protocol/sip/dialog/sip_identity.h"
+#include "common/protocol/sip/negotiation/sip_answer_source.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/session/sip_incoming.h"
 
@@ -127,11 +128,11 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
 
     call_.invites.set_modifying(tas);
     if (outcome == result::handled && has_new_offer())
-        call_.media.get_answer_for_reinvite(has_retrieved());
+        sip_get_answer_for_reinvite(call_, has_retrieved());
     else if (outcome == result::handled &&
              call_.media.is(sip_media_state::await_offer, sip_side::app)) {
         note("Request for reverse media negotiation ...");
-        call_.media.get_offer();
+        sip_get_offer(call_);
     }
 
     if (call_.media.app().empty())
@@ -167,7 +168,7 @@ void session_modification::by_update(sip_tas& tas) {
         return;
     }
     if (outcome == result::handled && has_new_offer())
-        call_.media.get_answer_for_update(has_retrieved());
+        sip_get_answer_for_update(call_, has_retrieved());
 
     if (call_.media.app().empty()) {
         call_.invites.set_update(tas);

@@ -5,6 +5,7 @@
 #include "common/protocol/sip/dialog/sip_identity.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_headers.h"
+#include "common/protocol/sip/negotiation/sip_answer_source.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
@@ -102,7 +103,7 @@ static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite
     if (!call.client()->peer.allows_prack() || !call.reliability.prack_is_due())
         return;
     if (call.media.is(sip_media_state::offer_received, sip_side::network))
-        call.media.get_answer();
+        sip_get_answer(call);
     const bool paused = call.channel() && call.channel()->state() == sip_channel::state_id::paused;
     if (call.media.is(sip_media_state::await_answer, sip_side::app) && !paused)
         call.media.postpone_sdp_answer(sip_call_media::answer_due::early);
@@ -223,7 +224,7 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     report_success(*call, reason, response);
 
     if (call->media.is(sip_media_state::offer_received, sip_side::network))
-        call->media.get_answer();
+        sip_get_answer(*call);
     else if (call->media.is(sip_media_state::answer_received, sip_side::network))
         call->media.give_channels();
 

@@ -170,7 +170,7 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
     }
 
     sip_call& call = sip_call::create_incoming(*client.sig_app, route_of_caller(*client.sig_app));
-    call.media.hold_mips(mips);
+    call.security_budget.hold(mips);
     call.take_dialog(invite);
     const char* sdp = sip_sdp_of(invite);
     if (offers_messages(sdp)) {

@@ -1,0 +1,24 @@
+// Channels of the call layer that came during another exchange.
+#pragma once
+
+#include "common/protocol/sip/negotiation/sip_media_events.h"
+#include "common/protocol/sip/sip_forward.h"
+
+namespace tarv_os {
+
+class sip_postponed_channels {
+public:
+    explicit sip_postponed_channels(sip_call& call) : call_(call) {}
+
+    void keep(const private_event_media& given) { given_ = given; } // in place of earlier ones
+    bool empty() const { return !given_; }
+    void drop() { given_.reset(); }
+    // They come back to the call; false for none. The name is for the trace.
+    bool resume(const char* handler = nullptr);
+
+private:
+    sip_call& call_;
+    std::optional<private_event_media> given_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,24 @@
+// The processing that the kernel has granted to a call for the security of its media.
+#pragma once
+
+#include "common/os/kernel.h"
+
+#include <utility>
+
+namespace tarv_os {
+
+// It waits here until a channel takes it, or the media turn out to end elsewhere.
+class sip_security_budget {
+public:
+    void hold(int mips) { mips_ = mips; }
+    int take() { return std::exchange(mips_, 0); }
+    void free() {
+        if (mips_)
+            kernel::free_mips(take());
+    }
+
+private:
+    int mips_ = 0;
+};
+
+} // namespace tarv_os
