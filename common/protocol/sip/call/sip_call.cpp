@@ -49,8 +49,8 @@ sip_call::~sip_call() {
         sig_app.calls().count_unbound();
     if (call_user_)
         call_user_->call_ = nullptr;
-    if (subscription)
-        subscription->unlink();
+    if (subscription_)
+        subscription_->unlink();
     security_budget.free();
     watch("sip_call_deleted");
     note("sip_call::~sip_call(0x%X) Done.", call_number);

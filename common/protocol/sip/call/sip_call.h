@@ -47,7 +47,6 @@ struct sip_call_setup {
     sip_call_party diverting, first_called;
     unsigned diversion_reason = 0, first_diversion_reason = 0;
     text replaces, referred_by, refer_to, raw_headers;
-    text cisco_call_info;
     octets user_user;
     uint8_t hops = 0;
     std::optional<uint16_t> answer_mode;
@@ -78,7 +77,10 @@ public:
     sip_client* client() const { return client_; }          // null when it is not bound
     sip_call_user* call_user() const { return call_user_; } // null until a listener has accepted it
     sip_channel* channel() const;                           // null without one
-    void try_delete();                                      // something that held it has let go
+    // That reports to the call, or takes its digits; null for none, or for one of this side.
+    sip_subscription* subscription() const { return subscription_; }
+    sip_inbound_subscription* inbound_subscription() const;
+    void try_delete(); // something that held it has let go
 
     void serial_timeout(context_t timer) override;
     void dns_result(const dns_event_query_result& answer,
@@ -141,8 +143,7 @@ public:
     sip_reliability reliability;
     sip_call_transfer transfer{*this};
     sip_postponed_facilities postponed;
-    sip_call_service service;                 // of a control call
-    sip_subscription* subscription = nullptr; // that reports to it, or takes its digits
+    sip_call_service service; // of a control call
 
     sip_session_timer session_timer;
     sip_call_invites invites{*this, retry_timer_id};
@@ -154,6 +155,7 @@ public:
 private:
     friend class sip_client_calls; // binds and unbinds it
     friend class sip_call_user;    // takes it, or has it on offer
+    friend class sip_subscription; // links itself with it
 
     enum timer_id : context_t {
         state_timer_id = 1,
@@ -218,6 +220,7 @@ private:
     cause_ie announced_cause_; // of the call layer's SIG_DISC
     sip_client* client_ = nullptr;
     sip_call_user* call_user_ = nullptr;
+    sip_subscription* subscription_ = nullptr;
     text_index<sip_call>::entry by_id_; // at the port of its endpoint
     p_timer state_timer_{*this, state_timer_id};
 

@@ -208,7 +208,7 @@ void sip_call::refused(const sig_event_accept& refusal) {
 
     if (refusal.connect) {
         process_app_event(sig_event_conn{.facilities = refusal.facilities});
-        const bool peer_will_end_it = subscription || invites.opening();
+        const bool peer_will_end_it = subscription_ || invites.opening();
         if (peer_will_end_it || !client_)
             return;
     }

@@ -60,9 +60,6 @@ static sip_call_options new_invite_options(sip_call& call) {
     options.answer_mode = setup.answer_mode;
     options.user_user = setup.user_user;
     options.raw_headers = setup.raw_headers;
-    if (call.sig_app.has(sip_option::remote_cc) && !call.setup.cisco_call_info.empty())
-        options.call_info =
-            lib_string("<urn:x-cisco-remotecc:callinfo>;gci=%s", call.setup.cisco_call_info);
     return options;
 }
 
@@ -154,7 +151,10 @@ void sip_call_invites::send_new() {
     call_.note("sip_call::send_new_invite() to %#a:%u", client.remote().addr, client.remote().port);
     call_.dialog.begin_anew();
     call_.reliability.forget_received();
-    send(sip_reinvite_reason::call_setup, new_invite_options(call_));
+    sip_call_options options = new_invite_options(call_);
+    if (call_.sig_app.has(sip_option::remote_cc) && !call_info_.empty())
+        options.call_info = lib_string("<urn:x-cisco-remotecc:callinfo>;gci=%s", call_info_);
+    send(sip_reinvite_reason::call_setup, options);
 }
 
 void sip_call_invites::send_again(sip_reinvite_reason reason) {
@@ -245,6 +245,7 @@ void sip_call_invites::expect_next() {
 }
 
 void sip_call_invites::confirm(const sip_tac_invite& answered) {
+    call_.setup.raw_headers = {}; // of the transfer that it has completed
     if (earlier_ == &answered)
         std::swap(earlier_, sent_);
     if (sip_tac_invite* other = earlier_.take())

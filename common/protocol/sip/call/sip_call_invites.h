@@ -42,7 +42,8 @@ public:
 
     // ---- Of this side
 
-    sip_tac_invite* sent() const { return sent_; } // null for none
+    sip_tac_invite* sent() const { return sent_; }              // null for none
+    void set_call_info(const text& info) { call_info_ = info; } // for a call manager
     void send_new();
     void send_again(sip_reinvite_reason reason); // in the dialog
     void send_ack(sip_tac_invite& invite, const text& sdp = {});
@@ -72,6 +73,7 @@ private:
     serial_ptr<sip_tas> update_, cancel_;
     serial_ptr<sip_tac_invite> sent_, earlier_;
     sys_timer retry_timer_;
+    text call_info_;
 };
 
 } // namespace tarv_os

@@ -58,8 +58,7 @@ void sip_call::replace() {
         return;
     setup = {.replaces =
                  lib_string("%s;to-tag=%s;from-tag=%s", dialog.call_id(),
-                            sip_get_tag(dialog.remote_uri()), sip_get_tag(dialog.local_uri())),
-             .cisco_call_info = setup.cisco_call_info};
+                            sip_get_tag(dialog.remote_uri()), sip_get_tag(dialog.local_uri()))};
     sip_init_call_id(*this);
     sip_init_from(*this);
     media.set_offerer(sip_side::app);

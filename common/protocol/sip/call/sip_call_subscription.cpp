@@ -8,17 +8,21 @@
 
 namespace tarv_os {
 
+sip_inbound_subscription* sip_call::inbound_subscription() const {
+    return subscription_ ? subscription_->inbound() : nullptr;
+}
+
 void sip_subscription::link(sip_call& to) {
     unlink();
-    if (to.subscription)
-        to.subscription->unlink();
+    if (to.subscription_)
+        to.subscription_->unlink();
     call_ = &to;
-    to.subscription = this;
+    to.subscription_ = this;
 }
 
 void sip_subscription::unlink() {
     if (call_)
-        std::exchange(call_, nullptr)->subscription = nullptr;
+        std::exchange(call_, nullptr)->subscription_ = nullptr;
 }
 
 void sip_subscription::release(sip_call* control_call, const cause_ie& cause) {

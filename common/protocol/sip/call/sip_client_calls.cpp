@@ -78,8 +78,8 @@ void sip_client_calls::unbind(sip_call& call, const sip_release& why) {
                             client_.name(), client_.level(), call.call_number);
     call.session_timer.stop();
     call.transfer.refuse_replacement();
-    if (call.subscription)
-        call.subscription->unlink();
+    if (call.subscription_)
+        call.subscription_->unlink();
     delist(call);
     client_.note("sip_client::unbind_call(%s.%u) %u %s calls left.", client_.name(),
                  client_.level(), list_of(call).count(), list_name_of(call));

@@ -280,8 +280,7 @@ void sip_channel::ph_dtmf(ph_event_dtmf& e) {
     sip_call* own = call();
     if (!own || !own->client())
         return;
-    sip_inbound_subscription* listening =
-        own->subscription ? own->subscription->inbound() : nullptr;
+    sip_inbound_subscription* listening = own->inbound_subscription();
     if (own->media.app_is_local() && engine_.of_network.dtmf && owner_.sends_rtp_dtmf)
         rtp_dtmf(e.digit);
     else if (listening && listening->package == sip_event_package::kpml)

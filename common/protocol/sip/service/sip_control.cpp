@@ -15,10 +15,6 @@ namespace tarv_os {
 
 namespace {
 
-sip_inbound_subscription* inbound_subscription_of(const sip_call& call) {
-    return call.subscription ? call.subscription->inbound() : nullptr;
-}
-
 // Starts the service that a facility of the call layer's SIG_SETUP asks for.
 class service_starter {
 public:
@@ -187,7 +183,7 @@ void notify_resource_list(sip_call& call, sip_inbound_subscription& subscription
 }
 
 void notify_presence(sip_call& call, const std::vector<event>& facilities) {
-    sip_inbound_subscription* const subscription = inbound_subscription_of(call);
+    sip_inbound_subscription* const subscription = call.inbound_subscription();
     if (!subscription || subscription->package != sip_event_package::presence)
         return;
     if (subscription->eventlist)
@@ -247,7 +243,7 @@ static void control_call_conn(sip_call& call, const std::vector<event>& faciliti
         if (sip_tas_invite* const invite = call.invites.opening())
             call.invites.send_ok(*invite, call.media.app().sdp);
     }
-    if (sip_inbound_subscription* const subscription = inbound_subscription_of(call)) {
+    if (sip_inbound_subscription* const subscription = call.inbound_subscription()) {
         subscription->accept();
         if (subscription->package == sip_event_package::dialog)
             notify_no_dialog(*subscription);
@@ -259,10 +255,10 @@ void sip_end_service(sip_call& call, const cause_ie& why) {
     const uint8_t cause = why.value() ? why.value() : cause_normal;
     client.note("sip_client::control_call_disc(%s.%u) cause=%u ...", client.name(), client.level(),
                 cause);
-    sip_subscription* const subscription = call.subscription;
+    sip_subscription* const subscription = call.subscription();
 
     sip_tas* request = call.service.take_request();
-    if (sip_inbound_subscription* const made = inbound_subscription_of(call);
+    if (sip_inbound_subscription* const made = call.inbound_subscription();
         made && !request && cause == cause_normal)
         request = made->take_unanswered();
     if (request && cause == cause_normal)

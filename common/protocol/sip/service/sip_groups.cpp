@@ -10,8 +10,7 @@ static void notify_group_indication(const sip_client& client, const sip_call& ca
                                     sip_gpi_ctx& entry) {
     if (entry.local.number.digits().empty() && !entry.local.name)
         entry.local = {call.parties.called().number, call.parties.called().id};
-    sip_inbound_subscription* const subscription =
-        call.subscription ? call.subscription->inbound() : nullptr;
+    sip_inbound_subscription* const subscription = call.inbound_subscription();
     if (!subscription || &subscription->client != &client)
         return;
     subscription->notify(

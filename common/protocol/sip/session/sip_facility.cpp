@@ -55,7 +55,7 @@ private:
     void on_mcid_result(fty_event_mcid_result& result) { send_mcid("Result", result.error); }
     void on_remote_control(fty_event_tarvelonics_remote_control& command);
     void on_call_info(fty_event_cisco_call_info& call_info) {
-        call_.setup.cisco_call_info = call_info.info;
+        call_.invites.set_call_info(call_info.info);
     }
 
     void on_hold_notification(event notification);

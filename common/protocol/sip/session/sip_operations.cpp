@@ -98,7 +98,7 @@ static void send_overlap_digits(sip_call& call, std::string_view digits) {
     call.parties.dial(digits);
 
     sip_digit_queue& queue = call.dialling.overlap;
-    sip_inbound_subscription* kpml = call.subscription ? call.subscription->inbound() : nullptr;
+    sip_inbound_subscription* kpml = call.inbound_subscription();
     if (call.invites.sent() && (kpml || call.sig_app.has(sip_option::kpml_dialing))) {
         if (kpml && queue.empty() && !digits.empty()) {
             kpml->notify_digit(digits.front());

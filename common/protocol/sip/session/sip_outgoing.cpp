@@ -140,7 +140,6 @@ static void confirm_dialog(sip_call& call, sip_tac_invite& invite, const SIPMess
     call.dialog.set_remote_uri(ok.header(sip_header::to));
     call.route.follow(ok, invite);
     invite.set_remote(call.client()->remote().addr, call.client()->remote().port);
-    call.setup.raw_headers = {};
 
     call.invites.confirm(invite);
 }
