@@ -5,6 +5,7 @@
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/endpoint_requests.h"
+#include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/incoming_call.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pbx_transfering.h"
@@ -176,10 +177,12 @@ void pass_release(pbx_connector_api& leg, const sig_event_rel& release,
         return other && (!only || only == other);
     };
     if (pbx_connector_api* peer = leg.links().peer(); meant(peer)) {
-        if (pbx_transfering::of(*peer)) // who has handed a call on needn't wait for the outcome
+        if (pbx_transfering::of(*peer)) { // who has handed a call on needn't wait for the outcome
+            end_hold(leg);
             leg.links().set_peer(nullptr);
-        else
+        } else {
             peer->xmit(release);
+        }
     }
     for (pbx_connector_api* dependent : leg.links().dependents())
         if (meant(dependent))

@@ -148,6 +148,18 @@ TEST(pbx_transfer, ends_a_hold_as_it_began) {
     }
 }
 
+TEST(pbx_transfer, by_who_hangs_up_at_once_ends_his_hold) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    bob->say_facility(fty_event_remote_hold{});
+    bob->say_facility(transfer_to("30"));
+    anna->heard();
+    bob->hang_up();
+    EXPECT_EQ(anna->heard(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
+    rig.carol.call()->answer();
+    EXPECT_EQ(new_party(*anna), "30");
+}
+
 TEST(pbx_transfer, to_a_call_that_still_rings_follows_its_diversions) {
     office rig;
     const pbx_phone dave = rig.add_phone("dave", "40");
