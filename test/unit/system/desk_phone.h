@@ -24,8 +24,12 @@ public:
 
         call_end end;
         speaking_endpoint ear;
-        uint32_t identity = 0;  // for a transfer to it
-        bool retrieves = false; // as soon as there are new media
+        uint32_t identity = 0; // for a transfer to it
+        bool rings = false;
+        bool connected = false;
+        bool holds = false;     // the other party,
+        bool retrieves = false; // or no longer, as soon as there are new media
+        bool is_held = false;   // by the other party
         bool over = false;
     };
 
@@ -46,6 +50,13 @@ public:
     }
 
     bool is_registered() const { return registered_; }
+    std::vector<conversation*> open_calls() {
+        std::vector<conversation*> all;
+        for (conversation& each : calls_)
+            if (!each.over)
+                all.push_back(&each);
+        return all;
+    }
 
     conversation& dial(const char* number) {
         conversation& made = begin();
@@ -57,16 +68,39 @@ public:
     }
     conversation& answer() { // waits for a call, and lets it ring for a while
         await("a call", [this] { return offers_; });
-        conversation& made = begin();
-        listener_.send(sig_event_accept{.taker = made.end.get_call()});
-        --offers_;
-        made.end.send(sig_event_alert{});
+        conversation& made = ring();
         run_for(ticks_per_second);
-        made.end.send(sig_event_conn{.media = own_media(channels_command::select)});
+        pick_up(made);
+        return made;
+    }
+
+    // ---- The same in steps
+
+    int offers() const { return offers_; } // those that wait for an answer
+    conversation& ring() {
+        conversation& made = begin();
+        --offers_;
+        listener_.send(sig_event_accept{.taker = made.end.get_call()});
+        made.end.send(sig_event_alert{});
+        made.rings = true;
         serial_queue_run();
         return made;
     }
+    void refuse() {
+        --offers_;
+        listener_.send(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
+        serial_queue_run();
+    }
+    void pick_up(conversation& ringing) {
+        ringing.rings = false;
+        ringing.end.send(sig_event_conn{.media = own_media(channels_command::select)});
+        serial_queue_run();
+    }
+
+    // ---- In a call
+
     void hold(conversation& held) {
+        held.holds = true;
         ask(held, fty_event_remote_hold{});
         held.end.send_to_channel(channel_event_pause{});
         send(held.ear, channel_event_pause{});
@@ -74,6 +108,7 @@ public:
     }
     // The channel and the ear agree on new media. Then the other side is told.
     void retrieve(conversation& held) {
+        held.holds = false;
         held.retrieves = true;
         held.end.send_to_channel(channel_event_unpause{});
         send(held.ear, channel_event_unpause{});
@@ -81,9 +116,20 @@ public:
     }
     // The party of the first gets that of the second.
     void transfer(conversation& held, conversation& consultation) {
-        ask(consultation, fty_event_ct_identify{});
+        identify(consultation);
         await("an identity", [&] { return consultation.identity; });
-        ask(held, fty_event_ct_initiate{.id = consultation.identity});
+        join(held, consultation);
+    }
+    void identify(conversation& consultation) {
+        ask(consultation, fty_event_ct_identify{});
+        serial_queue_run();
+    }
+    void join(conversation& held, const conversation& identified) {
+        ask(held, fty_event_ct_initiate{.id = identified.identity});
+        serial_queue_run();
+    }
+    void transfer(conversation& held, const char* number) {
+        ask(held, fty_event_ct_initiate{.rerouting = party_number::from_text(number)});
         serial_queue_run();
     }
     void hang_up(conversation& call) {
@@ -178,14 +224,21 @@ private:
 
     void hear(conversation& of, event& e) {
         if (const auto* told = e.as<sig_event_facility>()) {
-            for (const event& facility : of.end.decode(told->facilities))
+            for (const event& facility : of.end.decode(told->facilities)) {
                 if (const auto* result = facility.as<fty_event_ct_identify_result>())
                     of.identity = result->id;
+                if (facility.is<fty_event_remote_hold, fty_event_hold_notify>())
+                    of.is_held = true;
+                if (facility.is<fty_event_remote_retrieve, fty_event_retrieve_notify>())
+                    of.is_held = false;
+            }
         } else if (const auto* asked = e.as<sig_event_channels>()) {
             if (asked->media.command == channels_command::proposal)
                 of.end.send(sig_event_channels{own_media(channels_command::select)});
             else if (asked->media.command == channels_command::request)
                 of.end.send(sig_event_channels{own_media(channels_command::proposal)});
+        } else if (e.is<sig_event_conn, sig_event_conn_ack>()) {
+            of.connected = true;
         } else if (e.is<sig_event_disc>()) {
             of.end.send(sig_event_rel{});
         } else if (e.is<sig_event_rel>()) {

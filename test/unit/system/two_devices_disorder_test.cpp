@@ -1,0 +1,138 @@
+#include "test/unit/rig/disorder.h"
+#include "test/unit/system/two_devices.h"
+
+namespace tarv_os {
+namespace {
+
+// Three people call, hold and transfer each other as they like, half of them over a bad cable. In
+// the end all who are still in a call can speak with each other, if the cable was sound; and when
+// they have hung up, nothing is left.
+class phones_in_disorder : public chance {
+public:
+    explicit phones_in_disorder(unsigned seed)
+        : chance(seed), cable_is_sound_(seed % 2),
+          rig_(seed % 8 < 2 ? ip_version::ip6 : ip_version::ip4) {
+        add_phone(rig_.first, "anna", "hers");
+        add_phone(rig_.second, "bob", "his");
+        add_phone(rig_.first, "carl", "own");
+        before_ = rig_.alive();
+        if (!cable_is_sound_)
+            rig_.cable.fate = [this] {
+                using enum datagram_fate;
+                return is_cut_ ? lost : one_in(50) ? pick({lost, doubled, overtaken}) : arrives;
+            };
+    }
+
+    void step() {
+        act(*one_of(phones_));
+        is_cut_ = one_in(60);
+        run_for(is_cut_ ? below(1000) : pick<size_t>({0, 1, 5, below(200)}));
+    }
+    void wind_up() {
+        rig_.cable.fate = {};
+        for (int round = 0; round < 5; ++round) { // who has transferred a call may be called back
+            for (desk_phone* phone : phones()) {
+                while (phone->offers())
+                    phone->refuse();
+                for (conversation* call : phone->open_calls())
+                    if (!call->connected)
+                        phone->hang_up(*call);
+            }
+            run_for(10 * ticks_per_second);
+        }
+        if (cable_is_sound_)
+            all_speak();
+        for (desk_phone* phone : phones())
+            for (conversation* call : phone->open_calls())
+                phone->hang_up(*call);
+        EXPECT_EQ(rig_.alive(), before_);
+        for (desk_phone* phone : phones())
+            EXPECT_TRUE(phone->open_calls().empty());
+    }
+
+private:
+    using conversation = desk_phone::conversation;
+
+    void add_phone(const networked_device& in, const char* name, const char* password) {
+        phones_.emplace_back(new desk_phone(
+            rig_.add_phone(in, pick({phone_stack::sip, phone_stack::h323}), name, password)));
+    }
+    std::vector<desk_phone*> phones() const {
+        std::vector<desk_phone*> all;
+        for (const auto& phone : phones_)
+            all.push_back(phone.get());
+        return all;
+    }
+
+    void act(desk_phone& phone) {
+        const char* const number = pick({"10", "20", "30", "99", ""});
+        if (phone.offers() && one_in(2))
+            return one_in(5) ? phone.refuse() : void(phone.ring());
+        const std::vector<conversation*> calls = phone.open_calls();
+        if (calls.empty() || (calls.size() < 3 && one_in(6)))
+            return void(phone.dial(number));
+        conversation &call = *one_of(calls), &other = *one_of(calls);
+        if (one_in(8))
+            phone.hang_up(call);
+        else if (call.rings)
+            phone.pick_up(call);
+        else if (call.connected && !call.is_held && !other.is_held)
+            use_services(phone, call, other, number);
+    }
+
+    void use_services(desk_phone& phone, conversation& call, conversation& other,
+                      const char* number) {
+        if (one_in(8) && !call.holds)
+            return phone.transfer(call, number);
+        if (&call != &other && one_in(4))
+            return other.identity ? phone.join(call, other) : phone.identify(other);
+        call.holds ? phone.retrieve(call) : phone.hold(call);
+        run_for(20); // SIP can't have both hold each other
+    }
+
+    // Each says a letter of his own, and hears the one who hears him.
+    void all_speak() {
+        std::vector<conversation*> all;
+        for (desk_phone* phone : phones())
+            for (conversation* call : phone->open_calls()) {
+                all.push_back(call);
+                if (call->holds)
+                    phone->retrieve(*call);
+                run_for(ticks_per_second);
+            }
+        constexpr size_t frames = 50;
+        const auto letter_of = [](size_t n) { return static_cast<char>('a' + n); };
+        for (size_t n = 0; n < all.size(); ++n) {
+            all[n]->ear.played.clear();
+            all[n]->ear.to_say = std::string(frames, letter_of(n));
+        }
+        for (size_t frame = 0; frame < frames + 10; ++frame) {
+            for (conversation* call : all)
+                call->ear.tick();
+            run_for(1);
+        }
+        const auto hears = [&](size_t listener, size_t speaker) {
+            return std::ranges::count(all[listener]->ear.played, letter_of(speaker)) > 30;
+        };
+        for (size_t n = 0; n < all.size(); ++n) {
+            size_t other = 0;
+            while (other < all.size() && !(hears(n, other) && hears(other, n)))
+                ++other;
+            EXPECT_TRUE(other < all.size() && !all[n]->is_held) << all[n]->ear.played;
+        }
+    }
+
+    const bool cable_is_sound_;
+    bool is_cut_ = false;
+    two_devices rig_;
+    std::vector<std::unique_ptr<desk_phone>> phones_;
+    std::string before_;
+};
+
+} // namespace
+
+TEST(two_devices_disorder, all_can_speak_and_nothing_stays) {
+    play_disorder<phones_in_disorder>(40, 60, {});
+}
+
+} // namespace tarv_os
