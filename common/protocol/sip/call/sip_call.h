@@ -77,10 +77,10 @@ public:
     sip_client* client() const { return client_; }          // null when it is not bound
     sip_call_user* call_user() const { return call_user_; } // null until a listener has accepted it
     sip_channel* channel() const;                           // null without one
-    // That reports to the call, or takes its digits; null for none, or for one of this side.
+    // That reports to the call, or takes its digits; null for none.
     sip_subscription* subscription() const { return subscription_; }
-    sip_inbound_subscription* inbound_subscription() const;
-    void try_delete(); // something that held it has let go
+    sip_inbound_subscription* inbound_subscription() const; // null also for one of this side
+    void try_delete();                                      // something that held it has let go
 
     void serial_timeout(context_t timer) override;
     void dns_result(const dns_event_query_result& answer,
@@ -121,12 +121,13 @@ public:
     void replace();      // by a new dialog with the same peer
     void give_security_info(); // SIG_SECURITY_INFO
 
-    // ---- What the handlers of session/ and service/ work on
+    // ---- Its parts. Scripts see in which order they ask the system for timers.
 
-    sip_call_media media; // its timer is the first thing that the call asks the system for
+    sip_call_media media; // offer and answer
     sip_call_hold hold{*this};
     sip_postponed_channels postponed_channels{*this};
     sip_security_budget security_budget;
+
     sip_provider& provider;
     sip_signaling& sig_app;
     const uint32_t call_number; // in traces, and its SDP session id
@@ -134,23 +135,20 @@ public:
     const call_identifier conf_guid, call_guid; // the "conf_id" and "call_id" of the call layer
 
     sip_call_dialog dialog;
-    sip_auth_data auth;
-    sip_open_requests requests;
-
     sip_call_parties parties{outgoing};
     sip_call_setup setup;
     sip_dialling dialling;
-    sip_reliability reliability;
-    sip_call_transfer transfer{*this};
-    sip_postponed_facilities postponed;
-    sip_call_service service; // of a control call
-
+    sip_reliability reliability; // of provisional responses
     sip_session_timer session_timer;
     sip_call_invites invites{*this, retry_timer_id};
-
+    sip_open_requests requests; // all others that are unanswered
+    sip_auth_data auth;         // for its requests
     sip_call_route route{*this};
-    sip_allowed_events peer_allows;
+    sip_call_transfer transfer{*this};
     sip_call_protection protection{*this};
+    sip_postponed_facilities postponed_facilities;
+    sip_allowed_events peer_allows;
+    sip_call_service service; // of a control call
 
 private:
     friend class sip_client_calls; // binds and unbinds it

@@ -92,11 +92,11 @@ void sip_call::send_facility_to_call_user(event facility) {
 }
 
 void sip_call::resume_postponed_facilities() {
-    for (event& facility : postponed.take())
+    for (event& facility : postponed_facilities.take())
         send_facility_to_call_user(std::move(facility));
     if (!client_)
         return;
-    if (event complete = postponed.take_complete()) {
+    if (event complete = postponed_facilities.take_complete()) {
         std::vector<event> facilities;
         facilities.push_back(std::move(complete));
         sip_send_facilities(*this, facilities);

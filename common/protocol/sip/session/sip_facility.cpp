@@ -78,7 +78,7 @@ void call_services::run(event facility) {
     if (facility.is<fty_event_remote_hold, fty_event_remote_retrieve>()) {
         call_.hold.hold_for_notify(false);
         if (must_wait())
-            call_.postponed.add_hold(std::move(facility));
+            call_.postponed_facilities.add_hold(std::move(facility));
         else
             hold_or_retrieve(facility);
         return;
@@ -95,7 +95,7 @@ void call_services::on_ct_identify(fty_event_ct_identify& identify) {
     if (call_.media.prepare_transfer())
         call_.give_facility(fty_event_ct_identify_result{.id = call_.transfer.identify()});
     else
-        call_.postponed.add(identify);
+        call_.postponed_facilities.add(identify);
 }
 
 void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) {
@@ -124,7 +124,7 @@ void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) 
 
 void call_services::on_ct_initiate(fty_event_ct_initiate& initiate) {
     if (!call_.media.prepare_transfer()) {
-        call_.postponed.add(std::move(initiate));
+        call_.postponed_facilities.add(std::move(initiate));
         return;
     }
     sip_refer_request refer{.referred_by = sip_get_uri(call_.dialog.local_uri())};
@@ -160,7 +160,7 @@ void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) 
 // The call has a new identity by now, which the peer is told of (RFC 4916).
 void call_services::on_ct_complete(fty_event_ct_complete& complete) {
     if (must_wait()) {
-        call_.postponed.add(std::move(complete));
+        call_.postponed_facilities.add(std::move(complete));
         return;
     }
     if (call_.parties.local_identity().empty() || !call_.was_connected())
@@ -206,7 +206,7 @@ void call_services::on_hold_notification(event notification) {
     if (settings.no_hr_notify || (call_.state() == sip_call_state::holding && !ends_own_hold))
         return;
     if (must_wait()) {
-        call_.postponed.add_hold(std::move(notification));
+        call_.postponed_facilities.add_hold(std::move(notification));
         return;
     }
     if (!settings.hold_notify_as_inactive && !ends_own_hold)

@@ -154,7 +154,7 @@ void received_invite::answer_outgoing_call(sip_call& call) {
     call.invites.accept(tas_, call.media.app_sdp());
 
     give_connect(call);
-    if (event complete = call.postponed.take_complete())
+    if (event complete = call.postponed_facilities.take_complete())
         call.send_facility_to_call_user(std::move(complete));
 }
 
