@@ -99,8 +99,9 @@ public:
     // The same where a script may leave the step out.
     script_element optional_call(const char* call);
     // Ends the run over a call that the next step doesn't answer, and shows the step that would.
+    // The answer, what its author has to fill in, stands only there and not in the report.
     [[noreturn]] void unexpected_call(const char* call, const std::string& attributes = {},
-                                      const char* error = no_call);
+                                      const char* error = no_call, const char* answer = "");
 
     // The event was sent to a serial that this object watches and matched the step; `element` names
     // it there. Doubles read further values from the element, and answer questions in the event.
@@ -110,9 +111,10 @@ public:
     void event_sent(serial& receiver, serial& sender, event& e) final;
     void serial_destroyed(serial& gone) final;
 
-private:
+protected:
     static constexpr char no_call[] = "chk failed";
 
+private:
     std::string name_;
 };
 

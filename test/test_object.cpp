@@ -42,6 +42,8 @@ void test_object::set_name(const char* name) {
         return;
     if (strlen(name) > max_name_length)
         fail(lib_string("name of test object too long: %s", name).c_str());
+    if (!*name)
+        remark("the new object has no name; write one into ret");
     name_ = name;
     if (!registry().emplace(name_, this).second) {
         remark(lib_string("there is another %s already", name));
@@ -65,11 +67,11 @@ script_element test_object::expect_call(const char* call, const char* error) {
 }
 
 void test_object::unexpected_call(const char* call, const std::string& attributes,
-                                  const char* error) {
-    const std::string step = lib_string("<chk obj=\"%s\"><%s%s%s/></chk>", name(), call,
+                                  const char* error, const char* answer) {
+    const std::string step = lib_string("<chk obj=\"%s\"><%s%s%s", name(), call,
                                         attributes.empty() ? "" : " ", attributes);
-    debug::printf("%s", step);
-    remark("came: " + step);
+    debug::printf("%s/></chk>", step);
+    remark(lib_string("came: %s%s%s/></chk>", step, *answer ? " " : "", answer));
     fail(error);
 }
 

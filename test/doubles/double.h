@@ -60,8 +60,9 @@ protected:
         if (step && step.has("ret"))
             return step;
         if (step)
-            remark("difference: ret");
-        this->unexpected_call(call, attributes);
+            remark("difference: ret, the name of the new object");
+        const bool shows_name = attributes.find("ret=") != attributes.npos;
+        this->unexpected_call(call, attributes, this->no_call, shows_name ? "" : "ret=\"\"");
     }
     template <class Object>
     Object* create(const char* call, serial& user, context_t context,

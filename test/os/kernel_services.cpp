@@ -11,9 +11,17 @@
 
 namespace tarv_os {
 
-// The "ret" of the step that must stand there.
+// The step that must stand there. An author who forgot it is shown one with an answer: 0, which it
+// has without one, makes some modules ask again.
+static script_element required_answer(const char* call) {
+    const script_element step = the_kernel().optional_call(call);
+    if (!step)
+        the_kernel().unexpected_call(call, {}, wrong_chk, "ret=\"1\"");
+    return step;
+}
+
 static uint32_t required_number(const char* call) {
-    const script_element step = the_kernel().expect_call(call, wrong_chk);
+    const script_element step = required_answer(call);
     uint32_t number = 0;
     test_read_attr_u32(number, step, "ret");
     return number;
@@ -103,7 +111,7 @@ int64_t kernel::local_to_date(const std::tm& local) {
 // ---- Chance and identity
 
 uint32_t kernel::get_random() {
-    const script_element step = the_kernel().expect_call("get_random", wrong_chk);
+    const script_element step = required_answer("get_random");
     uint32_t number = str::to_unsigned(step.attribute("ret-hex"), 16);
     test_read_attr_u32(number, step, "ret");
     return number;

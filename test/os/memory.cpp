@@ -4,6 +4,7 @@
 #include "common/lib/str.h"
 #include "common/os/debug.h"
 #include "test/os/event_queue.h"
+#include "test/test.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -82,7 +83,11 @@ mem_client* mem_client::find(const char* name) {
 
 bool mem_client_count_is(const char* name, size_t count) {
     const mem_client* client = mem_client::find(name);
-    return client && client->live_ == count;
+    if (client && client->live_ == count)
+        return true;
+    remark(client ? lib_string("alive: %u of %s", client->live_, client->name_)
+                  : lib_string("no memory class %s", name));
+    return false;
 }
 
 void mem_clients_dump() {

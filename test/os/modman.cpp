@@ -13,7 +13,7 @@ namespace {
 
 constinit std::vector<module_entity*> started; // in the order of their start
 constinit std::vector<resource_driver*> drivers;
-constinit bool starting = false; // an instance reads its start line
+constinit arguments start_line; // while an instance reads it
 
 // The words of a start or command line, which is cut off at 1999 characters and 100 words.
 class cut_line {
@@ -28,9 +28,9 @@ private:
 };
 
 void start_instance(module& kind, arguments args) {
-    const bool within_another = std::exchange(starting, true);
+    const arguments of_another = std::exchange(start_line, args);
     module_entity* const instance = kind.create(args);
-    starting = within_another;
+    start_line = of_another;
     if (instance)
         started.push_back(instance);
 }
@@ -121,7 +121,9 @@ module_entity* modman::find(const char* instance_name) {
         if (std::strcmp(instance->instance_name(), instance_name) == 0)
             return instance;
     // Start lines say "-", "." or "X" for a service that the module must do without.
-    if (starting && std::strlen(instance_name) > 1 && instance_name[0] != '/')
+    const auto is_it = [=](const char* word) { return std::strcmp(word, instance_name) == 0; };
+    if (std::strlen(instance_name) > 1 && instance_name[0] != '/' &&
+        std::ranges::any_of(start_line, is_it))
         remark(lib_string("no instance %s", instance_name));
     return nullptr;
 }

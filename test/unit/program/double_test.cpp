@@ -180,6 +180,7 @@ TEST(doubles, show_what_a_wrong_script_should_say) {
                               "<chk obj='FLASH'><create_owner ret='owner'/></chk>";
     expect_runs({
         {files, "chk failed", R"(<chk obj="FILES"><create_file name="NOTES"/></chk>)"},
+        {files, "chk failed", R"(came: <chk obj="FILES"><create_file name="NOTES" ret=""/></chk>)"},
         {files + "<chk obj='FILES'><create_file/></chk>", "chk failed", "difference: ret"},
         {files + "<chk obj='FILES'><create_file ret='f'/></chk>"
                  "<chk obj='f'><ev><file_open name='notes.txt' flags='W'/></ev></chk>",
