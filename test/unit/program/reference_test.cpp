@@ -90,6 +90,17 @@ TEST(reference, leads_to_all_pages) {
         EXPECT_NE(guide.find("(" + name + ")"), guide.npos) << name;
 }
 
+// A reader who follows the call opens these files and looks for these functions.
+TEST(reference, follows_a_call_through_functions_that_exist) {
+    int functions = 0;
+    for (const auto& row : rows_of(read_document("docs/code.md")))
+        for (const std::string& file : names_in(row[0]))
+            for (const std::string& function : names_in(row[1]))
+                if (++functions; read_document(file).find(function + '(') == std::string::npos)
+                    ADD_FAILURE() << file << " has no " << function;
+    EXPECT_GT(functions, 20);
+}
+
 // ---- Objects
 
 // The class of a double is named like its kind; others belong to tests.
@@ -245,6 +256,7 @@ TEST(reference, lists_all_constants) {
 TEST(reference, examples_run) {
     // Some show numbers that count what the process has made before, so each gets a new one.
     GTEST_FLAG_SET(death_test_style, "threadsafe");
+    std::filesystem::current_path(project_root() / "test/scripts"); // for the files they include
     std::istringstream lines(read_document("docs/scripts.md") + all_pages() +
                              read_document("README.md") + "#");
     std::string heading, steps;
