@@ -80,6 +80,31 @@ TEST(dect_features, pick_up_what_rings_at_another) {
     }
 }
 
+TEST(dect_features, pick_up_what_rings_in_the_own_group) {
+    constexpr char doras_handset[] = "000010000022";
+    feature_office rig(voip_protocol::h323);
+    const ldap_attribute desk{"pbx", "<grp name='desk' mode='active'/>"};
+    rig.put_entry("bob", {{"h323", "bob"}, {"e164", "20"}, {"pbx", "<user/>"}, desk});
+    rig.put_entry("dora", {{"h323", "dora"},
+                           {"e164", "40"},
+                           {"pbx", "<user/>"},
+                           desk,
+                           {"pbx", lib_string("<gw name='%s' ipei='%s'/>",
+                                              rig.users().system_name(), doras_handset)}});
+    run_for(ticks_per_second);
+    rig.kitchen.subscribe(doras_handset);
+    rig.kitchen.locate(doras_handset);
+
+    agreeing_party& carl = rig.dial(rig.carl, "20");
+    agreeing_party& bob = rig.rings(rig.bob);
+    const fake_call_ptr dora = rig.kitchen.dial(doras_handset, "*0#");
+    rig.is_over(bob);
+    rig.wait(100);
+    EXPECT_TRUE(rig.talk(*dora, carl));
+    dora->hang_up();
+    rig.is_over(carl);
+}
+
 // SIP has no such request. What goes out for the code must not become a call to the own number.
 TEST(dect_features, pick_up_nothing_over_sip) {
     feature_office rig(voip_protocol::sip);
@@ -187,6 +212,67 @@ TEST(dect_features, call_services_by_their_names) {
             anna->hang_up();
             rig.is_over(bob);
         }
+    }
+}
+
+// The mailbox, a device with H.323, tells a user of a message, and that it has been heard. His
+// handset hears of it at once, and again when it comes back.
+TEST(dect_features, show_that_messages_wait) {
+    constexpr char doras_handset[] = "000010000022", mailbox_number[] = "77";
+    for (const voip_protocol to_pbx : {voip_protocol::h323, voip_protocol::sip}) {
+        SCOPED_TRACE(static_cast<unsigned>(to_pbx));
+        feature_office rig(to_pbx, "/mwi-mode INTERROGATE-NOTIFY /mwi-interrogate 77 "
+                                   "/mwi-notify 77");
+        rig.put_entry("mailbox",
+                      {{"h323", "mailbox"}, {"e164", mailbox_number}, {"pbx", "<user/>"}});
+        h323_box box(rig.net, "MAILBOX", ip_addr::v4(192, 0, 2, 60));
+        h323_line& mailbox = box.add_line({.addr = ip_addr::v4(192, 0, 2, 10),
+                                           .voip_type = voip_type::reg_endpoint,
+                                           .gk_id = "pbx.example",
+                                           .alias = h323_aliases("mailbox"),
+                                           .options = voip_option::send_facilities});
+        run_for(2 * ticks_per_second);
+        const auto tell_anna = [&](event news) {
+            app_call& call = mailbox.dial({.cdpn = party_number::from_text("10"),
+                                           .sending_complete = true,
+                                           .facilities = facility_at(mailbox, std::move(news))},
+                                          with_channel::no);
+            run_for(100);
+            call.heard_to_the_end();
+            call.close();
+        };
+        const auto shown = [&] { return rig.kitchen.air().last<sig_event_dect_mwi>(); };
+
+        tell_anna(fty_event_mwi_activate{.number = 2});
+        EXPECT_EQ(shown().num, 1);
+        EXPECT_EQ(shown().number.digits(), mailbox_number);
+        rig.kitchen.air_says(sig_event_dect_mwi_ack{shown().ref, shown().seq});
+        rig.kitchen.air().forget();
+        rig.kitchen.locate(feature_office::annas_handset);
+        run_for(300);
+        EXPECT_EQ(shown().num, 1);
+        EXPECT_EQ(shown().ack, shown().seq);
+
+        tell_anna(fty_event_mwi_deactivate{});
+        EXPECT_EQ(shown().num, 0);
+
+        // Whoever registers asks it.
+        rig.put_handset("dora", "40", doras_handset);
+        rig.kitchen.subscribe(doras_handset);
+        rig.kitchen.locate(doras_handset);
+        run_for(100);
+        const auto entity = mailbox.sig().create_facility_entity(mailbox, 0, 0, "FTY", false);
+        entity->decode_list(mailbox.offer().facilities);
+        app_call& question = mailbox.accept(with_channel::no);
+        question.tell(sig_event_conn{
+            .facilities = {
+                {entity->encode(fty_event_mwi_interrogate_result{.messages = {{.number = 3}}})}}});
+        run_for(100);
+        question.heard_to_the_end();
+        question.close();
+        EXPECT_EQ(shown().num, to_pbx == voip_protocol::sip ? 1 : 3)
+            << "SIP only says that some wait";
+        EXPECT_EQ(shown().ref, rig.kitchen.reference(doras_handset));
     }
 }
 

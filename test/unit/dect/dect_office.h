@@ -8,6 +8,13 @@
 
 namespace tarv_os {
 
+// As a phone puts it into the events of its calls.
+inline packet_list facility_at(h323_line& phone, event facility) {
+    return {{phone.sig()
+                 .create_facility_entity(phone, 0, 0, "FTY", false)
+                 ->encode(std::move(facility))}};
+}
+
 struct dect_office : dect_system {
     static constexpr char annas_handset[] = "000010000011";
 

@@ -78,10 +78,7 @@ TEST(dect_services, speaks_with_whom_a_phone_hands_it_to) {
     const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "20");
     agreeing_party& bob = rig.answer(rig.bob);
     bob.call.tell(sig_event_facility{
-        .facilities = {
-            {rig.bob.sig()
-                 .create_facility_entity(bob.call, 0, 0, "FTY", false)
-                 ->encode(fty_event_ct_initiate{.rerouting = party_number::from_text("30")})}}});
+        facility_at(rig.bob, fty_event_ct_initiate{.rerouting = party_number::from_text("30")})});
     agreeing_party& carl = rig.answer(rig.carl);
     rig.is_over(bob);
     EXPECT_TRUE(rig.talk(*anna, carl));

@@ -147,4 +147,59 @@ TEST(dect_system, a_handset_that_has_moved_takes_a_waiting_call) {
     }
 }
 
+// A radio that has no master waits until an administrator takes it in, and restarts as it is told.
+TEST(dect_system, a_new_radio_is_taken_in_and_serves_a_handset) {
+    moving_handset rig;
+    dect_box& attic = rig.add_radio(3, "");
+    rig.vars.remove("RADIO", "MASTERPWD");
+    EXPECT_TRUE(str::contains(rig.command("xml-radios"), "\"P-SHORT-00-00-03\" uninit=\"true\""));
+    rig.command("xml-radios /add P-SHORT-00-00-03 /save OK /device-name Attic");
+    run_for(ticks_per_second);
+    std::string options;
+    constexpr std::string_view added = "add RADIO3_DECT RADIO ";
+    for (const std::string& line : attic.commands().commands)
+        if (line.starts_with(added))
+            options = line.substr(added.size());
+
+    attic.stop();
+    attic.start(options);
+    run_for(3 * ticks_per_second);
+    attic.air_says(sig_event_dect_req{.ipei = moving_handset::annas_handset});
+    attic.locate(moving_handset::annas_handset);
+    agreeing_party& bob = rig.dial(rig.bob, "10");
+    const fake_call_ptr anna = rig.rings_at(attic);
+    anna->answer();
+    rig.wait(50);
+    EXPECT_TRUE(rig.talk(*anna, bob));
+    rig.anna_hangs_up({anna, bob});
+}
+
+// Radio and handset agree on a key under an index that the master gives out. A radio where the
+// handset then calls by that index encrypts from the start.
+TEST(dect_system, a_handset_is_known_by_its_key_at_every_radio) {
+    moving_handset rig;
+    rig.put_entry("DECT", {{"pbx", "<dect kp='true' oem4='2'/>"}});
+    run_for(ticks_per_second);
+    const context_t ref = rig.kitchen.reference(moving_handset::annas_handset);
+    rig.kitchen.air_says(sig_event_dect_cipher_key{.ref = ref});
+    const auto& told = rig.kitchen.air().last<sig_event_dect_cipher_key_ack>();
+    const std::string index(told.cki);
+    EXPECT_EQ(told.err, 0u);
+    ASSERT_EQ(index.size(), 4u);
+    const byte_view key("\1\2\3\4\5\6\7\x8", 8);
+    rig.kitchen.air_says(sig_event_dect_subscription{.ipei = moving_handset::annas_handset,
+                                                     .subscription = byte_view("key", 3),
+                                                     .cki = index,
+                                                     .cipher_key = key});
+    run_for(ticks_per_second);
+
+    for (dect_box* radio : {&rig.lobby, &rig.kitchen}) {
+        radio->air().forget();
+        radio->air_says(sig_event_dect_req{.ipei = index, .ck_request = 1});
+        const auto& known = radio->air().last<sig_event_dect_add>();
+        EXPECT_EQ(known.ipei.view(), moving_handset::annas_handset);
+        EXPECT_EQ(octets(known.cipher_key.view()), octets(key));
+    }
+}
+
 } // namespace tarv_os
