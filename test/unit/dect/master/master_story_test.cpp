@@ -255,4 +255,63 @@ TEST(master_story, a_call_moves_to_the_trunk_that_has_room) {
     }
 }
 
+// What a code needs the PBX for is the PBX's matter; the others work as anywhere.
+TEST(master_story, a_handset_over_a_trunk_is_not_disturbed_when_a_code_says_so) {
+    dect_master_rig rig("/mode ACTIVE /nopwd /pari-active /prot PLENVAR /pbx ZUK "
+                        "/trunks 192.0.2.10,0,1720,1",
+                        dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
+    modman::cmd_cmdline("DECT dectfty FTY 0 * DS MASTER - /enable");
+    h323_box box(rig.net, "PBX", pbx_addr);
+    h323_line& trunk = box.add_line({.addr = master_addr});
+    rig.add_handset("anna", "10", annas_ipei);
+    played_radio radio(rig, "R1", 20);
+    run_for(2 * ticks_per_second);
+
+    const auto refuse_offers = [&] { // the codes' calls, and whether calls are forwarded
+        for (auto left = std::ranges::count_if(trunk.listener.events, &event::is<sig_event_setup>);
+             left; --left)
+            trunk.listener.tell(sig_event_accept{.cause = cause_ie::of(cause_facility_rejected)});
+        trunk.listener.forget();
+    };
+    const auto dial = [&](const char* number) -> app_call& {
+        return radio.line.dial({.cgpn = party_number::from_text(annas_ipei),
+                                .cdpn = party_number::from_text(number),
+                                .sending_complete = true,
+                                .media = app_media(channels_command::proposal, 5000)});
+    };
+    const auto dial_code = [&](const char* code) {
+        app_call& handset = dial(code);
+        EXPECT_EQ(handset.last<sig_event_disc>().signal, element<1>{5});
+        handset.tell(sig_event_rel{});
+        handset.heard_to_the_end();
+        handset.close();
+        refuse_offers();
+    };
+    const auto call_anna = [&]() -> app_call& {
+        return trunk.dial({.cgpn = party_number::from_text("20"),
+                           .cdpn = party_number::from_text("10"),
+                           .sending_complete = true,
+                           .media = app_media(channels_command::proposal, 5000)});
+    };
+    refuse_offers();
+    dial_code("*42#");
+    app_call& refused = call_anna();
+    EXPECT_TRUE(str::contains(refused.heard_to_the_end(), "SIG_REL"));
+    EXPECT_EQ(refused.last<sig_event_rel>().cause.value(),
+              cause_call_rejected); // in this PBX's words
+    refused.close();
+
+    dial_code("#42#");
+    app_call& caller = call_anna();
+    app_call& ringing = radio.line.accept();
+    talk(caller, radio.line, ringing);
+    release(caller, ringing);
+
+    app_call& dialling = dial("20");
+    app_call& called = trunk.accept();
+    talk(dialling, trunk, called);
+    EXPECT_EQ(called.last<sig_event_info>().keypad, octets("0", 1)); // key by key
+    release(dialling, called);
+}
+
 } // namespace tarv_os
