@@ -28,7 +28,7 @@ static std::string called_party_at(const sip_call& call, str::view host) {
 
 sip_client& sip_call_route::make_endpoint(const text& aor, const sip_socket_addr& to,
                                           const text& host) {
-    sip_client& client = call_.sig_app.port()->make_client({.aor = aor});
+    sip_client& client = call_.sig_app.port()->endpoints.make({.aor = aor});
     client.serve_at(&call_.sig_app);
     client.set_addr_port(to, host);
     return client;
@@ -48,7 +48,7 @@ sip_client* sip_call_route::find_endpoint(context_t reference) {
     case sip_voip_type::enum_gateway:
         return find_direct_endpoint();
     case sip_voip_type::registrar:
-        if (sip_client* phone = sig_app.port()->find_registered(reference, &sig_app)) {
+        if (sip_client* phone = sig_app.port()->endpoints.find_registered(reference, &sig_app)) {
             call_.note("sip_call::get_client(0x%X) Call to SIP client that's registered here ...",
                        number);
             kind_ = sip_route_kind::registered_client;

@@ -31,7 +31,7 @@ sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_con
 }
 
 void offer_control_call(sip_signaling& sig_app, sip_control_offer offer) {
-    sip_client& owner = sig_app.port()->make_client({.aor = "no-uri"});
+    sip_client& owner = sig_app.port()->endpoints.make({.aor = "no-uri"});
     owner.serve_at(&sig_app);
     offer.route = sip_route_kind::registrar;
     offer_control_call(owner, sig_app, std::move(offer));

@@ -59,7 +59,7 @@ void sip_client::unregister() {
     }
     registration.end();
     end_life();
-    port().end_client(*this);
+    port().endpoints.end(*this);
 }
 
 void sip_client::end_life() {
@@ -129,7 +129,7 @@ void sip_client::set_addr_port(const sip_socket_addr& to, const text& host) {
         local_ = reg->local();
     else
         local_ = {provider.get_local_addr(to.addr).addr, port().local_port()};
-    port().refile(*this);
+    port().endpoints.refile(*this);
 }
 
 bool sip_client::matches_addr(const sip_socket_addr& named) const {

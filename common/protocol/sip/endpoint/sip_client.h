@@ -108,7 +108,7 @@ public:
 
 private:
     friend class sip_registration; // moves its state
-    friend class sip_port;         // files it in its indexes
+    friend class sip_endpoints;    // files it in its indexes
 
     static constexpr context_t expiry_timer_id = 0; // all others are those of subscriptions
 
@@ -145,7 +145,7 @@ private:
     void end_life();
 
     sys_timer expiry_timer_{*this, expiry_timer_id};
-    sip_client_places places_; // in the indexes of its port
+    sip_endpoints::places places_; // in the indexes of its port
     state_id state_ = state_id::idle;
     bool ended_ = false;
     sip_socket_addr remote_, local_;

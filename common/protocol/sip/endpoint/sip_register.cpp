@@ -140,7 +140,7 @@ void sip_registration::take_binding(const sip_tas& tas, const SIP_Contact& conta
     client_.peer.read_register(request);
     interval_ = interval;
     if (contact_ != contact_before || gruu_ != gruu_before)
-        client_.port().refile(client_);
+        client_.port().endpoints.refile(client_);
 }
 
 // RFC 5627, and the form of its tenth draft.
@@ -162,7 +162,7 @@ void sip_registration::take_gruu(const SIPMessage& request, const SIP_Contact& c
 void sip_registration::remove(sip_tas& tas, bool all_bindings) {
     std::vector<sip_client*> leaving;
     if (all_bindings)
-        leaving = client_.port().bindings_of(client_.aor);
+        leaving = client_.port().endpoints.bindings_of(client_.aor);
     std::erase(leaving, &client_);
     leaving.push_back(&client_);
     for (const sip_client* each : leaving)
@@ -284,7 +284,8 @@ std::string sip_registration::build_contact(size_t room, const octets& own_data)
         own += ";tarv-param=\"" + base64_encode({own_data.data(), own_data.size()}) + '"';
 
     std::string before, behind;
-    for (const sip_client* other : client_.port().bindings_of(client_.aor, room / shortest_entry)) {
+    for (const sip_client* other :
+         client_.port().endpoints.bindings_of(client_.aor, room / shortest_entry)) {
         if (other == &client_)
             continue;
         const sip_registration& binding = other->registration;

@@ -68,7 +68,7 @@ void sip_registrar::on_stop(ras_event_stop&) {
 void sip_registrar::leave_port() {
     if (!port_)
         return;
-    for (sip_client& client : port_->clients())
+    for (sip_client& client : port_->endpoints.all())
         if (client.registration.registrar() == this)
             client.unregister();
     port_->registrars.remove(*this);
@@ -82,12 +82,12 @@ void sip_registrar::on_set_id(ras_event_set_gk_id& e) {
 void sip_registrar::on_verify(ras_event_registration_verify& e) {
     if (!port_)
         return;
-    for (sip_client* client : port_->registered_at({e.addr, e.port}))
+    for (sip_client* client : port_->endpoints.registered_at({e.addr, e.port}))
         client->registration.registration_verify(e);
 }
 
 void sip_registrar::on_data(ras_event_tarvelonics_data& e) {
-    sip_client* client = port_ ? port_->find_registered(e.reference) : nullptr;
+    sip_client* client = port_ ? port_->endpoints.find_registered(e.reference) : nullptr;
     if (!client || ip_addr_is_any(client->remote().addr))
         return;
     const sip_dialog dialog{

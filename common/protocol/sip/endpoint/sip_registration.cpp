@@ -146,7 +146,7 @@ void sip_registration::registration_confirmed(const ras_event_registration_confi
     client_.set_state(sip_client::state_id::registered);
     confirmed_aliases_ = confirm.alias;
     sip_alias_list_merge(aliases_, confirmed_aliases_);
-    client_.port().refile(client_);
+    client_.port().endpoints.refile(client_);
     log("REGISTER-OK", source_);
     client_.note("sip_client::registration_confirmed(%s.%u) local addr/port: %#a:%u "
                  "(behind_nat=%u)",
@@ -234,7 +234,7 @@ void sip_registration::registration_verify_result(const ras_event_registration_c
         sip_alias_list_merge(aliases_, confirmed_aliases_);
         log("Alias changed", client_.remote());
     }
-    client_.port().refile(client_);
+    client_.port().endpoints.refile(client_);
 }
 
 // ---- The end

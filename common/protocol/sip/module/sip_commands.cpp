@@ -55,7 +55,7 @@ template <class Action>
 void for_each_call(const sip& provider, call_side side, Action action) {
     std::vector<serial_ptr<sip_call>> calls;
     for (const sip_port& port : provider.ports()) {
-        for (const sip_client& client : port.clients()) {
+        for (const sip_client& client : port.endpoints.all()) {
             if (side == call_side::both)
                 for (sip_call& call : client.calls.incoming())
                     calls.push_back(&call);

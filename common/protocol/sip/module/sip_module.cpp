@@ -115,7 +115,7 @@ void sip::on_close(serial_event_close& e, serial*) {
     } else if (auto* client = alive_as<sip_client>(e.closing);
                client && &client->provider == this) {
         if (client->ended())
-            client->port().delete_client(*client);
+            client->port().endpoints.remove(*client);
         else
             client->unregister(); // and so it closes again
     }

@@ -22,12 +22,12 @@ sip_port::sip_port(sip_provider& provider, const sip_transport_config& config)
 sip_port::~sip_port() = default;
 
 void sip_port::drop_endpoints() {
-    for (sip_client& client : clients_)
+    for (sip_client& client : endpoints.all())
         client.unregister();
 }
 
 void sip_port::update_users() {
-    for (sip_client& client : clients_)
+    for (sip_client& client : endpoints.all())
         client.update();
     for (sip_registrar& registrar : registrars)
         registrar.update();
@@ -50,120 +50,7 @@ std::optional<sip_transport::proxy_domain> sip_port::domain_of_proxy(std::string
     return std::nullopt;
 }
 
-// ---- The keys of the indexes
-
-// The same for texts that differ only in case.
-static std::string caseless_key(std::string_view text) {
-    constexpr char32_t beyond_ascii = 0x80;
-    std::string key;
-    while (!text.empty()) {
-        const char32_t character = str::utf8_next(text);
-        if (character < beyond_ascii)
-            key += static_cast<char>(character);
-        else
-            key += lib_string("\xff%x;", static_cast<uint32_t>(character));
-    }
-    return key;
-}
-
-static std::string contact_key(std::string_view contact) {
-    constexpr size_t limit = 255;
-    return caseless_key(sip_get_uri(contact, limit));
-}
-
-static std::string address_key(const ip_addr& addr, uint16_t port) {
-    return std::string(addr.bytes.begin(), addr.bytes.end()) + std::to_string(port) + ' ';
-}
-
-static std::string alias_key(const sip_socket_addr& at, const alias_entry& alias) {
-    return address_key(at.addr, at.port) + lib_string("%u ", alias.type) + alias.value;
-}
-
-// Each connection of a peer comes from another port.
-std::string sip_port::sender_key(const sip_socket_addr& at, std::string_view aor) const {
-    return address_key(at.addr, reliable() ? 0 : at.port) + caseless_key(aor);
-}
-
-// ---- Endpoints
-
-sip_client& sip_port::make_client(const sip_new_client& peer) {
-    provider.note("allocate_client(%s) behind_nat=%u remote_cert_name=%s ...", peer.aor,
-                  peer.behind_nat, peer.remote_cert_name);
-    return clients_.put_tail(std::make_unique<sip_client>(*this, peer));
-}
-
-void sip_port::end_client(sip_client& client) {
-    std::unique_ptr<sip_client> ended = clients_.remove(client);
-    if (!ended)
-        return;
-    client.places_.clear();
-    ended_clients_.put_tail(std::move(ended));
-    client.send(provider, serial_event_close{.closing = &client});
-}
-
-void sip_port::delete_client(sip_client& ended) {
-    ended_clients_.remove(ended);
-}
-
-void sip_port::refile(sip_client& client) {
-    client.places_.clear();
-    if (client.ended())
-        return;
-    const auto file = [&](text_index<sip_client>& index, std::string key) {
-        client.places_.emplace_front().file(index, std::move(key), client.rank, client);
-    };
-    for (const text* uri : {&client.registration.contact(), &client.registration.gruu()})
-        if (!uri->empty())
-            file(by_contact_, contact_key(*uri));
-    if (client.registered()) {
-        file(by_handle_, std::to_string(client.registration.handle()));
-        file(by_aor_, caseless_key(client.aor));
-        file(by_address_, lib_string("%H", client.remote().addr.bytes));
-        if (const ip_addr& source = client.registration.source().addr;
-            source != client.remote().addr)
-            file(by_address_, lib_string("%H", source.bytes));
-    }
-    if (!client.admission().trusts_remote_address())
-        return;
-    if (!client.registered())
-        file(by_sender_, sender_key(client.remote(), client.aor));
-    for (const alias_entry& alias : alias_list_entries(client.registration.aliases()))
-        file(by_alias_, alias_key(client.remote(), alias));
-}
-
-std::vector<sip_client*> sip_port::bindings_of(std::string_view aor, size_t most) const {
-    std::vector<sip_client*> found;
-    for (sip_client& binding : by_aor_.find(caseless_key(aor))) {
-        if (found.size() == most)
-            break;
-        found.push_back(&binding);
-    }
-    return found;
-}
-
-std::vector<sip_client*> sip_port::registered_at(const sip_socket_addr& at) const {
-    std::vector<sip_client*> found;
-    if (ip_addr_is_any(at.addr)) {
-        for (sip_client& client : clients_)
-            if (client.registered())
-                found.push_back(&client);
-        return found;
-    }
-    for (sip_client& client : by_address_.find(lib_string("%H", at.addr.bytes)))
-        if (client.registered() && (client.matches_addr(at) || client.registration.source() == at))
-            found.push_back(&client);
-    return found;
-}
-
-sip_client* sip_port::find_registered(context_t registration_handle,
-                                      const sip_signaling* only_at) const {
-    if (!registration_handle)
-        return nullptr;
-    for (sip_client& client : by_handle_.find(std::to_string(registration_handle)))
-        if (!only_at || client.sig_app == only_at)
-            return &client;
-    return nullptr;
-}
+// ---- Calls
 
 sip_call* sip_port::find_call(const sip_dialog_key& dialog, const sip_client* only_of) const {
     if (dialog.call_id.empty())
@@ -207,10 +94,10 @@ sip_transaction_user* sip_port::find_owner(const sip_new_request& request) {
         owner = find_client_by_alias(request);
     if (owner || !makes_endpoint(request))
         return owner;
-    return &make_client({.aor = from_uri_of(message),
-                         .source_port = request.source.port,
-                         .remote_cert_name = request.cert_name,
-                         .behind_nat = request.behind_nat});
+    return &endpoints.make({.aor = from_uri_of(message),
+                            .source_port = request.source.port,
+                            .remote_cert_name = request.cert_name,
+                            .behind_nat = request.behind_nat});
 }
 
 sip_client* sip_port::find_client_by_dialog(const SIPMessage& request) const {
@@ -252,12 +139,11 @@ sip_transaction_user* sip_port::find_notify_target(const SIPMessage& notify) con
 }
 
 sip_client* sip_port::find_client_by_contact(const SIPMessage& request) const {
-    const std::string key = contact_key(sip_get_uri_with_params(SIP_Contact(request).address));
-    return key.empty() ? nullptr : by_contact_.first(key);
+    return endpoints.find_by_contact(sip_get_uri_with_params(SIP_Contact(request).address));
 }
 
 sip_client* sip_port::find_client_by_address(const sip_new_request& request) const {
-    return by_sender_.first(sender_key(request.reply, from_uri_of(request.message)));
+    return endpoints.find_by_sender(request.reply, from_uri_of(request.message));
 }
 
 // The user under whom a gateway calls, whose From may name anybody.
@@ -274,7 +160,7 @@ sip_client* sip_port::find_client_by_alias(const sip_new_request& invite) const 
     sip_client* found = nullptr;
     if (!user.empty())
         for (const alias_entry& alias : sip_alias_spellings(user))
-            found = earlier_client(found, by_alias_.first(alias_key(invite.reply, alias)));
+            found = earlier_client(found, endpoints.find_by_alias(invite.reply, alias));
     return found;
 }
 

@@ -84,7 +84,7 @@ std::string status_report::of(sip& provider) {
 
     line("Clients:");
     for (const sip_port& port : provider.ports())
-        for (sip_client& client : port.clients())
+        for (sip_client& client : port.endpoints.all())
             endpoint(client);
 
     name_cache();

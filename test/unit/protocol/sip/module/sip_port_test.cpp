@@ -59,7 +59,7 @@ protected:
         sip_peer sender{sent.from, sent.call_id, sent.own, sent.other, sent.target, sent.contact};
         SIPMessage message;
         message.decode(packet(sender.request(sent.method, {sent.headers})));
-        const size_t known = port().clients().count();
+        const size_t known = port().endpoints.all().count();
         sip_transaction_user* owner = port().find_owner({.message = message,
                                                          .method = SIP_CSeq(message).method,
                                                          .source = sent.from,
@@ -68,7 +68,7 @@ protected:
         if (auto* sig_app = dynamic_cast<sip_signaling*>(owner))
             return sig_app->config.domain.c_str();
         auto* client = dynamic_cast<sip_client*>(owner);
-        if (!client || port().clients().count() == known)
+        if (!client || port().endpoints.all().count() == known)
             return client ? client->aor.c_str() : "nobody";
         client->unregister();
         return "new " + std::string(client->aor);
@@ -134,9 +134,9 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
         EXPECT_EQ(owner_of(sent), owner)
             << sent.method << " " << sent.own << sent.contact << sent.headers;
 
-    EXPECT_EQ(port().find_registered(7)->aor, anna);
+    EXPECT_EQ(port().endpoints.find_registered(7)->aor, anna);
     admin.tell(module_event_stop{.what = 3});
-    EXPECT_EQ(port().find_registered(7), nullptr);
+    EXPECT_EQ(port().endpoints.find_registered(7), nullptr);
     EXPECT_TRUE(mem_client_count_is("sip_client", 0));
 }
 

@@ -1,0 +1,144 @@
+#include "common/protocol/sip/provider/sip_endpoints.h"
+
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/provider/sip_aliases.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+namespace tarv_os {
+
+sip_endpoints::sip_endpoints(sip_port& port) : port_(port) {}
+
+sip_endpoints::~sip_endpoints() = default;
+
+// ---- The keys of the indexes
+
+// The same for texts that differ only in case.
+static std::string caseless_key(std::string_view text) {
+    constexpr char32_t beyond_ascii = 0x80;
+    std::string key;
+    while (!text.empty()) {
+        const char32_t character = str::utf8_next(text);
+        if (character < beyond_ascii)
+            key += static_cast<char>(character);
+        else
+            key += lib_string("\xff%x;", static_cast<uint32_t>(character));
+    }
+    return key;
+}
+
+static std::string contact_key(std::string_view contact) {
+    constexpr size_t limit = 255;
+    return caseless_key(sip_get_uri(contact, limit));
+}
+
+static std::string address_key(const ip_addr& addr, uint16_t port) {
+    return std::string(addr.bytes.begin(), addr.bytes.end()) + std::to_string(port) + ' ';
+}
+
+static std::string alias_key(const sip_socket_addr& at, const alias_entry& alias) {
+    return address_key(at.addr, at.port) + lib_string("%u ", alias.type) + alias.value;
+}
+
+// Each connection of a peer comes from another port.
+std::string sip_endpoints::sender_key(const sip_socket_addr& at, std::string_view aor) const {
+    return address_key(at.addr, port_.reliable() ? 0 : at.port) + caseless_key(aor);
+}
+
+// ---- Life
+
+sip_client& sip_endpoints::make(const sip_new_client& peer) {
+    port_.provider.note("allocate_client(%s) behind_nat=%u remote_cert_name=%s ...", peer.aor,
+                        peer.behind_nat, peer.remote_cert_name);
+    return clients_.put_tail(std::make_unique<sip_client>(port_, peer));
+}
+
+void sip_endpoints::end(sip_client& client) {
+    std::unique_ptr<sip_client> ended = clients_.remove(client);
+    if (!ended)
+        return;
+    client.places_.clear();
+    ended_.put_tail(std::move(ended));
+    client.send(port_.provider, serial_event_close{.closing = &client});
+}
+
+void sip_endpoints::remove(sip_client& ended) {
+    ended_.remove(ended);
+}
+
+// ---- Indexes
+
+void sip_endpoints::refile(sip_client& client) {
+    client.places_.clear();
+    if (client.ended())
+        return;
+    const auto file = [&](text_index<sip_client>& index, std::string key) {
+        client.places_.emplace_front().file(index, std::move(key), client.rank, client);
+    };
+    for (const text* uri : {&client.registration.contact(), &client.registration.gruu()})
+        if (!uri->empty())
+            file(by_contact_, contact_key(*uri));
+    if (client.registered()) {
+        file(by_handle_, std::to_string(client.registration.handle()));
+        file(by_aor_, caseless_key(client.aor));
+        file(by_address_, lib_string("%H", client.remote().addr.bytes));
+        if (const ip_addr& source = client.registration.source().addr;
+            source != client.remote().addr)
+            file(by_address_, lib_string("%H", source.bytes));
+    }
+    if (!client.admission().trusts_remote_address())
+        return;
+    if (!client.registered())
+        file(by_sender_, sender_key(client.remote(), client.aor));
+    for (const alias_entry& alias : alias_list_entries(client.registration.aliases()))
+        file(by_alias_, alias_key(client.remote(), alias));
+}
+
+std::vector<sip_client*> sip_endpoints::bindings_of(std::string_view aor, size_t most) const {
+    std::vector<sip_client*> found;
+    for (sip_client& binding : by_aor_.find(caseless_key(aor))) {
+        if (found.size() == most)
+            break;
+        found.push_back(&binding);
+    }
+    return found;
+}
+
+std::vector<sip_client*> sip_endpoints::registered_at(const sip_socket_addr& at) const {
+    std::vector<sip_client*> found;
+    if (ip_addr_is_any(at.addr)) {
+        for (sip_client& client : clients_)
+            if (client.registered())
+                found.push_back(&client);
+        return found;
+    }
+    for (sip_client& client : by_address_.find(lib_string("%H", at.addr.bytes)))
+        if (client.registered() && (client.matches_addr(at) || client.registration.source() == at))
+            found.push_back(&client);
+    return found;
+}
+
+sip_client* sip_endpoints::find_registered(context_t handle, const sip_signaling* only_at) const {
+    if (!handle)
+        return nullptr;
+    for (sip_client& client : by_handle_.find(std::to_string(handle)))
+        if (!only_at || client.sig_app == only_at)
+            return &client;
+    return nullptr;
+}
+
+sip_client* sip_endpoints::find_by_contact(std::string_view contact) const {
+    const std::string key = contact_key(contact);
+    return key.empty() ? nullptr : by_contact_.first(key);
+}
+
+sip_client* sip_endpoints::find_by_sender(const sip_socket_addr& at, std::string_view aor) const {
+    return by_sender_.first(sender_key(at, aor));
+}
+
+sip_client* sip_endpoints::find_by_alias(const sip_socket_addr& at,
+                                         const alias_entry& alias) const {
+    return by_alias_.first(alias_key(at, alias));
+}
+
+} // namespace tarv_os

@@ -1,0 +1,71 @@
+// The endpoints of a port, and where they are found.
+#pragma once
+
+#include "common/lib/list.h"
+#include "common/lib/text_index.h"
+#include "common/protocol/sip/sip_forward.h"
+#include "common/protocol/sip/transport/sip_protocol.h"
+
+#include <forward_list>
+
+namespace tarv_os {
+
+struct alias_entry;
+
+// What is known of a peer before its first request has been read.
+struct sip_new_client {
+    text aor;
+    uint16_t source_port = 0;
+    text remote_cert_name;
+    bool behind_nat = false;
+};
+
+// Owns them. Its functions stand in endpoint/.
+class sip_endpoints {
+public:
+    // The places of an endpoint in the indexes.
+    using places = std::forward_list<text_index<sip_client>::entry>;
+
+    explicit sip_endpoints(sip_port& port);
+    ~sip_endpoints();
+
+    const owning_list<sip_client>& all() const { return clients_; }
+    sip_client& make(const sip_new_client& peer); // at the end of the list
+    // Nobody finds it any more. It is deleted by the next turn of the queue, so that handlers which
+    // have ended their endpoint can return safely.
+    void end(sip_client& client);
+    void remove(sip_client& ended);
+    // Its contact, GRUU, address, aliases, state or handle have changed.
+    void refile(sip_client& client);
+
+    // ---- Those that are registered
+
+    // Each user of a registrar counts its handles for itself: its interface tells them apart.
+    sip_client* find_registered(context_t handle, const sip_signaling* only_at = nullptr) const;
+    // The first so many that are registered under that address of record.
+    std::vector<sip_client*> bindings_of(std::string_view aor, size_t most = SIZE_MAX) const;
+    // Those that are reached there or have registered from there; without an address all.
+    std::vector<sip_client*> registered_at(const sip_socket_addr& at) const;
+
+    // ---- By what a new request tells of its sender: the first one, or null
+
+    sip_client* find_by_contact(std::string_view contact) const; // or GRUU
+    sip_client* find_by_sender(const sip_socket_addr& at,
+                               std::string_view aor) const; // unregistered
+    sip_client* find_by_alias(const sip_socket_addr& at, const alias_entry& alias) const;
+
+private:
+    std::string sender_key(const sip_socket_addr& at, std::string_view aor) const;
+
+    sip_port& port_;
+    text_index<sip_client> by_contact_; // and by GRUU
+    text_index<sip_client> by_sender_;  // address and AOR of those that aren't registered
+    text_index<sip_client> by_alias_;   // with their address
+    text_index<sip_client> by_handle_;  // those that are registered
+    text_index<sip_client> by_aor_;     // the same
+    text_index<sip_client> by_address_; // the same
+    owning_list<sip_client> clients_;
+    owning_list<sip_client> ended_;
+};
+
+} // namespace tarv_os
