@@ -29,7 +29,7 @@ public:
 
 struct outside_line : dect_office {
     outside_line() {
-        put_entry("line", {{"h323", "line"}, {"e164", "0"}, {"pbx", "<pseudo type='trunk'/>"}});
+        put_line();
         run_for(3 * ticks_per_second);
         before_ = alive();
     }
@@ -49,6 +49,18 @@ struct outside_line : dect_office {
         anna->answer();
         wait(50);
         return anna;
+    }
+
+    void put_line() {
+        put_entry("line", {{"h323", "line"}, {"e164", "0"}, {"pbx", "<pseudo type='trunk'/>"}});
+    }
+    void put_users() {
+        put_line();
+        put_entry("bob", {{"h323", "bob"}, {"e164", "20"}, {"pbx", "<user/>"}});
+        put_handset("anna", "10", annas_handset);
+        kitchen.subscribe(annas_handset);
+        kitchen.locate(annas_handset);
+        run_for(180 * ticks_per_second); // until the line and Bob's phone register again
     }
 
     // The events of the relay's new call records. The last one is kept.
@@ -139,6 +151,115 @@ TEST(outside_calls, leave_by_the_trunk) {
     EXPECT_EQ(again->last<sig_event_disc>().cause.value(), cause_user_busy);
     rig.wait(1000);
     EXPECT_TRUE(again->is_over());
+}
+
+TEST(outside_calls, end_with_their_users) {
+    outside_line rig;
+    enum moment { rings, talks, consults, has_gone }; // of Anna, who passes the call on to Bob
+    const struct {
+        const char* deleted;
+        moment when;
+        std::string released;
+    } cases[] = {
+        {"anna", rings, "anna caller "},
+        {"anna", talks, "anna caller "},
+        {"anna", consults, "anna caller bob "},
+        {"anna", has_gone, "anna "},
+        {"bob", talks, ""},
+        {"bob", consults, "bob "},
+        {"bob", has_gone, "anna caller bob "},
+        {"line", rings, "anna caller "},
+        {"line", talks, "anna caller "},
+        {"line", consults, "caller "},
+        {"line", has_gone, "anna caller bob "},
+    };
+    for (const auto& [deleted, when, released] : cases) {
+        SCOPED_TRACE(lib_string("%s %u", deleted, when));
+        std::vector<std::pair<const char*, agreeing_party*>> phones{
+            {"caller ", &rig.call_in("493055510")}};
+        const fake_call_ptr anna =
+            when == rings ? rig.kitchen.ringing(outside_line::annas_handset) : rig.anna_answers();
+        ASSERT_TRUE(anna);
+        if (when >= consults) {
+            rig.press(*anna, "R20");
+            phones.emplace_back("bob ", &rig.answer(rig.bob));
+        }
+        if (when == has_gone)
+            rig.press(*anna, "R4");
+        anna->heard();
+
+        rig.delete_entry(deleted);
+        rig.wait(100);
+        std::string over =
+            anna->is_over() || str::contains(anna->heard(), "SIG_DISC") ? "anna " : "";
+        std::vector<agreeing_party*> others;
+        for (const auto& [name, phone] : phones) {
+            if (str::contains(phone->call.heard_to_the_end(), "SIG_REL")) {
+                over += name;
+                phone->call.close();
+            } else {
+                others.push_back(phone);
+            }
+        }
+        EXPECT_EQ(over, released);
+        for (agreeing_party* each : others)
+            rig.hangs_up(*each);
+        rig.wait(1000);
+        EXPECT_TRUE(anna->is_over());
+        rig.put_users();
+    }
+}
+
+// Who gets another number or name registers anew, which ends his calls.
+TEST(outside_calls, go_on_while_the_administrator_changes_their_users_and_the_line) {
+    outside_line rig;
+    const struct {
+        const char* what;
+        std::function<void()> change;
+        bool goes_on = true;
+    } cases[] = {
+        {"Anna's display name",
+         [&] {
+             rig.put_entry("anna", {{"dn", "Anna A."}});
+         }},
+        {"her number",
+         [&] {
+             rig.put_entry("anna", {{"e164", "11"}});
+         },
+         false},
+        {"her name",
+         [&] {
+             rig.put_entry("anna", {{"h323", "annette"}});
+         },
+         false},
+        {"the trunk's settings",
+         [&] {
+             rig.put_entry("line", {{"pbx", "<pseudo type='trunk' restricted='1'/>"}});
+         }},
+        {"its number",
+         [&] {
+             rig.put_entry("line", {{"e164", "9"}});
+         },
+         false},
+        {"the gateway's routes", [&] { rig.relay.update(rig.relay.lines()); }},
+        {"the DECT master's options",
+         [&] { rig.update(std::string(outside_line::master_options) + "/name New"); }},
+    };
+    for (const auto& [what, change, goes_on] : cases) {
+        SCOPED_TRACE(what);
+        agreeing_party& caller = rig.call_in("493055510");
+        const fake_call_ptr anna = rig.anna_answers();
+        change();
+        rig.wait(400);
+        EXPECT_EQ(rig.talk(*anna, caller), goes_on);
+        if (goes_on)
+            rig.hangs_up(caller);
+        else
+            rig.is_over(caller);
+        rig.wait(1000);
+        EXPECT_TRUE(anna->is_over());
+        rig.put_users();
+    }
 }
 
 } // namespace tarv_os

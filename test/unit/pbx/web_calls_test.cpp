@@ -16,19 +16,21 @@
 
 namespace tarv_os {
 
+using namespace std::string_view_literals;
+
 namespace {
 
 struct web_office : pbx_surroundings {
     web_office() {
         kernel.random_step = 1;
+        commands->admin_password = "master";
         box.pbx().secrets().create("master");
         for (const auto& stack : {std::ref(sip_of_box), std::ref(lines)})
             box.pbx().interfaces().add(provider_in(*stack.get()));
         modman::cmd_cmdline("PBX0 pbx_websocket pbx_websocket");
         modman::cmd_cmdline("PBX0 pbx_client CLIENT PBX0-DIR PBX0-DIR");
-        add_user("anna", "10", "<device hw='web'><reg voip='LINES'/></device>");
         add_user("app", "90");
-        box.put_user("bob", "20");
+        add_users();
         bob.listen();
         run_for(2 * ticks_per_second);
         before_ = alive();
@@ -43,6 +45,10 @@ struct web_office : pbx_surroundings {
         const auto password = box.pbx().secrets().encipher("secret-" + name);
         box.put_user(name, number,
                      {lib_string("<user pwd='%s'/>", hex_of_bytes(*password)), element});
+    }
+    void add_users() {
+        add_user("anna", "10", "<device hw='web'><reg voip='LINES'/></device>");
+        box.put_user("bob", "20");
     }
     std::string alive() {
         run_for(60 * ticks_per_second);
@@ -81,42 +87,113 @@ private:
     std::string before_;
 };
 
+// Anna calls Bob's phone by the client in her browser, and an application watches her.
+struct web_call {
+    explicit web_call(web_office& rig, bool answered = true)
+        : anna(rig.annas_pc), app(rig.apps_pc, {.user = "app", .password = "secret-app"}),
+          phone(place(rig)) {
+        phone.tell(sig_event_alert{});
+        if (!answered)
+            return;
+        phone.tell(sig_event_conn{.media = app_media(channels_command::select, 6000)});
+        EXPECT_EQ(anna.heard_media(), "Answer 6000");
+        EXPECT_TRUE(client->updates().ends_with(
+            "<update-call id='0' state='connected' number='20' name='bob'/>"));
+    }
+
+    // What the application has been told since the last call: the steps of calls.
+    std::string seen() {
+        std::string all;
+        for (std::string answer; !(answer = app.answers()).empty(); poll()) {
+            if (const size_t at = answer.find("<call><user>"); at != answer.npos) {
+                const size_t from = answer.find("<call>", at + 1);
+                handle = answer.substr(from, answer.find("<reg>", from) - from);
+            }
+            for (std::string_view rest = answer; !rest.empty();) {
+                str::take_until(rest, "<");
+                const std::string_view tag = str::take_until(rest, ">");
+                if (tag == "msg")
+                    all += std::string(rest.substr(0, rest.find('<'))) + ' ';
+            }
+        }
+        return all;
+    }
+
+    std::string all_heard() { return phone.heard() + anna.heard() + client->updates() + seen(); }
+
+    browser anna;
+    std::optional<pbx_client_app> client;
+    soap_client app;
+    std::string session, handle; // of the application, and of the call
+    app_call& phone;
+
+private:
+    app_call& place(web_office& rig) {
+        EXPECT_TRUE(
+            anna.log_in("anna", "secret-anna").starts_with(R"({"messageType":"LoginResult",)"));
+        EXPECT_EQ(anna.say(R"({"messageType":"CreateSig"})"),
+                  R"({"messageType":"CreateSigResult","id":1})");
+        client.emplace(rig.annas_pc, "anna");
+        session = handle_of("Initialize", "<user>app</user><vx1100/>", "session");
+        handle_of("UserInitialize", session + "<user>anna</user>", "user");
+        poll();
+        seen();
+        EXPECT_EQ(client->ask("call-initiate", {{"hw", "web"}, {"number", "20"}, {"name", ""}}),
+                  "ok");
+        EXPECT_EQ(anna.heard_media(), "OfferRequest");
+        EXPECT_EQ(anna.send_media("Offer", 2, 4000), "");
+        EXPECT_EQ(rig.bob.listener.heard(), "SIG_SETUP(FTY_NAME_IDENTIFICATION)");
+        EXPECT_EQ(first_port_of(rig.bob.offer().media), 4000);
+        return rig.bob.accept();
+    }
+    std::string handle_of(const char* method, const std::string& parameters, const char* kind) {
+        const std::string answer = app.call(method, parameters);
+        const size_t at = answer.find("<return>") + strlen("<return>");
+        return lib_string("<%s>%s</%s>", kind, answer.substr(at, answer.find('<', at) - at), kind);
+    }
+    void poll() { app.heard = app.call("Poll", session); }
+};
+
 } // namespace
 
-TEST(web_calls, a_browser_calls_a_sip_phone_and_an_application_clears_the_call) {
+TEST(web_calls, are_cleared_by_an_application) {
     web_office rig;
-    browser anna(rig.annas_pc);
-    EXPECT_TRUE(anna.log_in("anna", "secret-anna").starts_with(R"({"messageType":"LoginResult",)"));
-    EXPECT_EQ(anna.say(R"({"messageType":"CreateSig"})"),
-              R"({"messageType":"CreateSigResult","id":1})");
-    pbx_client_app client(rig.annas_pc, "anna");
-    client.updates();
-    soap_client app(rig.apps_pc, {.user = "app", .password = "secret-app"});
-    app.call("Initialize", "<user>anna</user><vx1100/>");
-    app.call("UserInitialize", "<session>1</session><user>anna</user>");
-    app.call("Poll", "<session>1</session>");
-    EXPECT_EQ(app.call("Poll", "<session>1</session>"), ""); // waits for news
+    web_call call(rig);
+    EXPECT_EQ(call.seen(), "x-setup r-alert r-conn ");
+    call.app.heard = call.app.call("UserClear", call.handle + "<cause>16</cause>");
+    EXPECT_TRUE(call.phone.heard_to_the_end().ends_with("SIG_REL"));
+    EXPECT_EQ(call.anna.heard_media(), "CloseRequest");
+    EXPECT_TRUE(call.client->updates().ends_with("<remove-call id='0'/>"));
+    EXPECT_EQ(call.seen(), "r-rel x-rel del ");
+    call.phone.close();
+}
 
-    EXPECT_EQ(client.ask("call-initiate", {{"hw", "web"}, {"number", "20"}, {"name", ""}}), "ok");
-    EXPECT_EQ(anna.heard_media(), "OfferRequest");
-    EXPECT_EQ(anna.send_media("Offer", 2, 4000), "");
-    EXPECT_EQ(rig.bob.listener.heard(), "SIG_SETUP(FTY_NAME_IDENTIFICATION)");
-    EXPECT_EQ(first_port_of(rig.bob.offer().media), 4000);
-    EXPECT_TRUE(str::contains(app.answers(), "<cn>anna</cn>"));
-    app_call& phone = rig.bob.accept();
-    phone.tell(sig_event_conn{.media = app_media(channels_command::select, 6000)});
-    EXPECT_EQ(anna.heard_media(), "Answer 6000");
-    EXPECT_TRUE(
-        client.updates().ends_with("<update-call id='0' state='calling' number='20'/><update-call "
-                                   "id='0' state='connected' number='20' name='bob'/>"));
-    const std::string seen = app.call("Poll", "<session>1</session>");
-    EXPECT_TRUE(str::contains(seen, "<call>3</call>") && str::contains(seen, "r-conn")) << seen;
+TEST(web_calls, end_with_their_users_but_go_on_when_these_change) {
+    web_office rig;
+    for (const auto& [victim, answered] :
+         {std::pair("anna", true), {"anna", false}, {"bob", true}, {"bob", false}}) {
+        SCOPED_TRACE(lib_string("%s %u", victim, answered));
+        web_call call(rig, answered);
+        call.all_heard();
+        soap_client administrator(rig.apps_pc, {.user = "admin", .password = "master"});
+        const auto change = [&](const char* how, const char* attributes) {
+            EXPECT_EQ(administrator.request(
+                          lib_string("<%s><user cn='%s' %s/></%s>", how, victim, attributes, how)),
+                      "<ok/>\r\n");
+        };
+        change("modify", "e164='77' dn='New'");
+        EXPECT_EQ(call.all_heard(), "");
 
-    app.call("UserClear", "<call>3</call><cause>16</cause>");
-    EXPECT_TRUE(phone.heard_to_the_end().ends_with("SIG_REL"));
-    phone.close();
-    EXPECT_EQ(anna.heard_media(), "CloseRequest");
-    EXPECT_TRUE(client.updates().ends_with("<remove-call id='0'/>"));
+        change("del", "");
+        EXPECT_EQ(call.phone.heard_to_the_end(), "SIG_REL");
+        EXPECT_EQ(call.anna.heard_media(), victim == "anna"sv ? "(closed)" : "CloseRequest");
+        EXPECT_TRUE(call.client->updates().ends_with(victim == "anna"sv ? "<error/>"
+                                                                        : "<remove-call id='0'/>"));
+        EXPECT_TRUE(call.seen().ends_with("del "));
+        call.phone.close();
+        rig.add_users();
+        run_for(60 * ticks_per_second); // until the phone registers again
+    }
 }
 
 } // namespace tarv_os

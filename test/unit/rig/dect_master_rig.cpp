@@ -192,6 +192,10 @@ void dect_master_rig::put_entry(const std::string& cn,
     writer_.forget();
 }
 
+void dect_master_rig::delete_entry(const std::string& cn) {
+    writer_.tell(ldap_event_delete{.dn = ldap_dn_of(cn)});
+}
+
 void dect_master_rig::add_handset(const std::string& user, const std::string& number,
                                   const std::string& ipei) {
     put_entry(user, {{"h323", user},

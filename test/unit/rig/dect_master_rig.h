@@ -102,6 +102,7 @@ public:
     // ---- The directory
 
     void put_entry(const std::string& cn, const std::vector<ldap_attribute>& attributes);
+    void delete_entry(const std::string& cn);
     // A user with a handset that is subscribed.
     void add_handset(const std::string& user, const std::string& number, const std::string& ipei);
 
