@@ -4,6 +4,8 @@ PRESET ?= dev
 BUILD = build/$(PRESET)
 JOBS ?= $(shell nproc)
 SCRIPT ?= test/scripts/example/pbx_call.xml
+# The scripts there include each other's files from there.
+FOLDER = $(if $(filter test/scripts/%,$(SCRIPT)),test/scripts,.)
 
 build = @cmake --preset $(PRESET) >$(BUILD).log 2>&1 || { cat $(BUILD).log; exit 1; }; \
 	cmake --build $(BUILD) --target
@@ -19,7 +21,8 @@ setup:
 
 run: setup
 	$(build) module_test
-	@$(BUILD)/module_test -out out.xml -in $(SCRIPT) && echo "All steps passed."; status=$$?; \
+	@(cd $(FOLDER) && $(CURDIR)/$(BUILD)/module_test -out $(CURDIR)/out.xml \
+		-in $(patsubst test/scripts/%,%,$(SCRIPT))) && echo "All steps passed."; status=$$?; \
 	xsltproc -o out.html out.xml && echo "The report is in out.xml, and as a log in out.html."; \
 	exit $$status
 

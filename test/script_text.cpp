@@ -3,6 +3,7 @@
 #include "common/os/debug.h"
 
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 
 namespace tarv_os {
@@ -107,7 +108,8 @@ script_file::script_file(const std::string& name)
     : name_(name), file_(fopen(name.c_str(), "rb")), text_(std::make_shared<script_text>(stretch)) {
     if (file_)
         return;
-    remark(std::strerror(errno));
+    const char* reason = std::strerror(errno);
+    remark(lib_string("%s: %s", reason, std::filesystem::absolute(name).string()));
     fail("file open failed");
 }
 
