@@ -215,6 +215,19 @@ TEST(dect_features, call_services_by_their_names) {
     }
 }
 
+// One of them logs the user in and out of his hunt groups.
+TEST(dect_features, press_the_soft_keys_of_a_pbx) {
+    feature_office rig(voip_protocol::sip, "/softkey-name Redial,HLog");
+    std::string sent;
+    rig.net.fate = [&](const memory_datagram& datagram) {
+        sent += datagram.data.str();
+        return datagram_fate::arrives;
+    };
+    EXPECT_EQ(rig.dial_code("*801"), 5);
+    EXPECT_TRUE(str::contains(sent, "<softkeyevent>HLog</softkeyevent>"));
+    rig.net.fate = {};
+}
+
 // The mailbox, a device with H.323, tells a user of a message, and that it has been heard. His
 // handset hears of it at once, and again when it comes back.
 TEST(dect_features, show_that_messages_wait) {

@@ -157,6 +157,31 @@ TEST(dectusers, saves_what_is_submitted) {
     EXPECT_EQ(rig.entry("Dora").value("pbx"), "<user critical=\"on\"/>");
 }
 
+TEST(dectusers, tells_when_the_directory_refuses_to_delete) {
+    dect_users_rig rig;
+    rig.put_dect_user("Anna", "10", "ac=\"1234\"");
+    const guid anna = rig.user("10").guid;
+    std::vector<bool> ended;
+    for (int i = 0; i < 2; ++i) // by the second time she has gone
+        EXPECT_FALSE(
+            rig.users().writer().remove(anna, [&](bool deleted) { ended.push_back(deleted); }));
+    run_for(1);
+    EXPECT_EQ(ended, (std::vector{true, false}));
+}
+
+// Also after the next write.
+TEST(dectusers, a_handset_keeps_a_name_of_its_own) {
+    dect_users_rig rig;
+    rig.put_user("Anna", "10", {"<gw name=\"DECT\" ipei=\"000010000001\" dsp=\"Kitchen\"/>"});
+    rig.put_user("Ben", "20", {"<gw name=\"DECT\" ipei=\"000010000002\"/>"});
+    for (const auto& [number, shown] : {std::pair("10", "Kitchen"), {"20", "Smith"}}) {
+        rig.users().writer().save({.dn = "Smith"}, &rig.user(number),
+                                  user_writer::number_check::on);
+        run_for(1);
+        EXPECT_EQ(rig.user(number).handset->display_name, shown);
+    }
+}
+
 TEST(dectusers, shares_the_password_with_the_pbx) {
     dect_users_rig rig;
     rig.master.news();
