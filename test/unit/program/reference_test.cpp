@@ -101,6 +101,20 @@ TEST(reference, follows_a_call_through_functions_that_exist) {
     EXPECT_GT(functions, 20);
 }
 
+TEST(reference, has_a_start_and_a_script_to_begin_from_on_each_page) {
+    const std::string link = "](../../test/scripts/";
+    for (const std::string& name : page_names()) {
+        const std::string page = read_document("docs/" + name);
+        EXPECT_NE(page.find("```xml"), page.npos) << name;
+        size_t at = page.find(link);
+        EXPECT_NE(at, page.npos) << name;
+        for (; at != page.npos; at = page.find(link, at)) {
+            at += link.size();
+            read_document("test/scripts/" + page.substr(at, page.find(')', at) - at));
+        }
+    }
+}
+
 // ---- Objects
 
 // The class of a double is named like its kind; others belong to tests.
