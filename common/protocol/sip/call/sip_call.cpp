@@ -1,7 +1,7 @@
 // The life of a call, and its timers.
 #include "common/protocol/sip/call/sip_call.h"
 
-#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/provider/sip_provider.h"

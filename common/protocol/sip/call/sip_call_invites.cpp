@@ -1,6 +1,6 @@
 #include "common/protocol/sip/call/sip_call_invites.h"
 
-#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_reg.h"
@@ -13,17 +13,6 @@
 namespace tarv_os {
 
 // ---- What its messages say
-
-sip_option_tag_set sip_supported_by(const sip_signaling& sig_app) {
-    using enum sip_option_tag;
-    sip_option_tag_set tags{rel100, replaces, privacy, timer, from_change, histinfo, answermode};
-    if (sig_app.has(sip_option::no_100rel))
-        tags.remove(rel100);
-    if (sig_app.has(sip_option::remote_cc))
-        tags |= {norefersub,        extended_refer,     x_cisco_callinfo,
-                 x_cisco_sis_3_0_0, x_cisco_serviceuri, x_cisco_srtp_fallback};
-    return tags;
-}
 
 static sip_call_options session_options(const sip_call& call, const text& sdp) {
     return {.identity = call.parties.local_identity(),

@@ -1,7 +1,6 @@
-// How a session is refreshed (RFC 4028) and replaced, and steps that its handlers have in common.
-#include "common/protocol/sip/call/sip_call_send.h"
-
+// How a session is refreshed (RFC 4028) and replaced.
 #include "common/protocol/sip/call/sip_call_address.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_text.h"
@@ -63,40 +62,6 @@ void sip_call::replace() {
     sip_init_from(*this);
     media.set_offerer(sip_side::app);
     invites.send_new();
-}
-
-bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response) {
-    calc_auth_data(call.provider, response, call.dialog.target(), call.sig_app.config.account,
-                   call.auth);
-    return tac.restart(call.auth, sip_next_sequence());
-}
-
-void sip_report_refused_password(const sip_call& call) {
-    debug::printf("SIP: %s password for authorization of <%s>",
-                  call.sig_app.config.account.password.empty() ? "No" : "Wrong",
-                  call.client()->aor);
-}
-
-// ---- When an INVITE ends
-
-bool sip_is_unanswered(const sip_server_transaction* request) {
-    return request && !request->is_final();
-}
-
-void sip_terminate_invite(sip_tas_invite* invite) {
-    if (sip_is_unanswered(invite))
-        invite->xmit_reject(487);
-}
-
-bool sip_awaits_ack(const sip_tac_invite& invite) {
-    return invite.final_code() / 100 == 2;
-}
-
-void sip_resume_after_invite(sip_call& call, const char* handler) {
-    if (!call.client())
-        return;
-    call.postponed_channels.resume(handler);
-    call.resume_postponed_facilities();
 }
 
 } // namespace tarv_os

@@ -1,6 +1,6 @@
 // Where the exchange of a call stands, and what ends a stuck one.
 #include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"

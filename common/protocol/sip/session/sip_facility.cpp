@@ -1,6 +1,6 @@
 // The supplementary services that the call layer asks of a call.
 #include "common/protocol/sip/call/sip_call.h"
-#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/message/sip_address.h"

@@ -1,5 +1,5 @@
 // The final responses to all requests of a call but INVITE.
-#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/dialog/sip_call_reading.h"
 #include "common/protocol/sip/endpoint/sip_client.h"

@@ -1,7 +1,7 @@
 // The requests that acknowledge and end calls, and how a request finds its call.
 #include "common/protocol/sip/session/sip_incoming.h"
 
-#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 
 namespace tarv_os {

@@ -1,6 +1,6 @@
 // What the call layer does to a call, as SIP messages.
 #include "common/protocol/sip/call/sip_call_address.h"
-#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"

@@ -1,5 +1,5 @@
 // An outgoing call on its way: the INVITE, its provisional responses and its 2xx.
-#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/dialog/sip_call_reading.h"
 #include "common/protocol/sip/dialog/sip_identity.h"

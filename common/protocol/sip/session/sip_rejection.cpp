@@ -1,6 +1,6 @@
 // An INVITE that fails: it is sent again in a better form, or the call layer hears of it.
 #include "common/protocol/sip/call/sip_call_address.h"
-#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/dialog/sip_call_reading.h"
 #include "common/protocol/sip/endpoint/sip_client.h"

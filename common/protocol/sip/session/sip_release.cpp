@@ -1,5 +1,5 @@
 // How the call layer ends a call: by CANCEL, by a rejection or by BYE, or first by an announcement.
-#include "common/protocol/sip/call/sip_call_send.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/provider/sip_provider.h"

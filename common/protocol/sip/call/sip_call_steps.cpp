@@ -1,0 +1,51 @@
+#include "common/protocol/sip/call/sip_call_steps.h"
+
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_identifiers.h"
+
+namespace tarv_os {
+
+sip_option_tag_set sip_supported_by(const sip_signaling& sig_app) {
+    using enum sip_option_tag;
+    sip_option_tag_set tags{rel100, replaces, privacy, timer, from_change, histinfo, answermode};
+    if (sig_app.has(sip_option::no_100rel))
+        tags.remove(rel100);
+    if (sig_app.has(sip_option::remote_cc))
+        tags |= {norefersub,        extended_refer,     x_cisco_callinfo,
+                 x_cisco_sis_3_0_0, x_cisco_serviceuri, x_cisco_srtp_fallback};
+    return tags;
+}
+
+bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response) {
+    calc_auth_data(call.provider, response, call.dialog.target(), call.sig_app.config.account,
+                   call.auth);
+    return tac.restart(call.auth, sip_next_sequence());
+}
+
+void sip_report_refused_password(const sip_call& call) {
+    debug::printf("SIP: %s password for authorization of <%s>",
+                  call.sig_app.config.account.password.empty() ? "No" : "Wrong",
+                  call.client()->aor);
+}
+
+bool sip_is_unanswered(const sip_server_transaction* request) {
+    return request && !request->is_final();
+}
+
+void sip_terminate_invite(sip_tas_invite* invite) {
+    if (sip_is_unanswered(invite))
+        invite->xmit_reject(487);
+}
+
+bool sip_awaits_ack(const sip_tac_invite& invite) {
+    return invite.final_code() / 100 == 2;
+}
+
+void sip_resume_after_invite(sip_call& call, const char* handler) {
+    if (!call.client())
+        return;
+    call.postponed_channels.resume(handler);
+    call.resume_postponed_facilities();
+}
+
+} // namespace tarv_os
