@@ -1,5 +1,5 @@
-// What the members of a pickup group are told about each other's calls.
 #include "common/protocol/sip/service/sip_groups.h"
+
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
