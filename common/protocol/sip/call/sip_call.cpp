@@ -28,7 +28,7 @@ sip_call::sip_call(sip_signaling& sig_app, sip_call_user* user)
 }
 
 sip_call& sip_call::create(sip_signaling& sig_app, sip_call_user* user) {
-    return sig_app.calls().add(std::unique_ptr<sip_call>(new sip_call(sig_app, user)));
+    return sig_app.calls.add(std::unique_ptr<sip_call>(new sip_call(sig_app, user)));
 }
 
 sip_call& sip_call::create_incoming(sip_signaling& sig_app, sip_route_kind route) {
@@ -46,7 +46,7 @@ sip_call::~sip_call() {
     note("sip_call::~sip_call(0x%X) %s.%u ...", call_number, name(), level());
     provider.remove_call(call_number);
     if (client_ && !is_control_)
-        sig_app.calls().count_unbound();
+        sig_app.calls.count_unbound();
     if (call_user_)
         call_user_->call_ = nullptr;
     if (subscription_)

@@ -159,7 +159,7 @@ void sip_call::notify_sig_app(event e) {
 void sip_call::offer_to_listeners(event setup) {
     note("sip_call::notify_sig_app(0x%X) Giving SIG_SETUP to %s.%u with reg_ref 0x%X ...",
          call_number, sig_app.name(), sig_app.level(), setup.as<sig_event_setup>()->reference);
-    for (sip_call_user& listener : sig_app.calls().listeners()) {
+    for (sip_call_user& listener : sig_app.calls.listeners()) {
         offer_.add(listener);
         listener.add_offer(*this, setup.clone());
     }
@@ -168,7 +168,7 @@ void sip_call::offer_to_listeners(event setup) {
 
     note("sip_call::notify_sig_app(0x%X) No listener - reject the incoming call right away ...",
          call_number);
-    sip_call_user& stand_in = sig_app.calls().internal_listener();
+    sip_call_user& stand_in = sig_app.calls.internal_listener();
     offer_.add(stand_in);
     stand_in.add_offer(*this, {});
     sig_app.send(stand_in, sig_event_accept{});

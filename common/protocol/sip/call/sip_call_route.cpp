@@ -100,7 +100,7 @@ sip_client* sip_call_route::find_direct_endpoint() {
     const sip_call_party& called = call_.parties.called();
     sip_target_uri next_hop;
     std::vector<const sip_host*> known;
-    for (const sip_host& host : sig_app.hosts().proxies()) {
+    for (const sip_host& host : sig_app.hosts.proxies()) {
         if (next_hop.host.empty())
             next_hop = {.host = proxy_text(host), .port = host.fixed_port};
         if (host.addr_count())
@@ -161,13 +161,13 @@ sip_client& sip_call_route::make_awaited_endpoint(const sip_socket_addr& found, 
 // ---- Another way
 
 bool sip_call_route::turn_to_next_proxy() {
-    const std::vector<sip_socket_addr> proxies = call_.sig_app.hosts().proxy_addresses();
+    const std::vector<sip_socket_addr> proxies = call_.sig_app.hosts.proxy_addresses();
     if (call_.sig_app.config.voip_type != sip_voip_type::gateway ||
         proxy_retries_ + 1 >= proxies.size())
         return false;
     const sip_socket_addr& next =
         proxies[(size_t{first_proxy_} + ++proxy_retries_) % proxies.size()];
-    const auto& hosts = call_.sig_app.hosts().proxies();
+    const auto& hosts = call_.sig_app.hosts.proxies();
     const auto host = std::ranges::find(hosts, next.addr,
                                         [](const sip_host& each) { return each.get_addr().addr; });
     const bool named = host != hosts.end() && !str::to_ip(host->name);
@@ -266,7 +266,7 @@ std::optional<sip_socket_addr> sip_call_route::take_answer(const dns_event_query
         return {};
     if (ip_addr_is_any(found->addr) && !closed && call_.trace)
         debug::printf("sip_call::dns_result() Failed to resolve '%s'", query.name);
-    sig_app.calls().lookup_ended(query.name, answer.result);
+    sig_app.calls.lookup_ended(query.name, answer.result);
     if (named_port_)
         found->port = named_port_;
     return found;

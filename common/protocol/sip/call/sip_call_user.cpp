@@ -75,7 +75,7 @@ void sip_call_user::media_config_failed() {
 // ---- As a listener
 
 void sip_call_user::on_listen(sig_event_listen&) {
-    sig_app.calls().listen(*this);
+    sig_app.calls.listen(*this);
 }
 
 void sip_call_user::on_listen_cancel(sig_event_listen_cancel&) {

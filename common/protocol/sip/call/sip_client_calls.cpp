@@ -31,7 +31,7 @@ void sip_client_calls::enlist(sip_call& call, const char* operation) {
     call.file_by_id();
     list_of(call).put_tail(call);
     if (!call.is_control())
-        call.sig_app.calls().count_bound();
+        call.sig_app.calls.count_bound();
     client_.note("sip_client::%s(%s.%u) Have %u %s calls now.", operation, client_.name(),
                  client_.level(), list_of(call).count(), list_name_of(call));
 }
@@ -41,14 +41,14 @@ void sip_client_calls::delist(sip_call& call) {
     call.file_by_id();
     list_of(call).remove(call);
     if (!call.is_control())
-        call.sig_app.calls().count_unbound();
+        call.sig_app.calls.count_unbound();
 }
 
 void sip_client_calls::bind(sip_call& call) {
     enlist(call, "bind_call");
     if (sip_channel* channel = call.channel())
         channel->update_local_media_addr(client_.local().addr);
-    call.sig_app.registrations().calls_changed();
+    call.sig_app.registrations.calls_changed();
 }
 
 void sip_client_calls::bind_control(sip_call& call) {
@@ -97,7 +97,7 @@ void sip_client_calls::unbind(sip_call& call, const sip_release& why) {
 
     client_.provider.refresh_nonce();
     call.disconnect_cause_ = why.cause.value();
-    call.sig_app.registrations().calls_changed();
+    call.sig_app.registrations.calls_changed();
     if (!client_.ended())
         client_.unregister_if_unused();
 }

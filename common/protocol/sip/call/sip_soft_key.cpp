@@ -18,7 +18,7 @@ static const sip_call* other_call_of(const sip_signaling& sig_app, const sip_cal
         return std::pair(call.client()->rank, call.outgoing);
     };
     const sip_call* first = nullptr;
-    for (const sip_call& call : sig_app.calls().all())
+    for (const sip_call& call : sig_app.calls.all())
         if (&call != given && call.client() && !call.is_control() &&
             (!first || place(call) < place(*first)))
             first = &call;

@@ -162,9 +162,9 @@ std::string sip_client::get_local_addr_text() {
 void sip_client::recv_options(sip_tas& tas, SIPMessage& request) {
     note("sip_client::recv_options(%s.%u) ...", name(), level());
     if (!sig_app || SIP_Content_Type(request).type != sip_content_type::own_data ||
-        !admission_.interface_takes(tas))
+        !admission.interface_takes(tas))
         return sip_answer_options(tas, request);
-    if (!admission_.require_address_or_credentials(tas, request))
+    if (!admission.require_address_or_credentials(tas, request))
         return;
     if (std::optional<ras_event_tarvelonics_data> data = sip_read_own_data(request)) {
         data->reference = registration.handle();
@@ -200,7 +200,7 @@ void sip_client::dns_result(const dns_event_query_result& answer,
     else if (waiting->method() == sip_method::register_)
         registration.contact_resolved(*found, query.name);
     else
-        admission_.sender_looked_up(*waiting, found->addr);
+        admission.sender_looked_up(*waiting, found->addr);
 }
 
 } // namespace tarv_os

@@ -65,8 +65,6 @@ public:
     // ---- Its parts
 
     void serve_at(sip_signaling* interface);
-    sip_admission& admission() { return admission_; }
-    const sip_admission& admission() const { return admission_; }
 
     // ---- The way to it: endpoint/sip_client.cpp
 
@@ -105,6 +103,7 @@ public:
     sip_client_calls calls{*this};
     sip_peer_subscriptions subscriptions{*this};
     sip_registration registration{*this};
+    sip_admission admission{*this};
 
 private:
     friend class sip_registration; // moves its state
@@ -152,7 +151,6 @@ private:
     text host_name_;
     tsip_conn_ref connection_;
     serial_ptr<sip_signaling> sig_app_;
-    sip_admission admission_{*this};
 };
 
 } // namespace tarv_os

@@ -86,7 +86,7 @@ void sip_endpoints::refile(sip_client& client) {
             source != client.remote().addr)
             file(by_address_, lib_string("%H", source.bytes));
     }
-    if (!client.admission().trusts_remote_address())
+    if (!client.admission.trusts_remote_address())
         return;
     if (!client.registered())
         file(by_sender_, sender_key(client.remote(), client.aor));

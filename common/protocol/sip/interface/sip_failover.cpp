@@ -122,14 +122,14 @@ void sip_failover::cancel() {
 // ---- Calls
 
 bool sip_failover::calls_hold_secondary() const {
-    return sig_app_.calls().busy() && up_ && active_ != primary_.get() &&
+    return sig_app_.calls.busy() && up_ && active_ != primary_.get() &&
            !provider_.settings.reg_redirect_support;
 }
 
 void sip_failover::calls_changed() {
     if (provider_.settings.reg_redirect_support)
         return;
-    const bool busy = sig_app_.calls().busy();
+    const bool busy = sig_app_.calls.busy();
     sig_app_.note("sip_signaling::lock_registration() busy=%u", busy);
     if (!primary_ || parts_.life.stopped() || provider_.stopped() ||
         parts_.life.state() != sip_interface_life::state_id::started)
@@ -222,7 +222,7 @@ void sip_failover::fail_over(const sip_reg& failed) {
 
     // The calls that kept the primary away have lost their server too, or its goodbye outlasted
     // them.
-    const bool primary_wanted = up_ ? !sig_app_.calls().busy() : &failed != primary_.get();
+    const bool primary_wanted = up_ ? !sig_app_.calls.busy() : &failed != primary_.get();
     if (primary_wanted && primary_->idle() && !parts_.life.stopped() && !provider_.stopped())
         initialize(*primary_);
 }

@@ -9,7 +9,7 @@ namespace tarv_os {
 // Whether an address of the proxy or of its first alternative passes the test.
 template <class Test>
 static bool any_proxy_address(const sip_signaling& sig_app, Test passes) {
-    for (const sip_host& host : std::span(sig_app.hosts().proxies()).first(2))
+    for (const sip_host& host : std::span(sig_app.hosts.proxies()).first(2))
         for (const sip_socket_addr& proxy : host.addrs())
             if (passes(proxy.addr))
                 return true;
@@ -52,7 +52,7 @@ static bool gateway_takes(const sip_signaling& gateway, const ip_addr& sender,
     gateway.provider.note("find_sig_app [%s.%u] federation=%u remote_filter:%a/%a sender=%a",
                           gateway.name(), gateway.level(), gateway.config.federation,
                           gateway.server().addr, gateway.config.mask, sender);
-    if (gateway.calls().listeners().empty())
+    if (gateway.calls.listeners().empty())
         return false;
     if (!gateway.config.federation && gateway.has(sip_option::local_domain_as_filter) &&
         !gateway.config.local_domain.empty() &&
@@ -73,7 +73,7 @@ static bool is_own_uri(const sip_signaling& sig_app, std::string_view uri) {
 static bool registration_takes(sip_signaling& sig_app, const ip_addr& sender,
                                std::string_view request_uri, sip_method method) {
     using enum sip_reg::state_id;
-    const sip_reg* primary = sig_app.registrations().primary();
+    const sip_reg* primary = sig_app.registrations.primary();
     const sip_reg::state_id state = primary ? primary->state() : idle;
     if (!sig_app.reg_up() && state != registering && state != registered)
         return false;

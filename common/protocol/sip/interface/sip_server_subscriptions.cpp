@@ -79,7 +79,7 @@ void sip_server_subscriptions::recv_response(sip_tac& subscribe, SIPMessage& res
     if (!subscription || !subscription->awaits(subscribe))
         return;
     if (sig_app_.answer_challenge(subscribe, response,
-                                  lib_string("sip:%s", sig_app_.registrations().domain().c_str())))
+                                  lib_string("sip:%s", sig_app_.registrations.domain().c_str())))
         return;
     if (!subscription->recv_response(subscribe, response))
         remove(*subscription);

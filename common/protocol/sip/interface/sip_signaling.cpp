@@ -26,26 +26,26 @@ sip_signaling::sip_signaling(sip_provider& provider, const signaling_config& giv
          name(), level(), config.voip_type, config.listen_port, config.domain, config.addr,
          config.alt_addr, config.mask, given.key.size());
 
-    hosts_.set_default_proxy();
+    hosts.set_default_proxy();
     config_.find_names(provider.settings);
     if (!registers())
         server_ = {config.addr, provider.default_port()};
-    calls_.begin();
+    calls.begin();
 
     // The call layer goes on to set proxy, STUN server and domain, and sends no RAS_START.
-    life_.start_soon();
+    life.start_soon();
 }
 
 sip_signaling::~sip_signaling() {
     if (trace)
         debug::printf("SIP-Signaling(%s.%u) %s deleting (caller=%x) ...", name(), level(),
-                      failover_.aor(), 0);
-    life_.end(); // the calls that end now must not register it again
+                      registrations.aor(), 0);
+    life.end(); // the calls that end now must not register it again
 
-    calls_.end_users();
-    subscriptions_.clear();
-    calls_.end_calls();
-    failover_.clear();
+    calls.end_users();
+    subscriptions.clear();
+    calls.end_calls();
+    registrations.clear();
 
     if (sip_port* used = port()) {
         used->interfaces.remove(*this);
@@ -58,7 +58,7 @@ sip_signaling::~sip_signaling() {
 
 void sip_signaling::serial_event(serial* sender, event& e) {
     note("sip_signaling::serial_event(%s) reg_up=%u ras_stop_pending=%u ...", e.type()->name,
-         reg_up(), life_.stop_postponed());
+         reg_up(), life.stop_postponed());
     dispatch<&sip_signaling::on_close, &sip_signaling::on_start, &sip_signaling::on_stop,
              &sip_signaling::on_unregister, &sip_signaling::on_registration_up,
              &sip_signaling::on_registration_down, &sip_signaling::on_update_key,
@@ -68,31 +68,31 @@ void sip_signaling::serial_event(serial* sender, event& e) {
 void sip_signaling::serial_timeout(context_t timer) {
     switch (static_cast<timer_id>(timer)) {
     case proxy_check_timer_id:
-        return proxy_check_.run();
+        return proxy_check.run();
     case life_timer_id:
         return send(*this, ras_event_start{});
     case hosts_timer_id:
-        return hosts_.refresh();
+        return hosts.refresh();
     case nat_timer_id:
-        return nat_keepalive_.send();
+        return nat_keepalive.send();
     }
-    if (!subscriptions_.on_timer(timer))
+    if (!subscriptions.on_timer(timer))
         note("sip_signaling::serial_timeout() Unknown subscription 0x%X", timer);
 }
 
 void sip_signaling::on_registration_up(ras_event_registration_up& up, serial* sender) {
-    failover_.on_up(up, sender);
+    registrations.on_up(up, sender);
 }
 
 void sip_signaling::on_registration_down(ras_event_registration_down& down, serial* sender) {
-    failover_.on_down(down, sender);
-    life_.confirm_unregister();
+    registrations.on_down(down, sender);
+    life.confirm_unregister();
 }
 
 void sip_signaling::on_update_key(ras_event_update_key& e, serial*) {
     config_.account.password = sip_password::from_protected(e.key.view());
     auth_ = {};
-    for (sip_reg* reg : failover_.all())
+    for (sip_reg* reg : registrations.all())
         reg->set_password(config.account.password);
 }
 
@@ -101,13 +101,13 @@ void sip_signaling::on_update_key(ras_event_update_key& e, serial*) {
 call* sip_signaling::create_call(serial& user, context_t context, uint32_t call_flags,
                                  const char* call_name, bool traced) {
     note("sip_signaling::create_call(%s.%u) ...", name(), level());
-    call& made = calls_.create_user(call_flags, call_name, trace || traced);
+    call& made = calls.create_user(call_flags, call_name, trace || traced);
     made.bind(user, context);
     return &made;
 }
 
 void sip_signaling::on_close(serial_event_close& e, serial*) {
-    calls_.close_user(e.closing);
+    calls.close_user(e.closing);
 }
 
 std::unique_ptr<facility_entity>
@@ -149,36 +149,36 @@ bool sip_signaling::compare_config(const signaling_config& wanted) const {
 }
 
 void sip_signaling::reuse(const signaling_config& wanted) {
-    hosts_.set_stun_server({});
+    hosts.set_stun_server({});
     unbind();
     if (wanted.user)
         bind(*wanted.user, wanted.context);
     config_.options = wanted.options;
-    failover_.report_again();
+    registrations.report_again();
 }
 
 void sip_signaling::set_proxy(const std::array<str::view, 4>& names) {
     note("sip_signaling::set_proxy(%s.%u) proxy='%s' alt1='%s' alt2='%s' alt3='%s' mask=%a ...",
          name(), level(), names[0], names[1], names[2], names[3],
          registers() ? ip_addr() : config.mask);
-    hosts_.set_proxies(names);
-    life_.proxies_configured();
+    hosts.set_proxies(names);
+    life.proxies_configured();
 }
 
 void sip_signaling::set_stun_server(str::view server_name) {
-    hosts_.set_stun_server(server_name);
-    life_.stun_server_configured();
+    hosts.set_stun_server(server_name);
+    life.stun_server_configured();
 }
 
 void sip_signaling::set_user_agent(const text& product) {
     config_.user_agent = product;
-    for (sip_reg* reg : failover_.all())
+    for (sip_reg* reg : registrations.all())
         reg->set_user_agent(product);
 }
 
 void sip_signaling::set_reg_ttl(uint32_t seconds) {
     config_.reg_ttl = std::min(seconds, sip_max_interval);
-    for (sip_reg* reg : failover_.all())
+    for (sip_reg* reg : registrations.all())
         reg->set_ttl(config.reg_ttl);
 }
 
@@ -191,7 +191,7 @@ void sip_signaling::set_gk_cert(const text& certificate_name) {
 void sip_signaling::update() {
     trace = provider.traces.event;
     debug_trace = provider.debug_trace;
-    for (sip_reg* reg : failover_.all()) {
+    for (sip_reg* reg : registrations.all()) {
         reg->trace = trace;
         reg->debug_trace = debug_trace;
     }
@@ -210,7 +210,7 @@ std::string sip_signaling::get_local_addr_text() {
 }
 
 uint16_t sip_signaling::get_local_port() {
-    if (const sip_reg* active = failover_.active(); active && active->local().port)
+    if (const sip_reg* active = registrations.active(); active && active->local().port)
         return active->local().port;
     return config.listen_port || !port() ? config.listen_port : port()->local_port();
 }
@@ -219,7 +219,7 @@ std::string sip_signaling::local_uri() {
     if (!registers())
         return lib_string("sip:%#a:%u;transport=%s", get_local_addr(), config.listen_port,
                           provider.transport_name());
-    const sip_reg* active = failover_.active();
+    const sip_reg* active = registrations.active();
     if (!active)
         return {};
     const bool by_gruu = provider.settings.microsoft_stuff && !active->gruu().empty();

@@ -58,22 +58,12 @@ public:
     void set_gk_cert(const text& certificate_name);
     void update(); // the provider's trace switches have changed
 
-    // ---- What it is, and its parts
+    // ---- What it is
 
     bool has(sip_option option) const { return config.has(option); }
     bool registers() const { return config.registers(); }
-    sip_hosts& hosts() { return hosts_; }
-    const sip_hosts& hosts() const { return hosts_; }
-    sip_interface_life& life() { return life_; }
-    sip_failover& registrations() { return failover_; }
-    const sip_failover& registrations() const { return failover_; }
-    sip_server_subscriptions& subscriptions() { return subscriptions_; }
-    const sip_server_subscriptions& subscriptions() const { return subscriptions_; }
-    sip_interface_calls& calls() { return calls_; }
-    const sip_interface_calls& calls() const { return calls_; }
-
-    bool reg_up() const { return failover_.up(); }
-    sip_reg* current_reg() const { return failover_.current(); }
+    bool reg_up() const { return registrations.up(); }
+    sip_reg* current_reg() const { return registrations.current(); }
 
     // ---- Its addresses
 
@@ -97,7 +87,7 @@ public:
 
     void dns_result(const dns_event_query_result& answer,
                     const sip_dns_query_context& query) override {
-        hosts_.dns_result(answer, query);
+        hosts.dns_result(answer, query);
     }
 
     // ---- Its transactions
@@ -123,10 +113,29 @@ private:
         nat_timer_id,
     };
 
+    uint32_t cseq_ = 0;
+    sip_auth_data auth_; // for its own requests
+    sip_interface_config config_;
+    sip_socket_addr server_;
+    ip_addr local_addr_; // unspecified until it is known
+
+public:
+    // ---- Its parts. Scripts see their timers, which are made in this order.
+
+    sip_proxy_check proxy_check{*this, hosts, proxy_check_timer_id};
+    sip_interface_life life{
+        *this, {hosts, registrations, proxy_check, subscriptions}, life_timer_id};
+    sip_hosts hosts{*this, life, hosts_timer_id};
+    sip_nat_keepalive nat_keepalive{*this, nat_timer_id};
+    sip_failover registrations{*this, {hosts, life, nat_keepalive}};
+    sip_server_subscriptions subscriptions{*this, life};
+    sip_interface_calls calls{*this};
+
+private:
     void on_close(serial_event_close& e, serial*);
-    void on_start(ras_event_start&, serial* sender) { life_.on_start(sender); }
-    void on_stop(ras_event_stop&, serial* sender) { life_.on_stop(sender); }
-    void on_unregister(ras_event_unregister&, serial* sender) { life_.on_unregister(sender); }
+    void on_start(ras_event_start&, serial* sender) { life.on_start(sender); }
+    void on_stop(ras_event_stop&, serial* sender) { life.on_stop(sender); }
+    void on_unregister(ras_event_unregister&, serial* sender) { life.on_unregister(sender); }
     void on_registration_up(ras_event_registration_up& up, serial* sender);
     void on_registration_down(ras_event_registration_down& down, serial* sender);
     void on_update_key(ras_event_update_key& e, serial*);
@@ -136,22 +145,6 @@ private:
     // What becomes of requests that calls have asked for.
     void on_forwarding_result(const sip_transaction& service, bool accepted); // service/
     void on_refer_response(sip_tac& refer, const SIPMessage& response);       // call/sip_soft_key
-
-    uint32_t cseq_ = 0;
-    sip_auth_data auth_; // for its own requests
-    sip_interface_config config_;
-    sip_socket_addr server_;
-    ip_addr local_addr_; // unspecified until it is known
-
-    // Scripts see their timers, which are made in this order.
-    sip_proxy_check proxy_check_{*this, hosts_, proxy_check_timer_id};
-    sip_interface_life life_{
-        *this, {hosts_, failover_, proxy_check_, subscriptions_}, life_timer_id};
-    sip_hosts hosts_{*this, life_, hosts_timer_id};
-    sip_nat_keepalive nat_keepalive_{*this, nat_timer_id};
-    sip_failover failover_{*this, {hosts_, life_, nat_keepalive_}};
-    sip_server_subscriptions subscriptions_{*this, life_};
-    sip_interface_calls calls_{*this};
 };
 
 } // namespace tarv_os

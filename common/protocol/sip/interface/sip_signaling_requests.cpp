@@ -12,9 +12,9 @@ namespace tarv_os {
 void sip_signaling::recv_response(sip_tac& tac, SIPMessage& response) {
     const unsigned code = response.response_code();
     if (tac.method() == sip_method::subscribe)
-        subscriptions_.recv_response(tac, response);
+        subscriptions.recv_response(tac, response);
     else if (tac.method() == sip_method::options)
-        proxy_check_.on_result(tac, true);
+        proxy_check.on_result(tac, true);
     else if (tac.method() == sip_method::service)
         on_forwarding_result(tac, code == 200);
     else if (tac.method() == sip_method::refer)
@@ -26,16 +26,16 @@ void sip_signaling::recv_response(sip_tac& tac, SIPMessage& response) {
 
 void sip_signaling::recv_timeout(sip_transaction& transaction, SIPMessage& request, bool) {
     if (transaction.method() == sip_method::subscribe)
-        subscriptions_.recv_timeout(transaction, request);
+        subscriptions.recv_timeout(transaction, request);
     else if (transaction.method() == sip_method::options)
-        proxy_check_.on_result(transaction, false);
+        proxy_check.on_result(transaction, false);
     else if (transaction.method() == sip_method::service)
         on_forwarding_result(transaction, false);
 }
 
 bool sip_signaling::answer_challenge(sip_tac& tac, const SIPMessage& response, str::view uri) {
     if (!sip_is_challenge(response.response_code()) ||
-        !sip_can_authorize(tac, config.account, failover_.aor()))
+        !sip_can_authorize(tac, config.account, registrations.aor()))
         return false;
     calc_auth_data(provider, response, uri, config.account, auth_);
     return tac.restart(auth_,
@@ -54,7 +54,8 @@ void sip_signaling::recv_options(sip_tas& tas, SIPMessage& request) {
 
 sip_tac& sip_signaling::send_options(const sip_destination& to, const SIP_Body& body) {
     const ip_addr local = get_local_addr();
-    const std::string own = failover_.active() ? failover_.aor() : lib_string("sip:%#a", local);
+    const std::string own =
+        registrations.active() ? registrations.aor() : lib_string("sip:%#a", local);
     const std::string target = lib_string("sip:%#a:%u", to.addr, to.port);
     const sip_dialog dialog{.request_uri = target,
                             .from = sip_own_from(own, config.endpoint_id),
@@ -67,7 +68,7 @@ sip_tac& sip_signaling::send_options(const sip_destination& to, const SIP_Body& 
 }
 
 void sip_signaling::on_own_data(ras_event_tarvelonics_data& e, serial*) {
-    if (const sip_reg* active = failover_.active())
+    if (const sip_reg* active = registrations.active())
         send_options(active->destination(), sip_own_data_body(e));
 }
 

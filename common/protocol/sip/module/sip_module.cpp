@@ -123,7 +123,7 @@ void sip::on_close(serial_event_close& e, serial*) {
 
 void sip::on_delete(private_event_delete& e, serial*) {
     if (sip_call* ended = find_call(e.call_number))
-        ended->sig_app.calls().remove(*ended);
+        ended->sig_app.calls.remove(*ended);
 }
 
 void sip::on_stop(module_event_stop& e, serial*) {
@@ -133,7 +133,7 @@ void sip::on_stop(module_event_stop& e, serial*) {
     stopped_ = true;
     for (sip_port& port : ports_) {
         for (sip_signaling& sig_app : port.interfaces)
-            sig_app.registrations().cancel();
+            sig_app.registrations.cancel();
         port.drop_endpoints();
     }
 }

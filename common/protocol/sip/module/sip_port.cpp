@@ -37,13 +37,13 @@ void sip_port::update_users() {
 
 void sip_port::connection_lost(tsip_conn_ref connection) {
     for (sip_signaling& sig_app : interfaces)
-        sig_app.registrations().connection_lost(connection);
+        sig_app.registrations.connection_lost(connection);
 }
 
 std::optional<sip_transport::proxy_domain> sip_port::domain_of_proxy(std::string_view name) const {
     for (const sip_signaling& sig_app : interfaces) {
-        const std::string &proxy = sig_app.hosts().proxies()[0].name,
-                          &alt = sig_app.hosts().proxies()[1].name;
+        const std::string &proxy = sig_app.hosts.proxies()[0].name,
+                          &alt = sig_app.hosts.proxies()[1].name;
         if (!sig_app.config.domain.empty() && (name == proxy || name == alt))
             return proxy_domain{proxy, alt, sig_app.config.domain.c_str()};
     }
@@ -124,10 +124,10 @@ sip_transaction_user* sip_port::find_notify_target(const SIPMessage& notify) con
     const std::string_view call_id = notify.call_id();
     const std::string_view tag = sip_get_tag(notify.header(sip_header::to));
     for (sip_signaling& sig_app : interfaces) {
-        if (sig_app.subscriptions().find(call_id, tag))
+        if (sig_app.subscriptions.find(call_id, tag))
             return &sig_app;
-        const std::array registrations{sig_app.registrations().primary(),
-                                       sig_app.registrations().secondary()};
+        const std::array registrations{sig_app.registrations.primary(),
+                                       sig_app.registrations.secondary()};
         for (sip_reg* reg : registrations)
             if (reg && reg->watch().has_dialog(call_id, tag))
                 return reg;

@@ -109,7 +109,7 @@ void status_report::interface(sip_signaling& sig_app) {
 void status_report::gateway(sip_signaling& sig_app) {
     line("\t\t Federation: %u", sig_app.config.federation);
     line("\t\t Local-Domain: %s", sig_app.config.local_domain);
-    address("STUN", sig_app.hosts().stun_server().get_addr());
+    address("STUN", sig_app.hosts.stun_server().get_addr());
     port_addresses(*sig_app.port());
     proxies(sig_app);
     line("\t\t Filter: %a/%a", sig_app.server().addr, sig_app.config.mask);
@@ -117,14 +117,14 @@ void status_report::gateway(sip_signaling& sig_app) {
 }
 
 void status_report::registrar_side(sip_signaling& sig_app) {
-    address("STUN", sig_app.hosts().stun_server().get_addr());
+    address("STUN", sig_app.hosts.stun_server().get_addr());
     port_addresses(*sig_app.port());
     if (const sip_registrar* registrar = sig_app.port()->registrars.first())
         line("\t\t Domain: %s", registrar->local_domain);
 }
 
 void status_report::registration(sip_signaling& sig_app) {
-    line("\t\t init_state: %u(%u)", sig_app.life().state(), sig_app.life().seconds_to_next_try());
+    line("\t\t init_state: %u(%u)", sig_app.life.state(), sig_app.life.seconds_to_next_try());
     const sip_reg* reg = sig_app.current_reg();
     if (!reg)
         return line("\t\t State: Disabled");
@@ -134,14 +134,14 @@ void status_report::registration(sip_signaling& sig_app) {
     line("\t\t Contact: %s", reg->contact());
     port_addresses(*sig_app.port());
     line("\t\t Remote: %#a:%u (%s%s)", reg->proxy().addr, reg->proxy().port,
-         reg == sig_app.registrations().primary() ? "Primary" : "Secondary",
+         reg == sig_app.registrations.primary() ? "Primary" : "Secondary",
          reg->state() == sip_reg::state_id::redirected ? "/Redirected" : "");
     proxies(sig_app);
     stun_and_subscriptions(sig_app);
 
-    if (!sig_app.subscriptions().ending().empty())
+    if (!sig_app.subscriptions.ending().empty())
         line("\t\t Terminated Subscriptions:");
-    for (const sip_subscription& each : sig_app.subscriptions().ending()) {
+    for (const sip_subscription& each : sig_app.subscriptions.ending()) {
         line("\t\t\t [%s]", sip_event_package_name(each.package));
         line("\t\t\t\t Call-ID:    %s ", each.dialog().call_id);
     }
@@ -154,16 +154,16 @@ void status_report::port_addresses(const sip_port& port) {
 
 void status_report::proxies(const sip_signaling& sig_app) {
     unsigned index = 0;
-    for (const sip_host& host : sig_app.hosts().proxies())
+    for (const sip_host& host : sig_app.hosts.proxies())
         line("\t\t Proxy[%u]: %s (%s) [%08x]", index++, host.name, address_list(host),
              host.failed_mask);
 }
 
 void status_report::stun_and_subscriptions(const sip_signaling& sig_app) {
-    line("\t\t STUN: %s (%s)", sig_app.hosts().stun_server().name,
-         address_list(sig_app.hosts().stun_server()));
+    line("\t\t STUN: %s (%s)", sig_app.hosts.stun_server().name,
+         address_list(sig_app.hosts.stun_server()));
     line("\t\t Outbound Subscriptions:");
-    for (sip_subscription& each : sig_app.subscriptions().all())
+    for (sip_subscription& each : sig_app.subscriptions.all())
         subscription(each);
 }
 

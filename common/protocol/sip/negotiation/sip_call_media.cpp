@@ -271,7 +271,7 @@ bool sip_call_media::prepare_transfer() {
     const sip_client* client = call_.client();
     if (call_.state() != sip_call_state::connected ||
         !call_.sig_app.has(sip_option::hold_before_transfer) || !client ||
-        client->peer.same_make() || call_.sig_app.registrations().at_same_make())
+        client->peer.same_make() || call_.sig_app.registrations.at_same_make())
         return true;
     call_.send_facility_to_call_user(fty_event_remote_hold{});
     return false;

@@ -29,7 +29,7 @@ static void put_local_address(coder_entry& entry, const media_transport& own) {
 // for all destinations allow it.
 static bool uses_mapped_addr(const sip_call& call) {
     sip_provider& provider = call.provider;
-    const size_t servers = call.sig_app.hosts().stun_server().addr_count();
+    const size_t servers = call.sig_app.hosts.stun_server().addr_count();
     bool mapped = servers && provider.nat().type() >= stun_nat_type::full_cone_nat;
     if (mapped) {
         ip_addr peer = call.client() ? call.client()->remote().addr : call.sig_app.server().addr;
@@ -183,7 +183,7 @@ void sip_channel::initialized(const media_transport& reported) {
 text sip_channel::get_stun_server() {
     const bool ice = !provider_.settings.ice_disabled;
     note("sip_channel::get_stun_server() using_stun=%u ice=%u ...", engine_.mapped, ice);
-    const sip_host& stun = owner_.sig_app.hosts().stun_server();
+    const sip_host& stun = owner_.sig_app.hosts.stun_server();
     if (!stun.addr_count() || !(ice || engine_.mapped)) {
         note("SIP: Using local RTP recv addr/port on this call ...");
         return {};

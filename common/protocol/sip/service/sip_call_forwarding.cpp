@@ -26,12 +26,12 @@ static std::string forwarding_uri(const sig_party& target, str::view domain) {
 
 void sip_publish_forwarding(sip_call& control_call, const sig_party* target) {
     sip_signaling& sig_app = control_call.sig_app;
-    const std::string aor = sig_app.registrations().aor();
+    const std::string aor = sig_app.registrations.aor();
     SIP_Body body(sip_content_type::msrtc_category_publish);
     body.append(msrtc_routing_publish(
-        aor, target ? forwarding_uri(*target, sig_app.registrations().domain()) : "", 0));
+        aor, target ? forwarding_uri(*target, sig_app.registrations.domain()) : "", 0));
 
-    const sip_reg* registration = sig_app.registrations().active();
+    const sip_reg* registration = sig_app.registrations.active();
     const text server_name = registration ? registration->proxy_name() : text();
     const sip_socket_addr& server = sig_app.server();
     sip_tac& service =

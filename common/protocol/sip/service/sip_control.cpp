@@ -153,7 +153,7 @@ void end_with_call(sip_subscription& subscription, sip_signaling& sig_app, const
         return; // the lamp is served for as long as the interface lives
     sip_inbound_subscription* const inbound = subscription.inbound();
     if (!inbound)
-        return sig_app.subscriptions().end(static_cast<sip_outbound_subscription&>(subscription));
+        return sig_app.subscriptions.end(static_cast<sip_outbound_subscription&>(subscription));
     inbound->terminate(why);
     inbound->client.subscriptions.remove(*inbound);
 }

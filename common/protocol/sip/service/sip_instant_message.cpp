@@ -52,7 +52,7 @@ void sip_send_page_message(sip_call& call, const fty_event_tarvelonics_message& 
             sig_event_rel{.cause = cause_ie::of(cause_incompatible_destination)});
 
     const bool same_make =
-        call.client()->peer.same_make() || call.sig_app.registrations().at_same_make();
+        call.client()->peer.same_make() || call.sig_app.registrations.at_same_make();
     SIP_Body body = same_make ? wrapped_page_message(call, message)
                               : SIP_Body(instant_message_types[message.kind], {.charset = "UTF-8"});
     body.append(message.data);

@@ -169,7 +169,7 @@ void take_message(sip_client& client, sip_tas& tas, const SIPMessage& request) {
 
 void sip_client::recv_message(sip_tas& tas, SIPMessage& request) {
     note_function("recv_message");
-    if (!admission().admit(tas, request, "recv_message"))
+    if (!admission.admit(tas, request, "recv_message"))
         return;
     take_message(*this, tas, request);
     unregister_if_unused();

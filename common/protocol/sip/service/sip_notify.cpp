@@ -73,7 +73,7 @@ static bool take_notification(sip_client& client, const SIPMessage& notify) {
 
 void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
     note_function("recv_notify");
-    if (admission().require_interface(tas, request, "recv_notify")) {
+    if (admission.require_interface(tas, request, "recv_notify")) {
         const std::string_view event_text = request.header(sip_header::event);
         if (str::after_prefix(event_text, "server-mode-") && sig_app->reg_up()) {
             sig_app->send_bound(ras_event_registration_update{.info = event_text});
@@ -82,7 +82,7 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
         }
         // All others that have an effect name a call.
         if (SIP_Event(request).package == sip_event_package::message_summary &&
-            !admission().require_address_or_credentials(tas, request))
+            !admission.require_address_or_credentials(tas, request))
             return;
         if (take_notification(*this, request))
             tas.xmit_response(200);
@@ -115,8 +115,8 @@ void sip_client::recv_publish(sip_tas& tas, SIPMessage& request) {
     const sip_content_type type = SIP_Content_Type(request).type;
     note("sip_client::recv_publish(%s.%u) content_type=%u ...", name(), level(),
          static_cast<unsigned>(type));
-    if (admission().require_interface(tas, request, "recv_publish") &&
-        admission().require_credentials(tas, request)) {
+    if (admission.require_interface(tas, request, "recv_publish") &&
+        admission.require_credentials(tas, request)) {
         if (type != sip_content_type::pidf && type != sip_content_type::cpim_pidf) {
             tas.xmit_response(488, {.contact = registration.contact()});
             return linger();

@@ -83,10 +83,10 @@ static void take_remote_control(sip_client& client, const SIPMessage& refer) {
 
 void sip_client::recv_cisco_remotecc(sip_tas& tas, SIPMessage& request) {
     note_function("recv_cisco_remotecc");
-    if (!admission().find_interface(tas, request)) {
+    if (!admission.find_interface(tas, request)) {
         note("sip_client::recv_cisco_remotecc(%s.%u) No sig_app assigned.", name(), level());
         tas.xmit_reject(403);
-    } else if (admission().require_credentials(tas, request)) {
+    } else if (admission.require_credentials(tas, request)) {
         take_remote_control(*this, request);
         tas.xmit_response(200);
     }

@@ -172,18 +172,18 @@ static void follow_subscription_state(sip_signaling& sig_app,
     } else if (sip_call* const call = subscription.call()) {
         subscription.unlink();
         call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_channel_unavailable)});
-        sig_app.subscriptions().remove(subscription);
+        sig_app.subscriptions.remove(subscription);
     } else {
         sig_app.note("sip_signaling::recv_notify(%s) Must re-subscribe now",
                      subscription.package_name());
-        sig_app.subscriptions().resubscribe(subscription);
+        sig_app.subscriptions.resubscribe(subscription);
     }
 }
 
 void sip_signaling::recv_notify(sip_tas& tas, SIPMessage& notify) {
     note("sip_signaling::recv_notify() ...");
     sip_outbound_subscription* const subscription =
-        subscriptions_.find(notify.call_id(), sip_get_tag(notify.header(sip_header::to)));
+        subscriptions.find(notify.call_id(), sip_get_tag(notify.header(sip_header::to)));
 
     unsigned code = 200;
     if (!subscription) {

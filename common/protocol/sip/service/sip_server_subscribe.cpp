@@ -9,7 +9,7 @@
 namespace tarv_os {
 
 static bool can_subscribe(sip_signaling& sig_app) {
-    return sig_app.port() && !sig_app.life().stop_postponed();
+    return sig_app.port() && !sig_app.life.stop_postponed();
 }
 
 // Gives a subscription that outlived its call to a new one.
@@ -35,12 +35,12 @@ bool sip_subscribe_at_server(sip_call& control_call, sip_event_package package, 
         return false;
 
     if (sip_outbound_subscription* const known =
-            sig_app.subscriptions().find_unused(package, sip_get_uri(config.to))) {
+            sig_app.subscriptions.find_unused(package, sip_get_uri(config.to))) {
         reuse_subscription(*known, control_call);
         return true;
     }
 
-    sip_outbound_subscription& made = sig_app.subscriptions().add(config);
+    sip_outbound_subscription& made = sig_app.subscriptions.add(config);
     made.link(control_call);
     made.subscribe(sig_app, notifier);
     return true;
@@ -61,18 +61,17 @@ bool sip_subscribe_for_messages(sip_call& control_call, const fty_event_mwi_inte
     sip_signaling& sig_app = control_call.sig_app;
     if (!can_subscribe(sig_app))
         return false;
-    const std::string resource =
-        mailbox_uri(request, control_call, sig_app.registrations().domain());
+    const std::string resource = mailbox_uri(request, control_call, sig_app.registrations.domain());
     const std::string contact = sig_app.local_uri();
 
-    for (sip_outbound_subscription& known : sig_app.subscriptions().all()) {
+    for (sip_outbound_subscription& known : sig_app.subscriptions.all()) {
         const bool same_parties = known.message_centre == request.message_centre &&
                                   known.served_user == request.served_user;
         if (known.package != sip_event_package::message_summary ||
             (known.resource().view() != resource && !same_parties))
             continue;
         if (known.dialog().contact.view() != contact) { // its NOTIFYs no longer get here
-            sig_app.subscriptions().remove(known);
+            sig_app.subscriptions.remove(known);
             break;
         }
         connect_control_call(control_call);
@@ -81,9 +80,9 @@ bool sip_subscribe_for_messages(sip_call& control_call, const fty_event_mwi_inte
         return true;
     }
 
-    sip_outbound_subscription& made = sig_app.subscriptions().add(
+    sip_outbound_subscription& made = sig_app.subscriptions.add(
         {.package = sip_event_package::message_summary,
-         .from = sip_own_from(sig_app.registrations().aor(), sig_app.config.endpoint_id),
+         .from = sip_own_from(sig_app.registrations.aor(), sig_app.config.endpoint_id),
          .to = "<" + resource + ">",
          .contact = contact,
          .served_user = request.served_user,

@@ -226,7 +226,7 @@ private:
 
 void sip_client::recv_subscribe(sip_tas& tas, SIPMessage& request) {
     note_function("recv_subscribe");
-    if (!admission().admit(tas, request, "recv_subscribe"))
+    if (!admission.admit(tas, request, "recv_subscribe"))
         return;
     subscribe_handler(*this, tas, request).run();
     unregister_if_unused();

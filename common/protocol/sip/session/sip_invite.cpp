@@ -197,7 +197,7 @@ void received_invite::pick_up(const SIP_Replaces& replaces) {
 
 void sip_client::recv_invite(sip_tas_invite& tas, SIPMessage& invite) {
     note_function("recv_invite");
-    if (!admission().admit(tas, invite, "recv_invite"))
+    if (!admission.admit(tas, invite, "recv_invite"))
         return;
     received_invite(*this, tas, invite).handle();
     unregister_if_unused();

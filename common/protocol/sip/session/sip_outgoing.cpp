@@ -19,8 +19,8 @@ void sip_send_setup(sip_call& call, bool sending_complete) {
     call.process_net_event(sig_event_setup_ack{.media = sip_selected_media()});
 
     const sip_call_party& called = call.parties.called();
-    if (!call.sig_app.registrations().at_same_make() && !called.number.digit_count() &&
-        !called.id && !sending_complete) {
+    if (!call.sig_app.registrations.at_same_make() && !called.number.digit_count() && !called.id &&
+        !sending_complete) {
         client.note("sip_client::offering(%s.%u) Postpone INVITE until first dialing digit ...",
                     client.name(), client.level());
         call.dialling.await_digits();

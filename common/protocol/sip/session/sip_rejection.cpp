@@ -304,7 +304,7 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
     } else if (requests.has(sip_purpose::dtmf, transaction)) {
         call->dialling.dtmf.clear(); // they would follow the next digit
     }
-    call->sig_app.registrations().request_unanswered(transaction.method());
+    call->sig_app.registrations.request_unanswered(transaction.method());
 }
 
 } // namespace tarv_os

@@ -244,12 +244,12 @@ TEST(sip_call_address, calls_go_to_the_proxies_that_have_not_failed) {
     auto& gateway = static_cast<sip_signaling&>(rig.add_gateway());
     rig.provider().set_proxy(gateway, "10.0.0.5", "10.0.0.6:5070", nullptr, nullptr);
     rig.pass(ticks_per_second);
-    gateway.hosts().set_failed(gateway.hosts().proxies()[0].get_addr(), true);
+    gateway.hosts.set_failed(gateway.hosts.proxies()[0].get_addr(), true);
     for (int i = 0; i < 8; ++i) {
         rig.dial();
         EXPECT_EQ(way_of(rig.last("INVITE")), "10.0.0.6:5070 INVITE sip:100@10.0.0.5;user=phone");
     }
-    gateway.hosts().set_failed(gateway.hosts().proxies()[1].get_addr(), true);
+    gateway.hosts.set_failed(gateway.hosts.proxies()[1].get_addr(), true);
     app_call& app = rig.dial();
     app.close();
     EXPECT_EQ(app.last<sig_event_rel>().cause.value(), cause_invalid_number);

@@ -27,7 +27,7 @@ struct outgoing_rig : sip_gateway_rig {
         peer.contact = contacts;
         respond("INVITE", code);
     }
-    sip_call& the_call() { return *static_cast<sip_signaling&>(gateway).calls().all().first(); }
+    sip_call& the_call() { return *static_cast<sip_signaling&>(gateway).calls.all().first(); }
 };
 
 call_media changed_offer(const std::function<void(channels&)>& change) {

@@ -305,11 +305,11 @@ TEST(sip_signaling, options_show_which_proxy_is_reachable) {
     EXPECT_EQ(rig.last("OPTIONS").line(), "OPTIONS sip:10.0.0.8:5060 SIP/2.0");
     rig.answer(404, "", secondary, "OPTIONS");
     rig.pass(32 * ticks_per_second);
-    EXPECT_EQ(rig.line->hosts().proxies()[0].failed_mask, 1u);
+    EXPECT_EQ(rig.line->hosts.proxies()[0].failed_mask, 1u);
 
     EXPECT_EQ(rig.seconds_of_silence(), 40u);
     rig.answer(200, "", primary, "OPTIONS");
-    EXPECT_EQ(rig.line->hosts().proxies()[0].failed_mask, 0u);
+    EXPECT_EQ(rig.line->hosts.proxies()[0].failed_mask, 0u);
 }
 
 // ---- Its own requests
