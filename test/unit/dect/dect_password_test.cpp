@@ -17,7 +17,7 @@ TEST(dect_password, of_the_pbx_is_that_of_the_dect_system) {
     session_client pbx_pages(rig.pbx().own_serial(), {.user = "device", .admin = true});
     const auto pbx_takes = [&](const std::string& change) {
         const std::string answer = pbx_pages.command("<modify>" + change + "</modify>");
-        run_for(70 * ticks_per_second); // after a refusal nobody registers for a minute
+        run_for(10 * ticks_per_second); // whose password has changed registers anew
         return str::contains(answer, "<ok/>");
     };
 

@@ -93,6 +93,8 @@ void h323_signaling::on_ras_stop(ras_event_stop&, serial*) {
 }
 
 void h323_signaling::on_update_key(ras_event_update_key& e, serial*) {
+    if (ras_ && ras_->uses_key() && !old_key_)
+        old_key_ = settings_.key;
     settings_.key = e.key;
 }
 

@@ -43,6 +43,9 @@ public:
     bool reuse(const h323_settings& wanted, const signaling_config& config); // false: unfit
     uint32_t generation() const { return generation_; }                      // counts the reuses
     void apply_trace();
+    // A registration keeps the key with which it began.
+    const bounded_octets<32>& key() const { return old_key_ ? *old_key_ : settings_.key; }
+    void forget_old_key() { old_key_.reset(); }
 
     void finish_unregister(); // nothing is registered any more
     bool close();             // false: it asks its module again when something has ended
@@ -79,6 +82,7 @@ private:
 
     h323& provider_;
     h323_settings settings_;
+    std::optional<bounded_octets<32>> old_key_; // which the registration still has
     uint32_t generation_ = 0;
     bool started_ = false;
     enum class unregistering : uint8_t { no, asked, closing_sockets, confirmed };

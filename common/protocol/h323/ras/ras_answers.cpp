@@ -20,7 +20,7 @@ void ras_endpoint::receive(const packet& octets, bool from_gatekeeper) {
     using namespace ras;
     const auto message = ras_message::decode(octets, ras_message::room::as_needed,
                                              owner_.provider().options().ras_trace);
-    const byte_view key = owner_.settings().key.view();
+    const byte_view key = owner_.key().view();
     if (!message || !link_.is_usable())
         return;
     if (!is_one_of<gatekeeper_confirm, gatekeeper_reject>(*message) && !message->proves(key))

@@ -54,6 +54,7 @@ void ras_endpoint::start() {
 
 // The two configured gatekeepers take turns, unless the one for this attempt is chosen already.
 void ras_endpoint::restart() {
+    owner_.forget_old_key();
     const h323_settings& settings = owner_.settings();
     if (state_ != state::waiting)
         uses_alternate_ = !uses_alternate_ && !ip_addr_is_any(settings.alt_address);
@@ -229,7 +230,7 @@ transport_address ras_endpoint::call_destination() const {
 }
 
 h235_credentials ras_endpoint::call_credentials() const {
-    return {octets(owner_.settings().key.view()), link_.endpoint_id, link_.gatekeeper_id()};
+    return {octets(owner_.key().view()), link_.endpoint_id, link_.gatekeeper_id()};
 }
 
 // ---- Vendor data
@@ -254,8 +255,7 @@ void ras_endpoint::block_received(uint8_t command, packet block) {
 }
 
 byte_view ras_endpoint::cipher_key() {
-    return granted_features_ & ras_feature::enciphered_data ? owner_.settings().key.view()
-                                                            : byte_view();
+    return granted_features_ & ras_feature::enciphered_data ? owner_.key().view() : byte_view();
 }
 
 } // namespace tarv_os

@@ -41,6 +41,10 @@ public:
     // ---- For calls
 
     bool is_registered() const { return state_ == state::registered; }
+    bool uses_key() const { // in a registration, or to get one
+        return state_ != state::idle && state_ != state::starting && state_ != state::waiting &&
+               state_ != state::stopped;
+    }
     bool is_pregranted() const { return pregranted_; } // its calls need no admission
     transport_address call_destination() const;        // of those calls
     h235_credentials call_credentials() const;

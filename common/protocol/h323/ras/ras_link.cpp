@@ -86,7 +86,7 @@ ucs2_text ras_link::own_name() const {
 
 packet ras_link::encode(uint16_t number, const ras_body& body) const {
     h235_credentials credentials;
-    if (const auto& key = owner_.settings().key; !key.empty())
+    if (const auto& key = owner_.key(); !key.empty())
         credentials = {octets(key.view()), own_name(), gatekeeper_id()};
     return ras_encode(number, body, credentials, owner_.provider().options().ras_trace);
 }

@@ -56,7 +56,7 @@ void ras_endpoint::send_grq() {
     ras::gatekeeper_request grq{.version = h323::h225_version(),
                                 .ras_address = link_.ras_address(),
                                 .gatekeeper_id = link_.gatekeeper_id(),
-                                .has_password = !owner_.settings().key.empty()};
+                                .has_password = !owner_.key().empty()};
     describe_self(grq.endpoint, grq.aliases);
     request(grq, delay_);
     start_timer(timing_.request_timeout);

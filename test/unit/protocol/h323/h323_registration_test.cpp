@@ -151,6 +151,20 @@ TEST_F(h323_registration, a_wrong_password_is_denied) {
     EXPECT_EQ(phone.heard(), ""); // the reject has the password that it lacks
 }
 
+// The gatekeeper goes on with the key that it was asked with, and ends that when it wants another.
+TEST_F(h323_registration, a_new_key_counts_from_the_next_one) {
+    h323_line& phone = a.add_line(anna(anna_key));
+    constexpr std::string_view new_key = "another sixteen octets";
+    phone.tell(ras_event_update_key{.key{byte_view(new_key)}});
+    call_both_ways(phone);
+    phone.forget();
+    gatekeeper.password = octets(new_key);
+    gatekeeper.tell(ras_event_registration_verify{.unregister = true});
+    EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_DOWN");
+    run_for(6 * ticks_per_second);
+    EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP");
+}
+
 TEST_F(h323_registration, tls_is_used_where_the_gatekeeper_grants_it) {
     h323_line& phone = a.create_line(anna());
     a.provider().allow_tls(phone.sig());
