@@ -79,6 +79,8 @@ void sip_call_invites::end() {
     for (sip_tac_invite* invite : {sent_.take(), earlier_.take()})
         if (invite && !invite->is_final())
             invite->cancel();
+        else if (invite && invite->state() == sip_transaction::state_id::terminated)
+            invite->abandon(); // over TCP nothing but its ACK would end it
 }
 
 // ---- Of the peer

@@ -523,6 +523,23 @@ TEST(sip_registrar, the_host_of_a_contact_is_looked_up_before_the_answer) {
     }
 }
 
+TEST(sip_registrar, a_phone_that_hangs_up_before_its_offer_is_answered_leaves_nothing_behind) {
+    sip_registrar_rig rig("", sip_protocol::tcp);
+    rig.peer.contact = "<sip:100@10.0.0.9;transport=tcp>";
+    rig.admit(7);
+    app_call& app = rig.dial({.cdpn = party_number::from_text("100"),
+                              .reference = 7,
+                              .media = app_media(channels_command::request)});
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    rig.request("BYE");
+    EXPECT_TRUE(app.heard_to_the_end().ends_with("SIG_REL"));
+    app.close();
+    rig.pass(32 * ticks_per_second);
+    EXPECT_EQ(rig.endpoints(), 1u);
+    EXPECT_TRUE(mem_client_count_is("sip_tac_invite", 0));
+}
+
 TEST(sip_registrar, over_tcp_a_phone_names_that_transport_and_keeps_its_connection) {
     sip_registrar_rig rig("", sip_protocol::tcp);
     rig.peer.addr.port = 40001;
