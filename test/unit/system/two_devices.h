@@ -1,7 +1,7 @@
 // Two devices on one Ethernet, each with an IP stack, a resolver, SIP and H.323 of its own. The
 // second has the PBX. All modules are real; the test plays the cable and the name server.
 //
-//     two_devices rig;
+//     two_devices rig(ip_version::ip4);
 //     desk_phone anna = rig.add_phone(rig.first, phone_stack::sip, "anna", "hers"),
 //                bob = rig.add_phone(rig.second, phone_stack::h323, "bob", "his");
 #pragma once
@@ -48,7 +48,9 @@ enum class ip_version : bool { ip4, ip6 };
 // At 198.51.100.NUMBER or 2001:db8::NUMBER. Other tests may have got 192.0.2.1 blocked.
 class networked_device {
 public:
-    networked_device(ip_rig& rig, wired_port& port, const char* number, ip_version version)
+    // `sip_transport` is "TCP", or empty for UDP.
+    networked_device(ip_rig& rig, wired_port& port, const char* number, ip_version version,
+                     const char* sip_transport)
         : number_(number) {
         const std::string ip = name("IP");
         std::string sip_sockets = ip + " -", h323_sockets = ip + " - - -";
@@ -64,7 +66,8 @@ public:
             h323_sockets = "- - " + ip + " -";
         }
         rig.start("dns", name("DNS").c_str(), "0 " + ip);
-        rig.start("sip", name("SIP").c_str(), lib_string("0 %s LOG %s", sip_sockets, name("DNS")));
+        rig.start("sip", name("SIP").c_str(),
+                  lib_string("0 %s LOG %s %s", sip_sockets, name("DNS"), sip_transport));
         rig.start("h323", name("H323-").c_str(), lib_string("0 %s LOG -", h323_sockets));
     }
 
@@ -83,7 +86,8 @@ private:
 
 class two_devices : public ip_rig {
 public:
-    explicit two_devices(ip_version version = ip_version::ip4) : version_(version) {
+    explicit two_devices(ip_version version, const char* sip_transport = "")
+        : version_(version), sip_transport_(sip_transport) {
         kernel.random_step = kernel.unique_id_step = 1;
         net_of_second = &second.net();
         rtp_channels = make_in_its_device;
@@ -126,10 +130,12 @@ public:
 
 private:
     const ip_version version_;
+    const char* const sip_transport_;
 
 public:
     ethernet_cable cable{eth0, eth1};
-    networked_device first{*this, eth0, "1", version_}, second{*this, eth1, "2", version_};
+    networked_device first{*this, eth0, "1", version_, sip_transport_};
+    networked_device second{*this, eth1, "2", version_, sip_transport_};
 
 private:
     // In the other device a SIP phone finds it by its name, and an H.323 phone by a search. SIP has

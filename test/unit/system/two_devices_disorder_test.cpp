@@ -11,7 +11,8 @@ class phones_in_disorder : public chance {
 public:
     explicit phones_in_disorder(unsigned seed)
         : chance(seed), cable_is_sound_(seed % 2),
-          rig_(seed % 8 < 2 ? ip_version::ip6 : ip_version::ip4) {
+          rig_(seed % 8 < 2 ? ip_version::ip6 : ip_version::ip4,
+               cable_is_sound_ && one_in(3) ? "TCP" : "") {
         add_phone(rig_.first, "anna", "hers");
         add_phone(rig_.second, "bob", "his");
         add_phone(rig_.first, "carl", "own");
