@@ -12,13 +12,26 @@
 
 namespace tarv_os {
 
-static std::optional<secret_block> read_secret(const char* instance, const char* name) {
-    return the_vars ? secret_in(the_vars->read(instance, name)) : std::nullopt;
+pbx_secrets::pbx_secrets(pbx_api& pbx) : pbx_(pbx) {
+    if (!the_vars)
+        return;
+    read();
+    for (const char* variable : {"KEY", "PWD"})
+        the_vars->watch(instance_name(), variable, -1, pbx_.own_serial(), notices);
 }
 
-pbx_secrets::pbx_secrets(pbx_api& pbx)
-    : pbx_(pbx), key_(read_secret(instance_name(), "KEY")),
-      password_(read_secret(instance_name(), "PWD")) {}
+void pbx_secrets::read() {
+    key_ = secret_in(the_vars->read(instance_name(), "KEY"));
+    password_ = secret_in(the_vars->read(instance_name(), "PWD"));
+}
+
+void pbx_secrets::on_notice() {
+    if (key_)
+        return;
+    read();
+    if (password_)
+        tell_change();
+}
 
 const char* pbx_secrets::instance_name() const {
     return pbx_.module().instance_name();

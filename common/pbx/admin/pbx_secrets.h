@@ -1,9 +1,11 @@
 // The PBX's password PWD, and the random KEY under which the passwords of its users are stored.
 //
 // The directory holds each enciphered under the other, so whoever knows the password finds the key,
-// and a new password leaves the users' as they are. The box keeps both in its variables.
+// and a new password leaves the users' as they are. The box keeps both in its variables, where a
+// DECT system may have put them first.
 #pragma once
 
+#include "common/os/event.h"
 #include "common/pbx/record/admin_record.h"
 #include "common/pbx/record/user_record.h"
 
@@ -13,7 +15,12 @@ class pbx_api;
 
 class pbx_secrets {
 public:
-    explicit pbx_secrets(pbx_api& pbx); // reads the variables; of the PBX it needs only module()
+    // Of the PBX it needs only what stands for the module.
+    explicit pbx_secrets(pbx_api& pbx);
+
+    // Of the notices that the variables have changed, which come to the module.
+    static constexpr context_t notices = 1000;
+    void on_notice();
 
     bool has_key() const { return key_.has_value(); }
     bool has_password() const { return password_.has_value(); }
@@ -39,6 +46,7 @@ public:
                         std::optional<std::string_view> kerberos_password = {}) const;
 
 private:
+    void read();
     bool open(const stored_secrets& stored, const secret_block& password);
     void hold(const secret_block& password, const secret_block& key);
     void forget();

@@ -140,7 +140,8 @@ void pbx::module_event(serial* sender, event& e) {
     else if (const auto* tracing = e.as<pbx_event_set_tracing>())
         trace = tracing->on;
     else if (const auto* notice = e.as<vars_notify>())
-        options_.dyn_config(*notice);
+        notice->context == pbx_secrets::notices ? secrets_.on_notice()
+                                                : options_.dyn_config(*notice);
     else if (e.is<module_event_config_result>())
         options_.config_result(*this);
     else

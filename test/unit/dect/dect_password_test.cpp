@@ -22,8 +22,7 @@ TEST(dect_password, of_the_pbx_is_that_of_the_dect_system) {
     };
 
     // The first one was set at the DECT system.
-    EXPECT_FALSE(pbx_takes("<admin pwd='guessed'/>"));
-    EXPECT_TRUE(pbx_takes(lib_string("<admin pwd='%s'/>", dect_system::password)));
+    EXPECT_EQ(rig.pbx().secrets().password(), dect_system::password);
     EXPECT_TRUE(pbx_takes("<user cn='anna' h323='anna' e164='10' pwd='hers' admin='full'>"
                           "<gw name='DECT' ipei='000010000011' subs='6b6579'/></user>"));
     anna_is_called();
