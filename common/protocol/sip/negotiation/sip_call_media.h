@@ -153,6 +153,7 @@ private:
     bool answer_as_proposal_ = false; // the call layer has asked for an offer
     bool withhold_answer_ = false;    // the call layer has chosen already
     bool offer_collision_ = false;    // its offer stands for the answer
+    bool answer_has_crossed_ = false; // which it gives all the same, when it gets the peer's offer
     bool app_has_no_address_ = false; // which is why this side only sends
     bool media_moved_ = false;        // its next channels are news, whatever they say
 };

@@ -164,9 +164,12 @@ sip_channels_intake::outcome sip_channels_intake::meet_close() {
 sip_channels_intake::outcome sip_channels_intake::meet_unasked_select() {
     const uint16_t first = channels_first_coder(record_);
     const bool relays_fax = record_.type == channels_type::relay && coder_among(t38_coders, first);
+    const bool crossed = std::exchange(media_.answer_has_crossed_, false);
     if (command_ != select || !media_.is_idle() || call_.hold.mode() != sdp::direction::sendrecv ||
         relays_fax)
         return {};
+    if (crossed && first && !app_.empty() && !is_request_for_renegotiation())
+        return result::nothing;
     if (media_.app_type_ == channels_type::relay &&
         coders_match(first, channel_.active_audio.coder))
         return result::nothing;

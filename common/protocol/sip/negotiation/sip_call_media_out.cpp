@@ -151,6 +151,7 @@ void sip_call_media::coders_selected(const channels_descriptor& offer,
 
     if (!std::exchange(offer_collision_, false))
         return;
+    answer_has_crossed_ = true;
     if (app_event_had_sdp_) { // an offer is no answer, so neither text may pass as it is
         call_.note("sip_call::channels_updated(0x%X) Stop SDP transit on Offer/Offer collision.",
                    number);

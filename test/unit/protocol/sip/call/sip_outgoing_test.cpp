@@ -299,6 +299,22 @@ TEST(sip_outgoing, an_offer_in_a_response_is_answered_in_its_acknowledgement) {
     }
 }
 
+// The call layer may stand before another device that offers at the same time. It then answers,
+// too.
+TEST(sip_outgoing, offers_that_cross_answer_each_other) {
+    outgoing_rig rig;
+    app_call& app = rig.call_out("100", app_media(channels_command::request));
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::select);
+    EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
+    rig.sent();
+    app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+    EXPECT_EQ(rig.sent(), "");
+    app.tell(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    EXPECT_EQ(rig.sent(), "INVITE");
+}
+
 TEST(sip_outgoing, a_release_while_the_ack_waits_is_a_bye) {
     outgoing_rig rig;
     app_call& app = rig.call_out("100", app_media(channels_command::request));
