@@ -1,0 +1,52 @@
+#include "test/unit/rig/living_objects.h"
+#include "test/unit/system/outside_line.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+TEST(outside_line, a_caller_is_held_and_handed_on) {
+    for (const phone_stack stack : {phone_stack::sip, phone_stack::h323}) {
+        two_devices rig;
+        const outside_line line(rig);
+        desk_phone anna = rig.add_phone(rig.first, stack, "anna", "hers"),
+                   bob = rig.add_phone(rig.second, stack, "bob", "his"), carl = line.add_phone();
+        const auto alive = [&] {
+            run_for(600 * ticks_per_second);
+            return living_objects(rig.kernel);
+        };
+        const std::string before = alive();
+        const auto wait = [] { run_for(ticks_per_second); };
+
+        desk_phone::conversation &out = carl.dial("10"), &in = anna.answer();
+        wait();
+        EXPECT_TRUE(desk_phone::talk(out, in));
+        anna.hold(in);
+        wait();
+        EXPECT_TRUE(desk_phone::is_silent(out, in));
+        desk_phone::conversation &to_bob = anna.dial("20"), &with_bob = bob.answer();
+        wait();
+        EXPECT_TRUE(desk_phone::talk(to_bob, with_bob));
+        anna.transfer(in, to_bob);
+        wait();
+        EXPECT_TRUE(in.over && to_bob.over);
+        EXPECT_TRUE(desk_phone::talk(out, with_bob));
+        carl.hang_up(out);
+        wait();
+        EXPECT_TRUE(with_bob.over);
+
+        desk_phone::conversation &to_carl = bob.dial("0777"), &with_carl = carl.answer();
+        wait();
+        EXPECT_TRUE(desk_phone::talk(to_carl, with_carl));
+        bob.transfer(to_carl, "10");
+        desk_phone::conversation& with_anna = anna.answer();
+        wait();
+        EXPECT_TRUE(to_carl.over);
+        EXPECT_TRUE(desk_phone::talk(with_carl, with_anna));
+        anna.hang_up(with_anna);
+        wait();
+        EXPECT_EQ(alive(), before);
+    }
+}
+
+} // namespace tarv_os
