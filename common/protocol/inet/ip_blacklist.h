@@ -26,7 +26,7 @@ private:
     };
 
     const uint32_t lifetime_;
-    std::list<entry> entries_; // by their times
+    std::list<entry> entries_; // the oldest first
     std::map<ip_addr, std::list<entry>::iterator> index_;
 };
 

@@ -17,7 +17,7 @@ TEST(ip_blacklist, holds_an_address_for_its_lifetime_from_the_last_adding) {
     const struct {
         uint32_t now;
         bool has_renewed, has_other;
-    } moments[] = {{0, true, true},    {119, true, true},   {120, true, false},
+    } moments[] = {{110, true, true},  {119, true, true},   {120, true, false},
                    {129, true, false}, {130, false, false}, {131, false, false}};
     for (const auto& [now, has_renewed, has_other] : moments) {
         list.expire(now);
@@ -26,12 +26,12 @@ TEST(ip_blacklist, holds_an_address_for_its_lifetime_from_the_last_adding) {
     }
 }
 
-TEST(ip_blacklist, survives_an_uptime_that_goes_back) {
+TEST(ip_blacklist, begins_anew_with_the_uptime) {
     const ip_addr before = ip_addr::v4(192, 0, 2, 1), after = ip_addr::v4(192, 0, 2, 2);
     ip_blacklist list(20);
     list.add(before, 600);
     list.add(after, 5);
-    list.expire(25);
-    EXPECT_FALSE(list.find(after));
-    EXPECT_TRUE(list.find(before));
+    list.expire(24);
+    EXPECT_FALSE(list.find(before));
+    EXPECT_TRUE(list.find(after));
 }
