@@ -134,9 +134,8 @@ class ip_rig {
 public:
     ip_rig() : scripted_layers_(std::exchange(the_ip4_layers, {})) {}
     ~ip_rig() {
-        while (!modules_.empty())
+        for (; !modules_.empty(); serial_queue_run()) // its sockets outlive who has used them
             modules_.pop_back();
-        serial_queue_run();
         the_ip4_layers = scripted_layers_;
     }
 
