@@ -24,6 +24,10 @@ public:
         ringer.partner = line->create_call(ringer, 0, 0, "LISTEN", false);
         ringer.tell(sig_event_listen{});
     }
+    ~phone_at_registrar() { // the network outlives its user
+        phone_.reset();
+        serial_queue_run();
+    }
 
     // Carries datagrams until both are silent, and tells which: ">INVITE <100" from the phone's
     // view.
