@@ -1,6 +1,6 @@
 // A gateway in the first device, between a SIP carrier and a trunk of the PBX.
 //
-//     two_devices rig;
+//     two_devices rig(ip_version::ip4);
 //     outside_line line(rig);
 //     desk_phone carl = line.add_phone(); // 030 for the PBX's users; he dials them without a 0
 #pragma once
@@ -24,6 +24,11 @@ public:
                           {.addr = ip_addr::v4(198, 51, 100, 1),
                            .port = carrier_port,
                            .options = voip_option::send_facilities});
+    }
+
+    void forget_records() { // of its calls
+        relay_.recorded();
+        relay_.logged();
     }
 
 private:

@@ -7,7 +7,7 @@ namespace tarv_os {
 
 TEST(outside_line, a_caller_is_held_and_handed_on) {
     for (const phone_stack stack : {phone_stack::sip, phone_stack::h323}) {
-        two_devices rig;
+        two_devices rig(ip_version::ip4);
         const outside_line line(rig);
         desk_phone anna = rig.add_phone(rig.first, stack, "anna", "hers"),
                    bob = rig.add_phone(rig.second, stack, "bob", "his"), carl = line.add_phone();
