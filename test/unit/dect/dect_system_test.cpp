@@ -174,6 +174,24 @@ TEST(dect_system, a_new_radio_is_taken_in_and_serves_a_handset) {
     rig.anna_hangs_up({anna, bob});
 }
 
+// The master didn't hear that it went.
+TEST(dect_system, a_radio_that_had_no_power_serves_again_after_a_minute) {
+    moving_handset rig;
+    rig.net.unplug(rig.lobby.addr());
+    rig.lobby.stop();
+    rig.net.plug_in(rig.lobby.addr());
+    rig.lobby.start("/master 192.0.2.1");
+    run_for(60 * ticks_per_second);
+    rig.lobby.air_says(sig_event_dect_req{.ipei = moving_handset::annas_handset});
+    rig.lobby.locate(moving_handset::annas_handset);
+    agreeing_party& bob = rig.dial(rig.bob, "10");
+    const fake_call_ptr anna = rig.rings_at(rig.lobby);
+    anna->answer();
+    rig.wait(50);
+    EXPECT_TRUE(rig.talk(*anna, bob));
+    rig.bob_hangs_up({anna, bob});
+}
+
 // Radio and handset agree on a key under an index that the master gives out. A radio where the
 // handset then calls by that index encrypts from the start.
 TEST(dect_system, a_handset_is_known_by_its_key_at_every_radio) {
