@@ -274,7 +274,7 @@ static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
     sip_resume_after_invite(call, "recv_timeout");
 }
 
-// The slot of a transaction empties itself, since that ends now.
+// What links to the transaction empties itself, since that ends now.
 void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request, bool) {
     note("sip_client::recv_timeout(%s.%u) transport_error=%u ...", name(), level(),
          transaction.error_code());
