@@ -1,5 +1,5 @@
 #include "test/unit/rig/disorder.h"
-#include "test/unit/system/two_devices.h"
+#include "test/unit/system/outside_line.h"
 
 namespace tarv_os {
 namespace {
@@ -9,14 +9,19 @@ namespace {
 // they have hung up, nothing is left.
 class phones_in_disorder : public chance {
 public:
-    explicit phones_in_disorder(unsigned seed)
+    enum class third_phone : bool { at_the_pbx, outside };
+
+    explicit phones_in_disorder(unsigned seed, third_phone carl = third_phone::at_the_pbx)
         : chance(seed), cable_is_sound_(seed % 2),
-          rig_(seed % 8 < 2 ? ip_version::ip6 : ip_version::ip4,
-               cable_is_sound_ && one_in(3) ? "TCP" : "") {
+          rig_(seed % 8 < 2 && carl == third_phone::at_the_pbx ? ip_version::ip6 : ip_version::ip4,
+               cable_is_sound_ && carl == third_phone::at_the_pbx && one_in(3) ? "TCP" : "") {
         add_phone(rig_.first, "anna", "hers");
         add_phone(rig_.second, "bob", "his");
-        add_phone(rig_.first, "carl", "own");
-        before_ = rig_.alive();
+        if (carl == third_phone::at_the_pbx)
+            add_phone(rig_.first, "carl", "own");
+        else
+            phones_.emplace_back(new desk_phone(line_.emplace(rig_).add_phone()));
+        before_ = alive();
         if (!cable_is_sound_)
             rig_.cable.fate = [this] {
                 using enum datagram_fate;
@@ -46,7 +51,7 @@ public:
         for (desk_phone* phone : phones())
             for (conversation* call : phone->open_calls())
                 phone->hang_up(*call);
-        EXPECT_EQ(rig_.alive(), before_);
+        EXPECT_EQ(alive(), before_);
         for (desk_phone* phone : phones())
             EXPECT_TRUE(phone->open_calls().empty());
     }
@@ -54,6 +59,12 @@ public:
 private:
     using conversation = desk_phone::conversation;
 
+    std::string alive() {
+        run_for(600 * ticks_per_second);
+        if (line_)
+            line_->forget_records();
+        return rig_.alive();
+    }
     void add_phone(const networked_device& in, const char* name, const char* password) {
         phones_.emplace_back(new desk_phone(
             rig_.add_phone(in, pick({phone_stack::sip, phone_stack::h323}), name, password)));
@@ -66,7 +77,7 @@ private:
     }
 
     void act(desk_phone& phone) {
-        const char* const number = pick({"10", "20", "30", "99", ""});
+        const char* const number = pick({"10", "20", line_ ? "0777" : "30", "99", ""});
         if (phone.offers() && one_in(2))
             return one_in(5) ? phone.refuse() : void(phone.ring());
         const std::vector<conversation*> calls = phone.open_calls();
@@ -126,14 +137,23 @@ private:
     const bool cable_is_sound_;
     bool is_cut_ = false;
     two_devices rig_;
+    std::optional<outside_line> line_;
     std::vector<std::unique_ptr<desk_phone>> phones_;
     std::string before_;
+};
+
+struct phones_and_a_gateway : phones_in_disorder {
+    explicit phones_and_a_gateway(unsigned seed) : phones_in_disorder(seed, third_phone::outside) {}
 };
 
 } // namespace
 
 TEST(two_devices_disorder, all_can_speak_and_nothing_stays) {
     play_disorder<phones_in_disorder>(40, 60, {});
+}
+
+TEST(two_devices_disorder, also_when_one_of_them_is_behind_a_gateway) {
+    play_disorder<phones_and_a_gateway>(40, 60, {});
 }
 
 } // namespace tarv_os
