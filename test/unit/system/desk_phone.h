@@ -33,8 +33,10 @@ public:
         bool over = false;
     };
 
-    desk_phone(voip_provider& stack, signaling_config account)
-        : serial("PHONE"), listener_(*this, 0) {
+    // It encrypts its media where the other side does, unless its keying is `no_srtp`.
+    desk_phone(voip_provider& stack, signaling_config account,
+               uint8_t keying = srtp_keying::no_srtp)
+        : serial("PHONE"), keying_(keying), listener_(*this, 0) {
         account.user = this;
         account.name = "PHONE";
         line_ = shared_signaling(*this, stack, *stack.create_voip_signaling(account));
@@ -184,7 +186,10 @@ private:
         made.end.create_channel(channel_kind::audio, "CHANNEL");
         made.end.create_facility_entity("FTY");
         made.end.send_to_channel(channel_event_init{
-            {.coder = coder::g711a, .frame = 20, .keying = srtp_keying::no_srtp}});
+            {.coder = coder::g711a,
+             .frame = 20,
+             .srtp = keying_ == srtp_keying::no_srtp ? srtp_suite::none : srtp_suite::aes128_80,
+             .keying = keying_}});
         return made;
     }
     static void ask(conversation& of, event facility) {
@@ -248,6 +253,7 @@ private:
         }
     }
 
+    const uint8_t keying_;
     shared_signaling line_;
     call_end listener_;
     std::list<conversation> calls_;

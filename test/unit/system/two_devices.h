@@ -9,6 +9,7 @@
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/unit/hex.h"
 #include "test/unit/rig/h323_rig.h"
+#include "test/unit/rig/living_objects.h"
 #include "test/unit/rig/pbx_admin_client.h"
 #include "test/unit/system/desk_phone.h"
 #include "test/unit/system/ethernet_cable.h"
@@ -89,6 +90,7 @@ public:
     explicit two_devices(ip_version version, const char* sip_transport = "")
         : version_(version), sip_transport_(sip_transport) {
         kernel.random_step = kernel.unique_id_step = 1;
+        kernel.srtp_mips = 1000;
         net_of_second = &second.net();
         rtp_channels = make_in_its_device;
         pbx.pbx().interfaces().add(second.stack(phone_stack::sip));
@@ -102,30 +104,24 @@ public:
     ~two_devices() { rtp_channels = make_rtp_channel; }
 
     desk_phone add_phone(const networked_device& in, phone_stack which, const char* name,
-                         const char* password) const {
+                         const char* password, uint8_t keying = srtp_keying::no_srtp) const {
         voip_provider& stack = in.stack(which);
-        return desk_phone(stack, {.addr = address_of_pbx(in),
-                                  .voip_type = voip_type::reg_endpoint,
-                                  .gk_id = "pbx.example",
-                                  .alias = h323_aliases(name),
-                                  .key = stack.protect_password(password),
-                                  .options = voip_option::send_facilities});
+        return desk_phone(stack,
+                          {.addr = address_of_pbx(in),
+                           .voip_type = voip_type::reg_endpoint,
+                           .gk_id = "pbx.example",
+                           .alias = h323_aliases(name),
+                           .key = stack.protect_password(password),
+                           .options = voip_option::send_facilities},
+                          keying);
     }
 
-    // What lives in all memory classes, once all that ends by time has ended on a sound cable.
+    // What lives once all that ends by time has ended, on a sound cable.
     std::string alive() {
         const auto faults = std::exchange(cable.fate, {});
         run_for(600 * ticks_per_second);
         cable.fate = faults;
-        log.forget();
-        kernel.debug.clear();
-        mem_clients_dump();
-        std::string all;
-        std::istringstream lines(std::exchange(kernel.debug, {}));
-        for (std::string line; std::getline(lines, line);)
-            if (!line.ends_with(" 0") && !line.ends_with(":"))
-                all += line + "\n";
-        return all;
+        return living_objects(kernel);
     }
 
 private:

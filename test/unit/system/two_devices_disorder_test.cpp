@@ -66,8 +66,9 @@ private:
         return rig_.alive();
     }
     void add_phone(const networked_device& in, const char* name, const char* password) {
-        phones_.emplace_back(new desk_phone(
-            rig_.add_phone(in, pick({phone_stack::sip, phone_stack::h323}), name, password)));
+        const auto stack = pick({phone_stack::sip, phone_stack::h323});
+        const auto keying = pick<uint8_t>({srtp_keying::no_srtp, srtp_keying::sdes});
+        phones_.emplace_back(new desk_phone(rig_.add_phone(in, stack, name, password, keying)));
     }
     std::vector<desk_phone*> phones() const {
         std::vector<desk_phone*> all;
