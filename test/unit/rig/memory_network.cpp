@@ -55,7 +55,9 @@ void memory_host::serial_event(serial* sender, event& e) {
 // ---- The network
 
 memory_network::memory_network() = default;
-memory_network::~memory_network() = default;
+memory_network::~memory_network() {
+    serial_queue_run(); // its last users are still closing their sockets
+}
 
 memory_host& memory_network::add_host(const char* instance_name, const ip_addr& addr) {
     modman::start_cmdline(lib_string("test_memory_host %s", instance_name).c_str());
