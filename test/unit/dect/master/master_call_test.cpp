@@ -65,6 +65,12 @@ TEST(master_call, passes_on_early_media_and_faults) {
     const call_media& left = handset->last<sig_event_progress>().media;
     EXPECT_TRUE(left.channel == -1 && !left.channels);
 
+    // What the two stacks negotiate by themselves goes both ways.
+    handset->media_says(channel_event_msg{packet("to the PBX")});
+    EXPECT_EQ(pbx->media().last<channel_event_msg>().data.str(), "to the PBX");
+    pbx->media_says(channel_event_msg{packet("to the radio")});
+    EXPECT_EQ(handset->media().last<channel_event_msg>().data.str(), "to the radio");
+
     rig.alarms();
     handset->say(log_event_error{.code = 0x60001, .source = "radio"});
     pbx->say(log_event_error{.code = 0x60002, .source = "pbx"});

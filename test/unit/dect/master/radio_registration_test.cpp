@@ -93,6 +93,13 @@ TEST(radio_gatekeeper, keeps_no_dynamic_radio) {
     EXPECT_EQ(rig.vars.value("DECT/RADIOS", "van-1"), "(none)");
 }
 
+TEST(radio_gatekeeper, a_radio_that_is_refused_leaves_nothing_behind) {
+    dect_master_rig rig("/mode ACTIVE", dect_master_rig::stacks::played, "1 TEST IP4 AIRSYNC");
+    EXPECT_EQ(rig.add_radio("hall-1234").reason, 43);
+    EXPECT_EQ(shown_radios(rig), "");
+    EXPECT_EQ(rig.vars.value("DECT/RADIOS", "hall-1234"), "(none)");
+}
+
 // Nobody knows who it is: it may only wait for what the administration gives it.
 TEST(radio_gatekeeper, a_radio_without_configuration_gets_that_and_nothing_else) {
     dect_master_rig rig;
