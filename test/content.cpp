@@ -1,7 +1,7 @@
 // The content of script elements: text or hexadecimal digits, with elements in between that encode
 // what they hold.
 
-#include "common/lib/base64.h"
+#include "common/lib/codec/base64.h"
 #include "common/lib/crypto/cipher.h"
 #include "common/lib/crypto/digest.h"
 #include "common/lib/crypto/md5.h"

@@ -12,9 +12,10 @@ media/rtp          protocol/tls/dtls.h protocol/tls/srtp_session.h protocol/tls/
 protocol           voip/ media/ protocol/inet/* protocol/tls/certificate_manager.h
 pbx                protocol/soap/ protocol/http/httpfile.h protocol/httpclient/httpclient.h
 pbx                media/sdp/ media/media_module.h
-relay              voip/ protocol/inet/* protocol/http/httpfile.h media/rtpch.h
+feature_codes      voip/
+relay              voip/ feature_codes/ protocol/inet/* protocol/http/httpfile.h media/rtpch.h
 dect               voip/ protocol/inet/* protocol/ldap/ldap_api.h protocol/ldap/ldap_event.h
-dect               relay/feature_codes/ protocol/http/httpfile.h
+dect               feature_codes/ protocol/http/httpfile.h
 protocol/dummysig  protocol/soap/
 protocol/inet/ip4  protocol/inet/core/
 protocol/inet/ip6  protocol/inet/core/

@@ -1,6 +1,7 @@
 #include "common/dect/dect_registration.h"
 
 #include "common/lib/str.h"
+#include "common/os/kernel.h"
 #include "common/voip/alias_list.h"
 #include "common/voip/voip_options.h"
 

@@ -1,6 +1,6 @@
 #include "common/dect/setting_options.h"
 
-#include "common/voip/coder.h"
+#include "common/voip/media/coder.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/dect/system_settings.h"
-#include "common/voip/coder_setting.h"
+#include "common/voip/media/coder_setting.h"
 
 namespace tarv_os {
 

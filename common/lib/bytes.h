@@ -38,6 +38,10 @@ constexpr std::string_view up_to_zero(std::string_view text) {
     return text.substr(0, text.find('\0'));
 }
 
+inline std::string_view text_in(byte_view field) { // the same in bytes
+    return up_to_zero(field.characters());
+}
+
 // The bytes of a number as it stands in a message, in network byte order.
 template <std::unsigned_integral T>
 constexpr std::array<uint8_t, sizeof(T)> network_order(T number) {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/lib/format.h"
-#include "common/os/kernel.h"
+#include "common/lib/identifiers.h"
 
 #include <optional>
 

@@ -1,7 +1,7 @@
 #include "common/media/stun.h"
 
 #include "common/lib/bytes.h"
-#include "common/lib/crc32.h"
+#include "common/lib/codec/crc32.h"
 #include "common/lib/crypto/hmac.h"
 #include "common/lib/format.h"
 #include "common/os/kernel.h"

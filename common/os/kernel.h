@@ -4,17 +4,14 @@
 // for a value that is not needed.
 #pragma once
 
-#include <array>
+#include "common/lib/identifiers.h"
+
 #include <cstddef>
-#include <cstdint>
 #include <ctime>
 #include <optional>
 #include <string>
 
 namespace tarv_os {
-
-using guid = std::array<uint8_t, 16>;
-using mac_addr = std::array<uint8_t, 6>;
 
 constexpr uint32_t ticks_per_second = 50; // timers count ticks of 20 ms
 

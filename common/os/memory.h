@@ -126,6 +126,9 @@ public:
     text(const char* source); // none for null
     text(std::string_view source);
     text(const std::string& source) : text(std::string_view(source)) {}
+    static text unless_empty(std::string_view source) {
+        return source.empty() ? text() : text(source);
+    }
     text(const text& other);
     text(text&& other) noexcept : block_(other.block_) { other.block_ = nullptr; }
     text& operator=(text other) noexcept;

@@ -14,7 +14,7 @@ struct vars_record {
     octets value;
 
     // As a text, which ends at a zero byte.
-    std::string_view str() const { return up_to_zero(byte_view(value).characters()); }
+    std::string_view str() const { return text_in(value); }
 };
 
 // A variable that is watched has changed.

@@ -11,7 +11,6 @@
 //     service/        facilities: diversion, transfer, completion; ENUM
 //     media/          media and music on hold that pass through the device
 //     admin/          forms, XML, status and SNMP
-//     feature_codes/  the engine of keypad codes, which knows nothing of the rest
 #pragma once
 
 #include "common/os/modular.h"

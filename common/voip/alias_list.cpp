@@ -1,7 +1,7 @@
 #include "common/voip/alias_list.h"
 
+#include "common/lib/codec/utf16.h"
 #include "common/lib/str.h"
-#include "common/lib/utf16.h"
 
 namespace tarv_os {
 

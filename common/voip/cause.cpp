@@ -1,5 +1,7 @@
 #include "common/voip/cause.h"
 
+#include "common/voip/cause_names.h"
+
 namespace tarv_os {
 
 uint8_t cause_ie::value() const {

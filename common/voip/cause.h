@@ -43,8 +43,6 @@ constexpr uint8_t cause_incompatible_destination = 88;
 constexpr uint8_t cause_timer_expiry = 102;
 constexpr uint8_t cause_interworking = 127;
 
-std::string cause_text(uint8_t value);
-
 enum class failure_causes : uint8_t { all, not_the_number };
 // Whether another way to the destination may do better: the causes 1, 2, 3, 18, 34, 38, 41, 42, 44,
 // 47 and 49, or only those from 34 on.

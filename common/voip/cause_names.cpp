@@ -1,6 +1,8 @@
 #include "common/voip/cause_names.h"
 
-#include "common/voip/cause.h"
+#include "common/lib/format.h"
+
+#include <algorithm>
 
 namespace tarv_os {
 

@@ -1,6 +1,6 @@
 #include "common/voip/sig_event.h"
 
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

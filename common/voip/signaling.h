@@ -3,6 +3,16 @@
 //
 // Each owns what it creates: the provider its signalings, a signaling its calls, a call its
 // channels. They live until their user sends SERIAL_CLOSE to the one that made them.
+//
+// The map of this folder:
+//     sig_event.h      what calls and signalings say; cause.h, party.h and element.h are in it
+//     fty_event.h      the supplementary services that travel in it, a header a family in fty/
+//     ras_event.h      registrations, with the names and numbers of alias_list.h
+//     ph_event.h       tones, digits, raw and fax data; channel_event.h media paths
+//     dect_event.h     between a DECT master, its radios and the handsets
+//     media/           what media a side offers or has chosen (channels.h), coders and keys
+//     call_end.h       the call logic's end of a call, which closes everything in the right order
+//     voip_options.h   the kinds of signalings and calls
 #pragma once
 
 #include "common/os/event.h"

@@ -1,4 +1,4 @@
-#include "common/voip/remote_media.h"
+#include "common/voip/media/remote_media.h"
 
 #include "test/events/voip_values.h"
 

@@ -2,8 +2,8 @@
 // share.
 #pragma once
 
-#include "common/voip/channels.h"
 #include "common/voip/fty/fty_party.h"
+#include "common/voip/media/channels.h"
 #include "common/voip/sig_event.h"
 #include "test/script_form.h"
 

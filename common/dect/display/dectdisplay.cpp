@@ -3,6 +3,7 @@
 #include "common/dect/dectendpoint_if.h"
 #include "common/dect/display/dectdisplay_call.h"
 #include "common/dect/system_settings.h"
+#include "common/os/kernel.h"
 
 namespace tarv_os {
 

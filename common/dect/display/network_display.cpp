@@ -13,10 +13,6 @@ static uint8_t single_value(const element<1>& signal) {
     return signal.empty() ? 0xff : signal.view()[0];
 }
 
-static std::string_view text_of(const octets& display) {
-    return up_to_zero(byte_view(display).characters());
-}
-
 octets dectdisplay_call::network_event(unsigned call, event& e, std::vector<event>& facilities) {
     if (call >= max_calls)
         return {};
@@ -121,7 +117,7 @@ dectdisplay_call::show_setup(unsigned call, const sig_event_setup& setup, call_i
         return {};
     slots_[call].digits.clear();
     if (info.name.empty())
-        info.name = text_of(setup.display);
+        info.name = text_in(setup.display);
     if (info.diversion && own_number_ && info.diversion->diverting.number.digits() == own_number_)
         info.diversion->diverting = {};
     info.number = setup.cgpn;
@@ -138,7 +134,7 @@ dectdisplay_call::shown_slot dectdisplay_call::show_info(unsigned call,
         repeats_ = 0;
         return put_text(notice, dect_text_id::executed);
     }
-    const std::string_view text = text_of(info.display);
+    const std::string_view text = text_in(info.display);
     if (text.empty())
         return {};
     repeats_ = 0;
@@ -179,8 +175,8 @@ dectdisplay_call::shown_slot dectdisplay_call::end_call(unsigned call, octets* d
         return {};
     if (call == conference_)
         return put_text(notice, dect_text_id::conference_failure);
-    if (display && !text_of(*display).empty())
-        return put_text(notice, text_of(std::exchange(*display, {})));
+    if (display && !text_in(*display).empty())
+        return put_text(notice, text_in(std::exchange(*display, {})));
     return put_text(notice, end_text(cause, signal));
 }
 

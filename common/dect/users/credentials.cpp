@@ -26,7 +26,7 @@ credentials::credentials(users_context& database) : database_(database) {
 }
 
 text credentials::password() const {
-    return password_ ? text(up_to_zero(byte_view(*password_).characters())) : text();
+    return password_ ? text(text_in(*password_)) : text();
 }
 
 std::string credentials::encipher(std::string_view password) const {
@@ -41,7 +41,7 @@ std::string credentials::decipher(std::string_view stored) const {
     user_password_block password{};
     str::hex_to_bytes(stored, password);
     password = under_key(password, *key_);
-    return std::string(up_to_zero(byte_view(password).characters()));
+    return std::string(text_in(password));
 }
 
 // ---- The entry in the directory

@@ -21,20 +21,16 @@ static constexpr struct {
     {"mihotdesk", &gw_value::hot_desk},
 };
 
-static text if_any(std::string_view value) {
-    return value.empty() ? text() : text(value);
-}
-
 gw_value gw_value::of(const dectendpoint& handset, std::string_view system,
                       const dectuser_if& user) {
     const bool is_users_name = user.address.dn && user.address.dn.view() == handset.display_name;
     return {.name = system,
             .ipei = handset.ipei,
             .subs = lib_string("%H", handset.subscription),
-            .cki = if_any(handset.cki),
-            .ciph = if_any(lib_string("%H", handset.cipher_key)),
-            .ac = if_any(handset.authentication_code),
-            .dsp = is_users_name ? text() : if_any(handset.display_name),
+            .cki = text::unless_empty(handset.cki),
+            .ciph = text::unless_empty(lib_string("%H", handset.cipher_key)),
+            .ac = text::unless_empty(handset.authentication_code),
+            .dsp = is_users_name ? text() : text::unless_empty(handset.display_name),
             .fc = handset.fc,
             .master_id = handset.master_id,
             .user_assigned = handset.user_assigned,

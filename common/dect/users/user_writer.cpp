@@ -12,19 +12,16 @@ constexpr char ldap_error[] = "LDAP error";
 
 // ---- The element "user" of an entry
 
-static text none_if_empty(std::string_view value) {
-    return value.empty() ? text() : text(value);
-}
-
 static attribute_edits user_value_edits(const submitted_user& wanted, const credentials& secrets) {
     attribute_edits edits;
     if (wanted.password && (wanted.password->empty() || secrets.has_key()))
         edits.emplace_back(
             "pwd", wanted.password->empty() ? text() : text(secrets.encipher(*wanted.password)));
     if (wanted.admin)
-        edits.emplace_back("admin", wanted.admin == "none" ? text() : none_if_empty(*wanted.admin));
+        edits.emplace_back("admin",
+                           wanted.admin == "none" ? text() : text::unless_empty(*wanted.admin));
     if (wanted.critical)
-        edits.emplace_back("critical", none_if_empty(*wanted.critical));
+        edits.emplace_back("critical", text::unless_empty(*wanted.critical));
     return edits;
 }
 
@@ -149,15 +146,15 @@ void user_writer::save_subscription(const dectendpoint& handset, const users_sub
     gw_value gw = gw_value::of(handset, database_.system_name.value(), *handset.user);
     gw.ipei = agreed.ipei;
     gw.subs = lib_string("%H", agreed.subscription);
-    gw.cki = none_if_empty(agreed.cki);
-    gw.ciph = none_if_empty(lib_string("%H", agreed.cipher_key));
+    gw.cki = text::unless_empty(agreed.cki);
+    gw.ciph = text::unless_empty(lib_string("%H", agreed.cipher_key));
     save_value(*owner_of(handset), gw.write(gw_value::in_update));
 }
 
 void user_writer::release_handset(const dectendpoint& handset, directory_link::ended then) {
     const gw_value gw{.name = database_.system_name.value(),
-                      .ac = none_if_empty(handset.authentication_code),
-                      .dsp = none_if_empty(handset.display_name),
+                      .ac = text::unless_empty(handset.authentication_code),
+                      .dsp = text::unless_empty(handset.display_name),
                       .fc = handset.fc};
     save_value(*owner_of(handset), gw.write(gw_value::in_release), std::move(then));
 }

@@ -2,6 +2,7 @@
 
 #include "common/lib/str.h"
 #include "common/media/fax/fax_font.h"
+#include "common/os/kernel.h"
 
 namespace tarv_os {
 

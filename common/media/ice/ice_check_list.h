@@ -3,7 +3,7 @@
 
 #include "common/media/media_flow.h"
 #include "common/media/stun.h"
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

@@ -2,7 +2,7 @@
 // (RFC 4568), DTLS fingerprints (RFC 4572) and ICE (RFC 5245).
 #pragma once
 
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

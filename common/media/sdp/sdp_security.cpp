@@ -1,6 +1,6 @@
 #include "common/media/sdp/sdp_security.h"
 
-#include "common/lib/base64.h"
+#include "common/lib/codec/base64.h"
 #include "common/lib/crypto/cipher_suite.h"
 #include "common/media/sdp/sdp_lines.h"
 #include "common/media/sdp/sdp_names.h"

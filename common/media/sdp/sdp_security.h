@@ -2,7 +2,7 @@
 // take what stands behind the attribute's name and colon, writers give the same.
 #pragma once
 
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os::sdp {
 

@@ -2,8 +2,8 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/record_xml.h"
-#include "common/voip/coder.h"
-#include "common/voip/media_flow_xml.h"
+#include "common/voip/media/coder.h"
+#include "common/voip/media/media_flow_xml.h"
 
 namespace tarv_os {
 

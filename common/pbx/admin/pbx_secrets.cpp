@@ -38,7 +38,7 @@ const char* pbx_secrets::instance_name() const {
 }
 
 text pbx_secrets::password() const {
-    return password_ ? text(up_to_zero(byte_view(*password_).characters())) : text();
+    return password_ ? text(text_in(*password_)) : text();
 }
 
 // ---- The passwords of users
@@ -53,7 +53,7 @@ std::optional<std::string> pbx_secrets::decipher(const stored_password& stored) 
     if (!key_)
         return std::nullopt;
     const stored_password clear = under_key(stored, *key_);
-    const std::string_view password = up_to_zero(byte_view(clear).characters());
+    const std::string_view password = text_in(clear);
     if (password_block<stored_password>(password) != clear)
         return std::nullopt;
     return std::string(password);

@@ -1,6 +1,7 @@
 #include "common/pbx/client/client.h"
 
 #include "common/lib/document/xml_body.h"
+#include "common/os/kernel.h"
 #include "common/os/log_events.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/module/pbx_links.h"

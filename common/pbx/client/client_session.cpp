@@ -297,8 +297,7 @@ packet pbx_client_session::change_password(const pbx_client_request& request) {
     const std::vector<uint8_t> plain = rc4(enciphered, key);
     if (end != 2 * enciphered.size() || end != request["encrypted"].size() || plain.back())
         return packet("<error/>");
-    if (const std::string_view password = up_to_zero(byte_view(plain).characters());
-        !password.empty()) {
+    if (const std::string_view password = text_in(plain); !password.empty()) {
         const auto stored = pbx().secrets().encipher(password);
         if (!stored)
             return packet("<error/>");

@@ -4,8 +4,8 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
 #include "common/voip/channel_event.h"
-#include "common/voip/channels.h"
 #include "common/voip/fty/fty_transfer.h"
+#include "common/voip/media/channels.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/pbx/conference/conference_config.h"
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

@@ -14,15 +14,11 @@ static text hex_of(const guid& id) {
     return id == guid{} ? text() : text(lib_string("%.*H", id.size(), id.data()));
 }
 
-static text unless_empty(std::string_view given) {
-    return given.empty() ? text() : text(given);
-}
-
 call_record::call_record(const pbx_user& user, const party_number& number, direction dir) {
     document_.root()
         .attribute("guid", hex_of(user.record().guid))
         .attribute("cn", user.cn())
-        .attribute("e164", unless_empty(number.digits()))
+        .attribute("e164", text::unless_empty(number.digits()))
         .attribute("dir", dir == direction::to ? "to" : "from");
 }
 
@@ -36,8 +32,8 @@ void call_record::add_event(const pbx_connector_api& leg, const char* message,
         .add("event")
         .attribute("msg", message)
         .number_attribute("time", kernel::get_date())
-        .attribute("e164", unless_empty(party.number.digits()))
-        .attribute("h323", unless_empty(party.name.utf8()))
+        .attribute("e164", text::unless_empty(party.number.digits()))
+        .attribute("h323", text::unless_empty(party.name.utf8()))
         .attribute("conf", hex_of(leg.conference_id()));
 }
 

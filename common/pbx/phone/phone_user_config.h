@@ -7,9 +7,9 @@
 //     phone_elements.h      the table of XML elements
 #pragma once
 
-#include "common/lib/number_settings.h"
 #include "common/pbx/phone/phone_key_function.h"
 #include "common/pbx/phone/phone_settings.h"
+#include "common/voip/number_settings.h"
 
 namespace tarv_os {
 

@@ -15,10 +15,6 @@ namespace tarv_os {
 // Modules of this box register from there, and are asked for no password.
 constexpr ip_addr in_the_box{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
 
-static std::string text_in(const octets& data) {
-    return std::string(up_to_zero(byte_view(data).characters()));
-}
-
 // A reserved object has no names to give: its endpoint keeps its own.
 static packet aliases_for(const pbx_user& user, const packet& asked) {
     if (user.is_reserved())
@@ -79,9 +75,9 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
                                  .port = e.port,
                                  .name = found.name,
                                  .hw = found.hw,
-                                 .product = text_in(e.product),
-                                 .version = text_in(e.version),
-                                 .parameter = text_in(e.parameter),
+                                 .product = std::string(text_in(e.product)),
+                                 .version = std::string(text_in(e.version)),
+                                 .parameter = std::string(text_in(e.parameter)),
                                  .flags = e.flags,
                                  .authenticated = authenticated};
     const bool is_new = !known || &known->user() != found.user;

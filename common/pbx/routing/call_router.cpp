@@ -8,8 +8,8 @@
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_table.h"
-#include "common/voip/channels.h"
 #include "common/voip/fty/fty_hold.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

@@ -9,9 +9,9 @@
 #include "common/pbx/routing/pbx_mobility_api.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_registrations.h"
-#include "common/voip/channels.h"
-#include "common/voip/coder.h"
 #include "common/voip/fty_event.h"
+#include "common/voip/media/channels.h"
+#include "common/voip/media/coder.h"
 
 namespace tarv_os {
 

@@ -1,5 +1,5 @@
 // The methods by which an application asks about users, sets their presence and sends messages.
-#include "common/lib/uuid.h"
+#include "common/lib/codec/uuid.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/module/pbx_soap_methods.h"
 #include "common/pbx/module/peer_systems.h"

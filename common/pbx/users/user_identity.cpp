@@ -8,15 +8,11 @@
 
 namespace tarv_os {
 
-static text text_if_any(const std::string& value) {
-    return value.empty() ? text() : text(value);
-}
-
 void user_identity::enter() {
     const user_record& record = user_.record();
     entered_ = whole_ = true;
     fault_.clear();
-    address_ = {.cn = record.cn, .dn = text_if_any(record.dn)};
+    address_ = {.cn = record.cn, .dn = text::unless_empty(record.dn)};
     pbx_.users().enter_identity(user_);
     enter_h323();
     enter_devices();

@@ -26,7 +26,7 @@ std::vector<fty_event_presence_notify> user_presence::current() const {
     for (const presence_record& entry : entries)
         told.push_back({.status = status_of(entry),
                         .activity = entry.activity,
-                        .note = entry.note.empty() ? text() : text(entry.note),
+                        .note = text::unless_empty(entry.note),
                         .contact = entry.contact});
     if (const pbx_pseudo_user* object = user_.pseudo())
         object->filter_presence(told);

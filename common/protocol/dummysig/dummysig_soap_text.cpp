@@ -1,7 +1,7 @@
 #include "common/protocol/dummysig/dummysig_soap_text.h"
 
-#include "common/voip/coder.h"
 #include "common/voip/fty_event.h"
+#include "common/voip/media/coder.h"
 
 #include <algorithm>
 
@@ -91,7 +91,7 @@ static fty_party cut_party(std::string_view& groups) {
     const std::string_view number = cut_item(group);
     const std::string_view name = cut_item(group);
     const std::string_view id = cut_item(group);
-    return fty_party::from_text(number, name, id.empty() ? text() : text(id));
+    return fty_party::from_text(number, name, text::unless_empty(id));
 }
 
 // Events take their groups in the order in which they are written here.

@@ -1,6 +1,6 @@
 #include "common/protocol/http/http_head.h"
 
-#include "common/lib/base64.h"
+#include "common/lib/codec/base64.h"
 #include "common/lib/header_parameters.h"
 #include "common/lib/str.h"
 #include "common/os/debug.h"

@@ -91,7 +91,7 @@ void http_login::start_clear(const http_login_request& request, const serial_ref
                                    .password = given ? text(given->password) : text(),
                                    .module = domain,
                                    .addr = request.client,
-                                   .path = path.empty() ? text() : text(path),
+                                   .path = text::unless_empty(path),
                                    .secure_channel = request.https,
                                    .public_file = (request.flags & httpfile_flag::is_public) != 0});
     awaited_ = service;

@@ -1,9 +1,10 @@
 #include "common/protocol/httpclient/http_auth.h"
 
-#include "common/lib/base64.h"
+#include "common/lib/codec/base64.h"
 #include "common/lib/crypto/digest_auth.h"
 #include "common/lib/header_parameters.h"
 #include "common/lib/str.h"
+#include "common/os/kernel.h"
 
 namespace tarv_os {
 

@@ -2,6 +2,7 @@
 
 #include "common/lib/str.h"
 #include "common/os/debug.h"
+#include "common/os/kernel.h"
 
 namespace tarv_os {
 

@@ -128,7 +128,7 @@ void httpclient_i::request_http(url_context context, httpclient_event_request re
     const http_host& server = target.server;
     httpclient_event_get_config config{.https = target.scheme == http_target::protocol::https,
                                        .url = request.url,
-                                       .domain = server.name.empty() ? text() : text(server.name),
+                                       .domain = text::unless_empty(server.name),
                                        .addr = server.addr};
     if (provider_)
         config = provider_->ask(*provider_, std::move(config));

@@ -1,8 +1,8 @@
 #include "common/protocol/ntlm/ntlm.h"
 
+#include "common/lib/codec/utf16.h"
 #include "common/lib/crypto/hmac.h"
 #include "common/lib/str.h"
-#include "common/lib/utf16.h"
 
 namespace tarv_os {
 

@@ -1,7 +1,7 @@
 // A user's session with a remote media server, whatever they speak on the wire.
 #pragma once
 
-#include "common/voip/remote_media.h"
+#include "common/voip/media/remote_media.h"
 
 #include <map>
 

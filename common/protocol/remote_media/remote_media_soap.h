@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/lib/document/soap.h"
-#include "common/voip/remote_media.h"
+#include "common/voip/media/remote_media.h"
 
 namespace tarv_os {
 

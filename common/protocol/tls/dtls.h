@@ -6,7 +6,7 @@
 #include "common/os/kernel.h"
 #include "common/protocol/tls/dtls_buffer.h"
 #include "common/protocol/tls/tls_context.h"
-#include "common/voip/srtp_key.h"
+#include "common/voip/media/srtp_key.h"
 
 namespace tarv_os {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/lib/packet.h"
-#include "common/voip/srtp_key.h"
+#include "common/voip/media/srtp_key.h"
 
 #include <memory>
 

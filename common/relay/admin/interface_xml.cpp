@@ -1,7 +1,7 @@
 #include "common/lib/str.h"
 #include "common/relay/admin/relay_xml.h"
 #include "common/relay/config/interface_options.h"
-#include "common/voip/coder_setting.h"
+#include "common/voip/media/coder_setting.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {

@@ -6,8 +6,8 @@
 #include "common/relay/media/moh_relay.h"
 #include "common/relay/service/facilities.h"
 #include "common/relay/service/transfer.h"
-#include "common/voip/channels.h"
 #include "common/voip/fty_event.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

@@ -4,8 +4,8 @@
 #include "common/relay/call/relayfty.h"
 #include "common/relay/media/moh_relay.h"
 #include "common/relay/service/enum_routing.h"
-#include "common/voip/channels.h"
 #include "common/voip/fty_event.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

@@ -1,9 +1,9 @@
 #include "common/relay/config/interface_options.h"
 
+#include "common/feature_codes/feature_state.h"
 #include "common/lib/str.h"
 #include "common/os/debug.h"
-#include "common/relay/feature_codes/feature_state.h"
-#include "common/voip/coder_setting.h"
+#include "common/voip/media/coder_setting.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {

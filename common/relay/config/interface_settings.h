@@ -4,7 +4,7 @@
 #include "common/relay/routing/number_mapping.h"
 #include "common/voip/alias_list.h"
 #include "common/voip/channel_event.h"
-#include "common/voip/coder.h"
+#include "common/voip/media/coder.h"
 #include "common/voip/signaling.h"
 #include "common/voip/voip_options.h"
 

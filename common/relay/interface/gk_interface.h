@@ -1,7 +1,7 @@
 // One interface of the relay while it runs.
 #pragma once
 
-#include "common/relay/feature_codes/dtmffty_ep.h"
+#include "common/feature_codes/dtmffty_ep.h"
 #include "common/relay/interface/alias_table.h"
 #include "common/voip/call_end.h"
 

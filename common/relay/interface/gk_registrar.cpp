@@ -106,7 +106,7 @@ void gk_registrar::registration(ras_event_registration& e, serial* gatekeeper) {
             .is = e.gateway ? gk_registration::kind::gateway : gk_registration::kind::endpoint,
             .addr = e.addr,
             .port = e.port,
-            .product = std::string(up_to_zero(byte_view(e.product).characters())),
+            .product = std::string(text_in(e.product)),
             .aliases = confirmed,
             .authenticated = e.authenticated != 0});
     if (wanted.new_number)

@@ -2,7 +2,7 @@
 
 #include "common/os/module.h"
 #include "common/relay/call/call_setup.h"
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

@@ -122,7 +122,7 @@ private:
                    (port ? lib_string(":%u", port) : "");
         };
         const std::string both = server("addr", "port", "") + server("alt-addr", "alt-port", ",");
-        return both.empty() ? text() : text(both);
+        return text::unless_empty(both);
     }
 
     void source_changed() override { expect_call("source_changed"); }

@@ -1,6 +1,6 @@
-#include "common/lib/base64.h"
-#include "common/lib/crc32.h"
-#include "common/lib/uuid.h"
+#include "common/lib/codec/base64.h"
+#include "common/lib/codec/crc32.h"
+#include "common/lib/codec/uuid.h"
 
 #include "common/lib/oid.h"
 #include "common/lib/str.h"

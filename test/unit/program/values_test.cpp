@@ -2,8 +2,8 @@
 
 #include "common/os/file_events.h"
 #include "common/os/module.h"
-#include "common/voip/channels.h"
 #include "common/voip/fty_event.h"
+#include "common/voip/media/channels.h"
 #include "common/voip/ph_event.h"
 #include "common/voip/sig_event.h"
 #include "common/voip/signaling.h"

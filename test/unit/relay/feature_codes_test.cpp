@@ -1,5 +1,5 @@
 // Keypad codes: their table, and a phone at a port of the relay that dials them.
-#include "common/relay/feature_codes/dtmffty_cfg.h"
+#include "common/feature_codes/dtmffty_cfg.h"
 #include "test/unit/rig/relay_rig.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,5 @@
 // Calls through the relay, on a stack that the test plays.
+#include "common/os/kernel.h"
 #include "test/unit/rig/disorder.h"
 #include "test/unit/rig/relay_rig.h"
 

@@ -3,8 +3,8 @@
 
 #include "common/lib/format.h"
 #include "common/lib/str.h"
-#include "common/voip/channels.h"
 #include "common/voip/fty_event.h"
+#include "common/voip/media/channels.h"
 #include "common/voip/signaling.h"
 #include "test/unit/no_script.h"
 

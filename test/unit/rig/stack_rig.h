@@ -1,6 +1,7 @@
 // What the rigs around whole protocol stacks have in common.
 #pragma once
 
+#include "common/os/kernel.h"
 #include "test/os/timer.h"
 #include "test/unit/rig/call_layer.h"
 #include "test/unit/rig/running_time.h"

@@ -1,4 +1,4 @@
-#include "common/voip/coder_setting.h"
+#include "common/voip/media/coder_setting.h"
 
 #include <gtest/gtest.h>
 

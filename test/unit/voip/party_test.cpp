@@ -1,4 +1,5 @@
 #include "common/voip/cause.h"
+#include "common/voip/cause_names.h"
 #include "common/voip/party.h"
 
 #include "test/unit/hex.h"

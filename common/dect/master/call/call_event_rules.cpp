@@ -1,6 +1,6 @@
 #include "common/dect/master/call/call_event_rules.h"
 
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

@@ -1,7 +1,7 @@
 #include "common/dect/master/call/master_call_media.h"
 
-#include "common/voip/channels.h"
-#include "common/voip/media_flow_xml.h"
+#include "common/voip/media/channels.h"
+#include "common/voip/media/media_flow_xml.h"
 
 namespace tarv_os {
 

@@ -6,8 +6,8 @@
 #include "common/dect/master/master_context.h"
 #include "common/dect/master/radios/broadcast_gatekeeper.h"
 #include "common/dect/master/radios/radio_table.h"
-#include "common/voip/channels.h"
 #include "common/voip/fty_event.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

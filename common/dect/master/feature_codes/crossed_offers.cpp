@@ -1,6 +1,6 @@
 #include "common/dect/master/feature_codes/crossed_offers.h"
 
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

@@ -3,14 +3,14 @@
 //     DECT dectfty FTY 0 DEVICE-TYPE LETTERS MASTER INTERCEPTION [/OPTION ...]
 //
 // It stands between the handsets and the PBX: for each endpoint of the master it has one of the
-// engine (common/relay/feature_codes), and in each call one of the engine's calls.
+// engine (common/feature_codes), and in each call one of the engine's calls.
 #pragma once
 
 #include "common/dect/master/dectmaster_if.h"
+#include "common/feature_codes/dtmffty_cfg.h"
 #include "common/lib/list.h"
 #include "common/os/config.h"
 #include "common/os/modular.h"
-#include "common/relay/feature_codes/dtmffty_cfg.h"
 
 #include <map>
 

@@ -1,7 +1,7 @@
 #include "common/dect/master/feature_codes/dectfty_call.h"
 
-#include "common/voip/channels.h"
 #include "common/voip/fty_event.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/dect/master/handsets/dectmaster_ep.h"
-#include "common/relay/feature_codes/dtmffty_ep.h"
+#include "common/feature_codes/dtmffty_ep.h"
 
 namespace tarv_os {
 

@@ -3,7 +3,7 @@
 #include "common/dect/dect_registration.h"
 #include "common/dect/master/master_statistics.h"
 #include "common/dect/master/radios/dectmaster_reg.h"
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {

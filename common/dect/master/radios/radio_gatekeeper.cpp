@@ -99,10 +99,6 @@ void radio_gatekeeper::on_discovery(ras_event_discovery& e) {
 
 // ---- Registration
 
-static text text_in(const octets& data) {
-    return up_to_zero(byte_view(data).characters());
-}
-
 static std::optional<alias_entry> second_alias(const ras_event_registration& e) {
     return alias_list_get(e.alias, 1);
 }

@@ -2,7 +2,7 @@
 
 #include "common/dect/radio/handsets/air_relay.h"
 #include "common/dect/radio/radio_parts.h"
-#include "common/relay/feature_codes/feature_state.h"
+#include "common/feature_codes/feature_state.h"
 
 namespace tarv_os {
 

@@ -3,8 +3,8 @@
 
 #include "common/dect/broadcast_children.h"
 #include "common/dect/protocol/dect_message.h"
-#include "common/lib/number_settings.h"
 #include "common/voip/call_end.h"
+#include "common/voip/number_settings.h"
 
 namespace tarv_os {
 

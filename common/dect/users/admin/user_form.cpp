@@ -52,10 +52,6 @@ static constexpr const char* field_names[] = {"save",
                                               "admin",
                                               "critical"};
 
-static text none_if_empty(const std::string& value) {
-    return value.empty() ? text() : text(value);
-}
-
 user_form::user_form(const users_context& database, arguments words) : database_(database) {
     constexpr auto form = str::args_form::url_decoded_blanks_collapsed;
     for (size_t at = 1; const auto group = str::args_next(words, at, field_names, form);)
@@ -140,15 +136,15 @@ void user_form::take_handset_field(field which, const std::optional<std::string>
     else if (which == field::gw_cki)
         take_cki(given);
     else if (which == field::gw_dsp)
-        handset_.dsp = none_if_empty(given);
+        handset_.dsp = text::unless_empty(given);
     else if (which == field::gw_subs)
-        handset_.subs = none_if_empty(given);
+        handset_.subs = text::unless_empty(given);
     else if (which == field::gw_ciph)
-        handset_.ciph = none_if_empty(given);
+        handset_.ciph = text::unless_empty(given);
     else if (which == field::gw_fc)
-        handset_.fc = none_if_empty(given);
+        handset_.fc = text::unless_empty(given);
     else if (which == field::gw_master_id)
-        handset_.master_id = none_if_empty(given);
+        handset_.master_id = text::unless_empty(given);
     else if (which == field::gw_user_assigned)
         handset_.user_assigned = given == "true";
 }
@@ -176,12 +172,12 @@ void user_form::take_code(const std::string& value) {
     constexpr unsigned longest = 8;
     if (const dect_check checked = dect_ac_check(value); !checked)
         fail(checked.count > longest ? "AC too long" : "Invalid character in AC");
-    handset_.ac = none_if_empty(value);
+    handset_.ac = text::unless_empty(value);
 }
 
 void user_form::take_cki(const std::string& value) {
     constexpr unsigned length = 4;
-    handset_.cki = none_if_empty(value);
+    handset_.cki = text::unless_empty(value);
     if (value.empty())
         return;
     if (const dect_check checked = dect_cki_check(value); !checked) {

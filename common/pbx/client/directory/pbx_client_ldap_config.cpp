@@ -1,9 +1,9 @@
 #include "common/pbx/client/directory/pbx_client_ldap_config.h"
 
-#include "common/lib/number_settings.h"
 #include "common/lib/str.h"
 #include "common/pbx/phone/phone_settings.h"
 #include "common/protocol/ldap/ldap_event.h"
+#include "common/voip/number_settings.h"
 
 namespace tarv_os {
 

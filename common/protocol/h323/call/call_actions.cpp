@@ -7,7 +7,7 @@
 #include "common/protocol/h323/provider/h323.h"
 #include "common/protocol/h323/provider/h323_signaling.h"
 #include "common/protocol/h323/ras/ras_endpoint.h"
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

@@ -3,7 +3,7 @@
 #include "common/protocol/h323/call/h323_call.h"
 #include "common/protocol/h323/call/h323_call_user.h"
 #include "common/protocol/h323/provider/h323_signaling.h"
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/protocol/h323/h245/h245_message.h"
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

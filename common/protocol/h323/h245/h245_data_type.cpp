@@ -1,7 +1,7 @@
 #include "common/protocol/h323/h245/h245_data_type.h"
 
-#include "common/voip/coder.h"
-#include "common/voip/srtp_key.h"
+#include "common/voip/media/coder.h"
+#include "common/voip/media/srtp_key.h"
 
 namespace tarv_os {
 

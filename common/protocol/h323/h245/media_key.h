@@ -3,7 +3,7 @@
 
 #include "common/lib/crypto/cipher.h"
 #include "common/protocol/h323/h245/h245_message.h"
-#include "common/voip/srtp_key.h"
+#include "common/voip/media/srtp_key.h"
 
 namespace tarv_os {
 

@@ -56,7 +56,7 @@ void map_identity(fields& f, const with_identity& type, uint32_t& identity) {
     }
     std::vector<uint8_t> characters;
     little_endian_writer(characters).u32(identity);
-    type.callIdentity.put(f.context(), up_to_zero(byte_view(characters).characters()));
+    type.callIdentity.put(f.context(), text_in(characters));
 }
 
 // The IPv4 address lies in the first four octets of the event's.

@@ -1,4 +1,5 @@
 #include "common/lib/date.h"
+#include "common/os/kernel.h"
 #include "common/protocol/http/byte_range.h"
 #include "common/protocol/http/servlet.h"
 

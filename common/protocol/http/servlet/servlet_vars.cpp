@@ -1,4 +1,5 @@
 #include "common/lib/str.h"
+#include "common/os/kernel.h"
 #include "common/os/vars.h"
 #include "common/protocol/http/servlet.h"
 

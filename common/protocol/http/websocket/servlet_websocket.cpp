@@ -1,4 +1,4 @@
-#include "common/lib/base64.h"
+#include "common/lib/codec/base64.h"
 #include "common/lib/crypto/sha.h"
 #include "common/lib/str.h"
 #include "common/protocol/http/servlet.h"

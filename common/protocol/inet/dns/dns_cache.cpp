@@ -1,6 +1,7 @@
 #include "common/protocol/inet/dns/dns_cache.h"
 
 #include "common/os/debug.h"
+#include "common/os/kernel.h"
 
 namespace tarv_os {
 

@@ -1,6 +1,7 @@
 #include "common/protocol/ldap/directory/naming_context.h"
 
 #include "common/lib/str.h"
+#include "common/os/kernel.h"
 #include "common/protocol/ldap/directory/ldap_dn.h"
 
 namespace tarv_os {

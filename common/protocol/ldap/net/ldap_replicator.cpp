@@ -1,6 +1,7 @@
 #include "common/protocol/ldap/net/ldap_replicator.h"
 
 #include "common/lib/str.h"
+#include "common/os/kernel.h"
 #include "common/os/module.h"
 #include "common/os/vars.h"
 #include "common/protocol/ldap/directory/ldap_dn.h"

@@ -1,5 +1,5 @@
 // What a REGISTER asks for, and how it is answered.
-#include "common/lib/base64.h"
+#include "common/lib/codec/base64.h"
 #include "common/protocol/inet/ip_blacklist.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_digest_check.h"

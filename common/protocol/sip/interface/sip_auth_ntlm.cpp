@@ -1,8 +1,8 @@
 // NTLM without a connection (MS-SIPAE): the first challenge only names the scheme, the second
 // brings the server's CHALLENGE message.
-#include "common/lib/base64.h"
+#include "common/lib/codec/base64.h"
+#include "common/lib/codec/utf16.h"
 #include "common/lib/crypto/random.h"
-#include "common/lib/utf16.h"
 #include "common/protocol/ntlm/ntlm.h"
 #include "common/protocol/sip/interface/sip_auth.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -42,9 +42,8 @@ std::optional<byte_view> ntlm_part(byte_view message, const ntlm_payload& place)
 }
 
 void print_ntlm_challenge(const ntlm_challenge& challenge) {
-    debug::printf("DEBUG NTLM id=%.*s type=%x flags=%x", 8,
-                  up_to_zero(byte_view(challenge.signature).characters()), challenge.type,
-                  challenge.flags);
+    debug::printf("DEBUG NTLM id=%.*s type=%x flags=%x", 8, text_in(challenge.signature),
+                  challenge.type, challenge.flags);
     debug::printf("DEBUG NTLM challenge=%.*H", 8, byte_view(challenge.server_challenge));
     debug::printf("DEBUG NTLM context=%.*H", 8, byte_view(challenge.context));
     const ntlm_payload &name = challenge.target_name, &info = challenge.target_info;

@@ -1,5 +1,5 @@
 // What a server answers to a REGISTER, and when the next one is due.
-#include "common/lib/base64.h"
+#include "common/lib/codec/base64.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_identifiers.h"

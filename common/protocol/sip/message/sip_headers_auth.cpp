@@ -1,6 +1,6 @@
 #include "common/protocol/sip/message/sip_headers_auth.h"
 
-#include "common/lib/base64.h"
+#include "common/lib/codec/base64.h"
 #include "common/protocol/sip/message/sip_header_fields.h"
 
 #include <algorithm>

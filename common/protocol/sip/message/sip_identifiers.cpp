@@ -1,6 +1,7 @@
 #include "common/protocol/sip/message/sip_identifiers.h"
 
 #include "common/lib/crypto/cipher.h"
+#include "common/os/kernel.h"
 
 #include <numeric>
 #include <random>

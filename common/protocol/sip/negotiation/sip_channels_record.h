@@ -1,7 +1,7 @@
 // What SIP asks of a channels record, and how it edits one.
 #pragma once
 
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

@@ -1,6 +1,7 @@
 #include "common/protocol/sip/provider/sip_host.h"
 
 #include "common/os/debug.h"
+#include "common/os/kernel.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 

@@ -1,6 +1,7 @@
 // What the transactions and their builders share among themselves.
 #pragma once
 
+#include "common/os/kernel.h"
 #include "common/protocol/sip/message/sip_message.h"
 #include "common/protocol/sip/transaction/sip_requests.h"
 

@@ -16,7 +16,7 @@ public:
     sip_clear_password& operator=(const sip_clear_password&) = delete;
     ~sip_clear_password();
 
-    std::string_view view() const { return up_to_zero(byte_view(bytes_).characters()); }
+    std::string_view view() const { return text_in(bytes_); }
 
 private:
     friend class sip_password;

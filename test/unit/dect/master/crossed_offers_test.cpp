@@ -1,5 +1,5 @@
 #include "common/dect/master/feature_codes/crossed_offers.h"
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 #include <gtest/gtest.h>
 

@@ -3,7 +3,7 @@
 
 #include "common/pbx/admin/admin_entry.h"
 #include "common/pbx/admin/pbx_secrets.h"
-#include "common/voip/coder_setting.h"
+#include "common/voip/media/coder_setting.h"
 
 namespace tarv_os {
 

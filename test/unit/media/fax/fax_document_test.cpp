@@ -2,6 +2,7 @@
 #include "common/media/fax/g3_sender.h"
 #include "common/media/fax/header_line.h"
 #include "common/media/t38/fax_control.h"
+#include "common/os/kernel.h"
 #include "test/unit/media/fax/fax_pages.h"
 #include "test/unit/rig/stack_rig.h"
 

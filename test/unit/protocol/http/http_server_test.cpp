@@ -1,5 +1,5 @@
 // The web server's connections, logins and options.
-#include "common/lib/base64.h"
+#include "common/lib/codec/base64.h"
 #include "common/lib/crypto/digest_auth.h"
 #include "common/os/log_events.h"
 #include "test/unit/protocol/http/web_rig.h"

@@ -1,7 +1,7 @@
 // A device with a web server, and a second host from which tests speak with it.
 #pragma once
 
-#include "common/lib/base64.h"
+#include "common/lib/codec/base64.h"
 #include "common/protocol/http/http.h"
 #include "common/protocol/soap/json_ws.h"
 #include "common/protocol/soap/soap_ws.h"

@@ -1,4 +1,4 @@
-#include "common/lib/base64.h"
+#include "common/lib/codec/base64.h"
 #include "common/lib/crypto/digest_auth.h"
 #include "common/protocol/ntlm/ntlm.h"
 #include "test/unit/protocol/sip/sip_registrant.h"

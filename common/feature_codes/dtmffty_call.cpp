@@ -1,7 +1,8 @@
-#include "common/relay/feature_codes/dtmffty_call.h"
+#include "common/feature_codes/dtmffty_call.h"
 
+#include "common/feature_codes/dtmffty_ep.h"
 #include "common/lib/str.h"
-#include "common/relay/feature_codes/dtmffty_ep.h"
+#include "common/os/kernel.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/signaling.h"
 

@@ -1,4 +1,4 @@
-#include "common/lib/number_settings.h"
+#include "common/voip/number_settings.h"
 
 #include "common/lib/str.h"
 

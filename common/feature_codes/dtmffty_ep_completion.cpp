@@ -1,6 +1,6 @@
 // Call completion: the user asks to be called back when a busy or absent party has become free.
+#include "common/feature_codes/dtmffty_ep.h"
 #include "common/os/kernel.h"
-#include "common/relay/feature_codes/dtmffty_ep.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/signaling.h"
 

@@ -2,7 +2,7 @@
 // session and its user.
 #pragma once
 
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 

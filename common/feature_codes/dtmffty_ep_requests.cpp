@@ -1,6 +1,6 @@
 // Running a code that was dialled, and the requests that the network gets for it.
+#include "common/feature_codes/dtmffty_ep.h"
 #include "common/lib/str.h"
-#include "common/relay/feature_codes/dtmffty_ep.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/signaling.h"
 

@@ -1,4 +1,4 @@
-#include "common/lib/uuid.h"
+#include "common/lib/codec/uuid.h"
 
 #include "common/lib/crypto/sha.h"
 #include "common/lib/str.h"

@@ -1,7 +1,7 @@
 // The texts of UUIDs whose first three groups are numbers with the low byte first.
 #pragma once
 
-#include "common/os/kernel.h"
+#include "common/lib/identifiers.h"
 
 #include <string>
 #include <string_view>

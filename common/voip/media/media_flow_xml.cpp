@@ -1,6 +1,6 @@
-#include "common/voip/media_flow_xml.h"
+#include "common/voip/media/media_flow_xml.h"
 
-#include "common/voip/coder.h"
+#include "common/voip/media/coder.h"
 
 namespace tarv_os {
 

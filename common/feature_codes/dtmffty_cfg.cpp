@@ -1,4 +1,4 @@
-#include "common/relay/feature_codes/dtmffty_cfg.h"
+#include "common/feature_codes/dtmffty_cfg.h"
 
 #include "common/lib/document/xml.h"
 #include "common/lib/str.h"

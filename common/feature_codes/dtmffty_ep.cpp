@@ -1,4 +1,4 @@
-#include "common/relay/feature_codes/dtmffty_ep.h"
+#include "common/feature_codes/dtmffty_ep.h"
 
 #include "common/lib/str.h"
 #include "common/voip/alias_list.h"

@@ -1,4 +1,4 @@
-#include "common/lib/base64.h"
+#include "common/lib/codec/base64.h"
 
 #include <algorithm>
 #include <array>

@@ -2,11 +2,11 @@
 // he dials for them.
 #pragma once
 
+#include "common/feature_codes/dtmffty_call.h"
+#include "common/feature_codes/dtmffty_cfg.h"
+#include "common/feature_codes/feature_state.h"
 #include "common/lib/document/xml.h"
 #include "common/lib/list.h"
-#include "common/relay/feature_codes/dtmffty_call.h"
-#include "common/relay/feature_codes/dtmffty_cfg.h"
-#include "common/relay/feature_codes/feature_state.h"
 
 namespace tarv_os {
 

@@ -1,4 +1,4 @@
-#include "common/voip/coder.h"
+#include "common/voip/media/coder.h"
 
 namespace tarv_os {
 

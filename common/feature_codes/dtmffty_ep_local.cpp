@@ -1,6 +1,6 @@
 // The features that the endpoint keeps itself, as codes and its form change them.
+#include "common/feature_codes/dtmffty_ep.h"
 #include "common/lib/str.h"
-#include "common/relay/feature_codes/dtmffty_ep.h"
 
 namespace tarv_os {
 

@@ -1,4 +1,4 @@
-#include "common/lib/crc32.h"
+#include "common/lib/codec/crc32.h"
 
 #include <array>
 

@@ -1,4 +1,4 @@
-#include "common/lib/utf16.h"
+#include "common/lib/codec/utf16.h"
 
 namespace tarv_os {
 

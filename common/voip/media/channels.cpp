@@ -1,6 +1,7 @@
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 #include "common/lib/crypto/random.h"
+#include "common/os/kernel.h"
 
 #include <algorithm>
 

@@ -2,12 +2,12 @@
 // It travels between components as a packet.
 #pragma once
 
+#include "common/lib/identifiers.h"
 #include "common/lib/ip_addr.h"
 #include "common/lib/packet.h"
-#include "common/os/kernel.h"
-#include "common/voip/coder.h"
 #include "common/voip/element.h"
-#include "common/voip/srtp_key.h"
+#include "common/voip/media/coder.h"
+#include "common/voip/media/srtp_key.h"
 
 #include <vector>
 

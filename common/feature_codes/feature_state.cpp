@@ -1,4 +1,4 @@
-#include "common/relay/feature_codes/feature_state.h"
+#include "common/feature_codes/feature_state.h"
 
 namespace tarv_os {
 

@@ -1,6 +1,6 @@
 // The form in which descriptors travel: a fixed part, the candidates of all sections, the coders.
 #include "common/lib/bytes.h"
-#include "common/voip/channels.h"
+#include "common/voip/media/channels.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "common/voip/srtp_key.h"
+#include "common/voip/media/srtp_key.h"
 
 #include "common/lib/crypto/cipher_suite.h"
 #include "common/lib/crypto/random.h"
