@@ -1,18 +1,19 @@
 // Clients, phones and the administrator do anything at any time. When all have gone, nothing is
 // left.
+#include "common/os/kernel.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/unit/rig/browser.h"
 #include "test/unit/rig/client_rig.h"
-#include "test/unit/rig/disorder.h"
+#include "test/unit/rig/phones_at_random.h"
 
 using namespace tarv_os;
 
 namespace {
 
-class client_disorder_players : chance {
+class client_disorder_players : phones_at_random {
 public:
-    explicit client_disorder_players(unsigned seed) : chance(seed) {
+    explicit client_disorder_players(unsigned seed) : phones_at_random(seed) {
         rig_.pbx().interfaces().add(*get_interface<voip_provider>(*lines_->get_serial()));
         for (size_t user = 0; user < std::size(names); ++user) {
             phones_.push_back(add(user));
@@ -54,10 +55,7 @@ public:
             rig_.delete_entry(name);
         browsers_.clear();
         run_for(200 * ticks_per_second);
-        for (int round = 0; round < 5; ++round)
-            for (fake_signaling* on : {&rig_.phones(), &rig_.tones()})
-                for (const fake_call_ptr& each : on->open_calls())
-                    each->hang_up();
+        all_hang_up(rig_);
         run_for(20 * ticks_per_second);
         EXPECT_EQ(rig_.pbx().legs().count(), 0u);
     }
@@ -77,21 +75,7 @@ private:
     std::string any_id() { return std::to_string(below(4)); }
 
     void phone_acts() {
-        std::vector<fake_call_ptr> calls = rig_.phones().open_calls();
-        if (calls.empty())
-            return;
-        fake_call& call = *one_of(calls);
-        const bool called = !call.events.empty() && call.events[0].is<sig_event_setup>();
-        switch (below(called ? 4 : 2)) {
-        case 0:
-            return call.hang_up();
-        case 1:
-            return call.press('1');
-        case 2:
-            return call.alert();
-        default:
-            return call.answer();
-        }
+        any_phone_acts(rig_, [](fake_call& call) { call.press('1'); });
     }
 
     std::unique_ptr<browser> open_browser(size_t user) {

@@ -1,16 +1,16 @@
 // An application, phones and the administrator do anything at any time. When all have gone, nothing
 // is left.
+#include "common/os/kernel.h"
 #include "common/pbx/legs/leg_table.h"
 #include "test/unit/protocol/soap_client.h"
-#include "test/unit/rig/disorder.h"
-#include "test/unit/rig/pbx_rig.h"
+#include "test/unit/rig/phones_at_random.h"
 
 namespace tarv_os {
 namespace {
 
-class soap_disorder_players : chance {
+class soap_disorder_players : phones_at_random {
 public:
-    explicit soap_disorder_players(unsigned seed) : chance(seed) {
+    explicit soap_disorder_players(unsigned seed) : phones_at_random(seed) {
         rig_.put_user("mob", "8", {"<pseudo type='mobility'/>"});
         rig_.add_phone("line", "0", {"<user type='gw'/>"});
         for (size_t user = 0; user < std::size(names); ++user)
@@ -43,10 +43,7 @@ public:
 
     void wind_up() {
         app_.call("End", tag("session", session_));
-        for (int round = 0; round < 5; ++round)
-            for (fake_signaling* on : {&rig_.phones(), &rig_.tones()})
-                for (const fake_call_ptr& each : on->open_calls())
-                    each->hang_up();
+        all_hang_up(rig_);
         run_for(200 * ticks_per_second);
         for (const fake_call_ptr& each : rig_.phones().open_calls())
             each->hang_up();
@@ -90,22 +87,10 @@ private:
     }
 
     void phone_acts() {
-        std::vector<fake_call_ptr> calls = rig_.phones().open_calls();
-        if (calls.empty())
-            return;
-        fake_call& call = *one_of(calls);
-        const bool called = !call.events.empty() && call.events[0].is<sig_event_setup>();
-        switch (below(called ? 4 : 2)) {
-        case 0:
-            return call.hang_up();
-        case 1:
-            return call.say_facility(
+        any_phone_acts(rig_, [this](fake_call& call) {
+            call.say_facility(
                 fty_event_ct_initiate{.rerouting = party_number::from_text(pick(numbers))});
-        case 2:
-            return call.alert();
-        default:
-            return call.answer();
-        }
+        });
     }
 
     void log_in() {

@@ -1,0 +1,40 @@
+// Phones that do anything at any time, in a test of disorder around what else the PBX serves.
+#pragma once
+
+#include "test/unit/rig/disorder.h"
+#include "test/unit/rig/pbx_rig.h"
+
+namespace tarv_os {
+
+class phones_at_random : protected chance {
+protected:
+    using chance::chance;
+
+    // At one of the calls: hang up, alert, answer, or what only the phones of this test do.
+    void any_phone_acts(const pbx_rig& rig, const std::function<void(fake_call&)>& own_act) {
+        std::vector<fake_call_ptr> calls = rig.phones().open_calls();
+        if (calls.empty())
+            return;
+        fake_call& call = *one_of(calls);
+        const bool called = !call.events.empty() && call.events[0].is<sig_event_setup>();
+        switch (below(called ? 4 : 2)) {
+        case 0:
+            return call.hang_up();
+        case 1:
+            return own_act(call);
+        case 2:
+            return call.alert();
+        default:
+            return call.answer();
+        }
+    }
+
+    static void all_hang_up(const pbx_rig& rig) {
+        for (int round = 0; round < 5; ++round) // the end of one call may begin another
+            for (fake_signaling* on : {&rig.phones(), &rig.tones()})
+                for (const fake_call_ptr& each : on->open_calls())
+                    each->hang_up();
+    }
+};
+
+} // namespace tarv_os
