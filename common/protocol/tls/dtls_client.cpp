@@ -10,7 +10,7 @@ void dtls::start_client() {
     if (!saved.id.empty())
         trace("Try resume session %.*H", saved.id.size(), saved.id);
     context_->session_id = std::move(saved.id);
-    context_->master_secret = saved.master_secret;
+    context_->secrets.resume(saved.master_secret);
     write_client_hello();
 }
 
@@ -25,7 +25,7 @@ void dtls::read_server_flight(const sender& from) {
         trace("Read HelloVerifyRequest");
         if (!context_->read_hello_verify_request(take(0)))
             return refuse("Read HelloVerifyRequest FAILED");
-        context_->reset_handshake_hash(); // neither it nor the hello that it answers counts
+        context_->transcript.restart(); // neither it nor the hello that it answers counts
         advance(1);
         flight_ = {};
         return write_client_hello();
@@ -60,9 +60,8 @@ void dtls::read_server_flight(const sender& from) {
         write_message(tls_message::certificate, context_->write_certificate(own_certificates_));
     }
     trace("Calculate ClientKeyExchange");
-    context_->create_pre_master_secret();
-    const tls_secret& secret = context_->pre_master_secret;
-    user_.rsa_encrypt(user_context_, packet(secret), context_->peer.key);
+    context_->secrets.create_pre_master(context_->client_version);
+    user_.rsa_encrypt(user_context_, packet(context_->secrets.pre_master()), context_->peer.key);
 }
 
 bool dtls::read_server_hello() {
@@ -105,7 +104,7 @@ void dtls::rsa_encrypt_result(packet ciphertext) {
     }
     state_ = state::client_signing;
     trace("Sign CertificateVerify");
-    const tls_handshake_hash hash = context_->handshake_hash();
+    const tls_handshake_hash hash = context_->transcript.hash();
     user_.rsa_sign(user_context_, packet(hash), own_key());
 }
 

@@ -101,7 +101,7 @@ void dtls::read_finished() {
         }
         const octets& id = context_->session_id;
         trace("Store session %.*H", id.size(), id);
-        user_.save_session({id, context_->master_secret});
+        user_.save_session({id, context_->secrets.master()});
     }
     trace("Connected");
     user_.connected(user_context_);

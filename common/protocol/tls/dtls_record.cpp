@@ -220,8 +220,8 @@ void dtls::hash_message(tls_message type, uint32_t sequence, const packet& messa
     const auto length = static_cast<uint32_t>(message.length());
     packet header;
     dtls_fragment_header{type, length, static_cast<uint16_t>(sequence), 0, length}.put_head(header);
-    context_->hash_handshake_message(header);
-    context_->hash_handshake_message(message);
+    context_->transcript.add(header);
+    context_->transcript.add(message);
 }
 
 void dtls::write_change_cipher_spec() {

@@ -11,7 +11,7 @@ void dtls::read_client_hello(const sender& from) {
     const uint32_t slot = has(0, tls_message::client_hello) ? 0 : 1;
     if (!has(slot, tls_message::client_hello))
         return;
-    context_->reset_handshake_hash();
+    context_->transcript.restart();
     trace("Read ClientHello");
     const tls_alert alert = context_->read_client_hello(take(slot));
     if (alert != tls_alert::none) {
@@ -61,7 +61,7 @@ void dtls::write_hello_verify_request(packet cookie) {
 void dtls::resume_as_server(const tls_secret& master_secret) {
     state_ = state::server_resuming;
     context_->mode = tls_mode::resumed;
-    context_->master_secret = master_secret;
+    context_->secrets.resume(master_secret);
     context_->session_id = context_->peer_session_id;
     trace("Resume session %.*H", context_->session_id.size(), context_->session_id);
     trace("Write ServerHello");
@@ -101,9 +101,9 @@ void dtls::read_client_flight() {
     rsa_private_key key = own_key();
     if (!key)
         return refuse("Decrypt ClientKeyExchange FAILED (no key)");
-    context_->substitute_pre_master_secret(secret, key);
+    context_->secrets.substitute_pre_master(secret, key);
     state_ = state::server_decrypting;
-    if (!tls_context::may_hold_secret(secret, key))
+    if (!tls_secrets::fit_into(secret, key))
         return rsa_decrypt_result({});
     user_.rsa_decrypt(user_context_, std::move(secret), std::move(key));
 }
@@ -127,7 +127,7 @@ void dtls::rsa_decrypt_result(packet message) {
 
     state_ = state::server_verifying;
     trace("Check CertificateVerify");
-    context_->stored_hash = context_->handshake_hash();
+    context_->stored_hash = context_->transcript.hash();
     packet signature = take(2);
     if (!tls_read_value(signature))
         return refuse("Check CertificateVerify FAILED (length)");

@@ -111,7 +111,7 @@ void dtls::report_use_srtp() {
     const size_t key = cipher_key_length(profile->suite, key_part::key);
     const size_t salt = cipher_key_length(profile->suite, key_part::salt);
     std::vector<uint8_t> keys(2 * (key + salt));
-    context_->export_keying_material("EXTRACTOR-dtls_srtp", keys);
+    context_->secrets.export_keying_material("EXTRACTOR-dtls_srtp", context_->randoms, keys);
     const bool is_client = context_->role == tls_role::client;
     size_t number = 0;
     for (srtp_key* by :

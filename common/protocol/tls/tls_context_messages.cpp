@@ -72,11 +72,6 @@ static bool read_extensions(byte_reader& in, tls_extensions& list, size_t least)
     return true;
 }
 
-const packet* tls_extension_find(const tls_extensions& list, uint16_t type) {
-    const auto found = std::ranges::find(list, type, &tls_extension::type);
-    return found == list.end() ? nullptr : &found->data;
-}
-
 static bool contains(byte_view suites, uint16_t wanted) {
     uint16_t suite;
     for (byte_reader in(suites); in.u16(suite);)
@@ -90,17 +85,17 @@ static bool contains(byte_view suites, uint16_t wanted) {
 packet tls_context::write_client_hello() {
     client_version = dtls ? tls_version::dtls_1_0 : tls_version::tls_1_1;
     if (!dtls || !cookie) // the second hello of DTLS differs only in the cookie
-        client_random = make_random();
+        randoms.client = make_random();
     std::vector<uint8_t> body;
     byte_writer out(body);
-    out.u16(client_version).bytes(client_random);
+    out.u16(client_version).bytes(randoms.client);
     write_short(out, session_id);
     if (dtls)
         write_short(out, cookie);
-    out.u16(static_cast<uint16_t>(2 * (std::size(own_suites) + renegotiation_scsv)));
+    out.u16(static_cast<uint16_t>(2 * (std::size(own_suites) + renegotiation.told_by_suite())));
     for (const uint16_t own : own_suites)
         out.u16(own);
-    if (renegotiation_scsv)
+    if (renegotiation.told_by_suite())
         out.u16(renegotiation_info_scsv);
     out.u8(1).u8(0); // no compression
     write_extensions(out, client_hello_extensions);
@@ -116,8 +111,8 @@ tls_alert tls_context::read_client_hello(const packet& body) {
     in.u16(client_version);
     if (dtls ? client_version != tls_version::dtls_1_0 : client_version < tls_version::tls_1_0)
         return tls_alert::protocol_version;
-    in.bytes(client_random.size(), random);
-    std::ranges::copy(random, client_random.begin());
+    in.bytes(randoms.client.size(), random);
+    std::ranges::copy(random, randoms.client.begin());
     if (!read_short(in, peer_session_id) || (dtls && !read_short(in, cookie)))
         return tls_alert::decode_error;
 
@@ -125,7 +120,7 @@ tls_alert tls_context::read_client_hello(const packet& body) {
     byte_view suites;
     if (!in.u16(suites_length) || !in.bytes(suites_length, suites))
         return tls_alert::decode_error;
-    renegotiation_scsv = contains(suites, renegotiation_info_scsv);
+    renegotiation.set_told_by_suite(contains(suites, renegotiation_info_scsv));
     const auto chosen =
         std::ranges::find_if(own_suites, [&](uint16_t own) { return contains(suites, own); });
     if (chosen == std::end(own_suites))
@@ -149,12 +144,12 @@ bool tls_context::read_hello_verify_request(const packet& body) {
 }
 
 packet tls_context::write_server_hello() {
-    server_random = make_random();
+    randoms.server = make_random();
     if (mode != tls_mode::resumed)
         session_id = make_session_id();
     std::vector<uint8_t> body;
     byte_writer out(body);
-    out.u16(version).bytes(server_random);
+    out.u16(version).bytes(randoms.server);
     write_short(out, session_id);
     out.u16(suite).u8(0);
     write_extensions(out, server_hello_extensions);
@@ -167,10 +162,10 @@ bool tls_context::read_server_hello(const packet& body) {
     uint16_t chosen_version, chosen_suite;
     uint8_t compression;
     byte_view random;
-    if (!in.u16(chosen_version) || !in.bytes(server_random.size(), random) ||
+    if (!in.u16(chosen_version) || !in.bytes(randoms.server.size(), random) ||
         !read_short(in, peer_session_id) || !in.u16(chosen_suite) || !in.u8(compression))
         return false;
-    std::ranges::copy(random, server_random.begin());
+    std::ranges::copy(random, randoms.server.begin());
     const bool known_version =
         dtls ? chosen_version == tls_version::dtls_1_0
              : chosen_version == tls_version::tls_1_0 || chosen_version == tls_version::tls_1_1;
@@ -224,22 +219,22 @@ void tls_context::read_certificate_request() {
 packet tls_context::write_client_key_exchange() {
     if (!peer.key)
         return {};
-    create_pre_master_secret();
-    packet ciphertext = rsa_encrypt_packet(packet(pre_master_secret), peer.key);
+    secrets.create_pre_master(client_version);
+    packet ciphertext = rsa_encrypt_packet(packet(secrets.pre_master()), peer.key);
     return ciphertext ? tls_write_value(std::move(ciphertext)) : packet();
 }
 
 bool tls_context::read_client_key_exchange(packet body, const rsa_private_key& key) {
     if (!key || !tls_read_value(body) || body.length() > packet::max_buffer)
         return false;
-    substitute_pre_master_secret(body, key);
-    if (may_hold_secret(body, key))
+    secrets.substitute_pre_master(body, key);
+    if (tls_secrets::fit_into(body, key))
         take_pre_master_secret(rsa_decrypt_packet(body, key));
     return true;
 }
 
 packet tls_context::write_certificate_verify(const rsa_private_key& key) {
-    packet signature = rsa_sign(packet(handshake_hash()), key);
+    packet signature = rsa_sign(packet(transcript.hash()), key);
     if (!signature)
         return {};
     certificate_verified = true;
@@ -255,14 +250,14 @@ bool tls_context::read_certificate_verify(packet body) const {
 packet tls_context::write_finished() {
     const bool server = role == tls_role::server;
     compute_verify_data(server ? "server finished" : "client finished");
-    (server ? server_verify_data : client_verify_data) = verify_data;
-    return packet(verify_data);
+    renegotiation.finished(server, verify_data_);
+    return packet(verify_data_);
 }
 
 bool tls_context::read_finished(const packet& body) {
-    if (!same_secret(body.str(), verify_data))
+    if (!same_secret(body.str(), verify_data_))
         return false;
-    (role == tls_role::server ? client_verify_data : server_verify_data) = verify_data;
+    renegotiation.finished(role != tls_role::server, verify_data_);
     return true;
 }
 

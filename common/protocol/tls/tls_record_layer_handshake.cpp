@@ -11,7 +11,7 @@ bool tls_record_layer::has_option(uint32_t option) const {
 
 void tls_record_layer::write_handshake(packet body, tls_message type, flush when) {
     tls_handshake_header{type, static_cast<uint32_t>(body.length())}.put_head(body);
-    context_.hash_handshake_message(body);
+    context_.transcript.add(body);
     write_records(std::move(body), tls_content::handshake, when);
 }
 
@@ -23,13 +23,13 @@ void tls_record_layer::finish() {
 void tls_record_layer::recv_message(tls_message type, packet message) {
     // What a message vouches for is all that came before it.
     if (type == tls_message::certificate_verify)
-        context_.stored_hash = context_.handshake_hash();
+        context_.stored_hash = context_.transcript.hash();
     else if (type == tls_message::finished)
         context_.compute_verify_data(is_server() ? "client finished" : "server finished");
     else if (type == tls_message::client_hello && expects_client_hello())
-        context_.reset_handshake_hash();
+        context_.transcript.restart();
     if (type != tls_message::hello_request)
-        context_.hash_handshake_message(sslv2_hello_ ? sslv2_hello_ : message);
+        context_.transcript.add(sslv2_hello_ ? sslv2_hello_ : message);
     message.drop_head(4);
 
     switch (type) {
@@ -69,7 +69,7 @@ void tls_record_layer::begin_handshake() {
 }
 
 bool tls_record_layer::renegotiates() const {
-    return awaited_ == awaited::renegotiation && context_.secure_renegotiation;
+    return awaited_ == awaited::renegotiation && context_.renegotiation.peer_is_secure();
 }
 
 // One that comes in the middle of a handshake must not make the digests forget what was before.
@@ -89,11 +89,11 @@ void tls_record_layer::send_client_hello() {
     begin_handshake();
     context_.client_certificate_requested = false;
     context_.client_hello_extensions.clear();
-    context_.reset_handshake_hash();
+    context_.transcript.restart();
     context_.session_id = {};
     provider_.load_session(socket_, {}, context_);
     if (!has_option(socket_option::tls_no_renegotiation))
-        context_.add_client_renegotiation_info();
+        context_.renegotiation.add_to(context_.client_hello_extensions);
     write_handshake(context_.write_client_hello(), tls_message::client_hello, flush::now);
     awaited_ = awaited::hello;
 }
@@ -106,15 +106,10 @@ void tls_record_layer::recv_client_hello(const packet& body) {
     if (alert != tls_alert::none)
         return send_alert(alert);
     context_.server_hello_extensions.clear();
-    if (!has_option(socket_option::tls_no_renegotiation)) {
-        const tls_renegotiation client = context_.check_client_renegotiation_info();
-        if (client == tls_renegotiation::failure)
-            return send_alert(tls_alert::handshake_failure);
-        if (client == tls_renegotiation::secure) {
-            context_.secure_renegotiation = true;
-            context_.add_server_renegotiation_info();
-        }
-    }
+    if (!has_option(socket_option::tls_no_renegotiation) &&
+        !context_.renegotiation.accept_client(context_.client_hello_extensions,
+                                              context_.server_hello_extensions))
+        return send_alert(tls_alert::handshake_failure);
 
     const octets offered = context_.peer_session_id;
     if (!offered.empty() && provider_.load_session(socket_, offered, context_)) {
@@ -138,13 +133,9 @@ void tls_record_layer::recv_server_hello(const packet& body) {
         return send_alert(tls_alert::unexpected_message);
     if (!context_.read_server_hello(body))
         return send_alert(tls_alert::decode_error);
-    if (!has_option(socket_option::tls_no_renegotiation)) {
-        const tls_renegotiation server = context_.check_server_renegotiation_info();
-        if (server == tls_renegotiation::failure)
-            return send_alert(tls_alert::handshake_failure);
-        if (server == tls_renegotiation::secure)
-            context_.secure_renegotiation = true;
-    }
+    if (!has_option(socket_option::tls_no_renegotiation) &&
+        !context_.renegotiation.accept_server(context_.server_hello_extensions))
+        return send_alert(tls_alert::handshake_failure);
 
     if (!context_.session_id.empty() && context_.session_id == context_.peer_session_id) {
         context_.mode = tls_mode::resumed;

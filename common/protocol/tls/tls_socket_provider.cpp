@@ -82,7 +82,7 @@ bool tls_socket_provider::load_session(const socket& socket, byte_view id, tls_c
     if (!found || (mutual && !found->peer.common_name))
         return false;
     into.session_id = found->session.id;
-    into.master_secret = found->session.master_secret;
+    into.secrets.resume(found->session.master_secret);
     into.peer = found->peer;
     into.peer_trusted = found->peer_trusted;
     return true;
@@ -94,7 +94,7 @@ void tls_socket_provider::store_session(const socket& socket, const tls_context&
     auto made = std::make_unique<tls_session_cache_item>();
     made->created = static_cast<uint32_t>(kernel::get_date());
     made->ends = ends_of(socket, from);
-    made->session = {from.session_id, from.master_secret};
+    made->session = {from.session_id, from.secrets.master()};
     made->peer = from.peer;
     made->peer_trusted = from.peer_trusted;
     sessions_->add(std::move(made));

@@ -17,24 +17,25 @@ struct handshake {
     }
 
     void hash(const packet& message) {
-        client.hash_handshake_message(message);
-        server.hash_handshake_message(message);
+        client.transcript.add(message);
+        server.transcript.add(message);
     }
     void run() {
         for (tls_context* side : {&client, &server})
-            side->reset_handshake_hash();
+            side->transcript.restart();
         client.client_hello_extensions.clear();
-        client.add_client_renegotiation_info();
+        client.renegotiation.add_to(client.client_hello_extensions);
         const packet hello = client.write_client_hello();
         EXPECT_EQ(server.read_client_hello(hello), tls_alert::none);
         hash(hello);
-        EXPECT_EQ(server.check_client_renegotiation_info(), tls_renegotiation::secure);
         server.server_hello_extensions.clear();
-        server.add_server_renegotiation_info();
+        EXPECT_TRUE(server.renegotiation.accept_client(server.client_hello_extensions,
+                                                       server.server_hello_extensions));
         const packet answer = server.write_server_hello();
         EXPECT_TRUE(client.read_server_hello(answer));
         hash(answer);
-        EXPECT_EQ(client.check_server_renegotiation_info(), tls_renegotiation::secure);
+        EXPECT_TRUE(client.renegotiation.accept_server(client.server_hello_extensions));
+        EXPECT_TRUE(client.renegotiation.peer_is_secure() && server.renegotiation.peer_is_secure());
 
         client.peer.key = key.public_key();
         const packet secret = client.write_client_key_exchange();
@@ -84,31 +85,35 @@ TEST(tls_context, both_sides_agree_and_renegotiate) {
         h.run();
         EXPECT_EQ(h.client.suite, tls_suite::rsa_aes256);
         EXPECT_EQ(h.client.version, h.client.dtls ? tls_version::dtls_1_0 : tls_version::tls_1_1);
-        EXPECT_EQ(h.client.master_secret, h.server.master_secret);
+        EXPECT_EQ(h.client.secrets.master(), h.server.secrets.master());
         EXPECT_EQ(h.client.peer_session_id, h.server.session_id);
         std::array<uint8_t, 60> a, b;
-        h.client.export_keying_material("EXTRACTOR-dtls_srtp", a);
-        h.server.export_keying_material("EXTRACTOR-dtls_srtp", b);
+        h.client.secrets.export_keying_material("EXTRACTOR-dtls_srtp", h.client.randoms, a);
+        h.server.secrets.export_keying_material("EXTRACTOR-dtls_srtp", h.server.randoms, b);
         EXPECT_EQ(a, b);
-        const tls_secret first = h.client.master_secret;
+        const tls_secret first = h.client.secrets.master();
         h.run();
-        EXPECT_NE(h.client.master_secret, first);
+        EXPECT_NE(h.client.secrets.master(), first);
     }
 }
 
 TEST(tls_context, renegotiations_that_are_not_of_the_same_connection_fail) {
     handshake h;
     h.run();
-    h.server.client_hello_extensions.clear();
-    h.server.renegotiation_scsv = true;
-    EXPECT_EQ(h.server.check_client_renegotiation_info(), tls_renegotiation::failure);
-    h.server.renegotiation_scsv = false;
-    EXPECT_EQ(h.server.check_client_renegotiation_info(), tls_renegotiation::legacy);
-    h.server.secure_renegotiation = true;
-    EXPECT_EQ(h.server.check_client_renegotiation_info(), tls_renegotiation::failure);
-    h.client.server_hello_extensions = {
-        {tls_extension::renegotiation_info, packet(std::string(1, '\0'))}};
-    EXPECT_EQ(h.client.check_server_renegotiation_info(), tls_renegotiation::failure);
+    tls_extensions answer;
+    h.server.renegotiation.set_told_by_suite(true); // which is for first handshakes
+    EXPECT_FALSE(h.server.renegotiation.accept_client({}, answer));
+    h.server.renegotiation.set_told_by_suite(false);
+    EXPECT_FALSE(h.server.renegotiation.accept_client({}, answer));
+    EXPECT_FALSE(h.client.renegotiation.accept_server({}));
+    EXPECT_FALSE(h.client.renegotiation.accept_server(
+        {{tls_extension::renegotiation_info, packet(std::string(1, '\0'))}}));
+
+    tls_renegotiation legacy;
+    legacy.finished(false, {});
+    EXPECT_TRUE(legacy.accept_client({}, answer));
+    EXPECT_FALSE(legacy.peer_is_secure());
+    EXPECT_TRUE(answer.empty());
 }
 
 TEST(tls_context, client_hellos) {
@@ -194,7 +199,7 @@ TEST(tls_context, badly_encrypted_secrets_show_only_in_the_end) {
     handshake h;
     const auto secret_of = [&](const packet& ciphertext) {
         EXPECT_TRUE(h.server.read_client_key_exchange(tls_write_value(ciphertext), h.key));
-        return h.server.pre_master_secret;
+        return h.server.secrets.pre_master();
     };
     h.server.version = tls_version::tls_1_1;
     h.server.client_version = 0x303;
@@ -221,7 +226,7 @@ TEST(tls_context, client_certificates_are_verified) {
     h.hash(packet("all messages so far"));
     const packet verify = h.client.write_certificate_verify(h.key);
     EXPECT_TRUE(h.client.certificate_verified);
-    h.server.stored_hash = h.server.handshake_hash();
+    h.server.stored_hash = h.server.transcript.hash();
     EXPECT_FALSE(h.server.read_certificate_verify(verify)); // of whom?
     h.server.peer.key = h.key.public_key();
     EXPECT_TRUE(h.server.read_certificate_verify(verify));

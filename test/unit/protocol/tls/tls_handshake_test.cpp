@@ -34,14 +34,14 @@ struct manual_client {
                                   static_cast<uint8_t>(body.length() >> 8),
                                   static_cast<uint8_t>(body.length())};
         body.put_head(header, sizeof header);
-        context.hash_handshake_message(body);
+        context.transcript.add(body);
         put(tls_content::handshake, body);
     }
 
     packet hello() {
-        context.reset_handshake_hash();
+        context.transcript.restart();
         context.client_hello_extensions.clear();
-        context.add_client_renegotiation_info();
+        context.renegotiation.add_to(context.client_hello_extensions);
         return context.write_client_hello();
     }
     void greet() { put(tls_message::client_hello, hello()); }
@@ -81,7 +81,7 @@ private:
         const bool hello = type == static_cast<uint8_t>(tls_message::server_hello);
         const bool finished = type == static_cast<uint8_t>(tls_message::finished);
         context.compute_verify_data("server finished");
-        context.hash_handshake_message(message);
+        context.transcript.add(message);
         message.drop_head(4);
         EXPECT_TRUE(!hello || context.read_server_hello(message));
         EXPECT_TRUE(!finished || context.read_finished(message));
@@ -273,8 +273,8 @@ TEST_F(tls_sockets, a_secret_is_not_looked_for_in_more_blocks_than_it_fills) {
     own.begin(tls_role::server);
     manual_client client(own);
     client.greet();
-    client.context.create_pre_master_secret();
-    const std::string secret(byte_view(client.context.pre_master_secret).characters());
+    client.context.secrets.create_pre_master(client.context.client_version);
+    const std::string secret(byte_view(client.context.secrets.pre_master()).characters());
     packet halves = rsa_encrypt_packet(packet(secret.substr(0, 24)), test_rsa_key().public_key());
     halves.join(rsa_encrypt_packet(packet(secret.substr(24)), test_rsa_key().public_key()));
     client.put(tls_message::client_key_exchange, tls_write_value(halves));
@@ -422,10 +422,10 @@ TEST_F(tls_sockets, take_the_hello_of_ssl_2) {
         tls_user own;
         own.begin(tls_role::server);
         manual_client client(own);
-        client.context.hash_handshake_message(packet(hello));
+        client.context.transcript.add(packet(hello));
         const size_t length = std::min<size_t>(c.challenge.size(), 32);
         std::copy_n(c.challenge.end() - length, length,
-                    client.context.client_random.end() - length);
+                    client.context.randoms.client.end() - length);
         client.put(std::string{static_cast<char>(0x80 | hello.size() >> 8),
                                static_cast<char>(hello.size())} +
                    hello);

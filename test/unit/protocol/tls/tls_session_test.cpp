@@ -28,9 +28,11 @@ protected:
         context.role = role;
         context.suite = suite;
         context.version = version;
-        std::iota(context.pre_master_secret.begin(), context.pre_master_secret.end(), 0);
-        context.client_random.fill(0x11);
-        context.server_random.fill(0x22);
+        tls_secret pre_master;
+        std::iota(pre_master.begin(), pre_master.end(), 0);
+        context.secrets.take_pre_master(packet(pre_master), std::nullopt);
+        context.randoms.client.fill(0x11);
+        context.randoms.server.fill(0x22);
         EXPECT_TRUE(context.derive_keys());
         return context.create_session(direction);
     }

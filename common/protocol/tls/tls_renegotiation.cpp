@@ -1,0 +1,70 @@
+#include "common/protocol/tls/tls_renegotiation.h"
+
+#include "common/lib/crypto/hmac.h"
+#include "common/os/debug.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+const packet* tls_extension_find(const tls_extensions& list, uint16_t type) {
+    const auto found = std::ranges::find(list, type, &tls_extension::type);
+    return found == list.end() ? nullptr : &found->data;
+}
+
+// The contents of the extension: the last Finished messages behind their length.
+static std::vector<uint8_t>
+renegotiation_info(std::initializer_list<const std::optional<tls_verify_data>*> finished) {
+    std::vector<uint8_t> info{0};
+    for (const auto* verify_data : finished)
+        if (*verify_data)
+            info.insert(info.end(), (*verify_data)->begin(), (*verify_data)->end());
+    info[0] = static_cast<uint8_t>(info.size() - 1);
+    return info;
+}
+
+void tls_renegotiation::add_to(tls_extensions& client_hello) {
+    told_by_suite_ = !client_finished_;
+    if (client_finished_)
+        client_hello.push_back(
+            {tls_extension::renegotiation_info, packet(renegotiation_info({&client_finished_}))});
+}
+
+bool tls_renegotiation::accept(const packet& extension, const std::vector<uint8_t>& expected) {
+    if (!same_secret(extension.str(), expected))
+        return false;
+    secure_ = true;
+    return true;
+}
+
+bool tls_renegotiation::accept_client(const tls_extensions& client_hello,
+                                      tls_extensions& server_hello) {
+    if (const packet* told = tls_extension_find(client_hello, tls_extension::renegotiation_info)) {
+        if (!accept(*told, renegotiation_info({&client_finished_})))
+            return false;
+    } else if (!told_by_suite_) {
+        return !secure_; // else it knew of this before
+    } else if (client_finished_) {
+        return false; // the suite is only for a first handshake
+    }
+    secure_ = true;
+    if (client_finished_.has_value() != server_finished_.has_value())
+        assertion_failed("TLS_VERIFY_DATA_LENGTH");
+    server_hello.push_back({tls_extension::renegotiation_info,
+                            packet(renegotiation_info({&client_finished_, &server_finished_}))});
+    return true;
+}
+
+bool tls_renegotiation::accept_server(const tls_extensions& server_hello) {
+    if (client_finished_.has_value() != server_finished_.has_value())
+        assertion_failed("TLS_VERIFY_DATA_LENGTH");
+    const packet* told = tls_extension_find(server_hello, tls_extension::renegotiation_info);
+    return told ? accept(*told, renegotiation_info({&client_finished_, &server_finished_}))
+                : !secure_;
+}
+
+void tls_renegotiation::finished(bool by_server, const tls_verify_data& message) {
+    (by_server ? server_finished_ : client_finished_) = message;
+}
+
+} // namespace tarv_os
