@@ -13,17 +13,18 @@ void h323_ras::on(const ras::admission_request& arq, const received& in) {
     h323_ras_client* client = find_client(arq.call.endpoint_id, in);
     if (!client)
         return;
-    if (!client->signaling)
+    if (!client->signaling())
         client->send(in.message.number,
                      ras::admission_reject{ras::admission_reject::caller_not_registered});
-    else if (client->path.connection || admitted_.add(arq.call, client->number))
+    else if (client->path().connection || admitted_.add(arq.call, client->number))
         client->send(in.message.number,
                      ras::admission_confirm{arq.bandwidth, client->gatekeeper_call_address()});
 }
 
 void h323_ras::on(const ras::bandwidth_request& brq, const received& in) {
     if (h323_ras_client* client = find_client(brq.call.endpoint_id, in))
-        send_to(client->path, encode(in.message.number, ras::bandwidth_confirm{brq.bandwidth}, {}));
+        send_to(client->path(),
+                encode(in.message.number, ras::bandwidth_confirm{brq.bandwidth}, {}));
 }
 
 void h323_ras::on(const ras::disengage_request& drq, const received& in) {
@@ -34,11 +35,10 @@ void h323_ras::on(const ras::disengage_request& drq, const received& in) {
 // ---- Services for calls
 
 gk_peer h323_ras::peer_of(const h323_ras_client& client) const {
-    h323_socket* connection = provider_.find_connection(
-        client.path.connection ? client.path.connection : client.call_connection);
+    h323_socket* connection = provider_.find_connection(client.call_connection());
     if (connection && connection->is_shutting_down())
         connection = nullptr;
-    return {.reference = client.reference,
+    return {.reference = client.reference(),
             .own_make = is_own_make(client.request.vendor.maker),
             .version = client.request.version,
             .credentials = client.credentials(),
@@ -57,11 +57,11 @@ std::optional<gk_peer> h323_ras::client_for_call(const h323_signaling& signaling
     h323_ras_client* client = clients_.first_through(connection.number());
     if (!client)
         client = clients_.find(admitted_.take(call_id));
-    if (!client || !client->is_registered() || client->signaling != &signaling)
+    if (!client || !client->is_registered() || client->signaling() != &signaling)
         return {};
     // One behind a NAT keeps this connection open, for it can't be called otherwise.
     if (client->request.features & ras_feature::keep_connection &&
-        connection.peer().ip == client->path.remote.ip)
+        connection.peer().ip == client->path().remote.ip)
         attach(*client, connection);
     return peer_of(*client);
 }
@@ -75,7 +75,7 @@ void h323_ras::attach_connection(const h323_signaling& signaling, context_t refe
 void h323_ras::attach(h323_ras_client& client, h323_socket& connection) {
     if (peer_of(client).connection)
         return;
-    client.call_connection = connection.number();
+    client.set_call_connection(connection.number());
     connection.kept = true;
 }
 

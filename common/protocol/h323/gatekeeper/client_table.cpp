@@ -33,22 +33,22 @@ h323_ras_client& client_table::create(const ras_path& path) {
 }
 
 void client_table::index_path(h323_ras_client& client) {
-    if (client.path.remote.port)
-        by_address_[key_of(client.path)] = &client;
-    if (client.path.connection)
-        by_connection_.emplace(client.path.connection, client.number);
+    if (client.path_.remote.port)
+        by_address_[key_of(client.path_)] = &client;
+    if (client.path_.connection)
+        by_connection_.emplace(client.path_.connection, client.number);
 }
 
 void client_table::unindex_path(h323_ras_client& client) {
-    erase_from(by_address_, key_of(client.path), client);
-    by_connection_.erase({client.path.connection, client.number});
+    erase_from(by_address_, key_of(client.path_), client);
+    by_connection_.erase({client.path_.connection, client.number});
 }
 
 void client_table::move(h323_ras_client& client, const ras_path& to) {
     unindex_path(client);
     if (h323_ras_client* other = found_in(by_address_, key_of(to)))
-        other->path.remote.port = 0;
-    client.path = to;
+        other->path_.remote.port = 0;
+    client.path_ = to;
     index_path(client);
 }
 
@@ -57,31 +57,31 @@ void client_table::assign(h323_ras_client& client, h323_gk_user& owner, h323_sig
     unindex_reference(client);
     client.remove();
     owner.clients().put_tail(client);
-    client.owner = &owner;
-    client.signaling = signaling;
-    client.reference = reference;
-    client.indexed_by = {&owner, signaling};
-    for (const serial* whose : client.indexed_by)
+    client.owner_ = &owner;
+    client.signaling_ = signaling;
+    client.reference_ = reference;
+    client.indexed_by_ = {&owner, signaling};
+    for (const serial* whose : client.indexed_by_)
         if (whose)
             by_reference_[{whose, reference}] = &client;
 }
 
 void client_table::unindex_reference(h323_ras_client& client) {
-    for (const serial* whose : client.indexed_by)
-        erase_from(by_reference_, reference_key{whose, client.reference}, client);
+    for (const serial* whose : client.indexed_by_)
+        erase_from(by_reference_, reference_key{whose, client.reference_}, client);
 }
 
 // Two users may choose the same reference.
 void client_table::enrol(h323_ras_client& client) {
-    auto number = static_cast<uint32_t>(client.reference);
+    auto number = static_cast<uint32_t>(client.reference_);
     while (!by_identifier_.emplace(number, &client).second)
         ++number;
-    client.identifier = ucs2_text::from_utf8(lib_string("%08x", number));
+    client.identifier_ = ucs2_text::from_utf8(lib_string("%08x", number));
 }
 
 void client_table::withdraw(h323_ras_client& client) {
     unindex_reference(client);
-    if (const auto number = identifier_number(client.identifier))
+    if (const auto number = identifier_number(client.identifier_))
         erase_from(by_identifier_, *number, client);
 }
 
@@ -115,7 +115,7 @@ h323_ras_client* client_table::find(std::u16string_view identifier) const {
 h323_ras_client* client_table::find(const serial& whose, context_t reference) const {
     h323_ras_client* client = found_in(by_reference_, reference_key{&whose, reference});
     const bool is_theirs =
-        client && (client->owner.get() == &whose || client->signaling.get() == &whose);
+        client && (client->owner_.get() == &whose || client->signaling_.get() == &whose);
     return is_theirs && client->is_registered() ? client : nullptr;
 }
 

@@ -87,7 +87,7 @@ std::optional<h323_gk_user::request> h323_gk_user::take_request(kind of, context
 
 // One that was released meanwhile has only waited for its last answer.
 bool h323_gk_user::is_gone(h323_ras_client& client) {
-    if (client.now != client_state::released)
+    if (client.now() != client_state::released)
         return false;
     gatekeeper().release(client);
     return true;
@@ -98,8 +98,8 @@ bool h323_gk_user::is_gone(h323_ras_client& client) {
 void h323_gk_user::offer_discovery(h323_ras_client& client, uint16_t sequence) {
     const ucs2_text& wanted = client.request.gatekeeper_id;
     send_bound(ras_event_discovery{.context = add_request({kind::discovery, &client, sequence}),
-                                   .addr = client.path.remote.ip,
-                                   .port = client.path.remote.port,
+                                   .addr = client.path().remote.ip,
+                                   .port = client.path().remote.port,
                                    .own_id = serves(wanted),
                                    .second_id = serves(wanted) && !names_gatekeeper(wanted, id_),
                                    .alias = client.request.aliases,
@@ -121,11 +121,9 @@ void h323_gk_user::on_discovery_confirm(ras_event_discovery_confirm& e) {
                     .given_by = this,
                     .given_for = client.request.aliases,
                     .id = e.id};
-    client.discovered = true;
-    client.answer_to =
-        ip_addr_is_any(e.addr) ? client.path.remote : transport_address{e.addr, e.port};
-    client.confirm_discovery(asked->sequence);
-    client.await_registration();
+    client.discovered(ip_addr_is_any(e.addr) ? client.path().remote
+                                             : transport_address{e.addr, e.port},
+                      asked->sequence);
 }
 
 void h323_gk_user::on_discovery_reject(ras_event_discovery_reject& e) {
@@ -148,20 +146,20 @@ void h323_gk_user::on_discovery_reject(ras_event_discovery_reject& e) {
 
 void h323_gk_user::offer_registration(h323_ras_client& client, uint16_t sequence) {
     const client_request& said = client.request;
-    const bool again = client.owner == this;
+    const bool again = client.owner() == this;
     const auto unless_empty = [](const std::string& text) {
         return text.empty() ? octets() : octets(text);
     };
     send_bound(
         ras_event_registration{.context = add_request({kind::registration, &client, sequence}),
-                               .addr = client.path.remote.ip,
-                               .port = client.path.remote.port,
+                               .addr = client.path().remote.ip,
+                               .port = client.path().remote.port,
                                .alias = said.aliases,
                                .gateway = said.gateway,
                                .product = unless_empty(said.vendor.product),
                                .verify = again,
                                .authenticated = client.login.proof_for(*this, said.aliases),
-                               .refreshed = again ? client.reference : 0,
+                               .refreshed = again ? client.reference() : 0,
                                .version = unless_empty(said.vendor.version),
                                .parameter = said.vendor_data,
                                .id_matched = serves(said.gatekeeper_id),
@@ -171,8 +169,9 @@ void h323_gk_user::offer_registration(h323_ras_client& client, uint16_t sequence
 }
 
 void h323_gk_user::report_unregistration(const h323_ras_client& client, context_t reference) {
-    send_bound(ras_event_unregistration{
-        .addr = client.path.remote.ip, .port = client.path.remote.port, .reference = reference});
+    send_bound(ras_event_unregistration{.addr = client.path().remote.ip,
+                                        .port = client.path().remote.port,
+                                        .reference = reference});
 }
 
 // The connection that it has registered through carries its calls, so that moves along.
@@ -180,8 +179,8 @@ void h323_gk_user::take_over(h323_ras_client& client,
                              const ras_event_registration_confirm& confirm) {
     h323_signaling* signaling = provider_.find_signaling(confirm.sig);
     gatekeeper().clients().assign(client, *this, signaling,
-                                  client.owner == this ? client.reference : confirm.reference);
-    if (h323_socket* connection = provider_.find_connection(client.path.connection)) {
+                                  client.owner() == this ? client.reference() : confirm.reference);
+    if (h323_socket* connection = provider_.find_connection(client.path().connection)) {
         connection->kept = true;
         if (signaling)
             connection->move_to(*signaling);
@@ -193,29 +192,25 @@ void h323_gk_user::on_registration_confirm(ras_event_registration_confirm& e) {
     if (!asked)
         return;
     h323_ras_client& client = *asked->client;
-    if (client.now == client_state::released && client.owner != this)
+    if (client.now() == client_state::released && client.owner() != this)
         report_unregistration(client, e.reference); // or the call logic would keep it for ever
     if (is_gone(client))
         return;
     take_over(client, e);
 
-    if (e.verify &&
-        (!e.alias || !e.alias.equal(client.aliases ? client.aliases : client.request.aliases))) {
+    if (e.verify && (!e.alias || !e.alias.equal(client.aliases() ? client.aliases()
+                                                                 : client.request.aliases))) {
         client.log("UNREGISTER-OUT", "Alias changed");
         return client.unregister();
     }
-    if (client.now != client_state::registering)
+    if (client.now() != client_state::registering)
         return;
-    client.now = client_state::registered;
-    client.log("REGISTER-OK");
-    client.aliases = std::move(e.alias);
-    client.confirmed_gatekeeper_id = e.name;
-    client.confirmed_data = client.has_own_code()
-                                ? vendor_block{static_cast<uint8_t>(provider_.options().fix),
-                                               client.request.features, e.data}
-                                      .encode()
-                                : packet(byte_view(e.data));
-    client.login.id.reset();
+    packet data = client.has_own_code()
+                      ? vendor_block{static_cast<uint8_t>(provider_.options().fix),
+                                     client.request.features, e.data}
+                            .encode()
+                      : packet(byte_view(e.data));
+    client.registered({std::move(e.alias), e.name, std::move(data)});
     gatekeeper().clients().enrol(client);
     client.confirm_registration(asked->sequence);
 }
@@ -226,7 +221,7 @@ void h323_gk_user::on_registration_reject(ras_event_registration_reject& e) {
         return;
     h323_ras_client& client = *asked->client;
     if (e.verify) {
-        if (client.now == client_state::unregistering)
+        if (client.now() == client_state::unregistering)
             return;
         client.log("UNREGISTER-OUT", e.info);
         return client.unregister();
@@ -256,7 +251,7 @@ void h323_gk_user::on_verify(ras_event_registration_verify& e) {
 }
 
 void h323_gk_user::verify(h323_ras_client& client, const ras_event_registration_verify& how) {
-    if (client.owner != this || !client.is_registered() || !client.signaling)
+    if (client.owner() != this || !client.is_registered() || !client.signaling())
         return;
     if (how.unregister) {
         client.log("UNREGISTER-OUT", how.info);

@@ -49,16 +49,16 @@ static bool is_first_alias(const packet& aliases, std::u16string_view name) {
 
 // An endpoint in this box writes from the loopback address, but is known by the one that it claims.
 static bool has_address(const h323_ras_client& client, const ip_addr& source) {
-    return source == client.path.remote.ip || ip_addr_is_loopback(source);
+    return source == client.path().remote.ip || ip_addr_is_loopback(source);
 }
 
 // The registered client that has sent the message. Behind a NAT its port may change: that is
 // believed of one who has the password and says who he is.
 h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const received& in) {
     h323_ras_client* client = clients_.find(identifier);
-    if (!client || !client->path.connection != !in.path.connection)
+    if (!client || !client->path().connection != !in.path.connection)
         return nullptr;
-    const transport_address &known = client->path.remote, &source = in.path.remote;
+    const transport_address &known = client->path().remote, &source = in.path.remote;
     if (!has_address(*client, source.ip)) {
         debug::printf("find_client addr mismatch %a %a", known.ip, source.ip);
         return nullptr;
@@ -71,7 +71,7 @@ h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const rec
     const ucs2_text& sender = in.message.tokens.sender;
     if (password.empty() || !in.message.proves(password) ||
         !(is_first_alias(client->request.aliases, sender) ||
-          is_first_alias(client->aliases, sender)))
+          is_first_alias(client->aliases(), sender)))
         return nullptr;
     debug::print("fix port");
     clients_.move(*client, in.path);
@@ -89,10 +89,12 @@ void h323_ras::on(const ras::vendor_message& message, const received& in) {
     const auto identifier = vendor_channel::take_identifier(rest);
     h323_ras_client* client = identifier ? clients_.find(*identifier) : nullptr;
     if (!client || !has_address(*client, in.path.remote.ip) ||
-        client->path.remote.port != in.path.remote.port ||
-        client->path.connection != in.path.connection || !in.message.proves(client->login.password))
+        client->path().remote.port != in.path.remote.port ||
+        client->path().connection != in.path.connection ||
+        !in.message.proves(client->login.password))
         return;
-    client->seen_alive |= vendor_channel::is_acknowledgement(rest.left());
+    if (vendor_channel::is_acknowledgement(rest.left()))
+        client->note_alive();
     client->vendor().receive(in.message.number, rest.left());
 }
 
@@ -143,9 +145,9 @@ h323_gk_user* h323_ras::choose_user(std::u16string_view wanted, const h323_gk_us
 // ---- The end of clients
 
 void h323_ras::release(h323_ras_client& client) {
-    if (client.owner && client.now != h323_ras_client::state::released)
-        client.owner->report_unregistration(client, client.reference);
-    client.now = h323_ras_client::state::released;
+    if (client.owner() && client.now() != h323_ras_client::state::released)
+        client.owner()->report_unregistration(client, client.reference());
+    client.released();
     client.pending ? clients_.forget(client) : clients_.destroy(client);
 }
 
@@ -158,7 +160,7 @@ void h323_ras::unregister_all() {
     using enum h323_ras_client::state;
     for (const context_t number : clients_.numbers())
         if (h323_ras_client& client = *clients_.find(number);
-            client.now != discovering && client.now != released)
+            client.now() != discovering && client.now() != released)
             client.unregister();
 }
 

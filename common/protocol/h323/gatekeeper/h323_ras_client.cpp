@@ -45,7 +45,7 @@ void client_refusal::add_cause(uint16_t cause) {
 }
 
 h323_ras_client::h323_ras_client(h323_ras& gatekeeper, context_t number, const ras_path& path)
-    : number(number), path(path), gatekeeper_(gatekeeper),
+    : number(number), path_(path), gatekeeper_(gatekeeper),
       timer_(gatekeeper, number, 0, p_timer::calls::timeoutx),
       vendor_timer_(gatekeeper, number, 0, p_timer::calls::timeoutx) {}
 
@@ -54,24 +54,56 @@ bool h323_ras_client::uses_tls() const {
 }
 
 h235_credentials h323_ras_client::credentials() const {
-    return {login.password, owner ? owner->id() : ucs2_text(), identifier};
+    return {login.password, owner_ ? owner_->id() : ucs2_text(), identifier_};
 }
 
 transport_address h323_ras_client::gatekeeper_call_address() const {
     const h323_options& options = gatekeeper_.provider().options();
     const uint16_t own =
-        signaling ? signaling->listen_port(h323_transport_to(path.remote.ip, uses_tls())) : 0;
-    return {path.local.ip, own ? own : uses_tls() ? options.sig_port_tls : options.sig_port_tcp};
+        signaling_ ? signaling_->listen_port(h323_transport_to(path_.remote.ip, uses_tls())) : 0;
+    return {path_.local.ip, own ? own : uses_tls() ? options.sig_port_tls : options.sig_port_tcp};
 }
 
 void h323_ras_client::log(std::string_view what, std::string_view reason) const {
-    gatekeeper_.provider().log(
-        {"GK", what, path.remote, aliases ? aliases : request.aliases, {}, reason});
+    gatekeeper_.provider().log({"GK",
+                                what,
+                                path_.remote,
+                                confirm_.aliases ? confirm_.aliases : request.aliases,
+                                {},
+                                reason});
 }
 
 void h323_ras_client::log_request(std::string_view what) const {
     gatekeeper_.provider().log(
-        {"GK", what, path.remote, request.aliases, request.gatekeeper_id, {}});
+        {"GK", what, path_.remote, request.aliases, request.gatekeeper_id, {}});
+}
+
+// ---- Its steps
+
+void h323_ras_client::discovered(const transport_address& answer_to, uint16_t sequence) {
+    discovered_ = true;
+    answer_to_ = answer_to;
+    confirm_discovery(sequence);
+    await_registration();
+}
+
+void h323_ras_client::begin_registration(client_request said) {
+    request = std::move(said);
+    log_request("REGISTER-IN");
+    now_ = state::registering;
+    discovered_ = false;
+}
+
+void h323_ras_client::registered(client_confirm confirm) {
+    now_ = state::registered;
+    log("REGISTER-OK");
+    confirm_ = std::move(confirm);
+    login.id.reset();
+}
+
+void h323_ras_client::on_keep_alive() {
+    seen_alive_ = true;
+    confirm_.own_data = {};
 }
 
 // ---- Answers
@@ -81,24 +113,24 @@ void h323_ras_client::send(uint16_t sequence, const ras_body& body) {
 }
 
 void h323_ras_client::transmit(packet message) {
-    gatekeeper_.send_to(path, std::move(message));
+    gatekeeper_.send_to(path_, std::move(message));
 }
 
 // To a multicast it answers from the port of the discovery.
 void h323_ras_client::confirm_discovery(uint16_t sequence) {
-    ip_addr own = path.local.ip;
-    if (ip_addr_is_loopback(answer_to.ip))
-        own = answer_to.ip;
+    ip_addr own = path_.local.ip;
+    if (ip_addr_is_loopback(answer_to_.ip))
+        own = answer_to_.ip;
     else if (ip_addr_is_any(own))
-        own = gatekeeper_.local_address_for(answer_to.ip);
-    const uint16_t port = path.local.port;
+        own = gatekeeper_.local_address_for(answer_to_.ip);
+    const uint16_t port = path_.local.port;
     const ras::gatekeeper_confirm gcf{
         .version = h323::h225_version(),
         .gatekeeper_id = login.given_by ? login.given_by->id() : ucs2_text(),
         .ras_address = {own, port ? port : gatekeeper_.provider().options().ras_port},
         .wants_password = !login.password.empty()};
     gatekeeper_.send_to(
-        {answer_to, {own, port ? port : ras_discovery_address.port}, path.connection},
+        {answer_to_, {own, port ? port : ras_discovery_address.port}, path_.connection},
         gatekeeper_.encode(sequence, gcf, {}));
 }
 
@@ -108,17 +140,17 @@ void h323_ras_client::await_registration() {
 }
 
 void h323_ras_client::confirm_registration(uint16_t sequence) {
-    const bool owners_id = seen_alive || !confirmed_gatekeeper_id;
+    const bool owners_id = seen_alive_ || !confirm_.gatekeeper_id;
     send(sequence,
          ras::registration_confirm{
              .version = h323::h225_version(),
-             .own_data = confirmed_data,
+             .own_data = confirm_.own_data,
              .call_address = gatekeeper_call_address(),
-             .aliases = aliases,
-             .gatekeeper_id = owners_id ? credentials().sender : confirmed_gatekeeper_id,
-             .endpoint_id = identifier,
+             .aliases = confirm_.aliases,
+             .gatekeeper_id = owners_id ? credentials().sender : confirm_.gatekeeper_id,
+             .endpoint_id = identifier_,
              .time_to_live = request.time_to_live / ticks_per_second,
-             .pregranted = path.connection != 0,
+             .pregranted = path_.connection != 0,
              .maintain_connection = (request.features & ras_feature::keep_connection) != 0});
     stay_for_its_time();
 }
@@ -138,7 +170,7 @@ void h323_ras_client::stay_for_its_time() {
 void h323_ras_client::send_irq() {
     request_number_ = gatekeeper_.next_request_number();
     send(*request_number_,
-         ras::info_request{packet(byte_view(command_)), {path.local.ip, gatekeeper_.ras_port()}});
+         ras::info_request{packet(byte_view(command_)), {path_.local.ip, gatekeeper_.ras_port()}});
 }
 
 void h323_ras_client::poll() {
@@ -165,13 +197,14 @@ void h323_ras_client::on_info(uint16_t sequence, const ras::info_response& respo
     if (!is_last_request(sequence))
         return;
     stay_for_its_time();
-    if (!std::exchange(command_, {}).empty() && response.own_data && owner)
-        owner->send_bound(ras_event_non_standard_info{reference, octets(response.own_data.str())});
+    if (!std::exchange(command_, {}).empty() && response.own_data && owner_)
+        owner_->send_bound(
+            ras_event_non_standard_info{reference_, octets(response.own_data.str())});
 }
 
 void h323_ras_client::unregister() {
     gatekeeper_.clients().withdraw(*this);
-    now = state::unregistering;
+    now_ = state::unregistering;
     retries_ = 0;
     timer_.start(ticks_per_second);
     send_urq();
@@ -189,7 +222,7 @@ void h323_ras_client::on_timeout(const p_timer& expired) {
             vendor_.send_head();
         return;
     }
-    if (now == state::registering || now == state::released)
+    if (now_ == state::registering || now_ == state::released)
         return;
     if (retries_ == client_retries) {
         if (is_registered())
@@ -208,8 +241,8 @@ packet h323_ras_client::encode_vendor_message(uint16_t sequence, packet data) {
 }
 
 void h323_ras_client::block_received(uint8_t command, packet block) {
-    if (signaling)
-        signaling->send_bound(ras_event_tarvelonics_data{reference, std::move(block), command});
+    if (signaling_)
+        signaling_->send_bound(ras_event_tarvelonics_data{reference_, std::move(block), command});
 }
 
 byte_view h323_ras_client::cipher_key() {

@@ -51,7 +51,15 @@ struct client_refusal {
     bool decided = false; // by one whose role the endpoint is
 };
 
-// The client table owns it, and stands by the values that it is found by.
+// What a user lets the endpoint hear in the confirm of its registration.
+struct client_confirm {
+    packet aliases;
+    ucs2_text gatekeeper_id;
+    packet own_data;
+};
+
+// The client table owns it, finds it by its path, identifier and reference, and alone changes
+// these.
 class h323_ras_client final : public list_element, private vendor_channel::carrier {
 public:
     MEM_CLASS(h323_ras_client, "h323_ras_client")
@@ -60,7 +68,15 @@ public:
 
     h323_ras_client(h323_ras& gatekeeper, context_t number, const ras_path& path);
 
-    bool is_registered() const { return now == state::registered; }
+    state now() const { return now_; }
+    bool is_registered() const { return now_ == state::registered; }
+    const ras_path& path() const { return path_; }
+    const ucs2_text& identifier() const { return identifier_; }
+    // Once a user has confirmed its registration.
+    const serial_ptr<h323_gk_user>& owner() const { return owner_; }
+    const serial_ptr<h323_signaling>& signaling() const { return signaling_; }
+    context_t reference() const { return reference_; }
+    const packet& aliases() const { return confirm_.aliases; }
     bool has_own_code() const { return request.vendor.maker == own_h221_identity; }
     bool uses_tls() const;
     h235_credentials credentials() const;
@@ -68,46 +84,51 @@ public:
     void log(std::string_view what, std::string_view reason = {}) const;
     void log_request(std::string_view what) const;
 
+    // ---- Its steps
+
+    // A user has confirmed its discovery; it is to register soon, and is discovered until then.
+    void discovered(const transport_address& answer_to, uint16_t number);
+    bool is_discovered() const { return discovered_; }
+    void begin_registration(client_request said);
+    void registered(client_confirm confirm);
+    void on_keep_alive();
+    void note_alive() { seen_alive_ = true; } // since it has registered
+    bool seen_alive() const { return seen_alive_; }
+    void unregister();
+    void released() { now_ = state::released; }
+
+    // ---- Messages
+
     void send(uint16_t number, const ras_body& body);
     void confirm_discovery(uint16_t number);
     void confirm_registration(uint16_t number);
     void reject_registration(uint16_t number);
-    void await_registration(); // for a while after the discovery
 
     void poll();     // unless that is under way
     void poll_now(); // and lose patience sooner
     void ask(octets command);
     void on_info(uint16_t number, const ras::info_response& response);
-    void unregister();
     bool is_last_request(uint16_t number) const { return number == request_number_; }
 
     void on_timeout(const p_timer& expired); // may delete this
     vendor_channel& vendor() { return vendor_; }
 
+    // Through which it is called; 0 or one that is gone: none.
+    context_t call_connection() const {
+        return path_.connection ? path_.connection : call_connection_;
+    }
+    void set_call_connection(context_t connection) { call_connection_ = connection; }
+
     const context_t number;
-    state now = state::discovering;
-    ras_path path;
     client_request request;
     client_login login;
     client_refusal refusal;
-    int pending = 0;         // requests about it that are with a user
-    bool discovered = false; // a user has confirmed its discovery, and it has not registered since
-    transport_address answer_to; // as that confirm says
-    bool seen_alive = false;     // since it has registered
-
-    // From the confirm of its registration.
-    serial_ptr<h323_gk_user> owner;
-    serial_ptr<h323_signaling> signaling;
-    context_t reference = 0;
-    std::array<const serial*, 2> indexed_by{}; // those two, also when they are gone
-    ucs2_text identifier;
-    packet aliases;
-    ucs2_text confirmed_gatekeeper_id;
-    packet confirmed_data;
-
-    context_t call_connection = 0; // through which it is called; 0 or one that is gone: none
+    int pending = 0; // requests about it that are with a user
 
 private:
+    friend class client_table;
+
+    void await_registration(); // for a while after the discovery
     void send_irq();
     void send_urq();
     void stay_for_its_time();
@@ -117,7 +138,21 @@ private:
     void transmit(packet message) override;
     void block_received(uint8_t command, packet block) override;
     byte_view cipher_key() override;
-    std::u16string_view endpoint_id() override { return identifier; }
+    std::u16string_view endpoint_id() override { return identifier_; }
+
+    state now_ = state::discovering;
+    bool discovered_ = false;
+    transport_address answer_to_; // the confirm of its discovery
+    bool seen_alive_ = false;
+    client_confirm confirm_;
+    context_t call_connection_ = 0;
+
+    ras_path path_;
+    ucs2_text identifier_;
+    serial_ptr<h323_gk_user> owner_;
+    serial_ptr<h323_signaling> signaling_;
+    context_t reference_ = 0;
+    std::array<const serial*, 2> indexed_by_{}; // those two, also when they are gone
 
     h323_ras& gatekeeper_;
     p_timer timer_;

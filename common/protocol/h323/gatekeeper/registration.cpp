@@ -57,7 +57,7 @@ void h323_ras::on(const ras::gatekeeper_request& grq, const received& in) {
         return;
     ras_path path = requester_path(grq.ras_address, in.path);
     if (h323_ras_client* known = clients_.find(path.remote, path.connection)) {
-        if (known->discovered)
+        if (known->is_discovered())
             known->confirm_discovery(in.message.number);
         else if (known->is_registered()) // it may have restarted
             known->poll_now();
@@ -116,10 +116,10 @@ void h323_ras::on(const ras::registration_request& rrq, const received& in) {
     client_request request = read_request(rrq, path);
 
     h323_ras_client* client = clients_.find(path.remote, path.connection);
-    if (client && !client->discovered)
+    if (client && !client->is_discovered())
         return register_again(*client, request.aliases, in);
     if (const h323_ras_client* twin = clients_.find(path.remote, !path.connection);
-        !client && twin && twin->now == h323_ras_client::state::registering)
+        !client && twin && twin->now() == h323_ras_client::state::registering)
         return;
     if (client)
         clients_.move(*client, path);
@@ -130,17 +130,14 @@ void h323_ras::on(const ras::registration_request& rrq, const received& in) {
     const bool behind_nat =
         claimed.ip != path.remote.ip || (claimed.port && claimed.port != path.remote.port);
     const bool feature_missing = !grant_features(request.features, path, behind_nat);
-    client->request = std::move(request);
-    client->log_request("REGISTER-IN");
-    client->now = h323_ras_client::state::registering;
-    client->discovered = false;
+    client->begin_registration(std::move(request));
     check_and_offer(*client, feature_missing, in);
 }
 
 // The same request again has lost its confirm. Any other ends what was there, and its repetition
 // registers afresh.
 void h323_ras::register_again(h323_ras_client& known, const packet& aliases, const received& in) {
-    if (known.seen_alive || in.path.remote != known.path.remote ||
+    if (known.seen_alive() || in.path.remote != known.path().remote ||
         !aliases.equal(known.request.aliases)) {
         if (in.message.proves(known.login.password))
             release(known);
@@ -180,13 +177,12 @@ void h323_ras::keep_alive(const ras::registration_request& rrq, const received& 
     h323_ras_client* client = find_client(rrq.endpoint_id, in);
     if (!client)
         return;
-    client->seen_alive = true;
-    client->confirmed_data = {};
+    client->on_keep_alive();
     std::string& product = client->request.vendor.product;
     if (!rrq.vendor.product.empty() && rrq.vendor.product != product) {
         product = rrq.vendor.product;
-        if (client->owner)
-            client->owner->send_bound(ras_event_update{client->reference, octets(product)});
+        if (client->owner())
+            client->owner()->send_bound(ras_event_update{client->reference(), octets(product)});
     }
     client->confirm_registration(in.message.number);
 }
@@ -207,7 +203,7 @@ void h323_ras::on(const ras::unregistration_confirm&, const received& in) {
     h323_ras_client* client = clients_.find(source, in.path.connection);
     if (!client && ip_addr_is_loopback(source.ip)) // it has claimed the box's own address
         client = clients_.find({local_address_for(source.ip), source.port}, in.path.connection);
-    if (client && client->now == h323_ras_client::state::unregistering &&
+    if (client && client->now() == h323_ras_client::state::unregistering &&
         client->is_last_request(in.message.number) && in.message.proves(client->login.password))
         release(*client);
 }
