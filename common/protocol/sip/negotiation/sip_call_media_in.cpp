@@ -381,8 +381,11 @@ void sip_channels_intake::take_awaited_offer() {
     if (command_ == request)
         return media_.set_offerer(sip_side::network);
     take_as_offer(app_);
-    if (app_.empty())
+    if (app_.empty()) { // so the first INVITE asks the network for an offer
+        if (call_.state() == sip_call_state::idle)
+            media_.set_offerer(sip_side::network);
         return;
+    }
     media_.change_state(offer_received);
     app_.next_version();
 }

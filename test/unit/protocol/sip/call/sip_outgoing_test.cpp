@@ -315,6 +315,20 @@ TEST(sip_outgoing, offers_that_cross_answer_each_other) {
     EXPECT_EQ(rig.sent(), "INVITE");
 }
 
+TEST(sip_outgoing, an_offer_behind_an_invite_without_one_waits_for_the_peers) {
+    outgoing_rig rig;
+    app_call& app = rig.dial({.cdpn = party_number::from_text("100"), .media = {.channel = -1}});
+    const packet nothing_yet = channels{.type = channels_type::remote}.encode();
+    app.tell(sig_event_channels{.media = {.channels = nothing_yet}});
+    EXPECT_EQ(rig.last("INVITE").body(), "");
+    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::proposal);
+    rig.sent();
+    app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+    EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
+}
+
 TEST(sip_outgoing, a_release_while_the_ack_waits_is_a_bye) {
     outgoing_rig rig;
     app_call& app = rig.call_out("100", app_media(channels_command::request));
