@@ -35,6 +35,10 @@ text dect_name_in_role(std::string_view alias, std::string_view role, role_case 
     return name ? text(*name) : text();
 }
 
+text dect_broadcast_name(const packet& aliases) {
+    return dect_name_in_role(dect_alias_text(aliases), dect_role::broadcast, role_case::ignored);
+}
+
 // ---- Reasons
 
 const char* dect_reason_text(uint16_t reason) {

@@ -37,6 +37,7 @@ packet dect_alias(std::string_view role, std::string_view name);
 std::string dect_alias_text(const packet& aliases);
 enum class role_case : uint8_t { exact, ignored };
 text dect_name_in_role(std::string_view alias, std::string_view role, role_case letters);
+text dect_broadcast_name(const packet& aliases); // of a radio that asks for broadcast calls
 
 // ---- Reasons of a rejection or a loss.
 

@@ -1,6 +1,6 @@
 // What one radio or handset costs a DECT master that has many others.
 #include "test/bench/ratio.h"
-#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/dect/dect_master_rig.h"
 
 using namespace tarv_os;
 

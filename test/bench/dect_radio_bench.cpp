@@ -1,7 +1,7 @@
 // What one handset costs a DECT radio that knows many others.
 #include "test/bench/ratio.h"
-#include "test/unit/rig/dect_radio_rig.h"
-#include "test/unit/rig/fake_forwarder.h"
+#include "test/unit/rig/dect/dect_radio_rig.h"
+#include "test/unit/rig/dect/fake_forwarder.h"
 
 using namespace tarv_os;
 

@@ -1,6 +1,6 @@
 // What one handset costs the database of a DECT system that has many others.
 #include "test/bench/ratio.h"
-#include "test/unit/rig/dect_users_rig.h"
+#include "test/unit/rig/dect/dect_users_rig.h"
 
 using namespace tarv_os;
 

@@ -2,7 +2,7 @@
 #include "common/pbx/legs/leg_table.h"
 #include "test/bench/ratio.h"
 #include "test/bench/sip_trunk.h"
-#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/memory/memory_network.h"
 #include "test/unit/rig/pbx_rig.h"
 
 using namespace tarv_os;

@@ -1,6 +1,6 @@
 // From the pages of the DECT users to the handset in somebody's hand, and back.
 #include "test/unit/dect/dect_office.h"
-#include "test/unit/rig/users_admin_client.h"
+#include "test/unit/rig/dect/users_admin_client.h"
 
 namespace tarv_os {
 

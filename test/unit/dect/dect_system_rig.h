@@ -17,8 +17,8 @@
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/os/identity.h"
 #include "test/unit/rig/command_service.h"
-#include "test/unit/rig/dect_master_rig.h"
-#include "test/unit/rig/fake_forwarder.h"
+#include "test/unit/rig/dect/dect_master_rig.h"
+#include "test/unit/rig/dect/fake_forwarder.h"
 #include "test/unit/rig/media_rig.h"
 
 namespace tarv_os {

@@ -6,7 +6,7 @@
 #include "test/unit/hex.h"
 #include "test/unit/rig/device_certificate.h"
 #include "test/unit/rig/media_rig.h"
-#include "test/unit/rig/memory_files.h"
+#include "test/unit/rig/memory/memory_files.h"
 
 #include <gtest/gtest.h>
 #include <random>

@@ -1,5 +1,5 @@
 // Many tests trust the network in memory to lose, reorder and close as it is told.
-#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/memory/memory_network.h"
 
 #include "test/unit/no_script.h"
 

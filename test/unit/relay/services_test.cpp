@@ -3,8 +3,8 @@
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/inet/dns_record.h"
 #include "common/relay/media/media_relay.h"
+#include "test/unit/rig/dect/fake_forwarder.h"
 #include "test/unit/rig/disorder.h"
-#include "test/unit/rig/fake_forwarder.h"
 #include "test/unit/rig/relay_rig.h"
 
 #include <gtest/gtest.h>

@@ -17,7 +17,7 @@
 #include "common/protocol/h323/h225/ras_message.h"
 #include "common/voip/ras_event.h"
 #include "common/voip/voip_options.h"
-#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/memory/memory_network.h"
 #include "test/unit/rig/stack_rig.h"
 
 #include <list>

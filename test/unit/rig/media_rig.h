@@ -3,7 +3,7 @@
 
 #include "common/media/endpoint/jitter_buffer.h"
 #include "common/voip/ph_event.h"
-#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/memory/memory_network.h"
 #include "test/unit/rig/stack_rig.h"
 
 namespace tarv_os {

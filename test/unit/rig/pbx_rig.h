@@ -14,7 +14,7 @@
 #include "common/pbx/pbx_api.h"
 #include "common/protocol/ldap/ldap_event.h"
 #include "test/unit/rig/fake_stack.h"
-#include "test/unit/rig/memory_vars.h"
+#include "test/unit/rig/memory/memory_vars.h"
 #include "test/unit/rig/stack_rig.h"
 
 namespace tarv_os {

@@ -9,7 +9,7 @@
 
 #include "common/os/modular.h"
 #include "test/unit/rig/fake_stack.h"
-#include "test/unit/rig/memory_vars.h"
+#include "test/unit/rig/memory/memory_vars.h"
 #include "test/unit/rig/stack_rig.h"
 
 namespace tarv_os {

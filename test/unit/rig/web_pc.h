@@ -10,7 +10,7 @@
 #pragma once
 
 #include "common/os/module.h"
-#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/memory/memory_network.h"
 
 #include <map>
 

@@ -7,10 +7,6 @@
 
 namespace tarv_os {
 
-static text broadcast_name(const packet& aliases) {
-    return dect_name_in_role(dect_alias_text(aliases), dect_role::broadcast, role_case::ignored);
-}
-
 // ---- Life
 
 dectmaster_bc::dectmaster_bc(master_context& master)
@@ -78,7 +74,7 @@ bool dectmaster_bc::is_own(const ip_addr& requester) {
 // the master every time.
 void dectmaster_bc::on_discovery(ras_event_discovery& e) {
     ras_event_discovery_reject refusal{.context = e.context};
-    if (state_ != state::active || !broadcast_name(e.alias))
+    if (state_ != state::active || !dect_broadcast_name(e.alias))
         return send(gatekeeper_, std::move(refusal));
     if (is_own(e.addr) && children_.full()) {
         if (broadcast_child* other =
@@ -95,7 +91,7 @@ void dectmaster_bc::on_discovery(ras_event_discovery& e) {
 }
 
 void dectmaster_bc::on_registration(ras_event_registration& e) {
-    const text told = broadcast_name(e.alias);
+    const text told = dect_broadcast_name(e.alias);
     ras_event_registration_reject refusal{.context = e.context, .other_role = !told};
     if (state_ != state::active || !e.authenticated || !told)
         return send(gatekeeper_, std::move(refusal));

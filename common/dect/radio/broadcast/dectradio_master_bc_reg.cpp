@@ -112,13 +112,9 @@ bool dectradio_master_bc_reg::takes_radios() const {
     return above_.registered() && (!ip_addr_is_loopback(above_.address()) || is_test());
 }
 
-static text broadcast_name(const packet& aliases) {
-    return dect_name_in_role(dect_alias_text(aliases), dect_role::broadcast, role_case::ignored);
-}
-
 void dectradio_master_bc_reg::on_discovery(ras_event_discovery& e, serial*) {
     const bool sends_away = ip_addr_is_loopback(above_.address()) && children_.full();
-    if (!e.own_id || !takes_radios() || sends_away || !broadcast_name(e.alias))
+    if (!e.own_id || !takes_radios() || sends_away || !dect_broadcast_name(e.alias))
         return send(gatekeeper_, ras_event_discovery_reject{.context = e.context});
     send(gatekeeper_,
          ras_event_discovery_confirm{
@@ -126,7 +122,7 @@ void dectradio_master_bc_reg::on_discovery(ras_event_discovery& e, serial*) {
 }
 
 void dectradio_master_bc_reg::on_registration(ras_event_registration& e, serial*) {
-    const text name = broadcast_name(e.alias);
+    const text name = dect_broadcast_name(e.alias);
     ras_event_registration_reject refusal{.context = e.context, .other_role = !name};
     if (!e.authenticated || !takes_radios() || !name)
         return send(gatekeeper_, std::move(refusal));

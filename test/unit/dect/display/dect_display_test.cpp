@@ -4,7 +4,7 @@
 #include "common/dect/display/dectdisplay.h"
 #include "common/dect/system_settings.h"
 #include "test/unit/no_script.h"
-#include "test/unit/rig/memory_vars.h"
+#include "test/unit/rig/memory/memory_vars.h"
 
 #include <gtest/gtest.h>
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/dect/protocol/dect_message.h"
-#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/dect/dect_master_rig.h"
 
 namespace tarv_os {
 

@@ -1,5 +1,5 @@
 // What only other objects of the device ask of the master.
-#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/dect/dect_master_rig.h"
 
 #include <gtest/gtest.h>
 

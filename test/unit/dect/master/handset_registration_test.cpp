@@ -1,5 +1,5 @@
 #include "common/dect/master/handsets/dectmaster_ep.h"
-#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/dect/dect_master_rig.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/dect/dect_master_rig.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 // A master between real stacks: the radios' is H.323, the PBX's is one or the other.
 #include "common/dect/protocol/dect_message.h"
-#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/dect/dect_master_rig.h"
 
 #include <gtest/gtest.h>
 

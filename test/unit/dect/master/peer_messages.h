@@ -1,7 +1,7 @@
 // What masters tell each other, in a few words.
 #pragma once
 
-#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/dect/dect_master_rig.h"
 
 namespace tarv_os {
 

@@ -1,6 +1,6 @@
 #include "common/dect/users/credentials.h"
 #include "common/dect/users/dectusers.h"
-#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/dect/dect_master_rig.h"
 #include "test/unit/rig/h323_rig.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "common/dect/master/radios/radio_table.h"
 #include "common/voip/voip_options.h"
-#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/dect/dect_master_rig.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "common/dect/master/handsets/dectmaster_ep.h"
 #include "common/dect/master/trunks/trunk_configuration.h"
-#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/dect/dect_master_rig.h"
 #include "test/unit/rig/disorder.h"
 
 #include <gtest/gtest.h>

@@ -6,8 +6,8 @@
 #include "common/dect/radio/air/dectradio_fty_call.h"
 #include "common/dect/radio/air/dectradio_handover_in.h"
 #include "common/dect/radio/air/dectradio_handover_out.h"
-#include "test/unit/rig/fake_forwarder.h"
-#include "test/unit/rig/played_radio.h"
+#include "test/unit/rig/dect/fake_forwarder.h"
+#include "test/unit/rig/dect/played_radio.h"
 
 namespace tarv_os {
 

@@ -1,5 +1,5 @@
 // What passes between the air side and the masters.
-#include "test/unit/rig/dect_radio_rig.h"
+#include "test/unit/rig/dect/dect_radio_rig.h"
 
 namespace tarv_os {
 

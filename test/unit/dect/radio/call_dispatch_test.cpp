@@ -1,7 +1,7 @@
 // Calls that reach a radio, from the air and from its masters.
-#include "test/unit/rig/dect_radio_rig.h"
+#include "test/unit/rig/dect/dect_radio_rig.h"
+#include "test/unit/rig/dect/fake_forwarder.h"
 #include "test/unit/rig/disorder.h"
-#include "test/unit/rig/fake_forwarder.h"
 
 namespace tarv_os {
 

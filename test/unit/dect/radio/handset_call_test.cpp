@@ -2,9 +2,9 @@
 #include "common/dect/radio/air/dectradio_dectcall.h"
 #include "common/dect/radio/call/dectradio_call.h"
 #include "common/dect/radio/master_leg/dectradio_mastercall.h"
+#include "test/unit/rig/dect/fake_forwarder.h"
+#include "test/unit/rig/dect/played_radio.h"
 #include "test/unit/rig/disorder.h"
-#include "test/unit/rig/fake_forwarder.h"
-#include "test/unit/rig/played_radio.h"
 
 namespace tarv_os {
 namespace {

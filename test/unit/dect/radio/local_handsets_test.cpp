@@ -1,5 +1,5 @@
 // A radio's copy of the handsets, which its masters fill.
-#include "test/unit/rig/dect_radio_rig.h"
+#include "test/unit/rig/dect/dect_radio_rig.h"
 
 namespace tarv_os {
 

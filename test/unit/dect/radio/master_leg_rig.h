@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/dect/radio/master_leg/dectradio_mastercall.h"
-#include "test/unit/rig/played_radio.h"
+#include "test/unit/rig/dect/played_radio.h"
 
 namespace tarv_os {
 

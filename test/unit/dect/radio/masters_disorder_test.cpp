@@ -1,5 +1,5 @@
 // A radio whose masters name others, come and go, while handsets subscribe, move and disappear.
-#include "test/unit/rig/dect_radio_rig.h"
+#include "test/unit/rig/dect/dect_radio_rig.h"
 #include "test/unit/rig/disorder.h"
 
 namespace tarv_os {

@@ -12,7 +12,7 @@
 
 #include "common/dect/display/dectdisplay_if.h"
 #include "common/dect/radio/call/dectradio_call.h"
-#include "test/unit/rig/played_radio.h"
+#include "test/unit/rig/dect/played_radio.h"
 
 namespace tarv_os {
 

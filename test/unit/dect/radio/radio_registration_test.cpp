@@ -1,5 +1,5 @@
 // The masters of a radio: the configured one, further ones, and those that a master names.
-#include "test/unit/rig/dect_radio_rig.h"
+#include "test/unit/rig/dect/dect_radio_rig.h"
 
 namespace tarv_os {
 

@@ -1,8 +1,8 @@
 // A radio and its master in two boxes, with the real H.323 between them. The test plays the PBX and
 // the handset.
 #include "common/dect/users/dectusers.h"
-#include "test/unit/rig/dect_radio_rig.h"
-#include "test/unit/rig/fake_forwarder.h"
+#include "test/unit/rig/dect/dect_radio_rig.h"
+#include "test/unit/rig/dect/fake_forwarder.h"
 #include "test/unit/rig/media_rig.h"
 
 namespace tarv_os {

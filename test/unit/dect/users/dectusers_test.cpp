@@ -1,4 +1,4 @@
-#include "test/unit/rig/dect_users_rig.h"
+#include "test/unit/rig/dect/dect_users_rig.h"
 
 #include "common/pbx/admin/admin_entry.h"
 #include "common/pbx/admin/pbx_secrets.h"

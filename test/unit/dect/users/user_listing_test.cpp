@@ -1,7 +1,7 @@
 #include "common/dect/users/user_listing.h"
 
 #include "test/unit/kernel_answers.h"
-#include "test/unit/rig/dect_users_rig.h"
+#include "test/unit/rig/dect/dect_users_rig.h"
 
 namespace tarv_os {
 

@@ -1,5 +1,5 @@
-#include "test/unit/rig/dect_users_rig.h"
-#include "test/unit/rig/users_admin_client.h"
+#include "test/unit/rig/dect/dect_users_rig.h"
+#include "test/unit/rig/dect/users_admin_client.h"
 
 #include "common/pbx/admin/admin_entry.h"
 #include "common/pbx/admin/pbx_secrets.h"

@@ -1,4 +1,4 @@
-#include "test/unit/rig/dect_users_rig.h"
+#include "test/unit/rig/dect/dect_users_rig.h"
 #include "test/unit/rig/disorder.h"
 
 namespace tarv_os {

@@ -1,6 +1,6 @@
 #include "test/unit/media/fax/fax_pages.h"
 #include "test/unit/rig/media_rig.h"
-#include "test/unit/rig/memory_files.h"
+#include "test/unit/rig/memory/memory_files.h"
 
 #include <gtest/gtest.h>
 

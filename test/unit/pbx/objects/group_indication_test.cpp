@@ -4,7 +4,7 @@
 #include "common/pbx/routing/pickup.h"
 #include "test/unit/pbx/calls/office.h"
 #include "test/unit/protocol/sip/sip_peer.h"
-#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/memory/memory_network.h"
 
 using namespace tarv_os;
 

@@ -6,9 +6,9 @@
 #include "common/protocol/soap/json_ws.h"
 #include "common/protocol/soap/soap_ws.h"
 #include "test/unit/rig/command_service.h"
-#include "test/unit/rig/memory_files.h"
-#include "test/unit/rig/memory_network.h"
-#include "test/unit/rig/memory_vars.h"
+#include "test/unit/rig/memory/memory_files.h"
+#include "test/unit/rig/memory/memory_network.h"
+#include "test/unit/rig/memory/memory_vars.h"
 #include "test/unit/rig/stack_rig.h"
 
 #include <random>

@@ -13,7 +13,7 @@
 #include "common/protocol/inet/core/ethernet.h"
 #include "common/protocol/inet/core/ip_user.h"
 #include "common/voip/ph_event.h"
-#include "test/unit/rig/memory_vars.h"
+#include "test/unit/rig/memory/memory_vars.h"
 #include "test/unit/rig/stack_rig.h"
 
 #include <functional>

@@ -1,6 +1,6 @@
 #include "common/protocol/ldap/net/ldap_message.h"
 #include "test/unit/rig/ldap_rig.h"
-#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/memory/memory_network.h"
 #include "test/unit/rig/running_time.h"
 
 #include <ldap.h>

@@ -7,7 +7,7 @@
 
 #include "common/protocol/h323/channel/h323_channel.h"
 #include "common/voip/ph_event.h"
-#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/memory/memory_network.h"
 #include "test/unit/rig/stack_rig.h"
 
 #include <gtest/gtest.h>

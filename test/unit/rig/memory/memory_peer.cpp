@@ -1,4 +1,4 @@
-#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/memory/memory_network.h"
 
 namespace tarv_os {
 

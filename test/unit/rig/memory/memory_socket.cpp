@@ -1,4 +1,4 @@
-#include "test/unit/rig/memory_socket.h"
+#include "test/unit/rig/memory/memory_socket.h"
 
 namespace tarv_os {
 

@@ -1,4 +1,4 @@
-#include "test/unit/rig/dect_radio_rig.h"
+#include "test/unit/rig/dect/dect_radio_rig.h"
 
 namespace tarv_os {
 

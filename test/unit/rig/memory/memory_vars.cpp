@@ -1,4 +1,4 @@
-#include "test/unit/rig/memory_vars.h"
+#include "test/unit/rig/memory/memory_vars.h"
 
 #include "common/lib/format.h"
 

@@ -1,7 +1,7 @@
 // A socket of the network in memory. Only that network needs to see it.
 #pragma once
 
-#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/memory/memory_network.h"
 
 #include <optional>
 

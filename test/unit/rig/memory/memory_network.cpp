@@ -1,8 +1,8 @@
-#include "test/unit/rig/memory_network.h"
+#include "test/unit/rig/memory/memory_network.h"
 
 #include "common/lib/str.h"
 #include "common/os/debug.h"
-#include "test/unit/rig/memory_socket.h"
+#include "test/unit/rig/memory/memory_socket.h"
 
 namespace tarv_os {
 

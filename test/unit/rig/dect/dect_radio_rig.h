@@ -13,7 +13,7 @@
 #include "common/dect/dect_registration.h"
 #include "common/dect/radio/dectradio.h"
 #include "test/unit/rig/command_service.h"
-#include "test/unit/rig/dect_master_rig.h"
+#include "test/unit/rig/dect/dect_master_rig.h"
 #include "test/unit/rig/module_command_client.h"
 
 namespace tarv_os {

@@ -1,4 +1,4 @@
-#include "test/unit/rig/memory_files.h"
+#include "test/unit/rig/memory/memory_files.h"
 
 #include "common/lib/format.h"
 

@@ -17,7 +17,7 @@
 #include "common/protocol/ldap/ldap_event.h"
 #include "test/unit/rig/fake_stack.h"
 #include "test/unit/rig/h323_rig.h"
-#include "test/unit/rig/memory_vars.h"
+#include "test/unit/rig/memory/memory_vars.h"
 #include "test/unit/rig/module_command_client.h"
 #include "test/unit/rig/stack_rig.h"
 
