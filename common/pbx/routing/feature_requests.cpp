@@ -1,12 +1,15 @@
 #include "common/pbx/routing/feature_requests.h"
 
 #include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/endpoint_requests.h"
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/pbx_user.h"
 #include "common/voip/fty_event.h"
+#include "common/voip/signaling.h"
 
 namespace tarv_os {
 

@@ -3,6 +3,7 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/voip/fty_event.h"
+#include "common/voip/signaling.h"
 
 namespace tarv_os {
 

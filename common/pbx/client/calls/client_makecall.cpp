@@ -2,6 +2,7 @@
 
 #include "common/os/debug.h"
 #include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/pbx_registration.h"
 #include "common/pbx/routing/call_router.h"

@@ -6,6 +6,7 @@
 #include "common/pbx/client/settings/client_reporting.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/registrar.h"
+#include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_forks.h"
 #include "common/pbx/users/user_identity.h"
 #include "common/pbx/users/user_registrations.h"

@@ -3,6 +3,7 @@
 
 #include "common/lib/list.h"
 #include "common/lib/text_index.h"
+#include "common/os/event.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transport/sip_protocol.h"
 
