@@ -32,19 +32,19 @@ static void dect_register_radio_among_many(benchmark::State& state) {
 }
 RATIO_BENCHMARK(dect_register_radio_among_many);
 
+static void add_handsets(dect_master_rig& rig, int first, int end) {
+    for (int i = first; i < end; ++i)
+        rig.add_handset(lib_string("user%u", i), std::to_string(20000 + i),
+                        lib_string("00001%07u", i));
+    run_for(200);
+}
+
 // Its registration at the PBX comes up again, and makes the call by which the PBX knows it.
 static void dect_registration_up_among_many(benchmark::State& state) {
     stopwatch among_few, among_many;
     for (int round = 0; round < 3; ++round) {
         dect_master_rig rig;
-        int handsets = 0;
-        const auto populate = [&](int count) {
-            for (; handsets < count; ++handsets)
-                rig.add_handset(lib_string("user%u", handsets), std::to_string(20000 + handsets),
-                                lib_string("00001%07u", handsets));
-            run_for(200);
-        };
-        populate(10);
+        add_handsets(rig, 0, 10);
         fake_signaling& pbx = rig.pbx().signaling_of("MASTER_EP-SIG");
         auto once = [&] {
             pbx.forget();
@@ -56,7 +56,7 @@ static void dect_registration_up_among_many(benchmark::State& state) {
             call->hang_up();
         };
         among_few.turns(300, once);
-        populate(10000);
+        add_handsets(rig, 10, 10000);
         among_many.turns(300, once);
     }
     show_ratio(state, among_many, among_few, 2);
@@ -69,14 +69,7 @@ static void dect_call_among_many(benchmark::State& state) {
     for (int round = 0; round < 3; ++round) {
         dect_master_rig rig("/mode ACTIVE /pari-active", dect_master_rig::stacks::played,
                             "1 TEST IP4 AIRSYNC");
-        int handsets = 0;
-        const auto populate = [&](int count) {
-            for (; handsets < count; ++handsets)
-                rig.add_handset(lib_string("user%u", handsets), std::to_string(20000 + handsets),
-                                lib_string("00001%07u", handsets));
-            run_for(200);
-        };
-        populate(10);
+        add_handsets(rig, 0, 10);
         const dect_test_radio radio = rig.add_radio("kitchen");
         radio.say(handset_location{.step = location_step::registration, .ipei = "000010000009"});
         fake_signaling& pbx = rig.pbx().signaling_of("MASTER_EP-SIG");
@@ -91,7 +84,7 @@ static void dect_call_among_many(benchmark::State& state) {
             caller->hang_up();
         };
         among_few.turns(300, once);
-        populate(10000);
+        add_handsets(rig, 10, 10000);
         among_many.turns(300, once);
     }
     show_ratio(state, among_many, among_few, 2);
