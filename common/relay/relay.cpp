@@ -2,8 +2,8 @@
 
 #include "common/lib/str.h"
 #include "common/os/log_events.h"
-#include "common/relay/call/call_flow.h"
 #include "common/relay/call/call_setup.h"
+#include "common/relay/call/relay_call_flow.h"
 #include "common/relay/call/relayfty.h"
 #include "common/relay/service/enum_routing.h"
 

@@ -1,8 +1,8 @@
 #include "common/dect/radio/dectradio.h"
 
 #include "common/dect/radio/air/dectradio_dectcall.h"
+#include "common/dect/radio/from_master.h"
 #include "common/dect/radio/master_leg/dectradio_mastercall.h"
-#include "common/dect/radio/master_messages.h"
 #include "common/os/debug.h"
 
 namespace tarv_os {

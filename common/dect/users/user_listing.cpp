@@ -1,9 +1,9 @@
 #include "common/dect/users/user_listing.h"
 
 #include "common/dect/handset_checks.h"
+#include "common/dect/users/dectuser_table.h"
 #include "common/dect/users/gw_value.h"
 #include "common/dect/users/handsets/handset_table.h"
-#include "common/dect/users/user_table.h"
 #include "common/dect/users/users_context.h"
 #include "common/lib/document/xml_body.h"
 

@@ -1,9 +1,9 @@
 #include "common/dect/users/user_writer.h"
 
 #include "common/dect/users/credentials.h"
+#include "common/dect/users/dectuser_table.h"
 #include "common/dect/users/element_edit.h"
 #include "common/dect/users/user_entry.h"
-#include "common/dect/users/user_table.h"
 #include "common/dect/users/users_context.h"
 
 namespace tarv_os {

@@ -2,7 +2,7 @@
 #include "common/pbx/module/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/admission.h"
-#include "common/pbx/registrar/provisioning.h"
+#include "common/pbx/registrar/phone_provisioning.h"
 #include "common/pbx/registrar/registrar.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/users/pbx_user.h"

@@ -12,7 +12,7 @@
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/user_table.h"
-#include "common/pbx/watch/services.h"
+#include "common/pbx/watch/service_calls.h"
 #include "common/voip/fty/fty_hold.h"
 
 namespace tarv_os {

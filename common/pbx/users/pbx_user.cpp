@@ -3,7 +3,7 @@
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/module/user_store.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/registrar/provisioning.h"
+#include "common/pbx/registrar/phone_provisioning.h"
 #include "common/pbx/registrar/registrar.h"
 #include "common/pbx/routing/wakeup_clock.h"
 #include "common/pbx/users/group_peers.h"

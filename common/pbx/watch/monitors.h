@@ -3,7 +3,7 @@
 //   user_presence.h    how a user can be reached
 //   user_watchers.h    who may see how much of him
 //   monitor_binding.h  how a monitor finds its target, here or at another PBX
-//   services.h         the same for phones, which ask by a call; subscription.h keeps such a call
+//   service_calls.h    the same for phones, which ask by a call; subscription.h keeps such a call
 //   pbx_im_session.h   chats; user_im.h for who takes them
 #pragma once
 

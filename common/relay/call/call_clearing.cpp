@@ -1,10 +1,10 @@
 // How legs end, and when the next route gets its turn.
 #include "common/os/log_events.h"
-#include "common/relay/call/call_flow.h"
 #include "common/relay/call/call_setup.h"
+#include "common/relay/call/relay_call_flow.h"
 #include "common/relay/media/moh_relay.h"
 #include "common/relay/service/facilities.h"
-#include "common/relay/service/transfer.h"
+#include "common/relay/service/relay_transfer.h"
 
 namespace tarv_os {
 

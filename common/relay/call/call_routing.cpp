@@ -1,13 +1,13 @@
 // The outgoing leg: its route, its call and channel, and its setup.
 #include "common/lib/str.h"
-#include "common/relay/call/call_flow.h"
 #include "common/relay/call/call_setup.h"
+#include "common/relay/call/relay_call_flow.h"
 #include "common/relay/call/relayfty.h"
 #include "common/relay/media/media_relay.h"
 #include "common/relay/media/moh_relay.h"
 #include "common/relay/service/enum_routing.h"
 #include "common/relay/service/facilities.h"
-#include "common/relay/service/transfer.h"
+#include "common/relay/service/relay_transfer.h"
 
 namespace tarv_os {
 

@@ -1,6 +1,6 @@
 #include "common/relay/call/call_setup.h"
 
-#include "common/relay/call/call_flow.h"
+#include "common/relay/call/relay_call_flow.h"
 #include "common/relay/call/relayfty.h"
 #include "common/relay/media/moh_relay.h"
 #include "common/relay/service/enum_routing.h"

@@ -1,5 +1,5 @@
 // One relayed call: the leg on which it came, and the one on which it goes on. What happens to it
-// stands in functions over its legs: call_setup.h, call_flow.h, and the folder service.
+// stands in functions over its legs: call_setup.h, relay_call_flow.h, and the folder service.
 #pragma once
 
 #include "common/lib/text_index.h"

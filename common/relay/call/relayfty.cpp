@@ -2,8 +2,8 @@
 
 #include "common/lib/crypto/hmac.h"
 #include "common/os/vars.h"
-#include "common/relay/call/call_flow.h"
 #include "common/relay/call/call_setup.h"
+#include "common/relay/call/relay_call_flow.h"
 
 namespace tarv_os {
 

@@ -1,6 +1,6 @@
 // The facilities of call completion within calls, between those of H.450.9 and of ISDN.
-#include "common/relay/call/call_flow.h"
 #include "common/relay/call/call_setup.h"
+#include "common/relay/call/relay_call_flow.h"
 #include "common/relay/service/facilities.h"
 #include "common/voip/fty_event.h"
 

@@ -2,8 +2,8 @@
 
 #include "common/lib/str.h"
 #include "common/protocol/inet/dns_record.h"
-#include "common/relay/call/call_flow.h"
 #include "common/relay/call/call_setup.h"
+#include "common/relay/call/relay_call_flow.h"
 #include "common/relay/service/enum_record.h"
 
 namespace tarv_os {

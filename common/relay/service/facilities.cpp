@@ -1,8 +1,8 @@
 #include "common/relay/service/facilities.h"
 
 #include "common/lib/str.h"
-#include "common/relay/call/call_flow.h"
 #include "common/relay/call/call_setup.h"
+#include "common/relay/call/relay_call_flow.h"
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {

@@ -1,8 +1,8 @@
 // The transfers of ISDN and QSIG.
 #include "common/lib/str.h"
-#include "common/relay/call/call_flow.h"
+#include "common/relay/call/relay_call_flow.h"
 #include "common/relay/service/facilities.h"
-#include "common/relay/service/transfer.h"
+#include "common/relay/service/relay_transfer.h"
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {

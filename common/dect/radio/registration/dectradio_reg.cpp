@@ -1,8 +1,8 @@
 #include "common/dect/radio/registration/dectradio_reg.h"
 
 #include "common/dect/radio/call_dispatch.h"
+#include "common/dect/radio/from_master.h"
 #include "common/dect/radio/handsets/air_relay.h"
-#include "common/dect/radio/master_messages.h"
 #include "common/dect/radio/radio_parts.h"
 #include "common/dect/radio/radio_reports.h"
 #include "common/dect/radio/registration/air_activation.h"

@@ -1,7 +1,7 @@
 #include "common/dect/radio/registration/master_discovery.h"
 
 #include "common/dect/dect_registration.h"
-#include "common/dect/radio/master_messages.h"
+#include "common/dect/radio/from_master.h"
 #include "common/dect/radio/radio_parts.h"
 #include "common/dect/radio/registration/dectradio_reg.h"
 #include "common/voip/voip_options.h"

@@ -1,6 +1,6 @@
 #include "common/dect/users/admin/dectusers_admin.h"
 
-#include "common/dect/users/user_table.h"
+#include "common/dect/users/dectuser_table.h"
 
 namespace tarv_os {
 

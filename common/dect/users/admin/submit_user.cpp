@@ -1,8 +1,8 @@
 // A user is saved or deleted. The answer waits until the directory has taken that.
 #include "common/dect/users/admin/user_form.h"
 #include "common/dect/users/admin/users_admin.h"
+#include "common/dect/users/dectuser_table.h"
 #include "common/dect/users/user_listing.h"
-#include "common/dect/users/user_table.h"
 
 namespace tarv_os {
 

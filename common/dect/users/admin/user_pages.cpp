@@ -2,10 +2,10 @@
 #include "common/dect/location_provider.h"
 #include "common/dect/master_state.h"
 #include "common/dect/users/admin/users_admin.h"
+#include "common/dect/users/dectuser_table.h"
 #include "common/dect/users/directory_status.h"
 #include "common/dect/users/system_object.h"
 #include "common/dect/users/user_listing.h"
-#include "common/dect/users/user_table.h"
 
 namespace tarv_os {
 

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "common/dect/users/admin/users_page.h"
+#include "common/dect/users/dectuser_table.h"
 #include "common/dect/users/user_listing.h"
-#include "common/dect/users/user_table.h"
 #include "common/os/held_answer.h"
 
 namespace tarv_os {

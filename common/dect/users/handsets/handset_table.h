@@ -2,8 +2,8 @@
 #pragma once
 
 #include "common/dect/protocol/users_message.h"
+#include "common/dect/users/dectuser_table.h"
 #include "common/dect/users/directory_link.h"
-#include "common/dect/users/user_table.h"
 
 namespace tarv_os {
 

@@ -1,10 +1,10 @@
-#include "common/dect/radio/master_messages.h"
+#include "common/dect/radio/from_master.h"
 
 #include "common/dect/display/dectdisplay_if.h"
 #include "common/dect/radio/handsets/air_relay.h"
 #include "common/dect/radio/handsets/message_waiting.h"
-#include "common/dect/radio/provisioning.h"
 #include "common/dect/radio/radio_parts.h"
+#include "common/dect/radio/radio_provisioning.h"
 #include "common/dect/radio/radio_reports.h"
 #include "common/dect/radio/registration/air_activation.h"
 #include "common/dect/radio/registration/master_table.h"

@@ -1,7 +1,7 @@
-#include "common/relay/service/transfer.h"
+#include "common/relay/service/relay_transfer.h"
 
-#include "common/relay/call/call_flow.h"
 #include "common/relay/call/call_setup.h"
+#include "common/relay/call/relay_call_flow.h"
 #include "common/relay/service/facilities.h"
 #include "common/voip/fty_event.h"
 

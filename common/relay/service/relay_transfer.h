@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// ---- transfer.cpp: H.450.2, and what SIP makes of REFER
+// ---- relay_transfer.cpp: H.450.2, and what SIP makes of REFER
 
 // The leg that is transferred takes the place of the transferring user's leg in his other call,
 // which goes on. His first call is left with both of his legs, and ends.

@@ -1,4 +1,4 @@
-#include "common/dect/users/user_table.h"
+#include "common/dect/users/dectuser_table.h"
 
 #include "common/lib/str.h"
 #include "common/protocol/ldap/ldap_event.h"

@@ -1,4 +1,4 @@
-#include "common/pbx/watch/services.h"
+#include "common/pbx/watch/service_calls.h"
 
 #include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"

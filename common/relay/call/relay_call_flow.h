@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// ---- call_flow.cpp
+// ---- relay_call_flow.cpp
 
 void on_leg_event(relay_connector& from, event& e);     // of its call
 void handle_leg_event(relay_connector& from, event& e); // that has passed the hook

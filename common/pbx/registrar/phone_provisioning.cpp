@@ -1,4 +1,4 @@
-#include "common/pbx/registrar/provisioning.h"
+#include "common/pbx/registrar/phone_provisioning.h"
 
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/users/pbx_user.h"

@@ -1,4 +1,4 @@
-#include "common/dect/radio/provisioning.h"
+#include "common/dect/radio/radio_provisioning.h"
 
 #include "common/dect/radio/master_password.h"
 #include "common/dect/radio/radio_parts.h"

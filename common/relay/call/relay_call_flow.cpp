@@ -1,11 +1,11 @@
-#include "common/relay/call/call_flow.h"
+#include "common/relay/call/relay_call_flow.h"
 
 #include "common/relay/call/call_setup.h"
 #include "common/relay/call/relayfty.h"
 #include "common/relay/media/media_relay.h"
 #include "common/relay/media/moh_relay.h"
 #include "common/relay/service/facilities.h"
-#include "common/relay/service/transfer.h"
+#include "common/relay/service/relay_transfer.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/media/channels.h"
 
