@@ -60,7 +60,7 @@ std::string master_commands::proposed_id(const char* radio) const {
 
 void master_commands::add_radio(arguments words) {
     dectmaster_reg* radio = master_.radios.find(str::args_value(words, "/add"));
-    if (!radio || radio->kind != radio_kind::unconfigured || radio->configured)
+    if (!radio || !radio->waits_for_configuration())
         return;
     radio_setup setup;
     if (!master_.role.member()) {
@@ -139,8 +139,9 @@ packet master_commands::xml_radios(arguments words) {
     if (const char* moved = str::args_value(words, "/move"))
         xml.add_content_escaped(xml.add_tag(radios, "move"), moved);
     for (const auto& standby : master_.standbys.all())
-        radio_table::write_xml(*standby, xml, radios);
-    master_.radios.write_xml(xml, radios);
+        standby->write_xml(xml, radios);
+    for (const auto& [name, radio] : master_.radios.all())
+        radio->write_xml(xml, radios);
     return xml.encode();
 }
 

@@ -21,7 +21,7 @@ namespace tarv_os {
 constexpr size_t ipei_digits = 12;
 
 static bool may_call(const dectmaster_reg* radio) {
-    return radio && (radio->kind == radio_kind::fixed || radio->kind == radio_kind::dynamic);
+    return radio && (radio->kind() == radio_kind::fixed || radio->kind() == radio_kind::dynamic);
 }
 
 void offered_calls::refuse(const offered& call, uint8_t cause) {

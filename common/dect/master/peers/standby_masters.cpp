@@ -73,7 +73,7 @@ dectmaster_reg* standby_masters::find_handle(context_t handle) const {
 
 void standby_masters::admit(std::unique_ptr<dectmaster_reg> admitted) {
     const dectmaster_reg& standby = *standbys_.emplace_back(std::move(admitted));
-    remember(standby.addr);
+    remember(standby.last_registration().addr);
     transfers_.push_back(
         std::make_unique<dectmaster_standby_info_timer>(master_, standby.handle()));
     for (standby_radio& radio : radio_list())
@@ -160,7 +160,7 @@ void standby_masters::anonymous_handset(const dectendpoint_if& handset, handset_
 std::vector<standby_radio> standby_masters::radio_list() const {
     std::vector<standby_radio> list;
     for (const auto& [name, radio] : master_.radios.all())
-        if (radio->kind == radio_kind::fixed)
+        if (radio->kind() == radio_kind::fixed)
             list.push_back({.name = name, .value = radio->id()});
     list.emplace_back(); // the end
     return list;
@@ -213,11 +213,10 @@ std::string standby_masters::document() const {
     for (const auto& standby : standbys_) {
         const xml_io::index element = xml.add_tag(list, "standby");
         xml.add_attrib(element, "name", standby->name());
-        xml.add_attrib(element, "device-name", behind_colon(standby->product));
-        xml.add_attrib(element, "version", standby->version);
-        xml.add_attrib_ip(element, "reg", standby->addr);
-        xml.add_attrib_int(element, "uptime",
-                           static_cast<int32_t>(kernel::get_uptime() - standby->registered_at));
+        xml.add_attrib(element, "device-name", standby->device_name());
+        xml.add_attrib(element, "version", standby->last_registration().version);
+        xml.add_attrib_ip(element, "reg", standby->last_registration().addr);
+        xml.add_attrib_int(element, "uptime", static_cast<int32_t>(standby->uptime()));
     }
     return xml.encode().str();
 }

@@ -1,8 +1,8 @@
 // A radio that the master knows: from the store, from its registration, or both.
 #pragma once
 
-#include "common/dect/master/master_log.h"
 #include "common/dect/protocol/radio_messages.h"
+#include "common/lib/document/xml.h"
 #include "common/lib/ip_addr.h"
 #include "common/os/serial_ptr.h"
 #include "common/voip/signaling.h"
@@ -29,47 +29,69 @@ enum class radio_kind : uint8_t {
     standby       // a standby master, which is in no tree, store or message
 };
 
-// Owned by the radio table, which alone changes its name and id.
+// Owned by the radio table, whose operations change it, or by the standby masters.
 class dectmaster_reg final : public dectmaster_reg_if {
 public:
     MEM_CLASS(dectmaster_reg, "dectmaster_reg")
-    dectmaster_reg(std::string name, radio_kind kind) : kind(kind), name_(std::move(name)) {}
+    dectmaster_reg(std::string name, radio_kind kind, std::string id, text product);
 
     const char* name() const override { return name_.c_str(); }
-    context_t handle() const override { return handle_; }
-    signaling* stack() const override { return stack_; }
+    radio_kind kind() const { return kind_; }
     const std::string& id() const { return id_; }
+    const text& product() const { return product_; }
+    std::string_view device_name() const; // "Lobby" in the product "ZB11:Lobby"
+    void describe(std::string name, std::string id, text product);
 
     // ---- Its registration here, which has a handle for as long as it lives
 
-    bool registered() const { return handle_; }
-    void begin_registration(context_t handle, signaling* stack, const ip_addr& from, uint16_t port);
+    struct registration {
+        ip_addr addr;
+        uint16_t port = 0;
+        text version;
+    };
+    void begin_registration(context_t handle, signaling* stack, registration from);
     void end_registration();
 
-    radio_kind kind;
-    text product; // its registration data
-    text version;
-    text region_code;
-    bool configured = false; // an unconfigured one has got its configuration
+    bool registered() const { return handle_; }
+    context_t handle() const override { return handle_; }
+    signaling* stack() const override { return stack_; }
+    const registration& last_registration() const { return registration_; }
+    uint32_t uptime() const; // of the registration
 
-    ip_addr addr; // of the last registration
-    uint16_t port = 0;
-    uint32_t registered_at = 0; // uptime
+    void configuration_sent() { configured_ = true; }
+    bool waits_for_configuration() const {
+        return kind_ == radio_kind::unconfigured && !configured_;
+    }
 
-    radio_status status; // as last reported, piece by piece
-    uint32_t busy_count = 0, sync_alternate_count = 0, sync_lost_count = 0;
-    master_alarm missing{0x30204};
+    // ---- Its state, of which it tells what has changed
+
+    bool take_status(const radio_status& told); // whether its info is another one
+    void set_region_code(text code) { status_.region_code = std::move(code); }
+    const text& region_code() const { return status_.region_code; }
+    void clear_statistics() { sync_alternate_count_ = sync_lost_count_ = 0; }
+
+    void write_xml(xml_io& xml, xml_io::index parent) const; // for the administration
 
 private:
-    friend class radio_table;
+    void take_sync(const radio_sync& told);
+    void write_registration(xml_io& xml, xml_io::index element) const;
+    void write_sync(xml_io& xml, xml_io::index parent) const;
 
     std::string name_;
-    std::string id_; // at most 31 characters
+    radio_kind kind_;
+    std::string id_;
+    text product_;
+
     context_t handle_ = 0;
     serial_ptr<signaling> stack_;
-};
+    registration registration_;
+    uint32_t registered_at_ = 0; // uptime
+    bool configured_ = false;
 
-// What a product text calls the device: "Lobby" in "ZB11:Lobby".
-std::string_view behind_colon(std::string_view product);
+    radio_status status_;
+    uint32_t busy_count_ = 0;
+    uint32_t sync_alternate_count_ = 0;
+    uint32_t sync_lost_count_ = 0;
+};
 
 } // namespace tarv_os

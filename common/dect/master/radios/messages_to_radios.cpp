@@ -15,7 +15,7 @@ void radio_table::deliver(const dectmaster_reg& to, packet message) {
 }
 
 void radio_table::send(const dectmaster_reg& to, dect_message message) {
-    if (to.kind != radio_kind::unconfigured)
+    if (to.kind() != radio_kind::unconfigured)
         deliver(to, write_dect_message(std::move(message)));
 }
 
@@ -74,7 +74,7 @@ void radio_table::send_info(const dectmaster_reg& to) {
         info.pbx_type = o.pbx_kind() == pbx_type::wex ? "WEX" : "ZUK";
     if (o.search_enable)
         info.search = directory_search(o);
-    if (to.kind == radio_kind::fixed)
+    if (to.kind() == radio_kind::fixed)
         info.registration_delay = registration_delay(registered_fixed_count_);
     send(to, std::move(info));
 }
@@ -88,22 +88,22 @@ void radio_table::configure(dectmaster_reg& radio, radio_setup setup) {
     const std::string system = master_.users.system_name();
     if (!radio.registered() || system.empty())
         return;
-    setup.master = master_.own_address_towards(radio.addr);
+    setup.master = master_.own_address_towards(radio.last_registration().addr);
     setup.name = system;
     setup.password = master_.users.admin_password().view();
     if (!master_.role.member() && !radio.id().empty())
         setup.radio_id = radio.id();
     master_.gatekeeper.send_unconfigured(ras_event_tarvelonics_data{
         .reference = radio.handle(), .data = write_dect_message(std::move(setup))});
-    radio.configured = true;
+    radio.configuration_sent();
 }
 
 void radio_table::tell_airsync(const dectmaster_reg& radio, sig_event_airsync_data what) {
     serial* const airsync = master_.neighbours.airsync;
-    if (!airsync || radio.kind == radio_kind::dynamic)
+    if (!airsync || radio.kind() == radio_kind::dynamic)
         return;
     what.name = radio.name();
-    what.addr = radio.addr;
+    what.addr = radio.last_registration().addr;
     master_.self.send(*airsync, std::move(what));
 }
 

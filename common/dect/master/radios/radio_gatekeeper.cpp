@@ -69,10 +69,11 @@ void radio_gatekeeper::verify_all() {
 
 void radio_gatekeeper::verify(const dectmaster_reg& radio) {
     if (radio.registered())
-        master_.self.send(gatekeeper_, ras_event_registration_verify{.addr = radio.addr,
-                                                                     .port = radio.port,
-                                                                     .unregister = true,
-                                                                     .poll_now = true});
+        master_.self.send(gatekeeper_,
+                          ras_event_registration_verify{.addr = radio.last_registration().addr,
+                                                        .port = radio.last_registration().port,
+                                                        .unregister = true,
+                                                        .poll_now = true});
 }
 
 // ---- Discovery
@@ -101,6 +102,10 @@ void radio_gatekeeper::on_discovery(ras_event_discovery& e) {
 
 static std::optional<alias_entry> second_alias(const ras_event_registration& e) {
     return alias_list_get(e.alias, 1);
+}
+
+static dectmaster_reg::registration registration_in(const ras_event_registration& e) {
+    return {.addr = e.addr, .port = e.port, .version = text_in(e.version)};
 }
 
 static std::string text_of(const alias_entry& alias) {
@@ -168,11 +173,10 @@ void radio_gatekeeper::on_registration(ras_event_registration& e) {
 }
 
 void radio_gatekeeper::admit_standby(const ras_event_registration& e, const radio_alias& alias) {
-    auto standby = std::make_unique<dectmaster_reg>(alias.name, radio_kind::standby);
-    standby->product = text_in(e.product);
-    standby->version = text_in(e.version);
-    standby->region_code = master_.options.region_code;
-    standby->begin_registration(master_.new_handle(), stack(), e.addr, e.port);
+    auto standby =
+        std::make_unique<dectmaster_reg>(alias.name, radio_kind::standby, "", text_in(e.product));
+    standby->set_region_code(master_.options.region_code);
+    standby->begin_registration(master_.new_handle(), stack(), registration_in(e));
     master_.self.send(gatekeeper_, ras_event_registration_confirm{.context = e.context,
                                                                   .reference = standby->handle(),
                                                                   .sig = stack()});
@@ -181,10 +185,10 @@ void radio_gatekeeper::admit_standby(const ras_event_registration& e, const radi
 
 void radio_gatekeeper::admit_radio(const ras_event_registration& e, const radio_alias& alias) {
     dectmaster_reg& radio = take_record(e, alias);
-    const bool dynamic = radio.kind == radio_kind::dynamic;
+    const bool dynamic = radio.kind() == radio_kind::dynamic;
     if (!dynamic)
-        radio.region_code = master_.options.region_code;
-    master_.radios.admit(radio, e.addr, e.port);
+        radio.set_region_code(master_.options.region_code);
+    master_.radios.admit(radio, registration_in(e));
     master_.self.send(gatekeeper_,
                       ras_event_registration_confirm{.context = e.context,
                                                      .reference = radio.handle(),
@@ -202,12 +206,12 @@ void radio_gatekeeper::admit_radio(const ras_event_registration& e, const radio_
 // It has its configuration by now. Or a stranger has taken its name.
 void radio_gatekeeper::dismiss_unconfigured(const std::string& name) {
     dectmaster_reg* const waiting = master_.radios.find(name);
-    if (!waiting || waiting->kind != radio_kind::unconfigured)
+    if (!waiting || waiting->kind() != radio_kind::unconfigured)
         return;
-    if (!ip_addr_is_any(waiting->addr))
-        master_.self.send(unconfigured_, ras_event_registration_verify{.addr = waiting->addr,
-                                                                       .port = waiting->port,
-                                                                       .unregister = true});
+    const auto& [addr, port, version] = waiting->last_registration();
+    if (!ip_addr_is_any(addr))
+        master_.self.send(unconfigured_, ras_event_registration_verify{
+                                             .addr = addr, .port = port, .unregister = true});
     master_.radios.leave(*waiting);
 }
 
@@ -235,7 +239,6 @@ dectmaster_reg& radio_gatekeeper::take_record(const ras_event_registration& e,
                                     alias.brings_id() ? radio_kind::dynamic : radio_kind::fixed,
                                     alias.id.value_or(own_id), product);
     }
-    known->version = text_in(e.version);
     return *known;
 }
 
@@ -250,7 +253,7 @@ void radio_gatekeeper::on_update(ras_event_update& e) {
     if (dectmaster_reg* radio = master_.radios.find_handle(e.context))
         master_.radios.set_product(*radio, text_in(e.data));
     else if (dectmaster_reg* standby = master_.standbys.find_handle(e.context))
-        standby->product = text_in(e.data);
+        standby->describe(standby->name(), standby->id(), text_in(e.data));
 }
 
 // ---- Radios without a configuration
@@ -298,8 +301,7 @@ void radio_gatekeeper::on_unconfigured_registration(ras_event_registration& e) {
     const auto told = second_alias(e);
     dectmaster_reg& radio = master_.radios.add(std::string(name.view()), radio_kind::unconfigured,
                                                told ? text_of(*told) : "", text_in(e.product));
-    radio.version = text_in(e.version);
-    master_.radios.admit(radio, e.addr, e.port);
+    master_.radios.admit(radio, registration_in(e));
     master_.self.send(unconfigured_,
                       ras_event_registration_confirm{.context = e.context,
                                                      .reference = radio.handle(),

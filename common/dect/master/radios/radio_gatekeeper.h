@@ -51,7 +51,6 @@ private:
 
     void standby_message(dectmaster_reg& standby, const dect_message& message);
     void radio_message(dectmaster_reg& radio, dect_message& message);
-    void take_status(dectmaster_reg& radio, const radio_status& told);
 
     master_context& master_;
     serial_ref gatekeeper_;

@@ -47,17 +47,22 @@ void radio_supervision::check() {
         return;
     }
     for (const std::string& name : changed)
-        if (dectmaster_reg* radio = master_.radios.find(name))
+        if (const dectmaster_reg* radio = master_.radios.find(name))
             check(*radio);
 }
 
-void radio_supervision::check(dectmaster_reg& radio) {
+void radio_supervision::check(const dectmaster_reg& radio) {
     const std::string_view name = radio.name();
     if (radio.registered() || name == "STANDBY" || !master_.role.acting())
-        radio.missing.clear(master_.log);
-    else
-        radio.missing.raise(master_.log, lib_string("Registration of radio %s is missed.", name),
-                            lib_string("%s: %s", master_.name, name));
+        return forget(radio);
+    master_alarm& missing = missing_.try_emplace(radio.name(), 0x30204).first->second;
+    missing.raise(master_.log, lib_string("Registration of radio %s is missed.", name),
+                  lib_string("%s: %s", master_.name, name));
+}
+
+void radio_supervision::forget(const dectmaster_reg& radio) {
+    if (auto missing = missing_.extract(radio.name()))
+        missing.mapped().clear(master_.log);
 }
 
 bool radio_supervision::list_is_full() const {

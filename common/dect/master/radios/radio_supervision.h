@@ -4,6 +4,7 @@
 #include "common/dect/master/master_log.h"
 #include "common/os/part_timer.h"
 
+#include <map>
 #include <set>
 #include <string>
 
@@ -17,6 +18,7 @@ public:
     explicit radio_supervision(master_context& master);
 
     void changed(const dectmaster_reg& radio); // it came, left, or is known from now on
+    void forget(const dectmaster_reg& radio);  // it goes, or gets another name
 
     void check();       // nothing while the radios are still given time to come
     void check_later(); // in three minutes, unless a check is due already
@@ -28,13 +30,14 @@ public:
 
 private:
     void time_over();
-    void check(dectmaster_reg& radio);
+    void check(const dectmaster_reg& radio);
 
     master_context& master_;
     std::set<std::string> changed_; // names of radios, since the last check
     bool was_acting_ = false;       // then
 
-    bool waits_for_radios_ = true; // since the start, or a take-over
+    bool waits_for_radios_ = true;                // since the start, or a take-over
+    std::map<std::string, master_alarm> missing_; // by the name of the radio
     master_alarm limit_{0x30208};
     part_timer timer_;
 };

@@ -13,7 +13,10 @@
 
 namespace tarv_os {
 
-constexpr size_t longest_radio_id = 31;
+static std::string cut_id(std::string_view id) {
+    constexpr size_t longest = 31;
+    return str::copy_utf8(id, longest);
+}
 
 // "-1234" for "lobby-1234"; a name without such an end stands for itself.
 static std::string device_in(std::string_view name) {
@@ -25,22 +28,6 @@ template <class Key, class Found>
 static Found* value_at(const std::map<Key, Found*>& map, const Key& key) {
     const auto found = map.find(key);
     return found == map.end() ? nullptr : found->second;
-}
-
-// ---- The record
-
-void dectmaster_reg::begin_registration(context_t handle, signaling* stack, const ip_addr& from,
-                                        uint16_t from_port) {
-    handle_ = handle;
-    stack_ = stack;
-    addr = from;
-    port = from_port;
-    registered_at = kernel::get_uptime();
-}
-
-void dectmaster_reg::end_registration() {
-    handle_ = 0;
-    stack_ = nullptr;
 }
 
 // ---- Finding
@@ -56,7 +43,7 @@ dectmaster_reg* radio_table::find_device(std::string_view name) const {
     for (auto at = by_device_.lower_bound({device, {}});
          at != by_device_.end() && at->first.first == device; ++at) {
         dectmaster_reg* const radio = at->second;
-        if (radio->registered() && radio->kind != radio_kind::unconfigured)
+        if (radio->registered() && radio->kind() != radio_kind::unconfigured)
             return radio;
         if (!first && !radio->registered())
             first = radio;
@@ -66,12 +53,12 @@ dectmaster_reg* radio_table::find_device(std::string_view name) const {
 
 dectmaster_reg* radio_table::find_handle(context_t handle) const {
     dectmaster_reg* const found = value_at(by_handle_, handle);
-    return found && found->kind != radio_kind::unconfigured ? found : nullptr;
+    return found && found->kind() != radio_kind::unconfigured ? found : nullptr;
 }
 
 dectmaster_reg* radio_table::find_unconfigured(context_t handle) const {
     dectmaster_reg* const found = value_at(by_handle_, handle);
-    return found && found->kind == radio_kind::unconfigured ? found : nullptr;
+    return found && found->kind() == radio_kind::unconfigured ? found : nullptr;
 }
 
 dectmaster_reg_if* radio_table::destination(context_t handle) const {
@@ -92,13 +79,11 @@ void radio_table::load() {
         return;
     auto record = the_vars->read_next_left(module.c_str(), nullptr);
     while (record && record->name.view().starts_with(prefix)) {
-        auto radio = std::make_unique<dectmaster_reg>(
-            std::string(record->name.view().substr(prefix.size())), radio_kind::fixed);
-        std::string_view value = record->str();
-        radio->id_ = str::copy_utf8(str::take_until(value, ","), longest_radio_id);
-        radio->product = value;
-        record = the_vars->read_next_left(module.c_str(), radio->name());
-        insert(std::move(radio));
+        const std::string name(record->name.view().substr(prefix.size()));
+        std::string_view product = record->str();
+        const std::string_view id = str::take_until(product, ",");
+        insert(std::make_unique<dectmaster_reg>(name, radio_kind::fixed, cut_id(id), product));
+        record = the_vars->read_next_left(module.c_str(), name.c_str());
     }
 }
 
@@ -106,17 +91,17 @@ void radio_table::load() {
 
 dectmaster_reg& radio_table::insert(std::unique_ptr<dectmaster_reg> radio) {
     dectmaster_reg& added = *radio;
-    by_device_[{device_in(added.name_), added.name_}] = &added;
-    fixed_count_ += added.kind == radio_kind::fixed;
-    radios_[added.name_] = std::move(radio);
+    by_device_[{device_in(added.name()), added.name()}] = &added;
+    fixed_count_ += added.kind() == radio_kind::fixed;
+    radios_[added.name()] = std::move(radio);
     master_.missing_radios.changed(added);
     return added;
 }
 
 std::unique_ptr<dectmaster_reg> radio_table::extract(const dectmaster_reg& radio) {
-    by_device_.erase({device_in(radio.name_), radio.name_});
-    fixed_count_ -= radio.kind == radio_kind::fixed;
-    return std::move(radios_.extract(radio.name_).mapped());
+    by_device_.erase({device_in(radio.name()), radio.name()});
+    fixed_count_ -= radio.kind() == radio_kind::fixed;
+    return std::move(radios_.extract(radio.name()).mapped());
 }
 
 // From the store and the other masters.
@@ -127,60 +112,58 @@ void radio_table::forget_name(const dectmaster_reg& radio) {
 }
 
 void radio_table::changed(const dectmaster_reg& radio) {
-    if (radio.kind != radio_kind::fixed)
+    if (radio.kind() != radio_kind::fixed)
         return;
     if (the_vars)
         the_vars->create(store().c_str(), radio.name(), -1,
-                         lib_string("%s,%s", radio.id_, radio.product.view()), vars_type::text);
+                         lib_string("%s,%s", radio.id(), radio.product().view()), vars_type::text);
     monitors_.tell(&dectmaster_radios_monitor::radio_added, radio);
     master_.standbys.radio_changed(radio, standby_masters::radio_change::update);
 }
 
 dectmaster_reg& radio_table::add(const std::string& name, radio_kind kind, std::string_view id,
                                  text product) {
-    auto radio = std::make_unique<dectmaster_reg>(name, kind);
-    radio->id_ = str::copy_utf8(id, longest_radio_id);
-    radio->product = std::move(product);
-    dectmaster_reg& added = insert(std::move(radio));
+    dectmaster_reg& added =
+        insert(std::make_unique<dectmaster_reg>(name, kind, cut_id(id), std::move(product)));
     changed(added);
     return added;
 }
 
 void radio_table::update(dectmaster_reg& radio, const std::string& name, std::string_view id,
                          text product) {
-    const std::string new_id = str::copy_utf8(id, longest_radio_id);
-    const bool renamed = name != radio.name_;
-    if (!renamed && new_id == radio.id_ && product.view() == radio.product.view())
+    const std::string new_id = cut_id(id);
+    const bool renamed = name != radio.name();
+    if (!renamed && new_id == radio.id() && product.view() == radio.product().view())
         return;
+    std::unique_ptr<dectmaster_reg> moved;
     if (renamed) {
         if (dectmaster_reg* other = find(name))
             remove(*other);
-        radio.missing.clear(master_.log);
-        if (radio.kind == radio_kind::fixed)
+        master_.missing_radios.forget(radio);
+        if (radio.kind() == radio_kind::fixed)
             forget_name(radio);
-        std::unique_ptr<dectmaster_reg> moved = extract(radio);
-        moved->name_ = name;
-        insert(std::move(moved));
+        moved = extract(radio);
     }
-    radio.id_ = new_id;
-    radio.product = std::move(product);
+    radio.describe(name, new_id, std::move(product));
+    if (moved)
+        insert(std::move(moved));
     changed(radio);
 }
 
 void radio_table::set_id(dectmaster_reg& radio, std::string_view id) {
-    update(radio, radio.name_, id, radio.product);
-    if (radio.kind != radio_kind::unconfigured)
+    update(radio, radio.name(), id, radio.product());
+    if (radio.kind() != radio_kind::unconfigured)
         master_.gatekeeper.verify(radio);
 }
 
 void radio_table::set_product(dectmaster_reg& radio, text product) {
-    update(radio, radio.name_, radio.id_, std::move(product));
+    update(radio, radio.name(), radio.id(), std::move(product));
 }
 
 void radio_table::remove(dectmaster_reg& radio) {
     const std::unique_ptr<dectmaster_reg> removed = extract(radio);
-    radio.missing.clear(master_.log);
-    if (radio.kind != radio_kind::fixed)
+    master_.missing_radios.forget(radio);
+    if (radio.kind() != radio_kind::fixed)
         return;
     monitors_.tell(&dectmaster_radios_monitor::radio_removed, radio);
     forget_name(radio);
@@ -189,7 +172,7 @@ void radio_table::remove(dectmaster_reg& radio) {
 void radio_table::remove_unconfigured() {
     std::vector<dectmaster_reg*> waiting;
     for (const auto& [handle, radio] : by_handle_)
-        if (radio->kind == radio_kind::unconfigured)
+        if (radio->kind() == radio_kind::unconfigured)
             waiting.push_back(radio);
     for (dectmaster_reg* radio : waiting)
         leave(*radio);
@@ -197,27 +180,27 @@ void radio_table::remove_unconfigured() {
 
 // ---- Registrations
 
-void radio_table::admit(dectmaster_reg& radio, const ip_addr& addr, uint16_t port) {
+void radio_table::admit(dectmaster_reg& radio, dectmaster_reg::registration from) {
     const context_t handle = master_.new_handle();
-    radio.begin_registration(handle, master_.gatekeeper.stack(), addr, port);
+    radio.begin_registration(handle, master_.gatekeeper.stack(), std::move(from));
     by_handle_[handle] = &radio;
-    if (radio.kind == radio_kind::unconfigured)
+    if (radio.kind() == radio_kind::unconfigured)
         return;
     registered_.push_back(&radio);
-    registered_fixed_count_ += radio.kind == radio_kind::fixed;
+    registered_fixed_count_ += radio.kind() == radio_kind::fixed;
     master_.missing_radios.changed(radio);
 }
 
 void radio_table::leave(dectmaster_reg& radio) {
     const context_t handle = radio.handle();
-    if (radio.kind != radio_kind::unconfigured) {
+    if (radio.kind() != radio_kind::unconfigured) {
         master_.locations.radio_gone(handle);
         master_.users.radio_unregistered(handle);
         std::erase(registered_, &radio);
     }
     by_handle_.erase(handle);
     radio.end_registration();
-    if (radio.kind != radio_kind::fixed)
+    if (radio.kind() != radio_kind::fixed)
         return remove(radio);
 
     --registered_fixed_count_;
@@ -228,15 +211,15 @@ void radio_table::leave(dectmaster_reg& radio) {
 
 void radio_table::take_region_code() {
     for (const auto& [name, radio] : radios_)
-        if (radio->kind != radio_kind::unconfigured)
-            radio->region_code = master_.options.region_code;
+        if (radio->kind() != radio_kind::unconfigured)
+            radio->set_region_code(master_.options.region_code);
     for (const auto& standby : master_.standbys.all())
-        standby->region_code = master_.options.region_code;
+        standby->set_region_code(master_.options.region_code);
 }
 
 void radio_table::clear_statistics() {
     for (dectmaster_reg* radio : registered_)
-        radio->sync_alternate_count = radio->sync_lost_count = 0;
+        radio->clear_statistics();
 }
 
 // ---- Observers

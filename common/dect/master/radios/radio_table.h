@@ -5,7 +5,6 @@
 #include "common/dect/master/dectmaster_if.h"
 #include "common/dect/master/radios/dectmaster_reg.h"
 #include "common/dect/protocol/dect_message.h"
-#include "common/lib/document/xml.h"
 
 #include <map>
 #include <memory>
@@ -51,14 +50,11 @@ public:
     void remove_unconfigured();
 
     // It gets a handle. The handsets' locations and the calls of one that leaves go with it.
-    void admit(dectmaster_reg& radio, const ip_addr& addr, uint16_t port);
+    void admit(dectmaster_reg& radio, dectmaster_reg::registration from);
     void leave(dectmaster_reg& radio);
 
     void take_region_code(); // all but the unconfigured ones get the master's
     void clear_statistics(); // of those that are registered
-
-    void write_xml(xml_io& xml, xml_io::index parent) const; // all, in the order of their names
-    static void write_xml(const dectmaster_reg& radio, xml_io& xml, xml_io::index parent);
 
     // ---- Messages. One without a configuration gets nothing but that.
 
