@@ -17,8 +17,8 @@ static uint32_t next_call_number() {
 
 sip_call::sip_call(sip_signaling& sig_app, sip_call_user* user)
     : serial(sig_app, "SIP_CALL", mem_stamp_of_block(this)),
-      sip_debug(sig_app.provider.debug_trace), media(*this, media_timer_id),
-      provider(sig_app.provider), sig_app(sig_app), call_number(next_call_number()), outgoing(user),
+      sip_debug(sig_app.provider.debug_trace), provider(sig_app.provider), sig_app(sig_app),
+      call_number(next_call_number()), outgoing(user),
       conf_guid(user ? user->conf_id : kernel::create_guid()),
       call_guid(user ? user->call_id : kernel::create_guid()),
       session_timer(*this, session_timer_id, provider.settings.session_expires), call_user_(user) {
@@ -93,7 +93,7 @@ void sip_call::serial_timeout(context_t timer) {
     case guard_timer_id:
         return on_guard_timer();
     case media_timer_id:
-        return client_ ? media.on_timer() : void();
+        return client_ ? late_answer.on_timer() : void();
     case session_timer_id:
         return client_ ? on_session_timer() : void();
     case retry_timer_id:

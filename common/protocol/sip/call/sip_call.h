@@ -21,8 +21,12 @@
 #include "common/protocol/sip/dialog/sip_session_timer.h"
 #include "common/protocol/sip/endpoint/sip_client_calls.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
+#include "common/protocol/sip/negotiation/sip_app_media.h"
 #include "common/protocol/sip/negotiation/sip_call_hold.h"
 #include "common/protocol/sip/negotiation/sip_call_media.h"
+#include "common/protocol/sip/negotiation/sip_call_sdp.h"
+#include "common/protocol/sip/negotiation/sip_late_answer.h"
+#include "common/protocol/sip/negotiation/sip_media_agreement.h"
 #include "common/protocol/sip/negotiation/sip_postponed_channels.h"
 #include "common/protocol/sip/negotiation/sip_security_budget.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
@@ -123,7 +127,15 @@ public:
 
     // ---- Its parts. Scripts see in which order they ask the system for timers.
 
-    sip_call_media media; // offer and answer
+private:
+    sip_descriptions said_; // for those that negotiate
+
+public:
+    sip_call_media media{*this, said_}; // offer and answer
+    sip_call_sdp sdp{*this, said_};
+    sip_app_media app_media{*this, said_};
+    sip_media_agreement agreement{*this, said_};
+    sip_late_answer late_answer{*this, media_timer_id};
     sip_call_hold hold{*this};
     sip_postponed_channels postponed_channels{*this};
     sip_security_budget security_budget;

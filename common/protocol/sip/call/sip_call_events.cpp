@@ -32,7 +32,7 @@ void sip_call::process_app_event(event e) {
     if (pending_setup_ && !e.is<sig_event_disc, sig_event_rel>())
         return pending_setup_->later.push_back(std::move(e));
 
-    if (const event_type* first = media.take(e))
+    if (const event_type* first = app_media.take(e))
         queue_.await(*first);
     if (!queue_.awaited())
         return process_event(sip_side::app, e);

@@ -8,6 +8,7 @@
 #include "common/protocol/sip/message/sip_header_fields.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_uri.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
@@ -37,7 +38,7 @@ static text diverting_address(const sip_call& call, const sip_call_party& party)
 
 static sip_call_options new_invite_options(sip_call& call) {
     const sip_call_setup& setup = call.setup;
-    sip_call_options options = session_options(call, call.media.app_sdp());
+    sip_call_options options = session_options(call, call.sdp.of_app());
     options.max_forwards = setup.hops;
     options.diverting = {diverting_address(call, setup.diverting), setup.diversion_reason};
     options.first_called = {diverting_address(call, setup.first_called),
@@ -56,8 +57,8 @@ static sip_call_options reinvite_options(sip_call& call, sip_reinvite_reason rea
     using enum sip_reinvite_reason;
     // The call layer's own text knows nothing of the direction that a hold has set.
     const bool in_transit = reason == call_setup || reason == modification || reason == refresh;
-    sip_call_options options = session_options(
-        call, in_transit ? call.media.app_sdp() : call.media.encode_session_description());
+    sip_call_options options =
+        session_options(call, in_transit ? call.sdp.of_app() : call.sdp.write());
     options.refresher =
         call.session_timer.refreshes_here() ? sip_refresher::uac : sip_refresher::uas;
     if (call.sig_app.has(sip_option::remote_cc) && (reason == hold || reason == retrieve))
@@ -169,7 +170,7 @@ void sip_call_invites::send_ack(sip_tac_invite& invite, const text& sdp) {
 void sip_call_invites::send_prack(uint32_t invite_cseq) {
     sip_prack_request request{.rseq = call_.reliability.acknowledge(), .invite_cseq = invite_cseq};
     if (call_.media.is(sip_media_state::answer_received, sip_side::app)) {
-        request.sdp = call_.media.app_sdp();
+        request.sdp = call_.sdp.of_app();
         call_.media.answer_sent();
     }
     sip_tac& prack = call_.client()->new_request();
@@ -212,7 +213,10 @@ void sip_call_invites::on_retry_timer() {
     if (!call_.postponed_channels.empty() &&
         (!invite || invite->reason == sip_reinvite_reason::modification)) {
         sent_ = nullptr;
-        return call_.media.replace_refused_offer();
+        call_.media.change_state(sip_media_state::idle);
+        call_.media.forget_app();
+        call_.postponed_channels.resume();
+        return;
     }
     if (!invite) {
         if (call_.media.is(sip_media_state::offer_received, sip_side::app))
@@ -224,8 +228,8 @@ void sip_call_invites::on_retry_timer() {
         return;
     debug::printf("sip_call::serial_timeout(0x%X) Re-try reINVITE failed", call_.call_number);
     if (call_.media.is(sip_media_state::await_answer, sip_side::network) &&
-        call_.media.speak_for_peer(call_.media.current_coder()))
-        call_.media.give_channels();
+        call_.media.speak_for_peer(sip_current_coder(call_)))
+        call_.app_media.give_channels();
 }
 
 // ---- Overlap dialling

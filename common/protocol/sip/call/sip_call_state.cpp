@@ -81,7 +81,7 @@ void sip_call::change_state(sip_call_state next) {
     state_timer_.stop();
     switch (next) {
     case idle:
-        media.stop_timer();
+        late_answer.stop();
         queue_.stop_guard_timer();
         session_timer.stop();
         break;
@@ -171,7 +171,7 @@ void sip_call::step_from_app(event& e) {
 }
 
 void sip_call::step_towards_app(event& e) {
-    if (!media.complete(e))
+    if (!app_media.complete(e))
         return;
     if (e.is<sig_event_info>())
         state_timer_.start(unanswered_call_ticks);

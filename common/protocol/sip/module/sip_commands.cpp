@@ -71,7 +71,7 @@ void for_each_call(const sip& provider, call_side side, Action action) {
 // The channel makes a new key for each offer of a connected call.
 void re_key(sip_call& call) {
     sip_channel* channel = call.channel();
-    if (call.media.app_type() != channels_type::local || !channel ||
+    if (call.app_media.type() != channels_type::local || !channel ||
         !entry_is_srtp(channel->active_audio))
         return;
     call.note("sip_call::re_key(0x%X) ...", call.call_number);

@@ -6,20 +6,20 @@
 namespace tarv_os {
 
 static bool ends_in_channel(const sip_call& call) {
-    return call.channel() && call.media.app_type() == channels_type::local;
+    return call.channel() && call.app_media.type() == channels_type::local;
 }
 
 static bool switches_to_fax(const sip_call& call) {
     return channels_first_coder(call.media.net().record) == coder::t38udp &&
-           call.media.current_coder().coder != coder::t38udp;
+           sip_current_coder(call).coder != coder::t38udp;
 }
 
 // A relay needn't ask the other side while its coder stays, or when it can convert to the new one.
 static bool relay_can_answer(const sip_call& call) {
     const sip_channel* channel = call.channel();
-    if (!channel || call.media.app_type() != channels_type::relay)
+    if (!channel || call.app_media.type() != channels_type::relay)
         return false;
-    return channels_first_coder(call.media.net().record) == call.media.current_coder().coder ||
+    return channels_first_coder(call.media.net().record) == sip_current_coder(call).coder ||
            (channel->local_fax && !switches_to_fax(call));
 }
 
@@ -31,23 +31,23 @@ static void answer_from_channel(sip_call& call) {
 // A far side without T.38 can only choose the present coder when the offer has it.
 static void ask_call_layer(sip_call& call) {
     if (switches_to_fax(call) && !channels_has_audio(call.media.net().record))
-        call.media.extend_peer_offer(call.media.current_coder());
-    call.media.give_channels();
+        call.media.extend_peer_offer(sip_current_coder(call));
+    call.app_media.give_channels();
 }
 
 // The last offer of the call layer comes again, as its answer.
 static void get_remote_answer(sip_call& call) {
     call.note("sip_call::get_remote_answer(0x%X)", call.call_number);
     call.send_to_call_user(
-        sig_event_channels{.media = {.channels = call.media.last_app_offer().record.encode(),
+        sig_event_channels{.media = {.channels = call.app_media.last_offer().record.encode(),
                                      .command = channels_command::select}});
 }
 
 void sip_get_answer(sip_call& call) {
     if (ends_in_channel(call))
         return answer_from_channel(call);
-    if (call.media.app_type() != channels_type::relay || call.media.last_app_offer().empty())
-        return call.media.give_channels();
+    if (call.app_media.type() != channels_type::relay || call.app_media.last_offer().empty())
+        return call.app_media.give_channels();
     call.media.change_state(sip_media_state::await_answer);
     get_remote_answer(call);
 }
@@ -78,10 +78,10 @@ void sip_get_answer_for_update(sip_call& call, bool retrieves_call) {
 void sip_get_offer(sip_call& call) {
     sip_channel* channel = call.channel();
     if (ends_in_channel(call) ||
-        (channel && channel->local_fax && call.media.app_type() == channels_type::relay))
+        (channel && channel->local_fax && call.app_media.type() == channels_type::relay))
         channel->get_local_offer();
     else
-        call.media.give_channels();
+        call.app_media.give_channels();
 }
 
 } // namespace tarv_os

@@ -114,7 +114,7 @@ void sip_channel::init(channel_event_init& e) {
          level(), active_audio.coder, local_fax);
 
     if (sip_call* running = call(); running && running->state() > sip_call_state::initiated) {
-        if (wanted.coder == coder::t38udp && local_fax && running->media.app_is_local() &&
+        if (wanted.coder == coder::t38udp && local_fax && running->app_media.is_local() &&
             active_audio.coder != coder::t38udp)
             return switch_to_fax(*running);
         return note("sip_channel::init(%s.%u) Ignored: %u", name(), level(), wanted.coder);
@@ -137,7 +137,7 @@ void sip_channel::switch_to_fax(sip_call& call) {
     constexpr uint16_t packet_time = 30;
     note("sip_channel::init(%s.%u) Switch to T38UDP ...", name(), level());
     const channels& app = call.media.app().record;
-    const coder_entry audio = call.media.current_coder();
+    const coder_entry audio = sip_current_coder(call);
     const auto entry = [&](uint16_t coder, uint16_t stream, uint32_t rate, uint16_t port,
                            uint16_t type) {
         return coder_entry{.coder = coder,
@@ -206,12 +206,12 @@ void sip_channel::answer_redundancy(channels& answer) const {
 
 bool sip_channel::coder_selection(channels_descriptor& of_network, channels_descriptor& of_app,
                                   bool collision) {
-    const sip_call_media& media = call()->media;
+    const sip_app_media& app_media = call()->app_media;
     channels &net = of_network.record, &app = of_app.record;
     const bool net_offered = !of_app.offers();
     const channels_descriptor& offer = net_offered ? of_network : of_app;
     channels_descriptor& answer = of_app.answers() ? of_app : of_network;
-    const bool ends_here = media.app_type() == channels_type::local;
+    const bool ends_here = app_media.type() == channels_type::local;
     const bool local_answer = net_offered && ends_here;
 
     if (net.key.suite && net.key.suite == app.key.suite)
@@ -242,7 +242,7 @@ bool sip_channel::coder_selection(channels_descriptor& of_network, channels_desc
     if (net_offered)
         sip_settle_keying(net, app,
                           {.keying = general_.keying,
-                           .own_fingerprint = media.app_is_local() || collision,
+                           .own_fingerprint = app_media.is_local() || collision,
                            .own_key = ends_here || collision});
     return true;
 }
@@ -252,6 +252,17 @@ void sip_channel::restore_active_coders() {
         return;
     active_audio = saved_.audio;
     active_video = saved_.video;
+}
+
+coder_entry sip_current_coder(const sip_call& call) {
+    const sip_channel* channel = call.channel();
+    if (channel && channel->active_audio.coder)
+        return channel->active_audio;
+    if (channel && channel->saved_audio().coder) // local media rest during an exchange
+        return channel->saved_audio();
+    return {.coder = coder::g711a,
+            .rate = narrowband_rate,
+            .pt = coder_static_payload_type(coder::g711a, narrowband_rate)};
 }
 
 // ---- Keys
@@ -281,7 +292,7 @@ void sip_channel::ph_dtmf(ph_event_dtmf& e) {
     if (!own || !own->client())
         return;
     sip_inbound_subscription* listening = own->inbound_subscription();
-    if (own->media.app_is_local() && engine_.of_network.dtmf && owner_.sends_rtp_dtmf)
+    if (own->app_media.is_local() && engine_.of_network.dtmf && owner_.sends_rtp_dtmf)
         rtp_dtmf(e.digit);
     else if (listening && listening->package == sip_event_package::kpml)
         listening->notify_digit(e.digit);

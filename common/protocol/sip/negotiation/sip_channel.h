@@ -152,4 +152,7 @@ private:
     uint16_t music_coder_ = 0;
 };
 
+// What to say in place of a peer that has said nothing: the channel's coder, else G.711.
+coder_entry sip_current_coder(const sip_call& call);
+
 } // namespace tarv_os

@@ -206,15 +206,14 @@ void sip_channel::update_local_media_addr(const ip_addr& addr) {
 
 void sip_channel::get_local_offer() {
     note("sip_channel::get_local_offer(%s.%u) ...", name(), level());
-    send_channels(local_channels_.encode_as(call()->media.app_type()), channels_command::proposal);
+    send_channels(local_channels_.encode_as(call()->app_media.type()), channels_command::proposal);
 }
 
 void sip_channel::get_local_answer() {
     note("sip_channel::get_local_answer(%s.%u) ...", name(), level());
     channels answer = local_channels_;
-    channels_prefer_coder(answer,
-                          call()->media.current_coder()); // the other side of a relay keeps it
-    send_channels(answer.encode_as(call()->media.app_type()), channels_command::select);
+    channels_prefer_coder(answer, sip_current_coder(*call())); // the relay's other side keeps it
+    send_channels(answer.encode_as(call()->app_media.type()), channels_command::select);
 }
 
 // ---- Running media
@@ -260,7 +259,7 @@ media_config sip_channel::engine_config(const sip_call& call) const {
             .ignored_type = ours.red,
             .xmit_type = theirs.coder,
             .recv_type = ours.coder,
-            .keep_alive = call.outgoing && call.media.app_type() == channels_type::relay,
+            .keep_alive = call.outgoing && call.app_media.type() == channels_type::relay,
             .local_addr = engine_.own.addr,
             .peer_ice = ice.empty() ? std::nullopt : std::optional(ice),
             .ice_controlling = call.media.app().offers()};
@@ -297,7 +296,7 @@ void sip_channel::local_media_deactivate() {
 
 // Whoever makes the sound must know its coder; a relay passes on what comes.
 void sip_channel::update_media_info() {
-    const bool needs_coder = call()->media.app_type() == channels_type::local || general_.exclusive;
+    const bool needs_coder = call()->app_media.type() == channels_type::local || general_.exclusive;
     const coder_config running{.coder = active_audio.coder,
                                .frame = active_audio.xmit,
                                .sc = (active_audio.flags & coder_entry::silence_compression) != 0,

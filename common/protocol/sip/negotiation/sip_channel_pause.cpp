@@ -39,7 +39,7 @@ void sip_channel::pause(channel_event_pause& e) {
 void sip_channel::offer_music_on_hold(sip_call& call) {
     constexpr uint16_t packet_time = 30;
     constexpr uint16_t discard_port = 9; // nothing is received, but port 0 would refuse the stream
-    call.media.offer_music();
+    call.app_media.offer_music();
     holds_peer_ = true;
     const channels music{.coders = {{.coder = music_coder_,
                                      .xmit = packet_time,
@@ -58,12 +58,38 @@ void sip_channel::set_remote_recv_port(const ip_addr& addr, uint16_t port) const
                       addr, port);
 }
 
+// The call layer moves the call to other media: what was said before is void.
+static void end_exchange(sip_call& call) {
+    using enum sip_media_state;
+    sip_call_media& media = call.media;
+    if (call.invites.opening() && call.state() <= sip_call_state::alerting) {
+        if (!media.is(answer_received, sip_side::app))
+            return;
+        media.change_state(await_answer, "REDIR");
+        media.forget_app();
+        return call.channel()->local_media_deactivate();
+    }
+
+    sip_tac_invite* invite = call.invites.sent();
+    if (!invite || invite->reason == sip_reinvite_reason::call_setup)
+        return;
+    call.note("sip_call::channel_unpause(0x%X) Obsoleting tac_invite(%s) ...", call.call_number,
+              sip_reinvite_reason_name(invite->reason));
+    invite->reason = sip_reinvite_reason::obsolete;
+    if (media.is(await_answer, sip_side::network))
+        media.change_state(answer_received);
+    else
+        call.late_answer.give_now();
+    media.change_state(idle); // no SDP will be read of its responses
+    media.forget_both();
+}
+
 void sip_channel::unpause(channel_event_unpause&) {
     if (close_requested_)
         return;
     change_state(state_id::unpausing);
     if (sip_call* own = call()) {
-        own->media.channel_unpause();
+        end_exchange(*own);
         own->give_up_ports();
     }
     close_media();
@@ -122,8 +148,8 @@ channels_command sip_channel::resolve_unpause(sip_call& call, const channels& th
         return channels_command::none;
     if (!call.media.is(sip_media_state::await_offer, sip_side::app) || !call.invites.any_open())
         return channels_command::request;
-    call.media
-        .give_channels(); // the peer waits for an offer itself, so the other side must get one
+    // The peer waits for an offer itself, so the other side must get one.
+    call.app_media.give_channels();
     return channels_command::none;
 }
 
@@ -146,7 +172,8 @@ void sip_channel::unpause_done(channel_event_unpause_done& e) {
          static_cast<unsigned>(theirs.type), ended.has_higher_ref() ? "true" : "false");
     if (std::exchange(holds_peer_, false))
         own->hold.take_facility(fty_event_retrieve_notify{});
-    own->media.channel_unpaused();
+    own->postponed_channels.drop(); // it is of media that have ended
+    own->app_media.expect_news();
 
     call_media media{.channels = std::move(e.channels),
                      .command = resolve_unpause(*own, theirs, ended)};

@@ -20,7 +20,7 @@ void sip_report_media(sip_call& call) {
         return;
     const media_transport& own = channel->local_transport();
     const channels &net = call.media.net().record, &app = call.media.app().record;
-    const channels_type type = own.rtp_port ? channel->local_type() : call.media.app_type();
+    const channels_type type = own.rtp_port ? channel->local_type() : call.app_media.type();
     const bool sdes = net.key.suite && app.key.suite;
     const bool dtls = !sdes && channels_has_fingerprint(net) && channels_has_fingerprint(app);
 

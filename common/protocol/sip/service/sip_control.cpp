@@ -89,7 +89,7 @@ private:
     }
 
     bool on(const fty_event_im_setup&) {
-        call_.media.begin_message_session(client_.local());
+        call_.sdp.begin_message_session(client_.local());
         call_.process_net_event(sig_event_setup_ack{.media = sip_selected_media()});
         call_.invites.send_new();
         return true;
@@ -217,7 +217,7 @@ static void control_call_setup(sip_call& call, const std::vector<event>& facilit
 static void control_call_alert(sip_call& call) {
     sip_client& client = *call.client();
     client.note_function("control_call_alert");
-    if (call.media.is_message_session() && call.invites.opening())
+    if (call.sdp.is_message_session() && call.invites.opening())
         call.invites.send_provisional(180);
 }
 
@@ -238,8 +238,8 @@ static void control_call_conn(sip_call& call, const std::vector<event>& faciliti
                           client.name(), client.level(), facility.number());
     }
 
-    if (call.media.is_message_session()) {
-        call.media.begin_message_session(client.local());
+    if (call.sdp.is_message_session()) {
+        call.sdp.begin_message_session(client.local());
         if (sip_tas_invite* const invite = call.invites.opening())
             call.invites.send_ok(*invite, call.media.app().sdp);
     }
@@ -273,7 +273,7 @@ void sip_end_service(sip_call& call, const cause_ie& why) {
     if (subscription)
         end_with_call(*subscription, call.sig_app, why);
 
-    if (call.media.is_message_session())
+    if (call.sdp.is_message_session())
         sip_send_release(call, {.cause = why});
     else
         client.calls.unbind(call, {.cause = cause_ie::of(cause_normal)});

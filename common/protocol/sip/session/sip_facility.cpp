@@ -62,6 +62,7 @@ private:
     void hold_or_retrieve(const event& facility);
     void retrieve_with_new_offer(const event& retrieve);
 
+    bool prepare_transfer();
     bool must_wait() const { return call_.invites.any_open() || !call_.media.is_idle(); }
     std::string blind_target(const fty_event_ct_initiate& initiate) const;
     void send_mcid(const char* operation, unsigned error);
@@ -91,8 +92,21 @@ void call_services::run(event facility) {
 
 // ---- Transfer
 
+// Completes an answer that is still due. False while the transfer has to wait.
+bool call_services::prepare_transfer() {
+    call_.late_answer.give_now();
+    if (call_.invites.any_open())
+        return false;
+    if (call_.state() != sip_call_state::connected ||
+        !call_.sig_app.has(sip_option::hold_before_transfer) || client_.peer.same_make() ||
+        call_.sig_app.registrations.at_same_make())
+        return true;
+    call_.send_facility_to_call_user(fty_event_remote_hold{});
+    return false;
+}
+
 void call_services::on_ct_identify(fty_event_ct_identify& identify) {
-    if (call_.media.prepare_transfer())
+    if (prepare_transfer())
         call_.give_facility(fty_event_ct_identify_result{.id = call_.transfer.identify()});
     else
         call_.postponed_facilities.add(identify);
@@ -123,7 +137,7 @@ void call_services::on_ct_identify_result(fty_event_ct_identify_result& result) 
 }
 
 void call_services::on_ct_initiate(fty_event_ct_initiate& initiate) {
-    if (!call_.media.prepare_transfer()) {
+    if (!prepare_transfer()) {
         call_.postponed_facilities.add(std::move(initiate));
         return;
     }
@@ -176,8 +190,8 @@ void call_services::on_ct_complete(fty_event_ct_complete& complete) {
     }
     // The answer to a re-INVITE may move the media, which only a channel here can ignore.
     const sip_channel* channel = call_.channel();
-    if ((call_.media.app_type() == channels_type::local && !call_.media.app().empty()) ||
-        (call_.media.app_type() == channels_type::relay && channel && channel->local_fax))
+    if ((call_.app_media.type() == channels_type::local && !call_.media.app().empty()) ||
+        (call_.app_media.type() == channels_type::relay && channel && channel->local_fax))
         call_.invites.send_again(sip_reinvite_reason::obsolete);
 }
 
@@ -216,7 +230,7 @@ void call_services::on_hold_notification(event notification) {
 }
 
 void call_services::hold_or_retrieve(const event& facility) {
-    if (facility.is<fty_event_remote_retrieve>() && call_.media.app_type() == channels_type::remote)
+    if (facility.is<fty_event_remote_retrieve>() && call_.app_media.type() == channels_type::remote)
         return retrieve_with_new_offer(facility);
     if (call_.media.app().empty()) {
         client_.note(
@@ -241,7 +255,7 @@ void call_services::hold_or_retrieve(const event& facility) {
 void call_services::retrieve_with_new_offer(const event& retrieve) {
     call_.hold.take_facility(retrieve);
     call_.media.await_app_offer();
-    call_.media.give_channels();
+    call_.app_media.give_channels();
     call_.give_facility(fty_event_remote_retrieve_result{});
     call_.hold.retrieve_with_offer();
 }

@@ -69,11 +69,10 @@ static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMess
     if (!call.requests.take(sip_purpose::media, tac) ||
         call.media.state() != sip_media_state::await_answer)
         return;
-    call.media.decode_session_description(sip_sdp_of(response),
-                                          sip_call_media::sdp_carrier::success,
-                                          sip_reinvite_reason::modification);
+    call.sdp.read(sip_sdp_of(response), sip_call_sdp::carrier::success,
+                  sip_reinvite_reason::modification);
     if (call.media.is(sip_media_state::answer_received, sip_side::network))
-        call.media.give_channels();
+        call.app_media.give_channels();
 }
 
 static uint8_t cause_of_message_response(const SIPMessage& response) {
@@ -98,7 +97,7 @@ static uint8_t cause_of_message_response(const SIPMessage& response) {
 
 static void on_message_response(sip_call& call, const sip_tac& tac, const SIPMessage& response) {
     sip_client& client = *call.client();
-    if (call.media.is_message_session() && response.response_code() == 415 &&
+    if (call.sdp.is_message_session() && response.response_code() == 415 &&
         SIP_Content_Type(*tac.request()).type == sip_content_type::im_iscomposing)
         client.peer.set_accepts_typing(false);
     if (call.service.is<fty_event_tarvelonics_message>())

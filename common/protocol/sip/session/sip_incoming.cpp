@@ -13,9 +13,9 @@ bool awaits_answer_of_peer(const sip_call& call) {
 }
 
 void take_late_answer(sip_call& call, const char* sdp, sip_reinvite_reason reason) {
-    call.media.decode_session_description(sdp, sip_call_media::sdp_carrier::ack, reason);
+    call.sdp.read(sdp, sip_call_sdp::carrier::ack, reason);
     if (call.client() && call.media.state() == sip_media_state::answer_received)
-        call.media.give_channels();
+        call.app_media.give_channels();
 }
 
 void resume_after_ack(sip_client& client, sip_call& call) {

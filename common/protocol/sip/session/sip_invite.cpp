@@ -97,10 +97,9 @@ void received_invite::overlap(sip_call& call) {
 
     const char* sdp = sip_sdp_of(invite_);
     if (sdp && call.media.net().sdp && call.media.net().sdp != sdp &&
-        call.media.decode_session_description(sdp, sip_call_media::sdp_carrier::request,
-                                              sip_reinvite_reason::call_setup) ==
-            sip_call_media::sdp_result::handled)
-        call.media.give_channels();
+        call.sdp.read(sdp, sip_call_sdp::carrier::request, sip_reinvite_reason::call_setup) ==
+            sip_call_sdp::result::handled)
+        call.app_media.give_channels();
     if (!call.client())
         return;
 
@@ -146,12 +145,11 @@ void received_invite::answer_outgoing_call(sip_call& call) {
 
     const char* sdp = sip_sdp_of(invite_);
     if (sdp) {
-        call.media.decode_session_description(sdp, sip_call_media::sdp_carrier::success,
-                                              sip_reinvite_reason::call_setup);
+        call.sdp.read(sdp, sip_call_sdp::carrier::success, sip_reinvite_reason::call_setup);
         if (!call.client() || call.state() == sip_call_state::disconnected)
             return reject(488);
     }
-    call.invites.accept(tas_, call.media.app_sdp());
+    call.invites.accept(tas_, call.sdp.of_app());
 
     give_connect(call);
     if (event complete = call.postponed_facilities.take_complete())

@@ -20,7 +20,7 @@ public:
     void by_update(sip_tas& tas);
 
 private:
-    using result = sip_call_media::sdp_result;
+    using result = sip_call_sdp::result;
 
     void update_identity();
     void update_call_type();
@@ -76,8 +76,7 @@ void session_modification::update_call_type() {
 // ---- Its offer
 
 session_modification::result session_modification::take_offer() {
-    return call_.media.decode_session_description(sdp_, sip_call_media::sdp_carrier::request,
-                                                  sip_reinvite_reason::modification);
+    return call_.sdp.read(sdp_, sip_call_sdp::carrier::request, sip_reinvite_reason::modification);
 }
 
 session_modification::result session_modification::take_request_for_offer() {
@@ -136,8 +135,8 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
     }
 
     if (call_.media.app().empty())
-        return call_.media.postpone_sdp_answer(sip_call_media::answer_due::final);
-    call_.invites.send_ok(tas, call_.media.encode_session_description());
+        return call_.late_answer.await(sip_late_answer::due::final);
+    call_.invites.send_ok(tas, call_.sdp.write());
     call_.media.answer_sent();
     call_.media.offer_sent();
 }
@@ -172,11 +171,11 @@ void session_modification::by_update(sip_tas& tas) {
 
     if (call_.media.app().empty()) {
         call_.invites.set_update(tas);
-        return call_.media.postpone_sdp_answer(sip_call_media::answer_due::final);
+        return call_.late_answer.await(sip_late_answer::due::final);
     }
     tas.xmit_update_response(200, {.contact = call_.dialog.contact(),
                                    .call_type = call_.protection.type(),
-                                   .sdp = call_.media.encode_session_description()});
+                                   .sdp = call_.sdp.write()});
     call_.media.answer_sent();
 }
 

@@ -19,9 +19,9 @@ static const char* in_band_text(bool in_band) {
 // In a 183, now or when the call layer has given its channels.
 static void start_early_media(sip_call& call) {
     if (call.media.app().empty())
-        call.media.postpone_sdp_answer(sip_call_media::answer_due::early);
+        call.late_answer.await(sip_late_answer::due::early);
     else
-        call.invites.send_provisional(183, call.media.app_sdp());
+        call.invites.send_provisional(183, call.sdp.of_app());
 }
 
 static bool send_alerting(sip_call& call, bool in_band) {
@@ -33,11 +33,11 @@ static bool send_alerting(sip_call& call, bool in_band) {
         return false;
     const bool waiting = call.waits() && !client.provider.settings.no_alert_info;
     const text alert_info = waiting ? "<urn:alert:service:call-waiting>" : nullptr;
-    in_band |= call.media.take_early_answer_due();
+    in_band |= call.late_answer.take_early();
     if (in_band && !call.media.app().empty() && !invite->sdp_sent_in_provisional)
-        call.invites.send_provisional(183, call.media.app_sdp(), alert_info);
-    call.invites.send_provisional(
-        180, invite->sdp_sent_in_provisional ? call.media.app_sdp() : text(), alert_info);
+        call.invites.send_provisional(183, call.sdp.of_app(), alert_info);
+    call.invites.send_provisional(180, invite->sdp_sent_in_provisional ? call.sdp.of_app() : text(),
+                                  alert_info);
     return true;
 }
 
@@ -80,13 +80,13 @@ static void send_connected(sip_call& call, const sig_event_conn& conn) {
     const bool offer_follows = conn.media.channel != 0 && call.channel() &&
                                call.media.is(sip_media_state::await_offer, sip_side::app);
     if (offer_follows || call.media.is(sip_media_state::await_answer, sip_side::app))
-        return call.media.postpone_sdp_answer(sip_call_media::answer_due::final);
+        return call.late_answer.await(sip_late_answer::due::final);
     call.media.answer_sent();
     call.media.offer_sent();
     if (call.parties.take_diversion())
         call.invites.send_provisional(181);
     if (call.invites.opening())
-        call.invites.accept(*call.invites.opening(), call.media.app_sdp());
+        call.invites.accept(*call.invites.opening(), call.sdp.of_app());
 }
 
 // ---- Digits
@@ -122,7 +122,7 @@ void sip_send_keypad(sip_call& call, const octets& digits) {
     constexpr std::string_view keys = "0123456789ABCD*#";
     sip_channel* channel = call.channel();
     const bool by_rtp = channel && channel->state() == sip_channel::state_id::active &&
-                        call.media.app_is_local() && call.call_user()->sends_rtp_dtmf &&
+                        call.app_media.is_local() && call.call_user()->sends_rtp_dtmf &&
                         call.call_user()->digits.by_rtp();
     for (const char digit : byte_view(digits).characters()) {
         if (keys.find(digit) == keys.npos)
@@ -153,7 +153,7 @@ void sip_send_digit(sip_call& call, char digit) {
 static bool describe_before_ack(sip_call& call, const text& sdp) {
     if (call.was_connected()) {
         call.invites.accept(*call.invites.opening(), sdp);
-    } else if (call.media.take_early_answer_due()) {
+    } else if (call.late_answer.take_early()) {
         call.invites.send_provisional(183, sdp);
     } else if (call.media.state() == sip_media_state::offer_received) {
         call.requests.add(sip_purpose::media, call.send_update(sdp));
@@ -177,21 +177,21 @@ static void answer_offer_in_response(sip_call& call, sip_tac_invite& invite, con
         call.invites.leave_sent();
         call.media.answer_sent();
         sip_resume_after_invite(call, nullptr);
-    } else if (call.media.early_answer_due() && call.client()->peer.allows_prack() &&
+    } else if (call.late_answer.is_early() && call.client()->peer.allows_prack() &&
                call.reliability.has_received()) {
-        call.media.take_early_answer_due();
+        call.late_answer.take_early();
         call.invites.send_prack(invite.cseq());
     }
 }
 
 static void describe_media(sip_call& call) {
     sip_call_invites& open = call.invites;
-    const text sdp = call.media.app_sdp();
+    const text sdp = call.sdp.of_app();
     if (open.opening()) {
         if (!describe_before_ack(call, sdp))
             return;
     } else if (open.modifying()) {
-        if (call.media.take_refusal())
+        if (call.agreement.take_refusal())
             open.modifying()->xmit_response(488, call.dialog.contact());
         else
             call.invites.send_ok(*open.modifying(), sdp);

@@ -50,8 +50,7 @@ static bool take_early_media(sip_call& call, const SIPMessage& response) {
     const sip_client& client = *call.client();
     client.note("sip_client::recv_provisional(%s.%u) Got channels_net ...", client.name(),
                 client.level());
-    call.media.decode_session_description(sdp, sip_call_media::sdp_carrier::provisional,
-                                          sip_reinvite_reason::call_setup);
+    call.sdp.read(sdp, sip_call_sdp::carrier::provisional, sip_reinvite_reason::call_setup);
     return call.invites.sent();
 }
 
@@ -106,7 +105,7 @@ static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite
         sip_get_answer(call);
     const bool paused = call.channel() && call.channel()->state() == sip_channel::state_id::paused;
     if (call.media.is(sip_media_state::await_answer, sip_side::app) && !paused)
-        call.media.postpone_sdp_answer(sip_call_media::answer_due::early);
+        call.late_answer.await(sip_late_answer::due::early);
     else
         call.invites.send_prack(invite.cseq());
 }
@@ -158,11 +157,11 @@ static void take_final_media(sip_call& call, sip_reinvite_reason reason, const S
         return call.media.abandon_exchange();
     }
     if (const char* sdp = sip_sdp_of(ok)) {
-        if (call.media.is_message_session() && str::contains(sdp, "im-iscomposing+xml"))
+        if (call.sdp.is_message_session() && str::contains(sdp, "im-iscomposing+xml"))
             client.peer.set_accepts_typing(true);
         client.note("sip_client::recv_connect(%s.%u) Got channels_net ...", client.name(),
                     client.level());
-        call.media.decode_session_description(sdp, sip_call_media::sdp_carrier::success, reason);
+        call.sdp.read(sdp, sip_call_sdp::carrier::success, reason);
     } else if (call.media.awaits_peer()) {
         debug::printf("SIP: Negotiation error: No SDP offer/answer in 200/OK from %a",
                       client.remote().addr);
@@ -225,12 +224,12 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     if (call->media.is(sip_media_state::offer_received, sip_side::network))
         sip_get_answer(*call);
     else if (call->media.is(sip_media_state::answer_received, sip_side::network))
-        call->media.give_channels();
+        call->app_media.give_channels();
 
     if (current && call->media.is(sip_media_state::await_answer, sip_side::app))
-        return call->media.postpone_sdp_answer(sip_call_media::answer_due::final);
+        return call->late_answer.await(sip_late_answer::due::final);
     if (current && call->media.is(sip_media_state::answer_received, sip_side::app)) {
-        call->invites.send_ack(tac, call->media.encode_session_description());
+        call->invites.send_ack(tac, call->sdp.write());
         call->media.answer_sent();
     } else {
         call->invites.send_ack(tac);

@@ -146,11 +146,17 @@ static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
 
 // ---- Re-INVITEs
 
+// Without the switch to T.38.
 static void offer_audio_alone(sip_call& call) {
     const sip_client& client = *call.client();
     client.note("sip_client::recv_reject(%s.%u) Re-try w/o offering t38 ...", client.name(),
                 client.level());
-    call.media.offer_audio_alone();
+    channels audio = call.media.app().record;
+    audio.remove_coder(0);
+    call.media.forget_app(); // or the new offer could pass for a repetition
+    call.send_to_call_user(sig_event_channels{
+        .media = {.channels = audio.encode(), .command = channels_command::proposal}});
+    call.media.abandon_exchange();
 }
 
 // True when the offer will be made again.
@@ -169,8 +175,8 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
         else if (call.channel())
             call.channel()->restore_active_coders();
     }
-    if (call.media.speak_for_peer(call.media.current_coder()))
-        call.media.give_channels();
+    if (call.media.speak_for_peer(sip_current_coder(call)))
+        call.app_media.give_channels();
     return false;
 }
 
@@ -255,8 +261,8 @@ static void on_reinvite_timeout(sip_call& call) {
     debug::printf("SIP-Call(%s.%u) Timeout on outgoing reINVITE on call 0x%X ...", call.name(),
                   call.level(), call.call_number);
     const std::vector<coder_entry>& offered = call.media.app().record.coders;
-    if (call.media.speak_for_peer(offered.empty() ? call.media.current_coder() : offered.front()))
-        call.media.give_channels();
+    if (call.media.speak_for_peer(offered.empty() ? sip_current_coder(call) : offered.front()))
+        call.app_media.give_channels();
 }
 
 static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {

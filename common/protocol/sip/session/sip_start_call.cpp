@@ -59,10 +59,9 @@ bool take_first_offer(sip_call& call, const char* sdp) {
         call.media.change_state(sip_media_state::await_offer);
         return true;
     }
-    const auto result = call.media.decode_session_description(
-        sdp, sip_call_media::sdp_carrier::request, sip_reinvite_reason::call_setup);
-    return result == sip_call_media::sdp_result::handled ||
-           result == sip_call_media::sdp_result::no_change;
+    const auto result =
+        call.sdp.read(sdp, sip_call_sdp::carrier::request, sip_reinvite_reason::call_setup);
+    return result == sip_call_sdp::result::handled || result == sip_call_sdp::result::no_change;
 }
 
 // ---- Its parties
@@ -153,7 +152,7 @@ sig_event_setup setup_for(sip_call& call, const sip_tas_invite& tas) {
         .hops = hops_left(invite),
     };
     if (!call.is_control()) {
-        setup.media = call.media.channels_out();
+        setup.media = call.app_media.channels_out();
         setup.media.channel = -1;
     }
     return setup;

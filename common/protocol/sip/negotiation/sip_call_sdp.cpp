@@ -1,4 +1,5 @@
-// The session descriptions that a call receives and sends.
+#include "common/protocol/sip/negotiation/sip_call_sdp.h"
+
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
@@ -10,16 +11,18 @@ namespace tarv_os {
 
 using sdp::direction;
 
+namespace {
+
 // One description from the network on its way into the exchange of a call.
-class sip_sdp_intake {
+class sdp_intake {
 public:
-    using carrier = sip_call_media::sdp_carrier;
-    using result = sip_call_media::sdp_result;
+    using carrier = sip_call_sdp::carrier;
+    using result = sip_call_sdp::result;
     using enum sip_media_state;
 
-    sip_sdp_intake(sip_call& call, carrier came_in, sip_reinvite_reason reason)
-        : call_(call), media_(call.media), net_(media_.net_), app_(media_.app_), carrier_(came_in),
-          reason_(reason) {}
+    sdp_intake(sip_call& call, sip_descriptions& said, carrier came_in, sip_reinvite_reason reason)
+        : call_(call), media_(call.media), said_(said), net_(said.net), app_(said.app),
+          carrier_(came_in), reason_(reason) {}
 
     result take(const char* description);
 
@@ -44,6 +47,7 @@ private:
 
     sip_call& call_;
     sip_call_media& media_;
+    sip_descriptions& said_;
     channels_descriptor &net_, &app_;
     const carrier carrier_;
     const sip_reinvite_reason reason_;
@@ -56,7 +60,7 @@ private:
     bool only_direction_ = false;
 };
 
-bool sip_sdp_intake::decode(const char* description) {
+bool sdp_intake::decode(const char* description) {
     text_ = description;
     if (call_.channel() && call_.channel()->general_preferences().no_rtp_dtmf)
         strip_sdp_dtmf(text_);
@@ -76,11 +80,11 @@ bool sip_sdp_intake::decode(const char* description) {
     unchanged_ = !net_.empty() && id == net_.id && version <= net_.version &&
                  !is_request_for_renegotiation();
     if (channels_first_coder(record_) == coder::text_msg)
-        media_.message_session_ = true;
+        said_.message_session = true;
     return true;
 }
 
-bool sip_sdp_intake::is_request_for_renegotiation() const {
+bool sdp_intake::is_request_for_renegotiation() const {
     if (record_.coders.empty() || !call_.channel())
         return true;
     const coder_entry &first = record_.coders.front(), &active = call_.channel()->active_audio;
@@ -99,7 +103,7 @@ bool sip_sdp_intake::is_request_for_renegotiation() const {
 }
 
 // An address of zeros puts on hold (RFC 2543).
-std::optional<sip_sdp_intake::result> sip_sdp_intake::look_at_answer() {
+std::optional<sdp_intake::result> sdp_intake::look_at_answer() {
     if (record_.coders.empty() || entry_has_address(record_.coders.front())) {
         if (carrier_ == carrier::provisional && session_->audio_direction() == direction::inactive)
             return result::no_change;
@@ -111,7 +115,7 @@ std::optional<sip_sdp_intake::result> sip_sdp_intake::look_at_answer() {
     return {};
 }
 
-std::optional<sip_sdp_intake::result> sip_sdp_intake::look_at_offer() {
+std::optional<sdp_intake::result> sdp_intake::look_at_offer() {
     if (record_.coders.empty())
         return result::unusable;
     const bool fax = channels_first_coder(record_) == coder::t38udp;
@@ -130,13 +134,13 @@ std::optional<sip_sdp_intake::result> sip_sdp_intake::look_at_offer() {
         return result::no_change;
     }
     const sip_channel* channel = call_.channel();
-    if (fax && media_.app_type_ == channels_type::relay && channel && !channel->local_fax &&
+    if (fax && call_.app_media.type() == channels_type::relay && channel && !channel->local_fax &&
         !channels_has_audio(record_) && !channel->encrypted_media())
         return result::rejected;
     return {};
 }
 
-void sip_sdp_intake::answer_closed_fax() {
+void sdp_intake::answer_closed_fax() {
     media_.set_offerer(sip_side::network);
     if (channels_keep_compatible(app_.record, coder::t38udp))
         return;
@@ -145,7 +149,7 @@ void sip_sdp_intake::answer_closed_fax() {
 }
 
 // No media will flow, so the call layer needn't be asked.
-void sip_sdp_intake::answer_inactive() {
+void sdp_intake::answer_inactive() {
     const bool srtp = record_.key.suite || channels_has_fingerprint(record_);
     media_.set_offerer(sip_side::network);
     app_.keep_srtp_variant(srtp);
@@ -157,7 +161,7 @@ void sip_sdp_intake::answer_inactive() {
     call_.hold.peer_offers(direction::inactive);
 }
 
-void sip_sdp_intake::follow_direction() {
+void sdp_intake::follow_direction() {
     const direction mode = call_.hold.mode();
     const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
     if (direction_ == mode && !both_listen)
@@ -178,19 +182,19 @@ void sip_sdp_intake::follow_direction() {
     }
 }
 
-void sip_sdp_intake::store_session() {
+void sdp_intake::store_session() {
     net_.id = session_->id;
     net_.version = session_->version;
 }
 
-void sip_sdp_intake::store_offer() {
+void sdp_intake::store_offer() {
     net_.set_offer(record_, text_, session_->mixed_profiles);
     net_.srtp_streams = session_->srtp_streams;
     net_.modifying = false;
     store_session();
 }
 
-void sip_sdp_intake::store_answer(const char* why) {
+void sdp_intake::store_answer(const char* why) {
     net_.set_answer(record_, text_);
     net_.srtp_alternatives = session_->mixed_profiles;
     net_.srtp_streams = session_->srtp_streams;
@@ -198,20 +202,20 @@ void sip_sdp_intake::store_answer(const char* why) {
     media_.change_state(answer_received, why);
 }
 
-sip_sdp_intake::result sip_sdp_intake::take_request() {
+sdp_intake::result sdp_intake::take_request() {
     if (!media_.is_idle()) {
         if (!session_ || !media_.is(await_answer, sip_side::app))
             return result::rejected;
         store_offer(); // in place of the one that the call layer has not answered yet
         return result::handled;
     }
-    if (media_.message_session_)
+    if (said_.message_session)
         return result::handled;
     if (unchanged_ || only_direction_)
         return result::no_change;
     if (session_) {
         media_.change_state(offer_received);
-        media_.net_before_.copy_from(net_);
+        said_.net_before.copy_from(net_);
         store_offer();
         media_.set_offerer(sip_side::network);
         app_.clear();
@@ -221,7 +225,7 @@ sip_sdp_intake::result sip_sdp_intake::take_request() {
     return result::handled;
 }
 
-void sip_sdp_intake::take_response() {
+void sdp_intake::take_response() {
     // The INVITE has left without the offer that the call layer never gave.
     if (media_.is(await_offer, sip_side::app) && call_.outgoing && !modifies())
         media_.set_offerer(sip_side::network);
@@ -230,7 +234,7 @@ void sip_sdp_intake::take_response() {
         media_.is(answer_received, sip_side::network)) {
         store_answer();
     } else if (media_.is(await_offer, sip_side::network)) {
-        media_.net_before_.copy_from(net_);
+        said_.net_before.copy_from(net_);
         store_offer();
         media_.change_state(offer_received);
     } else if (!media_.is_idle()) {
@@ -243,12 +247,13 @@ void sip_sdp_intake::take_response() {
 }
 
 // Outside of an exchange: to a re-INVITE that only changed the direction, or from another fork.
-void sip_sdp_intake::take_late_answer() {
+void sdp_intake::take_late_answer() {
     if (reason_ == sip_reinvite_reason::retrieve) {
         media_.set_offerer(sip_side::app);
         store_answer("MODIFY");
     } else if (reason_ == sip_reinvite_reason::retrieve_notify) {
-        if (media_.app_type_ != channels_type::relay || !record_.key.suite || !call_.channel())
+        if (call_.app_media.type() != channels_type::relay || !record_.key.suite ||
+            !call_.channel())
             return;
         net_.record.key = record_.key;
         call_.channel()->local_media_activate();
@@ -257,7 +262,7 @@ void sip_sdp_intake::take_late_answer() {
     }
 }
 
-sip_sdp_intake::result sip_sdp_intake::take(const char* description) {
+sdp_intake::result sdp_intake::take(const char* description) {
     const bool is_request = carrier_ == carrier::request;
     if (description) {
         if (!decode(description))
@@ -277,45 +282,47 @@ sip_sdp_intake::result sip_sdp_intake::take(const char* description) {
     }
 
     if (!net_.empty())
-        media_.channels_updated();
+        call_.agreement.settle();
     if (call_.channel() && !net_.empty())
         call_.channel()->set_remote_recv_port(net_.record.coders.front().addr,
                                               net_.record.coders.front().port);
     return result::handled;
 }
 
-sip_call_media::sdp_result sip_call_media::decode_session_description(const char* description,
-                                                                      sdp_carrier carrier,
-                                                                      sip_reinvite_reason reason) {
+} // namespace
+
+sip_call_sdp::result sip_call_sdp::read(const char* description, carrier came_in,
+                                        sip_reinvite_reason reason) {
     call_.note("sip_call::decode_session_description(0x%X) %s ...", call_.call_number,
                sip_reinvite_reason_name(reason));
-    const sdp_result result = sip_sdp_intake(call_, carrier, reason).take(description);
-    if (result == sdp_result::no_change && carrier == sdp_carrier::request &&
+    const result taken = sdp_intake(call_, said_, came_in, reason).take(description);
+    if (taken == result::no_change && came_in == carrier::request &&
         reason == sip_reinvite_reason::modification)
-        net_.set_sdp(description);
-    return result;
+        said_.net.set_sdp(description);
+    return taken;
 }
 
 // ---- Writing
 
-sdp::options sip_call_media::sdp_options() const {
+sdp::options sip_call_sdp::options() const {
     const sip_settings& settings = call_.provider.settings;
-    const channels &app = app_.record, &net = net_.record;
-    const bool answer = app_.answers();
+    const channels &app = said_.app.record, &net = said_.net.record;
+    const bool answer = said_.app.answers();
     const bool suppresses = std::ranges::any_of(app.coders, [](const coder_entry& entry) {
         return entry.flags & coder_entry::silence_compression;
     });
-    sdp::options how{.session_name = "session",
-                     .one_coder_per_stream = answer,
-                     .direction = call_.hold.mode(),
-                     .t38 = static_cast<sdp::t38_declaration>(std::min(
-                         settings.t38_cap, static_cast<uint32_t>(sdp::t38_declaration::none))),
-                     .t38_first_only = !(net_.offers() && channels_mixes_media_kinds(net)),
-                     .no_t38 = settings.no_t38_in_initial_offer && !answer &&
-                               call_.state() == sip_call_state::waiting,
-                     .session_connection = settings.c_line_at_session_level,
-                     .silence_suppression = suppresses || !settings.rem_cn_capability,
-                     .srtp_streams = app_.srtp_streams ? app_.srtp_streams : net_.srtp_streams};
+    sdp::options how{
+        .session_name = "session",
+        .one_coder_per_stream = answer,
+        .direction = call_.hold.mode(),
+        .t38 = static_cast<sdp::t38_declaration>(
+            std::min(settings.t38_cap, static_cast<uint32_t>(sdp::t38_declaration::none))),
+        .t38_first_only = !(said_.net.offers() && channels_mixes_media_kinds(net)),
+        .no_t38 =
+            settings.no_t38_in_initial_offer && !answer && call_.state() == sip_call_state::waiting,
+        .session_connection = settings.c_line_at_session_level,
+        .silence_suppression = suppresses || !settings.rem_cn_capability,
+        .srtp_streams = said_.app.srtp_streams ? said_.app.srtp_streams : said_.net.srtp_streams};
 
     if (call_.state() == sip_call_state::holding && call_.hold.mode() == direction::inactive) {
         how.hold_address = call_.sig_app.has(sip_option::hold_with_zero_addr);
@@ -323,7 +330,8 @@ sdp::options sip_call_media::sdp_options() const {
             how.direction = direction::sendonly;
     }
     const sip_call_invites& open = call_.invites;
-    if (is(sip_media_state::offer_received, sip_side::app) && (open.modifying() || open.update()))
+    if (call_.media.is(sip_media_state::offer_received, sip_side::app) &&
+        (open.modifying() || open.update()))
         how.direction = direction::sendrecv; // the peer has asked for all that this side can do
 
     if (!answer && call_.channel()) {
@@ -331,33 +339,34 @@ sdp::options sip_call_media::sdp_options() const {
         const bool plain = keying == srtp_keying::no_srtp;
         how.no_sdes = plain || (keying == srtp_keying::dtls && channels_has_fingerprint(app));
         how.no_fingerprint = plain || (keying == srtp_keying::sdes && app.key.suite);
-    } else if (answer && app_type_ == channels_type::local) {
+    } else if (answer && call_.app_media.type() == channels_type::local) {
         how.no_sdes = app.key.suite != net.key.suite;
         how.no_fingerprint = app.key.suite && !how.no_sdes;
     }
     return how;
 }
 
-text sip_call_media::encode_session_description() {
+text sip_call_sdp::write() const {
     const ip_addr origin = call_.route.local_addr();
     call_.note("sip_call::encode_session_description(0x%X) %s(%u)", call_.call_number,
-               app_.answers() ? "ANSWER" : "OFFER", app_.record.coders.size());
-    if (app_.empty())
+               said_.app.answers() ? "ANSWER" : "OFFER", said_.app.record.coders.size());
+    if (said_.app.empty())
         return {};
-    sdp::options how = sdp_options();
-    how.origin = lib_string("- %u %u IN %s %a", call_.call_number,
-                            static_cast<uint32_t>(app_.version), sdp::address_type(origin), origin);
-    return text(sdp::encode(app_.record, how));
+    sdp::options how = options();
+    how.origin =
+        lib_string("- %u %u IN %s %a", call_.call_number, static_cast<uint32_t>(said_.app.version),
+                   sdp::address_type(origin), origin);
+    return text(sdp::encode(said_.app.record, how));
 }
 
-void sip_call_media::begin_message_session(const sip_socket_addr& local) {
-    message_session_ = true;
-    app_.set_sdp(sdp_encode_message_session(local.addr, local.port).str() +
-                 "a=accept-types:text/plain application/im-iscomposing+xml\r\n");
+void sip_call_sdp::begin_message_session(const sip_socket_addr& local) {
+    said_.message_session = true;
+    said_.app.set_sdp(sdp_encode_message_session(local.addr, local.port).str() +
+                      "a=accept-types:text/plain application/im-iscomposing+xml\r\n");
 }
 
-text sip_call_media::app_sdp() {
-    return app_.sdp.empty() ? encode_session_description() : app_.sdp;
+text sip_call_sdp::of_app() const {
+    return said_.app.sdp.empty() ? write() : said_.app.sdp;
 }
 
 } // namespace tarv_os

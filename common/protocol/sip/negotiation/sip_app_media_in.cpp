@@ -1,4 +1,6 @@
 // How the channels of the call layer enter the exchange of a call.
+#include "common/protocol/sip/negotiation/sip_app_media.h"
+
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/negotiation/sip_answer_shape.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
@@ -8,14 +10,17 @@
 
 namespace tarv_os {
 
+namespace {
+
 // The steps that one set of channels takes. Each may have the result, which ends them.
-class sip_channels_intake {
+class channels_intake {
 public:
-    using result = sip_call_media::intake;
+    using result = sip_app_media::result;
     using enum sip_media_state;
     using enum channels_command;
 
-    sip_channels_intake(sip_call& call, const private_event_media& given);
+    channels_intake(sip_call& call, sip_descriptions& said, sip_app_channels& last,
+                    const private_event_media& given);
     result take();
 
 private:
@@ -47,6 +52,7 @@ private:
     sip_call_media& media_;
     sip_channel& channel_;
     channels_descriptor &net_, &app_;
+    sip_app_channels& last_;
     const private_event_media& given_;
     const coder_config& preferences_;
 
@@ -55,23 +61,23 @@ private:
     std::string sdp_;
 };
 
-sip_channels_intake::sip_channels_intake(sip_call& call, const private_event_media& given)
-    : call_(call), media_(call.media), channel_(*call.channel()), net_(media_.net_),
-      app_(media_.app_), given_(given),
+channels_intake::channels_intake(sip_call& call, sip_descriptions& said, sip_app_channels& last,
+                                 const private_event_media& given)
+    : call_(call), media_(call.media), channel_(*call.channel()), net_(said.net), app_(said.app),
+      last_(last), given_(given),
       preferences_(channel_.get_preferences(sdp::first_addr(net_.record))),
       record_(channels::decode(given.channels)), command_(given.command), sdp_(given.sdp.str()) {
     if (record_.type == channels_type::none)
-        record_.type = media_.app_type_;
+        record_.type = last_.type;
 }
 
-sip_channels_intake::result sip_channels_intake::take() {
+channels_intake::result channels_intake::take() {
     call_.note("sip_call::channels_in(0x%X) %u channel(s) cmd=%s sdp=%x source=%u state=%u ...",
                call_.call_number, record_.coders.size(), channel_command_name(command_),
                !sdp_.empty(), static_cast<unsigned>(record_.type),
                static_cast<unsigned>(media_.state()));
-    for (const auto step :
-         {&sip_channels_intake::meet_open_transaction, &sip_channels_intake::meet_close,
-          &sip_channels_intake::meet_unasked_select})
+    for (const auto step : {&channels_intake::meet_open_transaction, &channels_intake::meet_close,
+                            &channels_intake::meet_unasked_select})
         if (const outcome early = (this->*step)())
             return *early;
     drop_positions();
@@ -91,16 +97,16 @@ sip_channels_intake::result sip_channels_intake::take() {
     else if (is(await_answer, sip_side::app))
         take_awaited_answer();
     if (command_ == proposal) {
-        take_as_offer(media_.app_offer_);
-        media_.app_offer_.next_version();
+        take_as_offer(last_.offer);
+        last_.offer.next_version();
     }
-    media_.channels_updated();
+    call_.agreement.settle();
     return result::processed;
 }
 
 // ---- Whether they come at the right time
 
-sip_channels_intake::outcome sip_channels_intake::meet_open_transaction() {
+channels_intake::outcome channels_intake::meet_open_transaction() {
     const sip_call_invites& open = call_.invites;
     const bool expected = is(await_answer, sip_side::app) || is(await_offer, sip_side::app) ||
                           (is(answer_received, sip_side::app) && open.opening());
@@ -110,7 +116,7 @@ sip_channels_intake::outcome sip_channels_intake::meet_open_transaction() {
     if (is(offer_received, sip_side::app) && command_ == request) {
         app_.clear();
         media_.change_state(await_offer, "CFNR");
-        media_.give_channels();
+        call_.app_media.give_channels();
         return result::processed;
     }
     if (is(offer_received, sip_side::app) && !ends_here()) {
@@ -123,7 +129,7 @@ sip_channels_intake::outcome sip_channels_intake::meet_open_transaction() {
             app_.clear();
             media_.set_offerer(sip_side::network);
             media_.change_state(offer_received);
-            media_.give_channels();
+            call_.app_media.give_channels();
             return result::nothing;
         }
         if (command_ == proposal && call_.state() < sip_call_state::connected)
@@ -134,14 +140,14 @@ sip_channels_intake::outcome sip_channels_intake::meet_open_transaction() {
     return result::nothing;
 }
 
-sip_channels_intake::outcome sip_channels_intake::meet_close() {
+channels_intake::outcome channels_intake::meet_close() {
     if (command_ != close)
         return {};
     if (call_.state() == sip_call_state::suspended && is(await_offer, sip_side::app)) {
         // The peer that holds the call must get some offer.
         constexpr ip_addr loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
         constexpr uint16_t packet_time = 20, usual_rtp_port = 5004;
-        record_.coders = {{.coder = media_.current_coder().coder,
+        record_.coders = {{.coder = sip_current_coder(call_).coder,
                            .xmit = packet_time,
                            .recv = packet_time,
                            .rate = narrowband_rate,
@@ -161,17 +167,16 @@ sip_channels_intake::outcome sip_channels_intake::meet_close() {
 }
 
 // An answer to no offer means that the call layer has other media now: the network must offer.
-sip_channels_intake::outcome sip_channels_intake::meet_unasked_select() {
+channels_intake::outcome channels_intake::meet_unasked_select() {
     const uint16_t first = channels_first_coder(record_);
     const bool relays_fax = record_.type == channels_type::relay && coder_among(t38_coders, first);
-    const bool crossed = std::exchange(media_.answer_has_crossed_, false);
+    const bool crossed = call_.agreement.take_crossed_answer();
     if (command_ != select || !media_.is_idle() || call_.hold.mode() != sdp::direction::sendrecv ||
         relays_fax)
         return {};
     if (crossed && first && !app_.empty() && !is_request_for_renegotiation())
         return result::nothing;
-    if (media_.app_type_ == channels_type::relay &&
-        coders_match(first, channel_.active_audio.coder))
+    if (last_.type == channels_type::relay && coders_match(first, channel_.active_audio.coder))
         return result::nothing;
     record_.coders.clear();
     command_ = request;
@@ -181,7 +186,7 @@ sip_channels_intake::outcome sip_channels_intake::meet_unasked_select() {
 // ---- What they say
 
 // Other stacks number their entries, not their streams.
-void sip_channels_intake::drop_positions() {
+void channels_intake::drop_positions() {
     uint16_t position = 0;
     const bool positions = std::ranges::all_of(
         record_.coders, [&](const coder_entry& entry) { return entry.number == position++; });
@@ -190,7 +195,7 @@ void sip_channels_intake::drop_positions() {
             entry.number = 0;
 }
 
-sip_channels_intake::outcome sip_channels_intake::prepare_local_media() {
+channels_intake::outcome channels_intake::prepare_local_media() {
     const bool relay = record_.type == channels_type::relay;
     sdp_.clear();
     if (!relay || command_ == proposal || command_ == request)
@@ -209,7 +214,7 @@ sip_channels_intake::outcome sip_channels_intake::prepare_local_media() {
     return {};
 }
 
-void sip_channels_intake::choose_local_key() {
+void channels_intake::choose_local_key() {
     const uint16_t suite = preferences_.srtp ? preferences_.srtp : record_.key.suite;
     const bool plain_offer = is(await_answer, sip_side::app) && !net_.record.key.suite;
     const bool unwanted = record_.type == channels_type::relay
@@ -220,7 +225,7 @@ void sip_channels_intake::choose_local_key() {
         !suite || plain_offer || unwanted ? srtp_key{} : channel_.generate_local_srtp_key(suite);
 }
 
-void sip_channels_intake::clean_coders() {
+void channels_intake::clean_coders() {
     if (command_ != select && command_ != proposal)
         return;
     if (command_ == proposal && !preferences_.sc)
@@ -237,14 +242,14 @@ void sip_channels_intake::clean_coders() {
 
 // ---- Whether they are news
 
-static const char* source_name(channels_type type) {
+const char* source_name(channels_type type) {
     static constexpr const char* names[] = {"NONE", "LOCAL",   "REMOTE", "RELAY",
                                             "H323", "H323EFC", "SKINNY", "SIP"};
     const auto index = static_cast<size_t>(type);
     return index < std::size(names) ? names[index] : "?";
 }
 
-bool sip_channels_intake::is_request_for_renegotiation() const {
+bool channels_intake::is_request_for_renegotiation() const {
     const auto because = [&](const std::string& change) {
         call_.note("sip_call::is_request_for_renegotiation(0x%X) %s ...", call_.call_number,
                    change);
@@ -258,9 +263,9 @@ bool sip_channels_intake::is_request_for_renegotiation() const {
             lib_string("Coder change %s->%s", coder_text(active), coder_text(first.coder)));
     if (is(await_answer, sip_side::network) && !coders_match(earlier.coder, first.coder))
         return true;
-    if (ends_here() != media_.app_is_local())
-        return because(lib_string("Mode change %s->%s", source_name(media_.app_type_),
-                                  source_name(record_.type)));
+    if (ends_here() != call_.app_media.is_local())
+        return because(
+            lib_string("Mode change %s->%s", source_name(last_.type), source_name(record_.type)));
     if (first.addr != earlier.addr || first.port != earlier.port)
         return because(lib_string("RTP addr/port change %#a:%u->%#a:%u", earlier.addr, earlier.port,
                                   first.addr, first.port));
@@ -277,8 +282,8 @@ bool sip_channels_intake::is_request_for_renegotiation() const {
     return false;
 }
 
-sip_channels_intake::outcome sip_channels_intake::meet_earlier_channels() {
-    const bool moved = std::exchange(media_.media_moved_, false);
+channels_intake::outcome channels_intake::meet_earlier_channels() {
+    const bool moved = std::exchange(last_.moved, false);
     if (app_.empty())
         return {};
     if (record_.coders.empty()) {
@@ -292,7 +297,7 @@ sip_channels_intake::outcome sip_channels_intake::meet_earlier_channels() {
     if (news && media_.is_idle()) {
         net_.clear();
         app_.clear();
-        media_.app_offer_.clear();
+        last_.offer.clear();
         net_.role = app_.role = channels_descriptor::role_id::none;
         return {};
     }
@@ -309,12 +314,12 @@ sip_channels_intake::outcome sip_channels_intake::meet_earlier_channels() {
 }
 
 // The network needn't hear of it; the call layer gets what the network has said before.
-void sip_channels_intake::meet_repetition() {
+void channels_intake::meet_repetition() {
     call_.note("sip_call::channels_in(0x%X) Already have this descriptor ...", call_.call_number);
     if (command_ == select && is(await_answer, sip_side::app))
         return media_.change_state(idle);
     if (command_ == proposal && is(answer_received, sip_side::app))
-        return media_.give_channels();
+        return call_.app_media.give_channels();
     if (!media_.is_idle() || (command_ != proposal && command_ != request))
         return;
 
@@ -323,24 +328,24 @@ void sip_channels_intake::meet_repetition() {
     if (command_ == request) {
         media_.change_state(await_offer);
         media_.change_state(offer_received);
-        return media_.give_channels();
+        return call_.app_media.give_channels();
     }
     if (!net_.empty())
         channel_.active_audio = net_.record.coders.front();
     call_.process_net_event(sig_event_channels{
-        .media = {.channels = net_.record.encode_as(media_.app_type_), .command = select}});
+        .media = {.channels = net_.record.encode_as(last_.type), .command = select}});
 }
 
-void sip_channels_intake::adopt_source() {
-    if (media_.app_is_local() && !ends_here())
+void channels_intake::adopt_source() {
+    if (call_.app_media.is_local() && !ends_here())
         channel_.local_media_deactivate();
-    media_.app_type_ = record_.type;
+    last_.type = record_.type;
     if (record_.coders.empty())
         return;
 
     const bool receives =
         entry_has_address(record_.coders.front()) || !record_.audio.candidates.empty();
-    const bool could_not = std::exchange(media_.app_has_no_address_, !receives);
+    const bool could_not = std::exchange(last_.no_address, !receives);
     const sdp::direction mode = call_.hold.mode();
     if (!receives)
         call_.hold.change_mode(sdp::direction::sendonly);
@@ -351,33 +356,33 @@ void sip_channels_intake::adopt_source() {
 
 // ---- Their part in the exchange
 
-void sip_channels_intake::take_as_offer(channels_descriptor& into) const {
+void channels_intake::take_as_offer(channels_descriptor& into) const {
     into.set_offer(record_, sdp_, call_.provider.settings.separate_encryption);
 }
 
 // The call layer gets the network's offer once more.
-void sip_channels_intake::offer_again() {
+void channels_intake::offer_again() {
     media_.change_state(offer_received, "CFNR");
-    media_.give_channels();
+    call_.app_media.give_channels();
 }
 
-void sip_channels_intake::open_exchange() {
+void channels_intake::open_exchange() {
     take_as_offer(app_);
     net_.clear();
     if (app_.empty()) {
         media_.change_state(await_offer);
         media_.set_offerer(sip_side::network);
         app_.clear();
-        return media_.app_offer_.clear();
+        return last_.offer.clear();
     }
     media_.change_state(offer_received);
     app_.next_version();
     media_.set_offerer(sip_side::app);
-    media_.answer_as_proposal_ = command_ == request;
-    media_.withhold_answer_ = command_ == select;
+    last_.wants_proposal = command_ == request;
+    last_.has_chosen = command_ == select;
 }
 
-void sip_channels_intake::take_awaited_offer() {
+void channels_intake::take_awaited_offer() {
     if (command_ == request)
         return media_.set_offerer(sip_side::network);
     take_as_offer(app_);
@@ -390,7 +395,7 @@ void sip_channels_intake::take_awaited_offer() {
     app_.next_version();
 }
 
-void sip_channels_intake::take_awaited_answer() {
+void channels_intake::take_awaited_answer() {
     if (command_ == request)
         return offer_again();
     if (command_ != proposal)
@@ -400,10 +405,10 @@ void sip_channels_intake::take_awaited_answer() {
     call_.note("sip_call::channels_in(0x%X) Offer/Offer collision ...", call_.call_number);
     take_as_offer(app_);
     media_.change_state(answer_received);
-    media_.offer_collision_ = true;
+    call_.agreement.offers_collide();
 }
 
-void sip_channels_intake::take_app_answer() {
+void channels_intake::take_app_answer() {
     app_.record = sip_shape_answer(record_, net_);
     if (!sdp_.empty() && !app_.set_sdp(sdp_))
         app_.sdp = {};
@@ -412,19 +417,21 @@ void sip_channels_intake::take_app_answer() {
         media_.change_state(answer_received);
 }
 
-sip_call_media::intake sip_call_media::channels_in(const private_event_media& given) {
+} // namespace
+
+sip_app_media::result sip_app_media::take_channels(const private_event_media& given) {
     const sip_channel* channel = call_.channel();
     if (!channel || channel->state() == sip_channel::state_id::closed)
-        return intake::nothing;
-    return sip_channels_intake(call_, given).take();
+        return result::nothing;
+    return channels_intake(call_, said_, last_, given).take();
 }
 
-const event_type* sip_call_media::take(event& e) {
+const event_type* sip_app_media::take(event& e) {
     const sip_channel* channel = call_.channel();
     private_event_media given;
     if (!channel || !channel->unpause_pending()) {
         given = sip_read_media(e);
-        app_event_had_sdp_ = static_cast<bool>(given.sdp);
+        last_.had_sdp = static_cast<bool>(given.sdp);
     }
     if (const auto* begin = e.as<sig_event_setup>()) {
         if (begin->media.channel == 0 || !channel)
@@ -435,24 +442,24 @@ const event_type* sip_call_media::take(event& e) {
                given.command != channels_command::close) {
         return nullptr;
     }
-    return channels_in(given) == intake::awaits_ports ? &private_event_media::type : nullptr;
+    return take_channels(given) == result::awaits_ports ? &private_event_media::type : nullptr;
 }
 
 // A SIG_SETUP has brought no offer: either the network is to make one, or SIG_CHANNELS follows.
-const event_type* sip_call_media::await_first_offer(const packet& request) {
+const event_type* sip_app_media::await_first_offer(const packet& request) {
     const sip_channel& channel = *call_.channel();
     if (request)
-        app_type_ = channels::decode(request).type;
+        last_.type = channels::decode(request).type;
     if (request || channel.state() == sip_channel::state_id::paused) {
-        change_state(sip_media_state::await_offer);
-        set_offerer(sip_side::network);
+        call_.media.change_state(sip_media_state::await_offer);
+        call_.media.set_offerer(sip_side::network);
         return nullptr;
     }
-    if (is_idle())
-        change_state(sip_media_state::await_offer);
+    if (call_.media.is_idle())
+        call_.media.change_state(sip_media_state::await_offer);
     else if (!channel.unpause_pending())
         return nullptr;
-    set_offerer(sip_side::app);
+    call_.media.set_offerer(sip_side::app);
     return &sig_event_channels::type;
 }
 

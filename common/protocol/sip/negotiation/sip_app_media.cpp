@@ -1,0 +1,111 @@
+// What the call layer gets of an exchange.
+#include "common/protocol/sip/negotiation/sip_app_media.h"
+
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+// ---- Channels for the call layer
+
+static const char* role_name(const channels_descriptor& side) {
+    return side.offers() ? "offer" : side.answers() ? "answer" : "null";
+}
+
+call_media sip_app_media::hand_out(channels_command command, const channels& record) const {
+    const bool relay = type() == channels_type::relay;
+    call_media media{.channels =
+                         record.encode_as(relay ? channels_type::relay : channels_type::remote),
+                     .command = command};
+    if (command != channels_command::request && !is_local() && !said_.net.sdp.empty())
+        media.faststart.add(said_.net.get_sdp());
+    return media;
+}
+
+channels sip_app_media::active_channels() const {
+    const sip_channel& channel = *call_.channel();
+    const channels& net = said_.net.record;
+    channels active{.key = net.key,
+                    .audio = is_local() ? channel.local_transport().audio : net.audio,
+                    .t38 = is_local() ? channel.local_transport().t38 : net.t38,
+                    .coders = {channel.active_audio}};
+    if (channel.active_video.coder)
+        active.add_coder(channel.active_video);
+    const auto dtmf = std::ranges::find(net.coders, coder::dtmf, &coder_entry::coder);
+    if (dtmf != net.coders.end() &&
+        channels_payload_type(said_.app.record, coder::dtmf) != no_payload_type)
+        active.add_coder(*dtmf);
+    return active;
+}
+
+call_media sip_app_media::channels_out() {
+    using enum sip_media_state;
+    sip_call_media& media = call_.media;
+    const uint32_t number = call_.call_number;
+    call_.note("sip_call::channels_out(0x%X) media_state=%u channels_net=%s channels_app=%s ...",
+               number, static_cast<unsigned>(media.state()), role_name(said_.net),
+               role_name(said_.app));
+
+    if (media.is(await_offer, sip_side::app))
+        return hand_out(channels_command::request, said_.net.record);
+    if ((media.state() == offer_received || media.state() == await_answer) && said_.net.offers()) {
+        call_.note("sip_call::channels_out(0x%X) Provide channels offer ...", number);
+        media.change_state(await_answer);
+        return hand_out(channels_command::proposal, said_.net.record);
+    }
+    if (media.is(answer_received, sip_side::network)) {
+        media.change_state(idle);
+        if (std::exchange(last_.has_chosen, false)) {
+            call_.note("sip_call::channels_out(0x%X) Don't provide channels answer.", number);
+            return {};
+        }
+        call_.note("sip_call::channels_out(0x%X) Provide channels answer ...", number);
+        return hand_out(std::exchange(last_.wants_proposal, false) ? channels_command::proposal
+                                                                   : channels_command::select,
+                        said_.net.record);
+    }
+    if (media.state() == answer_received && call_.channel() &&
+        call_.channel()->active_audio.coder) {
+        call_.note("sip_call::channels_out(0x%X) Provide active channel ...", number);
+        return hand_out(channels_command::select, active_channels());
+    }
+    return {};
+}
+
+void sip_app_media::fill(call_media& media) {
+    const int16_t channel = media.channel;
+    if (call_media given = channels_out(); given.channels) {
+        media = std::move(given);
+        media.channel = channel;
+    }
+}
+
+bool sip_app_media::complete(event& e) {
+    if (auto* offer_or_answer = e.as<sig_event_channels>()) {
+        if (!offer_or_answer->media.channels)
+            fill(offer_or_answer->media);
+        if (!offer_or_answer->media.channels)
+            return false;
+        offer_or_answer->ice_controlling |= said_.net.answers();
+    }
+    call_media* media =
+        e.is<sig_event_alert, sig_event_progress, sig_event_conn>() ? sip_media_of(e) : nullptr;
+    if (media && !media->channels &&
+        call_.media.is(sip_media_state::answer_received, sip_side::network))
+        fill(*media);
+    return true;
+}
+
+void sip_app_media::give_channels() {
+    call_.process_net_event(sig_event_channels{.media = {.command = channels_command::select}});
+}
+
+void sip_app_media::offer_music() {
+    said_.clear();
+    last_.offer.clear();
+    call_.hold.change_mode(sdp::direction::sendonly);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,70 @@
+#include "common/protocol/sip/negotiation/sip_late_answer.h"
+
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
+#include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/call/sip_to_peer.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+
+namespace tarv_os {
+
+sip_late_answer::sip_late_answer(sip_call& call, context_t timer)
+    : call_(call), timer_(call, timer) {}
+
+void sip_late_answer::await(due when) {
+    constexpr uint32_t usual_ticks = 2 * ticks_per_second, connect_ticks = 6 * ticks_per_second;
+    const bool early = when == due::early;
+    call_.note("sip_call::postpone_sdp_answer(%s.%u) %s...", call_.name(), call_.level(),
+               early ? "early " : "");
+    const sip_tac_invite* invite = call_.invites.sent();
+    const bool connects = call_.state() == sip_call_state::connected && invite &&
+                          invite->reason == sip_reinvite_reason::call_setup;
+    timer_.start(connects ? connect_ticks : usual_ticks);
+    early_ = early;
+}
+
+void sip_late_answer::give_now() {
+    sip_call_invites& open = call_.invites;
+    if (!open.sent() || !call_.media.is(sip_media_state::await_answer, sip_side::app) ||
+        !timer_.running())
+        return;
+    call_.media.speak_for_app();
+    open.send_ack(*open.sent(), call_.sdp.write());
+    open.forget_sent();
+    call_.media.change_state(sip_media_state::idle);
+}
+
+void sip_late_answer::on_timer() {
+    constexpr unsigned server_timeout = 504;
+    constexpr uint32_t error_media_negotiation = 0x70007;
+    sip_client* client = call_.client();
+    debug::printf("SIP-Call(%s.%u) Timeout during media negotiation for call 0x%X ...",
+                  call_.name(), call_.level(), call_.call_number);
+    if (sip_call_user* user = call_.call_user())
+        user->report_error(error_media_negotiation, "Internal error on media negotiation");
+
+    sip_call_invites& open = call_.invites;
+    if (sip_is_unanswered(open.opening())) {
+        if (!call_.was_connected())
+            return; // only its early media are late
+        open.take_opening()->xmit_reject(server_timeout);
+        call_.media.change_state(sip_media_state::idle);
+        return client->calls.unbind(call_, {.cause = cause_ie::of(cause_timer_expiry)});
+    }
+    if (open.sent() && call_.media.is(sip_media_state::await_answer, sip_side::app)) {
+        call_.media.speak_for_app(); // an ACK or PRACK can't refuse
+    } else {
+        if (sip_is_unanswered(open.modifying()))
+            open.take_modifying()->xmit_reject(server_timeout);
+        if (sip_tas* update = open.take_update())
+            update->xmit_reject(server_timeout);
+        if (!call_.media.is_idle())
+            call_.agreement.revert();
+        call_.media.change_state(sip_media_state::idle);
+    }
+    sip_send_media(call_);
+    if (call_.client() && !open.any_open())
+        call_.postponed_channels.resume();
+}
+
+} // namespace tarv_os
