@@ -33,7 +33,7 @@ static void append_call(packet& out, const pbx_connector_api& leg) {
     append_xml(out, "call", [&](xml_body_node call) {
         call.attribute("state", leg.state().name())
             .attribute("ch", leg.marks().has_media ? "true" : "false")
-            .attribute("conf", hex_of_bytes(leg.conference_id()))
+            .attribute("conf", hex_of_bytes(leg.ids().conference))
             .attribute("dir", direction_mark(leg));
 
         const xml_body_node own = call.add("a-leg");
@@ -67,7 +67,7 @@ bool xml_call(packet& out, pbx_api& pbx, uint32_t leg_id, const guid* conference
     if (!leg)
         return false;
     append_call(out, *leg);
-    if (!conference || *conference != leg->conference_id())
+    if (!conference || *conference != leg->ids().conference)
         return false;
     leg->release();
     return true;

@@ -3,27 +3,27 @@
 #include "common/pbx/conference/conference_trace.h"
 #include "common/pbx/conference/share_filter.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/call_router.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
 
-conference_leg::conference_leg(std::shared_ptr<conference_rooms> conference, receiver owner)
+conference_leg::conference_leg(std::shared_ptr<conference_rooms> conference, receiver tell)
     : pbx_connector_api(conference->user()->pbx()), conference_(std::move(conference)),
-      owner_(std::move(owner)) {
+      tell_(std::move(tell)) {
     marks().has_media = marks().shown = true;
     parties().own = conference_->user()->address();
-    set_user(*conference_->user());
-    set_call_id(kernel::create_guid());
-    set_conference_id(kernel::create_guid());
+    owner().set(*conference_->user());
+    set_ids({.call = kernel::create_guid(), .conference = kernel::create_guid()});
 }
 
 sig_event_setup conference_leg::new_setup(packet offer) const {
     return {.cgpn = parties().own.number,
             .sending_complete = true,
-            .conf_id = conference_id(),
-            .call_id = call_id(),
+            .conf_id = ids().conference,
+            .call_id = ids().call,
             .media = {std::move(offer), channels_command::proposal, -1}};
 }
 
@@ -34,13 +34,13 @@ void conference_leg::to_far_leg(event e) {
 
 void conference_leg::drop(const cause_ie& cause) {
     attached_ = false;
-    release_peers(cause);
+    pass_release(*this, {.cause = cause});
     end();
 }
 
 void conference_leg::tell_owner(event& e) {
     if (attached_)
-        owner_(e);
+        tell_(e);
 }
 
 void conference_leg::send(event e) {
@@ -53,8 +53,8 @@ void conference_leg::send(event e) {
 
 void conference_leg::on_end() {
     trace("deleted.");
-    if (event release = sig_event_rel{.cause = marks().cause}; std::exchange(attached_, false))
-        owner_(release);
+    if (event release = sig_event_rel{.cause = state().cause()}; std::exchange(attached_, false))
+        tell_(release);
 }
 
 // ---- Announcements
@@ -66,8 +66,8 @@ static octets announcement_text(const char* text) {
 }
 
 pbx_conference_webmedia_call::pbx_conference_webmedia_call(
-    std::shared_ptr<conference_rooms> conference, receiver owner)
-    : conference_leg(std::move(conference), std::move(owner)) {
+    std::shared_ptr<conference_rooms> conference, receiver tell)
+    : conference_leg(std::move(conference), std::move(tell)) {
     trace("new");
 }
 
@@ -113,8 +113,8 @@ std::string_view pbx_conference_webmedia_call::report_in(const event& e) {
 
 pbx_conference_mcu_call::pbx_conference_mcu_call(std::shared_ptr<conference_rooms> conference,
                                                  conference_rooms::room_ptr room, mcu_share& share,
-                                                 receiver owner)
-    : conference_leg(std::move(conference), std::move(owner)), room_(std::move(room)),
+                                                 receiver tell)
+    : conference_leg(std::move(conference), std::move(tell)), room_(std::move(room)),
       share_(share) {
     trace("new");
 }

@@ -18,7 +18,7 @@ public:
     void drop(const cause_ie& cause);
 
 protected:
-    conference_leg(std::shared_ptr<conference_rooms> conference, receiver owner);
+    conference_leg(std::shared_ptr<conference_rooms> conference, receiver tell);
 
     virtual void take(event&) {} // before the owner hears it
     virtual void trace(const char* what, const event* e = nullptr) const = 0;
@@ -33,7 +33,7 @@ private:
     void media_peer_xmit(event e) override { trace("media peer xmit:", &e); }
     void on_end() override;
 
-    const receiver owner_;
+    const receiver tell_;
     bool attached_ = true;
 };
 
@@ -41,7 +41,7 @@ private:
 class pbx_conference_webmedia_call final : public conference_leg {
 public:
     MEM_CLASS(pbx_conference_webmedia_call, "pbx_conference_webmedia_call")
-    pbx_conference_webmedia_call(std::shared_ptr<conference_rooms> conference, receiver owner);
+    pbx_conference_webmedia_call(std::shared_ptr<conference_rooms> conference, receiver tell);
 
     void place();
     void set_pending(std::string url) { pending_url_ = std::move(url); }
@@ -66,7 +66,7 @@ public:
 
     // The room keeps the share alive.
     pbx_conference_mcu_call(std::shared_ptr<conference_rooms> conference,
-                            conference_rooms::room_ptr room, mcu_share& share, receiver owner);
+                            conference_rooms::room_ptr room, mcu_share& share, receiver tell);
 
     mcu_share& share() const { return share_; }
     bool is(channel_state state) const { return channel_state_ == state; }

@@ -3,6 +3,7 @@
 #include "common/pbx/conference/conference_trace.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/call_flow.h"
 #include "common/voip/channel_event.h"
 #include "common/voip/fty/fty_transfer.h"
 #include "common/voip/media/channels.h"
@@ -20,7 +21,7 @@ pbx_conference_user_call::pbx_conference_user_call(std::shared_ptr<conference_ro
     marks().has_media = true;
     parties().own = conference_->user()->address();
     parties().remote = caller.address();
-    set_user(*conference_->user());
+    owner().set(*conference_->user());
 }
 
 void pbx_conference_user_call::start(pbx_connector_api& caller, std::string_view digits,
@@ -30,15 +31,15 @@ void pbx_conference_user_call::start(pbx_connector_api& caller, std::string_view
     ivr_ = make_dial_in_ivr(*this);
     trace("new");
     links().set_peer(&caller);
-    set_call_state(call_message::r_setup);
+    state().note(call_message::r_setup);
     trace("sig setup");
     announcement_->place();
     take_digits(std::string(digits) + (complete ? "#" : ""));
 }
 
 void pbx_conference_user_call::finish(const cause_ie& cause) {
-    marks().cause = cause;
-    release_peers(cause);
+    state().set_cause(cause);
+    pass_release(*this, {.cause = cause});
     end();
 }
 
@@ -46,9 +47,9 @@ void pbx_conference_user_call::on_end() {
     phase_ = phase::cleared;
     input_timer_.stop();
     if (announcement_)
-        std::exchange(announcement_, nullptr)->drop(marks().cause);
+        std::exchange(announcement_, nullptr)->drop(state().cause());
     for (size_t slot = 0; slot < mcu_.size(); slot++)
-        drop_mcu_leg(slot, marks().cause);
+        drop_mcu_leg(slot, state().cause());
     set_ivr(nullptr);
     trace("deleted.");
     if (room_)
@@ -160,7 +161,7 @@ void pbx_conference_user_call::answer() {
     if (!caller->state().was_connected())
         caller->xmit(sig_event_conn{
             .media = {packet_from_type(channels_type::remote), channels_command::select, -1}});
-    set_call_state(call_message::x_conn);
+    state().note(call_message::x_conn);
     hear_announcements();
 }
 
@@ -178,7 +179,7 @@ void pbx_conference_user_call::enter_conference() {
 
 void pbx_conference_user_call::clear(uint8_t cause) {
     phase_ = phase::cleared;
-    release_peers(cause_ie::of(cause));
+    pass_release(*this, {.cause = cause_ie::of(cause)});
 }
 
 // ---- Diagnosis

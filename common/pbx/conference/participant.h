@@ -43,7 +43,6 @@ private:
     bool is_media_end() const override { return true; }
     void channel_xmit(event e) override;
     void media_peer_xmit(event e) override { trace("media_peer_xmit:", &e); }
-    void send_dtmf(char) override { trace("send dtmf"); }
     void receive_dtmf(char) override { trace("receive dtmf"); }
     void on_end() override;
 

@@ -21,9 +21,6 @@ void leg_links::set_peer(pbx_connector_api* other) {
     peer_ = other;
     if (other)
         other->links().peer_ = &leg_;
-    for (pbx_connector_api* leg : changed)
-        if (leg && !leg->ended())
-            leg->peer_changed();
 }
 
 void leg_links::serve(pbx_connector_api* caller) {

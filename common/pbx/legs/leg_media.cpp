@@ -49,7 +49,7 @@ void leg_media::leave() {
         if (leg->marks().plays_tone && !leg->links().partner())
             leg->release();
         else
-            leg->set_flag(call_flag::hears_music, false);
+            leg->state().set_flag(call_flag::hears_music, false);
     }
 }
 

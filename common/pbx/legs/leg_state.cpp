@@ -1,6 +1,10 @@
 #include "common/pbx/legs/leg_state.h"
 
-#include "common/voip/sig_event.h"
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/leg_owner.h"
+#include "common/pbx/legs/pbx_intercept.h"
+#include "common/voip/fty/fty_busy.h"
+#include "common/voip/signaling.h"
 
 namespace tarv_os {
 
@@ -79,11 +83,54 @@ call_message leg_state::message_of_state() const {
     return (to_endpoint() ? of_called : of_calling)[static_cast<size_t>(code_)];
 }
 
-void leg_state::note(call_message message) {
+// ---- Changes
+
+static cause_ie cause_in(const event& e) {
+    if (const auto* disc = e.as<sig_event_disc>())
+        return disc->cause;
+    const auto* rel = e.as<sig_event_rel>();
+    return rel ? rel->cause : cause_ie();
+}
+
+static bool says_call_waits(const event& e) {
+    const auto* alert = e.as<sig_event_alert>();
+    return alert && find_facility<fty_event_call_waiting>(fty_packets_to_events(alert->facilities));
+}
+
+void leg_state::note(const event& e, std::optional<call_message> message) {
+    if (cause_.empty())
+        cause_ = cause_in(e);
+    if (message == call_message::r_alert && says_call_waits(e))
+        change_flag(call_flag::waiting, true);
+    if (message && !e.is<sig_event_info>())
+        note(*message);
+}
+
+void leg_state::note(call_message message, const char* text, bool repeat) {
     seen_ |= 1u << static_cast<int>(message);
     code_ = kind_of(message).state;
     if (code_ == call_state::disconnect_sent && is_from_endpoint(message))
         code_ = call_state::disconnect_received;
+    if (message == call_message::r_conn)
+        change_flag(call_flag::waiting, false);
+    owner_.count(message);
+    report(text ? text : call_message_name(message), repeat);
+}
+
+void leg_state::report(const char* text, bool repeat) {
+    intercepts_.tell(&pbx_intercept::new_state, call_flags(), text, repeat);
+}
+
+void leg_state::set_flag(uint16_t flag, bool on) {
+    if (has(flag) == on)
+        return;
+    change_flag(flag, on);
+    report();
+}
+
+void leg_state::set_parked() {
+    code_ = call_state::parked;
+    report();
 }
 
 } // namespace tarv_os

@@ -1,12 +1,15 @@
 // How far a leg's call has come, as the messages that have passed it say.
 #pragma once
 
-#include <cstdint>
+#include "common/voip/cause.h"
+
 #include <optional>
 
 namespace tarv_os {
 
 class event;
+class intercept_chain;
+class leg_owner;
 
 // Named as the endpoint sees them: it receives the r_ messages and transmits the x_ ones. So a
 // phone that rings has seen r_setup and x_alert.
@@ -56,8 +59,12 @@ enum : uint16_t {
 };
 }
 
+// Each change is told to the leg's intercepts.
 class leg_state {
 public:
+    leg_state(intercept_chain& intercepts, leg_owner& owner)
+        : intercepts_(intercepts), owner_(owner) {}
+
     call_state code() const { return code_; }
     const char* name() const; // as listings show it: "Alerting"
     uint16_t word() const;    // the code, and whether it leads to the endpoint
@@ -71,16 +78,26 @@ public:
     bool was_connected() const;
     bool has(uint16_t flag) const { return call_flags() & flag; }
 
-    call_message message_of_state() const; // the one that would have led here
+    call_message message_of_state() const;           // the one that would have led here
+    const cause_ie& cause() const { return cause_; } // the first that was given for the end
 
-    void note(call_message message);
-    void set_parked() { code_ = call_state::parked; }
-    void set_flag(uint16_t flag, bool on) { flags_ = on ? flags_ | flag : flags_ & ~flag; }
+    // What has passed is reported by that text, else by the message's name.
+    void note(call_message message, const char* text = nullptr, bool repeat = false);
+    void note(const event& e, std::optional<call_message> message);
+    void report(const char* text = "update", bool repeat = false);
+    void set_flag(uint16_t flag, bool on);
+    void set_parked();
+    void set_cause(const cause_ie& cause) { cause_ = cause; }
 
 private:
+    void change_flag(uint16_t flag, bool on) { flags_ = on ? flags_ | flag : flags_ & ~flag; }
+
+    intercept_chain& intercepts_;
+    leg_owner& owner_;
     uint32_t seen_ = 0;
     uint16_t flags_ = 0;
     call_state code_ = call_state::idle;
+    cause_ie cause_;
 };
 
 } // namespace tarv_os

@@ -42,7 +42,7 @@ uint32_t leg_table::new_id() {
 }
 
 void leg_table::index(const pbx_connector_api& leg, const call_identifier& next_call_id) {
-    by_call_id_.erase({leg.call_id(), leg.id()});
+    by_call_id_.erase({leg.ids().call, leg.id()});
     if (next_call_id != call_identifier{})
         by_call_id_.insert({next_call_id, leg.id()});
 }

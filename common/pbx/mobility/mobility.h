@@ -7,6 +7,7 @@
 //   mobility_legs.h     the legs that stand between the mobile and the other parties
 //   mobility_lines.h    which of them is active, held or waiting
 //   mobility_digits.h   what the mobile's keys mean
+//   call_record.h       the account of a call
 #pragma once
 
 #include "common/pbx/mobility/mobility_call.h"

@@ -33,7 +33,7 @@ private:
 
     void leg_ended(pbx_connector_api& leg) override {
         call_.watcher_ = nullptr;
-        call_.close(leg.marks().cause);
+        call_.close(leg.state().cause());
     }
 
     pbx_mobility_call& call_;
@@ -78,7 +78,7 @@ pbx_mobility_local& pbx_mobility_call::make_line() {
 
 pbx_mobility_out& pbx_mobility_call::make_out() {
     out_ = &pbx_.legs().make<pbx_mobility_out>(*this, pbx_);
-    out_->set_user(object_.entry());
+    out_->owner().set(object_.entry());
     out_->marks().has_media = true;
     return *out_;
 }
@@ -100,7 +100,7 @@ route_result pbx_mobility_call::take_mobile(pbx_connector_api& leg, sig_event_se
     pbx_mobility_local& line = make_line();
     activate(line);
     alive_timer_.start(config_.alive_timeout);
-    line.begin(pbx_mobility_local::direction::from_user, leg.conference_id());
+    line.begin(pbx_mobility_local::direction::from_user, leg.ids().conference);
 
     const route_result result = closed_
                                     ? route_result::refused(cause_normal_unspecified)
@@ -217,7 +217,7 @@ void pbx_mobility_call::line_ended(pbx_mobility_local& line) {
     } else if (mobile() && (lines_.next() || !line.known().clears_mobile)) {
         lose_party();
     } else {
-        drop_mobile(line.marks().cause);
+        drop_mobile(line.state().cause());
         close();
     }
 }

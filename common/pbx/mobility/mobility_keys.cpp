@@ -143,7 +143,7 @@ void pbx_mobility_call::on_digit(char digit) {
     if (!called.digit_count())
         change_tone(pbx_tone::stop);
     called.append(dialled);
-    line.report_state(call_message_name(line.state().message_of_state()), true);
+    line.state().report(call_message_name(line.state().message_of_state()), true);
     event info = sig_event_info{.cdpn = dialled};
     if (!line.intercepts().intercept_recv(info) || &line != lines_.active())
         return;
@@ -209,8 +209,8 @@ bool pbx_mobility_call::route(pbx_mobility_local& line, sig_event_setup setup) {
     if (&line != lines_.active())
         return false;
     setup.media = call_offer::of_party_at(line).setup.media;
-    setup.call_id = line.call_id();
-    setup.conf_id = line.conference_id();
+    setup.call_id = line.ids().call;
+    setup.conf_id = line.ids().conference;
     line.media().set_needs_new_media();
     std::vector<event> facilities = fty_packets_to_events(setup.facilities);
     const route_result result =

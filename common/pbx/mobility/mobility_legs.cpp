@@ -1,19 +1,18 @@
 #include "common/pbx/mobility/mobility_legs.h"
 
 #include "common/os/kernel.h"
-#include "common/pbx/legs/call_record.h"
 #include "common/pbx/mobility/mobility_call.h"
+#include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/joining.h"
 
 namespace tarv_os {
 
-pbx_mobility_local::pbx_mobility_local(pbx_mobility_call& call, pbx_user& owner, std::string device)
-    : pbx_connector_api(owner.pbx()), call_(&call),
-      answer_timer_(owner.pbx(), [this] { no_reply(); }) {
-    set_user(owner);
-    parties().own = owner.address();
+pbx_mobility_local::pbx_mobility_local(pbx_mobility_call& call, pbx_user& of, std::string device)
+    : pbx_connector_api(of.pbx()), call_(&call), answer_timer_(of.pbx(), [this] { no_reply(); }) {
+    owner().set(of);
+    parties().own = of.address();
     parties().device = std::move(device);
     marks().has_media = marks().shown = true;
 }
@@ -22,16 +21,15 @@ void pbx_mobility_local::begin(direction way, const call_identifier& conference)
     if (!user())
         return end();
     const bool to_user = way == direction::to_user;
-    set_call_id(kernel::create_guid());
-    set_conference_id(conference == call_identifier{} ? kernel::create_guid() : conference);
-    set_counted(true);
-    begin_record(std::make_unique<call_record>(*user(), parties().own.number,
-                                               to_user ? call_record::direction::to
-                                                       : call_record::direction::from));
-    pbx_cdr_add_event(*this, to_user ? "setup-to" : "setup-from");
-    add_to_user({.to_endpoint = to_user});
+    set_ids({.call = kernel::create_guid(),
+             .conference = conference == call_identifier{} ? kernel::create_guid() : conference});
+    owner().set_counted(true);
+    record_.emplace(*user(), parties().own.number,
+                    to_user ? call_record::direction::to : call_record::direction::from);
+    record(to_user ? "setup-to" : "setup-from");
+    owner().add_call({.to_endpoint = to_user});
     if (!ended())
-        set_call_state(to_user ? call_message::r_setup : call_message::x_setup);
+        state().note(to_user ? call_message::r_setup : call_message::x_setup);
 }
 
 void pbx_mobility_local::begin_for(pbx_connector_api& caller, const sig_event_setup& setup,
@@ -43,7 +41,7 @@ void pbx_mobility_local::begin_for(pbx_connector_api& caller, const sig_event_se
     links().serve(&caller);
     if (no_reply_time)
         answer_timer_.start(no_reply_time);
-    begin(direction::to_user, caller.conference_id());
+    begin(direction::to_user, caller.ids().conference);
 }
 
 void pbx_mobility_local::move_to(pbx_mobility_call* call) {
@@ -60,14 +58,14 @@ bool pbx_mobility_local::rings_alone() const {
 void pbx_mobility_local::alert(sig_event_alert alert) {
     if (!links().served()) // a party on hold, for whom the mobile is called again
         return;
-    pbx_cdr_add_event(*this, "alert-from");
+    record("alert-from");
     recv(std::move(alert));
 }
 
 void pbx_mobility_local::connect(sig_event_conn conn) {
     answer_timer_.stop();
     if (pbx_connector_api* caller = links().served()) {
-        pbx_cdr_add_event(*this, "conn-from");
+        record("conn-from");
         caller->media().set_needs_new_media(); // the mobile has never seen his offer
         recv(std::move(conn));
     } else if (pbx_connector_api* peer = links().peer()) {
@@ -82,7 +80,7 @@ void pbx_mobility_local::hang_up(const cause_ie& cause) {
     if (call_)
         call_->forget(*this);
     call_ = nullptr;
-    pbx_cdr_add_event(*this, "rel-from");
+    record("rel-from");
     recv(sig_event_rel{.cause = cause});
 }
 
@@ -123,10 +121,10 @@ void pbx_mobility_local::on_xmit(event& e) {
 }
 
 void pbx_mobility_local::send(event e) {
-    if (e.is<sig_event_alert, sig_event_conn, sig_event_rel>())
-        note_transfer_origin(*this);
+    if (record_ && e.is<sig_event_alert, sig_event_conn, sig_event_rel>())
+        record_->note_transfer_origin(*this);
     if (const auto* alert = e.as<sig_event_alert>()) {
-        pbx_cdr_add_event(*this, "alert-to");
+        record("alert-to");
         if (call_)
             call_->party_alerts(*this, alert->in_band_info);
     } else if (const auto* progress = e.as<sig_event_progress>()) {
@@ -138,19 +136,26 @@ void pbx_mobility_local::send(event e) {
             links().pair() && heard && heard->links().served() == this)
             links().pair()->xmit(std::move(e));
     } else if (e.is<sig_event_conn>()) {
-        pbx_cdr_add_event(*this, "conn-to");
+        record("conn-to");
         known_.clears_mobile = true;
     } else if (auto* disc = e.as<sig_event_disc>()) {
-        pbx_cdr_add_event(*this, "disc-to");
+        record("disc-to");
         if (call_)
             call_->party_disconnects(*this, std::move(*disc));
     } else if (e.is<sig_event_rel>()) {
-        pbx_cdr_add_event(*this, "rel-to");
+        record("rel-to");
         end();
     }
 }
 
+void pbx_mobility_local::record(const char* message) {
+    if (record_)
+        record_->add_event(*this, message);
+}
+
 void pbx_mobility_local::on_end() {
+    if (record_)
+        record_->send(*this);
     answer_timer_.stop();
     if (pbx_mobility_call* call = std::exchange(call_, nullptr))
         call->line_ended(*this);
@@ -160,7 +165,7 @@ void pbx_mobility_local::on_end() {
 
 void pbx_mobility_out::dismiss(const cause_ie& cause) {
     call_ = nullptr;
-    release_peers(cause);
+    pass_release(*this, {.cause = cause});
     end();
 }
 
@@ -168,14 +173,14 @@ void pbx_mobility_out::send(event e) {
     if (e.is<sig_event_rel>())
         end();
     else if (e.is<sig_event_disc>())
-        release_peers();
+        pass_release(*this, {});
     else if (call_)
         call_->mobile_says(e);
 }
 
 void pbx_mobility_out::on_end() {
     if (pbx_mobility_call* call = std::exchange(call_, nullptr))
-        call->mobile_has_gone(marks().cause);
+        call->mobile_has_gone(state().cause());
 }
 
 } // namespace tarv_os

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/mobility/call_record.h"
 #include "common/pbx/pbx_timer.h"
 
 namespace tarv_os {
@@ -30,7 +31,7 @@ public:
             false; // the end of its call is that of the mobile's, if it is the last
     };
 
-    pbx_mobility_local(pbx_mobility_call& call, pbx_user& owner, std::string device);
+    pbx_mobility_local(pbx_mobility_call& call, pbx_user& of, std::string device);
 
     // Each makes it one of the owner's calls.
     void begin(direction way, const call_identifier& conference);
@@ -56,9 +57,11 @@ private:
     void on_xmit(event& e) override;
     void send(event e) override;
     void on_end() override;
+    void record(const char* message); // "setup-to", "conn-from" or alike
 
     pbx_mobility_call* call_;
     facts known_;
+    std::optional<call_record> record_; // once it has begun
     pbx_timer answer_timer_;
 };
 

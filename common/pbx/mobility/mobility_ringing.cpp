@@ -69,8 +69,7 @@ route_result pbx_mobility_call::call_mobile() {
         parties.own.set_number(owner_.address().number);
     parties.remote.set_number(identity_.address.number);
     parties.remote.h323 = identity_.address.name;
-    out.set_call_id(kernel::create_guid());
-    out.set_conference_id(line->conference_id());
+    out.set_ids({.call = kernel::create_guid(), .conference = line->ids().conference});
 
     sig_event_setup setup = call_offer::of_party_at(out).setup;
     setup.cdpn = identity_.address.number;
@@ -78,8 +77,8 @@ route_result pbx_mobility_call::call_mobile() {
     setup.sending_complete = true;
     setup.user_user = line->known().user_user;
     setup.hops = line->known().hops;
-    setup.call_id = out.call_id();
-    setup.conf_id = out.conference_id();
+    setup.call_id = out.ids().call;
+    setup.conf_id = out.ids().conference;
 
     const party_number owners_number = pbx_.numbers().as_dialled(owner_, pbx_.numbers().root());
     std::vector<event> facilities = facility_list(

@@ -37,10 +37,10 @@ public:
         marks().shown = true;
         marks().indication = name.indication;
         parties().own.number = party_number(party_number::unknown, name.number);
-        set_call_id(kernel::create_guid());
-        set_call_state(call_message::x_setup);
-        set_user(object);
-        add_to_user({.to_endpoint = true});
+        set_ids({.call = kernel::create_guid()});
+        state().note(call_message::x_setup);
+        owner().set(object);
+        owner().add_call({.to_endpoint = true});
     }
 };
 
@@ -154,7 +154,7 @@ private:
         const auto name = pbx_bool_api_conn::name_of(config_);
         pbx_connector_api* shown = state_leg();
         if (shown && shown->marks().indication == name.indication)
-            return shown->set_call_state(call_message::x_setup, nullptr, true);
+            return shown->state().note(call_message::x_setup, nullptr, true);
 
         pbx_user& object = user_; // who hears of the old leg's end may end this, and the new leg
         auto& next = object.pbx().legs().make<pbx_bool_api_conn>(object.pbx());

@@ -27,7 +27,7 @@ public:
 
     pbx_gi_call(pbx_group_indication& owner, const pbx_connector_api& leg, const leg_start& start,
                 party_number diverting)
-        : owner_(owner), call_id_(leg.call_id()), diverting_(std::move(diverting)),
+        : owner_(owner), call_id_(leg.ids().call), diverting_(std::move(diverting)),
           announced_(start.to_endpoint || (start.setup && start.setup->sending_complete)),
           inbound_(start.to_endpoint) {}
 
@@ -264,7 +264,7 @@ void pbx_group_indication::group_connector_added(pbx_connector_api& leg, const l
 party_number pbx_group_indication::diverting_number(const pbx_connector_api& leg,
                                                     const leg_start& start) const {
     party_number last;
-    for (const event& facility : start.facilities ? *start.facilities : leg.facilities())
+    for (const event& facility : start.facilities ? *start.facilities : leg.setup().facilities)
         if (const auto* diverted = facility.as<fty_event_diverting_leg2>())
             last = diverted->diverting.number;
     return last ? user_.pbx().numbers().as_dialled(last, leg.user()->node(), user_.node()) : last;

@@ -195,7 +195,7 @@ bool call_attempt::take_digits(sig_event_info& info) {
     for (party_number* number : {&caller().parties().remote.number, &offer_.setup.cdpn, &dialled_})
         number->append(info.cdpn.if_digits());
     offer_.setup.sending_complete |= info.sending_complete;
-    caller().report_state();
+    caller().state().report();
     if (!leg() || !caller().user())
         return false;
     if (digits_ == digits::collected_here) {
@@ -205,7 +205,7 @@ bool call_attempt::take_digits(sig_event_info& info) {
 
     if (!pbx_.filters().allows(own_filter(*caller().user()), dialled_)) {
         const cause_ie barred = cause_ie::of(cause_outgoing_calls_barred);
-        caller().release_peers(barred);
+        pass_release(caller(), {.cause = barred});
         caller().release(barred);
         return false;
     }

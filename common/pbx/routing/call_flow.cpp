@@ -81,10 +81,9 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
         conn.cn_name = leg.parties().own.h323;
     }
     caller.parties().remote = address_seen_by(leg, caller.user());
-    if (conn.conf_id) {
-        leg.set_conference_id(*conn.conf_id);
-        caller.set_conference_id(*conn.conf_id);
-    }
+    if (conn.conf_id)
+        for (pbx_connector_api* each : {&leg, &caller})
+            each->set_ids({each->ids().call, *conn.conf_id});
 }
 
 void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_conn& conn) {
@@ -93,7 +92,7 @@ void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_co
         make_peers(caller, leg);
         send_ct_complete(caller, transfer_end::primary);
         caller.media().join_unpause(leg);
-        return caller.report_state("r-ct");
+        return caller.state().report("r-ct");
     }
 
     if (call_attempt* attempt = call_attempt::of(caller))
@@ -115,7 +114,7 @@ void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_co
 
 void pass_digits(pbx_connector_api& leg, event& e) {
     sig_event_info& info = *e.as<sig_event_info>();
-    if (leg.holds_setup())
+    if (leg.setup().held)
         return take_held_setup(leg, info);
     call_attempt* attempt = leg.state().was_connected() ? nullptr : call_attempt::of(leg);
     if (!attempt || attempt->take_digits(info))
@@ -171,12 +170,8 @@ bool still_rings(const pbx_connector_api& caller) {
     return !std::ranges::all_of(caller.links().dependents(), &pbx_connector_api::released);
 }
 
-void pass_release(pbx_connector_api& leg, const sig_event_rel& release,
-                  const pbx_connector_api* only) {
-    const auto meant = [&](const pbx_connector_api* other) {
-        return other && (!only || only == other);
-    };
-    if (pbx_connector_api* peer = leg.links().peer(); meant(peer)) {
+void pass_release(pbx_connector_api& leg, const sig_event_rel& release) {
+    if (pbx_connector_api* peer = leg.links().peer()) {
         if (pbx_transfering::of(*peer)) { // who has handed a call on needn't wait for the outcome
             end_hold(leg);
             leg.links().set_peer(nullptr);
@@ -185,9 +180,8 @@ void pass_release(pbx_connector_api& leg, const sig_event_rel& release,
         }
     }
     for (pbx_connector_api* dependent : leg.links().dependents())
-        if (meant(dependent))
-            dependent->xmit(release);
-    if (pbx_connector_api* caller = leg.links().served(); meant(caller))
+        dependent->xmit(release);
+    if (pbx_connector_api* caller = leg.links().served())
         lose_dependent(*caller, leg, release);
 }
 
@@ -215,7 +209,7 @@ void pass_received(pbx_connector_api& leg, event& e) {
     } else if (e.is<sig_event_disc>()) {
         pass_disconnect(leg, e);
     } else if (auto* release = e.as<sig_event_rel>()) {
-        release->cause = leg.marks().cause;
+        release->cause = leg.state().cause();
         pass_release(leg, *release);
     } else if (e.is<sig_event_user_info, sig_event_progress, sig_event_alert, sig_event_conn,
                     sig_event_call_proc, sig_event_setup_ack, sig_event_security_info>()) {

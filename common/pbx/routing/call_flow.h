@@ -8,9 +8,9 @@ namespace tarv_os {
 class pbx_connector_api;
 
 void pass_received(pbx_connector_api& leg, event& e); // it has passed intercepts and state
-// To the legs that are tied to this one, or to one of them.
-void pass_release(pbx_connector_api& leg, const sig_event_rel& release,
-                  const pbx_connector_api* only = nullptr);
+// To its peer and dependents. The leg that it serves loses it, and is released when nothing else
+// rings for it.
+void pass_release(pbx_connector_api& leg, const sig_event_rel& release);
 
 bool still_rings(const pbx_connector_api& caller); // a dependent of it may yet answer
 

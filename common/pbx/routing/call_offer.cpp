@@ -102,13 +102,6 @@ static void name_parties(pbx_connector_api& leg, const pbx_connector_api* caller
         parties.replaced_leg = waits_at->id();
 }
 
-static void name_call(pbx_connector_api& leg, const pbx_connector_api* caller,
-                      const sig_event_setup& setup) {
-    leg.set_call_id(setup.call_id.value_or(caller ? caller->call_id() : call_identifier{}));
-    leg.set_conference_id(
-        setup.conf_id.value_or(caller ? caller->conference_id() : call_identifier{}));
-}
-
 pbx_connector_api* place_leg(pbx_api& pbx, pbx_connector_api* caller, const leg_target& target,
                              call_offer offer) {
     if (caller && caller->released())
@@ -122,21 +115,24 @@ pbx_connector_api* place_leg(pbx_api& pbx, pbx_connector_api* caller, const leg_
     erase_facilities<fty_event_tarvelonics_pbx_control>(offer.facilities);
 
     if (target.user)
-        leg->set_user(*target.user);
+        leg->owner().set(*target.user);
     name_parties(*leg, caller, target.called, setup);
-    name_call(*leg, caller, setup);
+    const call_ids of_caller = caller ? caller->ids() : call_ids();
+    leg->set_ids(
+        {setup.call_id.value_or(of_caller.call), setup.conf_id.value_or(of_caller.conference)});
     leg->parties().device = target.device;
     leg->marks().accepts_key_presses = target.accepts_key_presses;
     leg->marks().shown = caller && !caller->marks().plays_tone && offer.is_ordinary();
-    leg->set_counted(leg->marks().shown);
-    leg->facilities() = std::move(offer.facilities);
+    leg->owner().set_counted(leg->marks().shown);
+    leg->setup().facilities = std::move(offer.facilities);
     leg->links().serve(caller);
-    leg->add_to_user({.setup = &setup, .facilities = &leg->facilities(), .to_endpoint = true});
+    leg->owner().add_call(
+        {.setup = &setup, .facilities = &leg->setup().facilities, .to_endpoint = true});
 
     // A stack waits for the offer that a setup lacks, unless it knows that none will come.
     if (!setup.media.channels && !leg->released())
         leg->channel_xmit(channel_event_pause{});
-    setup.facilities = event_to_packet(clone_facilities(leg->facilities()));
+    setup.facilities = event_to_packet(clone_facilities(leg->setup().facilities));
     leg->xmit(std::move(setup));
     return leg;
 }

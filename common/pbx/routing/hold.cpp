@@ -18,7 +18,7 @@ bool hold(pbx_connector_api& leg) {
         return false;
     peer->xmit_fty(fty_event_hold_notify{});
     play_music_on_hold(*peer);
-    leg.set_flag(call_flag::holding, true);
+    leg.state().set_flag(call_flag::holding, true);
     return true;
 }
 
@@ -29,7 +29,7 @@ void end_hold(pbx_connector_api& leg) {
     if (pbx_connector_api* peer = leg.links().peer())
         peer->xmit_fty(was_asked ? event(fty_event_remote_retrieve{})
                                  : event(fty_event_retrieve_notify{}));
-    leg.set_flag(call_flag::holding, false);
+    leg.state().set_flag(call_flag::holding, false);
 }
 
 void retrieve(pbx_connector_api& leg) {

@@ -54,14 +54,13 @@ static void describe_leg(pbx_connector_api& leg, const pbx_registration& from, c
     for (std::optional<call_identifier>* id : {&setup.call_id, &setup.conf_id})
         if (!*id)
             *id = kernel::create_guid();
-    leg.set_call_id(*setup.call_id);
-    leg.set_conference_id(*setup.conf_id);
+    leg.set_ids({*setup.call_id, *setup.conf_id});
 
-    leg.set_user(from.user());
+    leg.owner().set(from.user());
     leg.parties().device = from.endpoint().hw;
     leg.marks().accepts_key_presses = from.from() == pbx_registration::origin::line;
     leg.marks().shown = offer.is_ordinary();
-    leg.set_counted(offer.is_ordinary());
+    leg.owner().set_counted(offer.is_ordinary());
     name_caller(leg, offer);
     drop_watcher_claims(leg, offer.facilities);
     note_parties(leg, setup);
@@ -83,16 +82,16 @@ void call_router::incoming(shared_signaling sig, serial& listener, sig_event_set
     call_offer offer{.facilities = leg->accept(listener, setup)};
     offer.setup = std::move(setup);
     describe_leg(*leg, *caller, offer);
-    leg->facilities() = std::move(offer.facilities);
-    leg->add_to_user({.setup = &offer.setup, .facilities = &leg->facilities()});
+    leg->setup().facilities = std::move(offer.facilities);
+    leg->owner().add_call({.setup = &offer.setup, .facilities = &leg->setup().facilities});
 
     note_parties(*leg, offer.setup);
-    offer.setup.facilities = event_to_packet(clone_facilities(leg->facilities()));
+    offer.setup.facilities = event_to_packet(clone_facilities(leg->setup().facilities));
     leg->recv(std::move(offer.setup));
-    if (!leg->holds_setup() || leg->released())
+    if (!leg->setup().held || leg->released())
         return;
     if (leg->state().is(call_state::idle))
-        leg->set_call_state(call_message::x_setup);
+        leg->state().note(call_message::x_setup);
     leg->xmit(sig_event_setup_ack{});
 }
 
@@ -103,7 +102,7 @@ static bool take_over_call(pbx_connector_api& leg) {
     if (party && !party->released() && may_join(*party, leg.user()))
         hand_over(*party, leg);
     else if (leg.parties().replaced_leg ||
-             find_facility<fty_event_cp_pick_direct>(leg.facilities()))
+             find_facility<fty_event_cp_pick_direct>(leg.setup().facilities))
         leg.release(cause_ie::of(cause_call_rejected));
     else
         return false;
@@ -111,23 +110,23 @@ static bool take_over_call(pbx_connector_api& leg) {
 }
 
 void take_setup(pbx_connector_api& leg, sig_event_setup& setup) {
-    if (leg.holds_setup())
+    if (leg.setup().held)
         return;
     if (!leg.user())
         return leg.release();
     note_parties(leg, setup);
     // A phone that no user has claimed may dial what the filter "unknown" allows, and no more.
     if (leg.user() != leg.pbx().users().find(built_in::unknown) &&
-        (take_over_call(leg) || take_feature_request(leg, leg.facilities()) ||
-         take_service_call(leg.pbx(), leg, setup, leg.facilities())))
+        (take_over_call(leg) || take_feature_request(leg, leg.setup().facilities) ||
+         take_service_call(leg.pbx(), leg, setup, leg.setup().facilities)))
         return;
-    call_attempt::begin(leg, {std::move(setup), clone_facilities(leg.facilities())},
+    call_attempt::begin(leg, {std::move(setup), clone_facilities(leg.setup().facilities)},
                         call_attempt::calling_party::as_each_would_dial_it)
         .collect_digits();
 }
 
 void take_held_setup(pbx_connector_api& leg, const sig_event_info& digits) {
-    const std::unique_ptr<sig_event_setup> setup = leg.take_held_setup();
+    const std::unique_ptr<sig_event_setup> setup = std::move(leg.setup().held);
     setup->cdpn = leg.parties().remote.number;
     setup->cdpn.append(digits.cdpn.if_digits());
     setup->dest_email = leg.parties().remote.h323;

@@ -48,8 +48,8 @@ static void tie_legs(pbx_connector_api& a, pbx_connector_api& b) {
 
 static void resume_media(pbx_connector_api& a, pbx_connector_api& b) {
     a.media().join_unpause(b);
-    a.report_state("r-ct");
-    b.report_state("r-ct");
+    a.state().report("r-ct");
+    b.state().report("r-ct");
 }
 
 void make_peers(pbx_connector_api& a, pbx_connector_api& b) {
@@ -134,7 +134,7 @@ void send_ct_complete(pbx_connector_api& leg, transfer_end end) {
     if (!name.empty())
         facilities.emplace_back(
             fty_event_name_identification{.kind = connected_name, .name = name});
-    leg.xmit_facilities(std::move(facilities));
+    leg.xmit(sig_event_facility{.facilities = event_to_packet(std::move(facilities))});
 }
 
 } // namespace tarv_os

@@ -20,7 +20,7 @@ public:
         parties().own.h323 = target.name;
         marks().has_media = true;
         marks().calling_number_given = true;
-        set_user(user);
+        owner().set(user);
         intercepts().make<refusal_catcher>();
     }
 

@@ -99,7 +99,7 @@ void pbx_transfering::call_back() {
         return failed(cause_ie::of(cause_subscriber_absent));
     if (!has_turn() || is_busy(*user_)) {
         timer_.start(retry_ticks);
-        return transferred_.set_flag(call_flag::waiting, true);
+        return transferred_.state().set_flag(call_flag::waiting, true);
     }
     phase_ = phase::calling_back;
     if (const route_result result = attempt_for(transferred_).call_phones(*user_, facilities(0));
@@ -113,7 +113,7 @@ void pbx_transfering::end() {
     transferred_.pbx().router().transfers().under_way.erase(place_);
     timer_.stop();
     remove();
-    transferred_.set_flag(call_flag::waiting, false);
+    transferred_.state().set_flag(call_flag::waiting, false);
     if (user_)
         user_->calls().transfer_removed(transferred_);
 }

@@ -26,7 +26,7 @@ public:
     pbx_parked(pbx_user& at, int32_t position) : pbx_connector_api(at.pbx()) {
         parties().own = at.address();
         marks() = {.has_media = true, .shown = true, .line_index = position};
-        set_parked();
+        state().set_parked();
     }
 
 private:
@@ -63,14 +63,13 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
         return nullptr;
     pbx_connector_api& party = *leg.links().peer();
     pbx_parked& parked = at.pbx().legs().make<pbx_parked>(at, *free);
-    parked.set_user(at);
-    parked.set_call_id(party.call_id());
-    parked.set_conference_id(party.conference_id());
+    parked.owner().set(at);
+    parked.set_ids(party.ids());
     parked.parties().replaced_leg = leg.id();
 
     make_peers(party, parked);
-    parked.add_to_user({});
-    parked.report_state();
+    parked.owner().add_call({});
+    parked.state().report();
     if (party.links().peer() == &parked && !party.released())
         play_music_on_hold(party);
     return parked.ended() ? nullptr : &parked;
@@ -121,7 +120,7 @@ bool pick_up(pbx_user& user, const pickup_wish& wish) {
         return false;
     return move_to_phones(*waiting->links().partner(), user,
                           facility_list(fty_event_cp_pick_exe{
-                              .call_id = waiting->call_id(),
+                              .call_id = waiting->ids().call,
                               .picking_up = party_of(user.address()),
                               .party_to_retrieve = party_of(waiting->parties().own)}));
 }

@@ -40,7 +40,7 @@ private:
             return source->release();
         if (!listener->state().was_connected())
             listener->xmit(sig_event_progress{.in_band_info = true});
-        listener->set_flag(call_flag::hears_music, kind_ == tone_kind::music_on_hold);
+        listener->state().set_flag(call_flag::hears_music, kind_ == tone_kind::music_on_hold);
     }
 
     const tone_kind kind_;

@@ -75,8 +75,8 @@ void pbx_soap_call::queue_item(const char* message, bool active) {
             add_info(std::move(*conference));
             conf_reported_ = true;
         }
-    if (active && leg_ && !leg_->marks().cause.empty())
-        add_info({"cause", leg_->marks().cause.value()});
+    if (active && leg_ && !leg_->state().cause().empty())
+        add_info({"cause", leg_->state().cause().value()});
     session.queue_call_item(pbx_soap_call_item(
         session.version(), {leg_, owner_.handle(), handle(), active, message,
                             std::exchange(infos_, {}), std::exchange(parties_, {})}));

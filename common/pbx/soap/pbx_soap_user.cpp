@@ -114,7 +114,7 @@ int32_t pbx_soap_user::pick_up(pbx_connector_api& caller) {
     const endpoint_addr& party = caller.parties().own;
     pickup_call_ = call.get();
     move_to_phones(caller, user_,
-                   facility_list(fty_event_cp_pick_exe{.call_id = caller.call_id()},
+                   facility_list(fty_event_cp_pick_exe{.call_id = caller.ids().call},
                                  fty_event_ct_setup{UINT32_MAX, party.number, party.h323}));
     if (!std::exchange(pickup_call_, nullptr))
         return call->handle();

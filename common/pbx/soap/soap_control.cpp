@@ -80,9 +80,7 @@ static void user_ct_complete(pbx_connector_api& leg, soap_request& request) {
         leg.xmit_fty(std::move(complete));
 }
 
-static void user_ctrl_call(soap_request& request) {
-    if (pbx_connector_api* leg = requested_leg(request))
-        leg->control(request.get_string("info").view());
+static void user_ctrl_call(soap_request& request) { // no kind of leg takes such commands
     request.answer().put_string("return", "<ok/>");
 }
 
@@ -205,7 +203,7 @@ static void user_reroute(soap_request& request) {
     if (const pbx_soap_call* call = pbx_soap_call::find(request); call && call->leg()) {
         pbx_user& by = call->owner().user();
         if (pbx_connector_api* other = call->leg()->links().partner())
-            done = other->reroute(by, requested_target(request, by));
+            done = redirect(*other, by, requested_target(request, by));
     }
     request.answer().put_bool("return", done);
 }

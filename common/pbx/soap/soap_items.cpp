@@ -33,9 +33,9 @@ static std::string soap_id_text(const std::array<uint8_t, 16>& id) {
 }
 
 std::optional<pbx_soap_info> soap_conference_info(const pbx_connector_api& leg) {
-    if (leg.conference_id() == call_identifier{})
+    if (leg.ids().conference == call_identifier{})
         return std::nullopt;
-    return pbx_soap_info{"conf", 0, soap_id_text(leg.conference_id())};
+    return pbx_soap_info{"conf", 0, soap_id_text(leg.ids().conference)};
 }
 
 static void write_infos(soap_writer& item, uint32_t version,

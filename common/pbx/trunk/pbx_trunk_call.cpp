@@ -3,6 +3,7 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/transfer.h"
 #include "common/pbx/trunk/name_dialling.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/voip/fty_event.h"
@@ -42,7 +43,7 @@ void pbx_trunk_call::trunk_ends() {
     const bool disconnected = hangup_timer_.running();
     remove();
     leg_ended(left);
-    if (left.holds_setup() || connect_faked_ || disconnected)
+    if (left.setup().held || connect_faked_ || disconnected)
         left.release();
 }
 
@@ -97,7 +98,7 @@ bool pbx_trunk_call::follow_fake_connect(event& e) {
         media.channels && !std::exchange(media_answered_, true))
         line.send(sig_event_channels{.media = std::move(media)});
     if (const std::optional<call_message> message = message_to_endpoint(e))
-        line.set_call_state(*message);
+        line.state().note(*message);
     return false;
 }
 
@@ -132,8 +133,8 @@ bool pbx_trunk_call::divert_once(diversion kind, const endpoint_addr& to, uint16
         return false;
     diverted_ |= kind;
     const endpoint_addr& called = leg()->parties().remote;
-    return leg()->reroute(
-        trunk_.user(), party_of(to),
+    return redirect(
+        *leg(), trunk_.user(), party_of(to),
         facility_list(fty_event_diverting_leg2{.counter = reason != reason_unknown,
                                                .reason = reason,
                                                .original_reason = reason,
@@ -147,10 +148,10 @@ void pbx_trunk_call::take_from_line(sig_event_setup& setup) {
     setup.cgpn = config().outside_from_line(setup.cgpn, trunk_.user().calling_number().digits());
     line.parties().own.set_number(setup.cgpn);
     if (config().no_resp.is_set() && line.marks().has_media)
-        line.facilities().emplace_back(fty_event_tarvelonics_pbx_control{.control = 1});
+        line.setup().facilities.emplace_back(fty_event_tarvelonics_pbx_control{.control = 1});
     if (config().no_name) {
         line.marks().no_name = true;
-        erase_facilities<fty_event_name_identification>(line.facilities());
+        erase_facilities<fty_event_name_identification>(line.setup().facilities);
     }
 
     sig_party called{config().extension_from_line(setup.cdpn), setup.dest_email};
@@ -167,13 +168,13 @@ void pbx_trunk_call::take_from_line(sig_event_setup& setup) {
     line.parties().remote.h323 = setup.dest_email;
     if (!meant) {
         collected_ = setup.cdpn;
-        line.hold_setup(setup);
+        line.setup().held = std::make_unique<sig_event_setup>(setup);
     }
 }
 
 bool pbx_trunk_call::intercept_recv(event& e) {
     if (e.is<sig_event_setup>())
-        return !leg()->holds_setup();
+        return !leg()->setup().held;
     if (auto* info = e.as<sig_event_info>())
         return outgoing_ || alerted_ || take_digits(*info);
     if (e.is<sig_event_conn>()) {
@@ -189,7 +190,7 @@ bool pbx_trunk_call::intercept_recv(event& e) {
 
 bool pbx_trunk_call::take_digits(sig_event_info& info) {
     endpoint_addr& remote = leg()->parties().remote;
-    if (leg()->holds_setup()) {
+    if (leg()->setup().held) {
         collected_.append(std::exchange(info.cdpn, {}));
         const std::optional<sig_party> meant =
             dial_name(config(), leg()->pbx().users(), collected_, info.sending_complete);
@@ -206,7 +207,7 @@ bool pbx_trunk_call::take_digits(sig_event_info& info) {
     dialled.append(info.cdpn);
     if (looped_back_ || !trunk_.loops_back({dialled}))
         return true;
-    looped_back_ = leg()->reroute(trunk_.user(), party_of(config().loopback));
+    looped_back_ = redirect(*leg(), trunk_.user(), party_of(config().loopback));
     return false;
 }
 

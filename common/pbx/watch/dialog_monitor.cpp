@@ -14,7 +14,7 @@ public:
         : pbx_connector_api(pbx), tell_end_(std::move(ended)) {}
 
     void describe(const fty_event_cp_group_indication_on& on) {
-        set_call_id(on.call_id);
+        set_ids({.call = on.call_id});
         parties().own = {.number = on.member.number, .h323 = on.member.name};
         parties().remote = {.number = on.parked_calling.number,
                             .h323 = on.parked_calling.name,
@@ -26,15 +26,15 @@ public:
         using enum call_message;
         const bool called = word & call_flag::to_endpoint;
         if (state().is(call_state::idle))
-            set_call_state(called ? r_setup : x_setup);
+            state().note(called ? r_setup : x_setup);
         const auto code = static_cast<call_state>(word & 0x0f);
         if (code == call_state::alerting && !state().is(code))
-            set_call_state(called ? x_alert : r_alert);
+            state().note(called ? x_alert : r_alert);
         else if (code == call_state::connected && !state().is(code))
-            set_call_state(called ? x_conn : r_conn);
+            state().note(called ? x_conn : r_conn);
         else if (code == call_state::parked && !state().is(code))
-            set_parked();
-        set_flag(call_flag::holding, word & call_flag::holding);
+            state().set_parked();
+        state().set_flag(call_flag::holding, word & call_flag::holding);
     }
 
 private:
@@ -123,7 +123,7 @@ private:
     }
 
     void end_remote(remote_dialog& leg) {
-        remote_.erase(leg.call_id());
+        remote_.erase(leg.ids().call);
         remove(leg);
         leg.end();
     }

@@ -67,7 +67,7 @@ private:
     }
 
     void dialog_added(pbx_connector_api& added, bool) override {
-        const dialog_key key(added.call_id(), added.user());
+        const dialog_key key(added.ids().call, added.user());
         dialogs_[key].legs.push_back(&added);
         watched_[&added] = {key, &added.intercepts().make<leg_watch>(*this, key)};
         indicate(key);
@@ -112,7 +112,7 @@ private:
         const endpoint_addr& remote = shown.parties().remote;
         const bool names = (rights_ & pbx_right::ids) &&
                            (!remote.number.is_restricted() || pbx.settings().int_no_clir);
-        return {.call_id = shown.call_id(),
+        return {.call_id = shown.ids().call,
                 .call_type = indicated_call_type(shown),
                 .member = member,
                 .parked_calling = names ? party_of(remote) : sig_party(),

@@ -133,13 +133,13 @@ bool pbx_monitor::forward() {
     forwarding_leg& leg =
         pbx_.legs().make<forwarding_leg>(pbx_, [this](event& e) { on_forwarded(e); });
     leg_ = &leg;
-    leg.set_user(*owner_);
+    leg.owner().set(*owner_);
     leg.parties().own = identity_.address;
     call_offer offer{.facilities = group_facilities()};
     offer.facilities.insert(offer.facilities.begin(), subscribe_facility());
     offer.set_calling(leg);
     offer.set_called(request_.target);
-    leg.set_call_state(call_message::x_setup);
+    leg.state().note(call_message::x_setup);
     if (pbx_.router().route(*owner_, leg, std::move(offer.setup), std::move(offer.facilities)))
         return true;
     unbind();

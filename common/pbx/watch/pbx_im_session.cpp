@@ -80,12 +80,12 @@ void pbx_im_session::on_end() {
 }
 
 void pbx_im_session::offer(pbx_user& user, pbx_connector_api& caller) {
-    set_user(user);
+    owner().set(user);
     offered_to_ = user.ref();
     parties().own = user.address();
     parties().remote = address_seen_by(caller, &user);
     links().serve(&caller);
-    set_call_state(call_message::r_setup);
+    state().note(call_message::r_setup);
     user.im().observers().tell([&](pbx_im_session_info& info) {
         if (!ended() && !state().was_connected())
             info.im_session_added(*this);
@@ -111,13 +111,13 @@ pbx_im_session* im_call(pbx_user& user, pbx_im_session_ep& ep, const sig_party& 
     if (!found || user.ending())
         return nullptr;
     pbx_im_session& session = pbx.legs().make<pbx_im_session>(pbx);
-    session.set_user(user);
+    session.owner().set(user);
     session.parties().own = user.address();
     session.parties().remote = {.number = target.number,
                                 .h323 = target.name,
                                 .cn = found.object->address().cn,
                                 .dn = found.object->address().dn};
-    session.set_call_state(call_message::x_setup);
+    session.state().note(call_message::x_setup);
     session.add_ep(ep);
 
     call_offer offer{.facilities = facility_list(fty_event_im_setup{})};

@@ -27,7 +27,7 @@ monitor_request subscription::request_of_call() const {
                             .retry = monitor_retry::no,
                             .local_only = true};
     if (is_from_pbx())
-        request.on_behalf_of = {leg()->parties().own, groups_among(leg()->facilities())};
+        request.on_behalf_of = {leg()->parties().own, groups_among(leg()->setup().facilities)};
     return request;
 }
 
@@ -49,8 +49,8 @@ void subscription::connect_or_release(const endpoint_addr& target, bool up, uint
             fty_event_name_identification{.kind = connected_name,
                                           .name = target.dn.empty() ? target.cn : target.dn},
             fty_event_monitor_allow{.flags = rights})),
-        .url = find_facility<fty_event_presence_subscribe>(leg()->facilities()) ? target.extra
-                                                                                : text(),
+        .url = find_facility<fty_event_presence_subscribe>(leg()->setup().facilities) ? target.extra
+                                                                                      : text(),
         .cn_name = from_outside ? leg()->pbx().settings().with_domain(target.h323) : target.h323});
 }
 
@@ -85,7 +85,8 @@ private:
     }
     void presence_flags(uint32_t rights) override { tell_rights(rights); }
     void presence_update(const std::vector<fty_event_presence_notify>& entries) override {
-        leg()->xmit_facilities({entries.begin(), entries.end()});
+        leg()->xmit(
+            sig_event_facility{.facilities = event_to_packet({entries.begin(), entries.end()})});
     }
 };
 

@@ -43,13 +43,13 @@ void pbx_client_call::report_start(const pbx_connector_api& leg, direction way) 
     call.number_attribute("id", id_)
         .text_if_any("hw", leg.parties().device)
         .attribute("direction", way == direction::outgoing ? "outgoing" : "incoming");
-    if (leg.conference_id() != call_identifier{})
-        call.attribute("conf", lib_string("%.16H", leg.conference_id()));
+    if (leg.ids().conference != call_identifier{})
+        call.attribute("conf", lib_string("%.16H", leg.ids().conference));
     call.flag("dtmf", leg.marks().accepts_key_presses);
     const bool shows_restricted = leg.pbx().settings().int_no_clir;
-    if (const auto* transfer = find_facility<fty_event_ct_setup>(leg.facilities()))
+    if (const auto* transfer = find_facility<fty_event_ct_setup>(leg.setup().facilities))
         add_client_party(call, "ct", {transfer->transferring, transfer->name}, shows_restricted);
-    if (const auto* diversion = find_facility<fty_event_diverting_leg2>(leg.facilities())) {
+    if (const auto* diversion = find_facility<fty_event_diverting_leg2>(leg.setup().facilities)) {
         add_client_party(call, "cf-original", diversion->original_called, shows_restricted,
                          diversion->original_called_info);
         add_client_party(call, "cf-diverting", diversion->diverting, shows_restricted,
@@ -77,7 +77,7 @@ void pbx_client_call::report_state() {
         rang_as_ = number;
     else if (*rang_as_ != number) // it has been transferred
         activity_ = note_ = {};
-    const uint8_t cause = leg()->marks().cause.value();
+    const uint8_t cause = leg()->state().cause().value();
     xml_body_writer update(xml_declaration::none, "update-call");
     update.root()
         .number_attribute("id", id_)

@@ -53,7 +53,7 @@ void pbx_client_im_call::im_state_changed(pbx_im_session& session, im_state stat
     leg_ = &session;
     if (state == im_state::down) {
         leg_ = nullptr;
-        cause_ = session.marks().cause.value();
+        cause_ = session.state().cause().value();
     }
     chat_->state_changed(*this);
 }

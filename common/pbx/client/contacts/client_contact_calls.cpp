@@ -55,8 +55,8 @@ void pbx_client_contact_call::show(pbx_connector_api& leg, bool to_endpoint) {
     xml_body_writer update(xml_declaration::none, "add-contact-call");
     const xml_body_node call = name_in(update);
     call.attribute("direction", to_endpoint ? "incoming" : "outgoing");
-    if (leg.conference_id() != call_identifier{})
-        call.attribute("conf", lib_string("%H", leg.conference_id()));
+    if (leg.ids().conference != call_identifier{})
+        call.attribute("conf", lib_string("%H", leg.ids().conference));
     session_.queue_notification(update.to_packet());
     watch_leg(leg);
 }
@@ -82,7 +82,7 @@ std::unique_ptr<pbx_pickup_req> pbx_client_contact_call::pick_up() {
         return nullptr;
     pbx_pickup_req_info& observer = *this;
     return std::make_unique<pbx_pickup_req>(session_.user(), observer,
-                                            pickup_wish{.call_id = leg()->call_id()});
+                                            pickup_wish{.call_id = leg()->ids().call});
 }
 
 void pbx_client_contact_call::pickup_result(bool ok) {

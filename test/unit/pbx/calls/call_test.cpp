@@ -1,7 +1,6 @@
 // The road of one call: who it is from, where it goes, and how it ends.
-#include "common/os/log_events.h"
-#include "common/pbx/legs/call_record.h"
 #include "common/pbx/legs/pbx_connector_intern.h"
+#include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/user_registrations.h"
 #include "test/unit/pbx/calls/office.h"
 
@@ -168,7 +167,7 @@ TEST(pbx_call, intercept_turns_a_refusal_into_another_way) {
         struct hook final : pbx_intercept {
             bool intercept_xmit(event& e) override {
                 return !e.is<sig_event_rel>() || std::exchange(tried, true) ||
-                       !leg()->reroute(*leg()->user(), sig_party::from_text("30"));
+                       !redirect(*leg(), *leg()->user(), sig_party::from_text("30"));
             }
             bool tried = false;
         };
@@ -194,7 +193,7 @@ TEST(pbx_call, intercept_turns_a_refusal_into_another_way) {
 TEST(pbx_call, held_setup_goes_where_the_leg_says_when_a_digit_passes) {
     struct holder final : pbx_connector_info {
         void connector_added(pbx_connector_api& leg, const leg_start& start) override {
-            leg.hold_setup(*start.setup);
+            leg.setup().held = std::make_unique<sig_event_setup>(*start.setup);
         }
     } observer;
     office rig;
@@ -222,21 +221,11 @@ TEST(pbx_call, api_call_has_no_peer_and_an_offer_that_a_phone_takes) {
     EXPECT_TRUE(in->closed());
 }
 
-TEST(pbx_call, internal_leg_keeps_a_record_and_without_a_user_ends_with_the_answer) {
+TEST(pbx_call, internal_leg_without_a_user_ends_with_the_answer) {
     office rig;
     auto& leg = rig.pbx().legs().make<pbx_connector_intern>(rig.pbx());
-    leg.parties().remote.set_e164("20");
-    leg.begin_record(std::make_unique<call_record>(rig.user("anna"), party_number::from_text("10"),
-                                                   call_record::direction::from));
-    pbx_cdr_add_event(leg, "setup-from");
     ASSERT_TRUE(rig.pbx().router().route(rig.user("anna"), leg, pbx_phone::setup_to("20")));
     const fake_call_ptr in = rig.bob.call();
     in->answer();
     EXPECT_TRUE(in->closed());
-
-    const auto& sent = rig.log().last<log_event_packet>();
-    EXPECT_EQ(sent.kind, log_kind::call_record);
-    EXPECT_TRUE(
-        str::contains(sent.data.str(), R"(cn="anna" e164="10" dir="from"><event msg="setup-from")"))
-        << sent.data.str();
 }

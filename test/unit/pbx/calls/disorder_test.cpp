@@ -199,7 +199,7 @@ private:
     void dial() {
         std::vector<event> facilities;
         if (const pbx_connector_api* wanted = any_leg(); wanted && one_in(5))
-            facilities.emplace_back(fty_event_cp_pick_direct{wanted->call_id()});
+            facilities.emplace_back(fty_event_cp_pick_direct{wanted->ids().call});
         else if (one_in(8))
             facilities.emplace_back(fty_event_ct_setup{identity_});
         const bool subscribes = facilities.empty() && one_in(10);
@@ -268,7 +268,7 @@ private:
             return void(transfer(*leg, *other));
         case 4:
             if (leg->marks().shown && leg->links().partner())
-                leg->links().partner()->reroute(*user, any_party());
+                redirect(*leg->links().partner(), *user, any_party());
             return;
         case 5:
             return void(rig_.pbx().wakeups().run_wakeup(*user, "7"));

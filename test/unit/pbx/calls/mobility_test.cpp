@@ -1,4 +1,5 @@
 // A mobile phone as a device of its user.
+#include "common/os/log_events.h"
 #include "common/pbx/mobility/mobility.h"
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/record/record_xml.h"
@@ -175,6 +176,23 @@ TEST(pbx_mobility, rings_dials_toggles_and_is_called_again) {
     carol->hang_up();
     EXPECT_EQ(again->cause(), cause_normal);
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
+}
+
+TEST(pbx_mobility, call_is_recorded) {
+    mobile_office rig;
+    const auto [anna, mobile] = rig.ring(rig.anna, "20", rig.line);
+    mobile->alert();
+    mobile->answer();
+    anna->hang_up();
+    const auto& sent = rig.log().last<log_event_packet>();
+    EXPECT_EQ(sent.kind, log_kind::call_record);
+    const std::string record = sent.data.str();
+    EXPECT_TRUE(str::contains(record, R"( cn="bob" e164="20" dir="to"><event msg="setup-to")"))
+        << record;
+    size_t at = 0;
+    for (const char* message : {"setup-to", "alert-from", "conn-from", "rel-to"})
+        at = record.find(lib_string(R"(<event msg="%s" time=")", message), at);
+    EXPECT_NE(at, record.npos) << record;
 }
 
 TEST(pbx_mobility, what_becomes_of_a_call_that_rings_only_there) {

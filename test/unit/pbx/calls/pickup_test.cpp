@@ -40,7 +40,7 @@ TEST(pbx_pickup, takes_only_calls_that_the_user_is_shown) {
             const auto [anna, bob] = rig.ring(rig.anna, "20", rig.bob);
             if (by_phone) {
                 const fake_call_ptr carol = rig.carol.dial(pbx_phone::setup_to(
-                    "20", facility_list(fty_event_cp_pick_direct{rig.leg_of("bob").call_id()})));
+                    "20", facility_list(fty_event_cp_pick_direct{rig.leg_of("bob").ids().call})));
                 EXPECT_EQ(carol->heard(), may ? "SIG_CONN" : "SIG_REL");
                 EXPECT_EQ(anna->joined_anew_with(*carol), may);
             } else {

@@ -1,5 +1,6 @@
 // The object "trunk", with its gateways on the test's stack.
 #include "common/pbx/admin/user_element.h"
+#include "common/pbx/routing/transfer.h"
 #include "common/pbx/trunk/pbx_trunk_user.h"
 #include "test/unit/pbx/calls/office.h"
 
@@ -183,7 +184,7 @@ TEST(pbx_trunk, no_call_from_the_line_leaves_by_it) {
     EXPECT_TRUE(rig.carol.call());
 
     const conversation talk{rig.call_in("10"), rig.anna.call()};
-    EXPECT_TRUE(rig.leg_of("line").reroute(rig.user("anna"), sig_party::from_text("0123")));
+    EXPECT_TRUE(redirect(rig.leg_of("line"), rig.user("anna"), sig_party::from_text("0123")));
     serial_queue_run();
     EXPECT_TRUE(talk.called->closed());
     rig.carol.call()->answer();

@@ -103,7 +103,7 @@ TEST_F(client_calls, are_transferred) {
     EXPECT_EQ(of_bob.ask("call-transfer", {{"id", "0"}, {"number", "30"}, {"name", ""}}), "ok");
     const fake_call_ptr in = carol.call();
     const std::string conference =
-        lib_string("%.16H", user("carol").calls().legs().front()->conference_id());
+        lib_string("%.16H", user("carol").calls().legs().front()->ids().conference);
     EXPECT_EQ(of_carol.updates(),
               "<add-call id='0' hw='carol' direction='incoming' conf='" + conference +
                   "'><ct name='bob' number='20'/><cf-original name='anna' number='10'/>"

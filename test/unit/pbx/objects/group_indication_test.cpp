@@ -51,7 +51,7 @@ TEST_F(pbx_indications, follow_a_call_at_each_phone) {
     const fake_call_ptr lamp = anna.call(), other_lamp = second.call();
     ASSERT_TRUE(lamp && other_lamp);
     const auto& first = lamp->last<fty_event_cp_group_indication_on>();
-    EXPECT_EQ(first.call_id, leg_of("bob").call_id());
+    EXPECT_EQ(first.call_id, leg_of("bob").ids().call);
     EXPECT_EQ(first.member.number.digits(), "10");
     EXPECT_EQ(std::tuple(first.inbound_call, first.sig_call_state, first.park_position),
               std::tuple(true, 0x81u, 0xffffffffu));

@@ -1,4 +1,4 @@
-#include "common/pbx/legs/call_record.h"
+#include "common/pbx/mobility/call_record.h"
 
 #include "common/os/log_events.h"
 #include "common/pbx/legs/facility_list.h"
@@ -34,11 +34,11 @@ void call_record::add_event(const pbx_connector_api& leg, const char* message,
         .number_attribute("time", kernel::get_date())
         .attribute("e164", text::unless_empty(party.number.digits()))
         .attribute("h323", text::unless_empty(party.name.utf8()))
-        .attribute("conf", hex_of(leg.conference_id()));
+        .attribute("conf", hex_of(leg.ids().conference));
 }
 
 void call_record::note_transfer_origin(const pbx_connector_api& leg) {
-    const auto* transfer = find_facility<fty_event_ct_setup>(leg.facilities());
+    const auto* transfer = find_facility<fty_event_ct_setup>(leg.setup().facilities);
     if (transfer && !std::exchange(origin_noted_, true))
         add_event(leg, "transfer-from", {transfer->transferring, transfer->name});
 }
@@ -48,16 +48,6 @@ void call_record::send(const pbx_connector_api& leg) {
     for (const serial_ref& taker : leg.pbx().links().call_records)
         leg.pbx().own_serial().send(taker,
                                     log_event_packet{.data = whole, .kind = log_kind::call_record});
-}
-
-void pbx_cdr_add_event(pbx_connector_api& leg, const char* message) {
-    if (call_record* record = leg.record())
-        record->add_event(leg, message);
-}
-
-void note_transfer_origin(pbx_connector_api& leg) {
-    if (call_record* record = leg.record())
-        record->note_transfer_origin(leg);
 }
 
 } // namespace tarv_os

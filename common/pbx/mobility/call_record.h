@@ -28,8 +28,4 @@ private:
     bool origin_noted_ = false;
 };
 
-// Each does nothing for a leg that keeps no record. A message is "setup-to", "conn-from" or alike.
-void pbx_cdr_add_event(pbx_connector_api& leg, const char* message);
-void note_transfer_origin(pbx_connector_api& leg);
-
 } // namespace tarv_os
