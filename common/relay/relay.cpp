@@ -100,7 +100,7 @@ bool relay::cmd(arguments args) {
 uint8_t relay::query(uint8_t value) {
     gatekeeper_->routes.reset_counters();
     for (const relay_entity* call : calls_.all())
-        gatekeeper_->routes.count_call(call->routing.counter);
+        gatekeeper_->routes.count_call(call->routing.counter());
     return value;
 }
 

@@ -55,7 +55,7 @@ std::optional<std::string> relay::text_command(arguments words) {
         return gatekeeper_->routes.counters_text();
     if (is("calls")) {
         for (const relay_entity* call : calls_.all())
-            lines += lib_string("%10s %s\r\n", call->state_name(), call_log_text(*call));
+            lines += lib_string("%10s %s\r\n", call->progress.state_name(), call_log_text(*call));
         return lines;
     }
     if (!is("ifs"))

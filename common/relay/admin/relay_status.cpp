@@ -25,13 +25,13 @@ static void add_call_side(xml_io& xml, xml_io::index element, const relay_connec
 packet call_xml(const relay_entity& call) {
     xml_io xml;
     const auto element = xml.add_tag(xml_io::none, "call");
-    xml.add_attrib(element, "state", call.state_name());
+    xml.add_attrib(element, "state", call.progress.state_name());
     xml.add_attrib(element, "type", call.type_name());
-    xml.add_attrib_int(element, "time", static_cast<int32_t>(call.history.begun));
-    if (!call.routing.counter.empty())
-        xml.add_attrib(element, "counter", call.routing.counter);
-    if (!call.cause.empty())
-        xml.add_attrib(element, "cau", cause_text_for_others(call.cause.value()));
+    xml.add_attrib_int(element, "time", static_cast<int32_t>(call.progress.begun()));
+    if (!call.routing.counter().empty())
+        xml.add_attrib(element, "counter", call.routing.counter());
+    if (const cause_ie& cause = call.routing.cause(); !cause.empty())
+        xml.add_attrib(element, "cau", cause_text_for_others(cause.value()));
     add_call_side(xml, xml.add_tag(element, "a"), call.accept);
     add_call_side(xml, xml.add_tag(element, "b"), call.call);
     return xml.encode();

@@ -8,24 +8,9 @@
 
 namespace tarv_os {
 
-static void begin_clearing(relay_entity& call) {
-    call.state = relay_call_state::clearing;
-    if (!call.history.disconnected)
-        call.history.disconnected = kernel::get_date();
-}
-
-static void take_cause(relay_entity& call, const cause_ie& cause) {
-    if (cause.empty())
-        return;
-    const bool number_counts = !call.routing.flags.has(map_flag::wrong_number_ends);
-    call.routing.no_retry |= !cause_in_failure_set(
-        cause, number_counts ? failure_causes::all : failure_causes::not_the_number);
-    call.cause = cause;
-}
-
 // An ISDN caller who finds an H.323 party busy may ask to be called back.
 static bool may_be_completed(const relay_connector& from, const cause_ie& cause) {
-    return cause.value() == cause_user_busy && !from.is_incoming() && from.entity.channel &&
+    return cause.value() == cause_user_busy && !from.is_incoming() && from.entity.has_media() &&
            from.speaks(voip_protocol::h323);
 }
 
@@ -34,17 +19,17 @@ void on_disc(relay_connector& from, event& e) {
     relay_connector& to = from.other();
     sig_event_disc& disc = *e.as<sig_event_disc>();
     const bool completable = may_be_completed(from, disc.cause), in_band_info = disc.in_band_info;
-    begin_clearing(call);
+    call.progress.clear();
     pass_facilities(from, e);
     if (completable && !call.completion.is_recall)
         offer_completion(to, disc.facilities);
-    take_cause(call, disc.cause);
+    call.routing.leg_ended(disc.cause);
     call.relay.records.call_event("Disc", from);
     from.in_band_info = in_band_info;
 
     if (!to.has_call()) {
         from.send(sig_event_rel{});
-    } else if (from.ref || !call.routing.no_retry) { // the other leg may get a new partner
+    } else if (from.ref || !call.routing.is_settled()) { // the other leg may get a new partner
         from.send(sig_event_disc{});
         if (in_band_info)
             to.send(sig_event_progress{.media = {.command = channels_command::select},
@@ -64,12 +49,12 @@ void on_disc(relay_connector& from, event& e) {
 
 static void pass_release(relay_connector& to, sig_event_rel& rel) {
     if (to.disconnect_sent || !to.generates_tones())
-        return to.deliver(sig_event_rel{.cause = to.entity.cause,
+        return to.deliver(sig_event_rel{.cause = to.entity.routing.cause(),
                                         .user_user = std::move(rel.user_user),
                                         .facilities = std::move(rel.facilities),
                                         .display = std::move(rel.display)});
     to.play(tone::busy);
-    to.deliver(sig_event_disc{.cause = to.entity.cause,
+    to.deliver(sig_event_disc{.cause = to.entity.routing.cause(),
                               .in_band_info = true,
                               .user_user = std::move(rel.user_user),
                               .facilities = std::move(rel.facilities),
@@ -78,7 +63,7 @@ static void pass_release(relay_connector& to, sig_event_rel& rel) {
 
 static bool preempt_another_call(relay_entity& emergency) {
     for (relay_entity* other : emergency.relay.calls.all()) {
-        if (other->routing.flags.has(map_flag::preempts))
+        if (other->routing.has(map_flag::preempts))
             continue;
         for (relay_connector* leg : {&other->call, &other->accept}) {
             if (leg->at.id == emergency.call.at.id && leg->has_call() && leg->channel()) {
@@ -93,7 +78,7 @@ static bool preempt_another_call(relay_entity& emergency) {
 static void retry(relay_entity& call) {
     call.accept.send_to_channel(channel_event_pause{});
     call.accept.paused = true;
-    if (call.routing.flags.has(map_flag::preempts) && preempt_another_call(call))
+    if (call.routing.has(map_flag::preempts) && preempt_another_call(call))
         return call.timer.start(ticks_per_second);
     reset_for_retry(call);
     route_again(call);
@@ -116,9 +101,9 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
         break;
     }
     if (!to.has_call()) {
-        if (!call.channel)
+        if (!call.has_media())
             call.relay.completions.withdraw(to);
-    } else if (from.is_incoming() || call.routing.no_retry) {
+    } else if (from.is_incoming() || call.routing.is_settled()) {
         if (completable)
             offer_completion(to, rel.facilities);
         pass_release(to, rel);
@@ -132,7 +117,7 @@ static void release_leg(relay_connector& from, sig_event_rel& rel, relay_call_st
     relay_entity& call = from.entity;
     const bool completable = may_be_completed(from, rel.cause);
     from.close();
-    take_cause(call, rel.cause);
+    call.routing.leg_ended(rel.cause);
     call.timer.stop();
     call.relay.records.call_event("Rel", from);
     if (call.moh_relay) {
@@ -157,13 +142,13 @@ void on_rel(relay_connector& from, event& e) {
     }
     if (std::exchange(from.other().release_pending, false)) {
         event deferred = sig_event_rel{};
-        call.routing.no_retry = true;
+        call.routing.settle();
         on_rel(from.other(), deferred);
     }
-    const relay_call_state before = std::exchange(call.state, relay_call_state::clearing);
+    const relay_call_state before = call.progress.state();
     if (rel.cause.value() == cause_protocol_error)
         call.relay.records.report_fault(from, {protocol_error, "Protocol Error", "RELAY", 1});
-    begin_clearing(call);
+    call.progress.clear();
     const context_t line = from.line_context();
     pass_facilities(from, e);
     relay_connector* const moved = call.relay.calls.find_leg(line);
@@ -171,7 +156,7 @@ void on_rel(relay_connector& from, event& e) {
 }
 
 void release_if_idle(relay_entity& call) {
-    if (call.retired() || call.accept.has_call() || call.call.has_call() || call.by_enum.lookup)
+    if (call.retired() || call.accept.has_call() || call.call.has_call() || call.attempt.lookup)
         return;
     call.relay.records.log(call, "Free");
     call.relay.calls.remove(call);

@@ -67,15 +67,14 @@ std::string element_text(std::span<const uint8_t> octets) {
 }
 
 // Behind the three labels of units, amount and currency.
-std::string charge_text(const call_history& history, std::array<const char*, 3> labels) {
-    if (!history.charged_as_amount)
-        return history.charge_units ? lib_string("%s=%u", labels[0], history.charge_units) : "";
-    std::string currency = history.charge_currency;
+std::string charge_text(const call_charge& charge, std::array<const char*, 3> labels) {
+    if (!charge.is_amount)
+        return charge.units ? lib_string("%s=%u", labels[0], charge.units) : "";
+    std::string currency = charge.currency;
     std::erase(currency, ' ');
-    return lib_string("%s=%s", labels[1], history.charge_amount) +
-           (history.charge_currency.empty()
-                ? ""
-                : lib_string("%s=%s", labels[2], as_query_value(currency)));
+    return lib_string("%s=%s", labels[1], charge.amount) +
+           (charge.currency.empty() ? ""
+                                    : lib_string("%s=%s", labels[2], as_query_value(currency)));
 }
 
 class query_text {
@@ -145,14 +144,14 @@ std::string call_log_text(const relay_entity& call) {
     };
     std::string line = lib_string("%-25s %s/%s", replaced(dialled(b) + "->" + dialled(a), " ", '+'),
                                   sending_coder_text(a), sending_coder_text(b));
-    if (!call.routing.counter.empty())
-        line += "/" + call.routing.counter;
+    if (!call.routing.counter().empty())
+        line += "/" + call.routing.counter();
     line += " " + replaced(party(a) + "->" + party(b), " ", '+');
-    if (!call.cause.empty())
-        line += " Cause: " + cause_text_for_others(call.cause.value());
-    line += charge_text(call.history, {" Charge:units", " Charge:amount", " Charge:curr"});
-    if (call.history.rerouted_to)
-        line += lib_string(" Pr:called=%n", call.history.rerouted_to);
+    if (const cause_ie& cause = call.routing.cause(); !cause.empty())
+        line += " Cause: " + cause_text_for_others(cause.value());
+    line += charge_text(call.charge, {" Charge:units", " Charge:amount", " Charge:curr"});
+    if (call.diversion.rerouted_to)
+        line += lib_string(" Pr:called=%n", call.diversion.rerouted_to);
     return replaced(std::move(line), "\r\n", ' ');
 }
 
@@ -203,32 +202,32 @@ std::string call_records::record(const std::string& word, const relay_entity& ca
     query_text query{"?event=" + (leg ? lib_string("%s:%s", letter_of(*leg), word) : word)};
     query.add("time", std::to_string(static_cast<uint32_t>(now)));
     query.add("date", lib_string("%D", lib_gmtime(now)));
-    query.add("ref", hex(call.conference_id()));
+    query.add("ref", hex(call.ids.conference()));
     if (cross_leg) {
         query.add("xleg", letter_of(*cross_leg));
-        query.add("xref", hex(cross_leg->entity.conference_id()));
+        query.add("xref", hex(cross_leg->entity.ids.conference()));
     }
     if (leg)
         query.add("dir", leg->outgoing ? "out" : "in");
     add_parties(query, call.accept, call.call);
-    if (!call.setup.bc.empty())
-        query.add("bcaps", element_text(call.setup.bc.view()));
-    if (!call.cause.empty())
-        query.add("cause", element_text(call.cause.view()));
+    if (const auto& bearer = call.offer.setup.bc; !bearer.empty())
+        query.add("bcaps", element_text(bearer.view()));
+    if (const cause_ie& cause = call.routing.cause(); !cause.empty())
+        query.add("cause", element_text(cause.view()));
     if (const relay_connector& voip = call.accept.at.scn ? call.call : call.accept; !voip.at.scn) {
         query.add("xcoder", media_record_text(voip.tx_media));
         query.add("rcoder", media_record_text(voip.rx_media));
         query.add("xstats", statistics_text(voip.tx_media));
         query.add("rstats", statistics_text(voip.rx_media));
     }
-    const call_history& history = call.history;
-    query.add_date("alert_time", history.alerted);
-    query.add_date("connect_time", history.connected);
-    query.add_date("disc_time", history.disconnected);
+    const call_dates& dates = call.progress.dates();
+    query.add_date("alert_time", dates.alerted);
+    query.add_date("connect_time", dates.connected);
+    query.add_date("disc_time", dates.disconnected);
     query.add("srv_id", server_id_);
-    query.all += charge_text(history, {"&charge_units", "&charge_amount", "&charge_curr"});
-    if (history.rerouted_to)
-        query.add("pr_called", as_query_value(lib_string("%n", history.rerouted_to)));
+    query.all += charge_text(call.charge, {"&charge_units", "&charge_amount", "&charge_curr"});
+    if (call.diversion.rerouted_to)
+        query.add("pr_called", as_query_value(lib_string("%n", call.diversion.rerouted_to)));
     return query.all;
 }
 
@@ -248,10 +247,10 @@ bool call_records::passes_filter(relay_entity& call) const {
         return (id.empty() || leg.at.id == str::to_id8(id)) &&
                leg.remote.digits().starts_with(digits);
     };
-    const auto is_marked = [](const relay_entity& one) { return one.history.matches_filter; };
-    return call.history.matches_filter =
+    const auto is_marked = [](const relay_entity& one) { return one.is_logged; };
+    return call.is_logged =
                is_marked(call) || fits(call.accept) || fits(call.call) ||
-               std::ranges::any_of(calls_.with_conference_id(call.conference_id()), is_marked);
+               std::ranges::any_of(calls_.with_conference_id(call.ids.conference()), is_marked);
 }
 
 void call_records::log(relay_entity& call, const std::string& line) {

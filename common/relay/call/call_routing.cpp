@@ -48,29 +48,20 @@ call_numbers map_numbers(relay_entity& call, const gk_interface& at, map_directi
 namespace {
 
 bool fail_with(relay_entity& call, cause_ie cause, const char* word) {
-    call.cause = cause;
+    call.routing.fail(cause);
     call.relay.records.call_event(word, call);
     return false;
 }
 
 bool wait_for_digits(relay_entity& call) {
-    return !call.routing.sending_complete ||
+    return !call.routing.number_is_complete() ||
            fail_with(call, {0x81, 0x80 | cause_invalid_number}, "No-Route");
 }
 
 gk_route_result evaluate(relay_entity& call) {
     relay_context& relay = call.relay;
-    call_routing& routing = call.routing;
-    gk_route_request request = routing.source;
-    request.sending_complete = routing.sending_complete;
-    request.skip = routing.attempts;
-    gk_route_result found = find_route(relay.routes, relay.interfaces, request,
-                                       relay.records.trace_of_routing(relay.gk, call));
-    routing.sending_complete = found.sending_complete;
-    routing.enblock = found.enblock;
-    routing.dial_timeout = found.dial_timeout;
-    routing.no_retry = found.final;
-    routing.post_dial = found.post_dial;
+    gk_route_result found = call.routing.next(relay.routes, relay.interfaces,
+                                              relay.records.trace_of_routing(relay.gk, call));
     call.call.local = found.calling;
     call.call.remote = found.called;
     call.call.diverting = found.diverting;
@@ -86,10 +77,10 @@ void take_destination(relay_entity& call, const gk_route_result& found) {
                          call.relay.interfaces.is_private(to.static_reg()->addr);
     leg.reg_name = found.name;
     leg.peer_addr = to.settings().type == voip_type::gateway ? to.settings().addr : ip_addr();
-    call.routing.flags = found.map->flags;
-    call.by_enum.suffix = to.settings().enum_suffix;
-    if (call.channel)
-        call.relay.routes.count_call(call.routing.counter = found.map->counter);
+    call.attempt.post_dial = found.post_dial;
+    call.attempt.enum_suffix = to.settings().enum_suffix;
+    if (call.has_media())
+        call.routing.count_on(call.relay.routes, found.map->counter);
 }
 
 // None while the number doesn't tell which of a registrar's endpoints is meant.
@@ -105,26 +96,26 @@ std::optional<sig_event_setup> build_setup(relay_entity& call, const gk_interfac
     if (const gk_registration* endpoint = relay.registrar.find(called.handle))
         leg.at.private_net = relay.interfaces.is_private(endpoint->addr);
 
-    sig_event_setup setup = call.setup;
+    sig_event_setup setup = call.offer.setup;
     setup.cgpn = numbers.calling;
     setup.cdpn = numbers.called;
-    setup.redirecting = call.diversion ? numbers.diverting : party_number();
-    setup.sending_complete = call.routing.sending_complete;
-    const ucs2_text& caller = call.routing.calling_name;
+    setup.redirecting = call.diversion.last ? numbers.diverting : party_number();
+    setup.sending_complete = call.routing.number_is_complete();
+    const ucs2_text& caller = call.offer.calling_name;
     setup.source_email = caller ? caller : relay.interfaces.alias_name(numbers.calling);
-    setup.dest_email = leg.reg_name ? leg.reg_name : call.routing.called_name;
+    setup.dest_email = leg.reg_name ? leg.reg_name : call.offer.called_name;
     setup.reference = called.handle;
     setup.clear_addresses();
     setup.addr = leg.peer_addr;
     setup.conf_id = setup.call_id = std::nullopt;
     setup.media.command = channels_command::proposal;
-    setup.media.channel = call.channel;
+    setup.media.channel = call.offer.channel;
     if (setup.user_user.empty() && !map.uui.empty())
         setup.user_user = octets(byte_view('\3' + map.uui));
 
     const size_t comma = setup.cdpn.digits().find(',');
-    if (leg.at.scn && call.routing.post_dial.empty() && comma != std::string_view::npos) {
-        call.routing.post_dial = setup.cdpn.digits().substr(comma);
+    if (leg.at.scn && call.attempt.post_dial.empty() && comma != std::string_view::npos) {
+        call.attempt.post_dial = setup.cdpn.digits().substr(comma);
         setup.cdpn = with_digits(setup.cdpn, setup.cdpn.digits().substr(0, comma));
     }
     return setup;
@@ -135,9 +126,9 @@ void translate_facilities(relay_entity& call, sig_event_setup& setup) {
     setup.facilities = receive_fty(call.accept, carrier, std::move(setup.facilities));
     if (call.transfer.at == call_transfer::step::rerouting)
         setup.facilities = transfer_setup_facility(call);
-    if (!call.diversion || !setup.redirecting.digit_count())
+    if (!call.diversion.last || !setup.redirecting.digit_count())
         return;
-    fty_event_diverting_leg2 diversion = *call.diversion;
+    fty_event_diverting_leg2 diversion = *call.diversion.last;
     diversion.diverting.number = setup.redirecting;
     if (packet encoded = call.call.encode(std::move(diversion)))
         setup.facilities.add(std::move(encoded));
@@ -152,9 +143,8 @@ void give_up_attempt(relay_entity& call) {
     if (relay_media_relay* forwarding = call.media_relay.take())
         forwarding->detach();
     call.call.close();
-    call.relay.calls.end_lookup(call.by_enum.lookup);
-    call.by_enum = {};
-    call.held_setup.reset();
+    call.relay.calls.end_lookup(call.attempt.lookup);
+    call.attempt = {};
 }
 
 bool place_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event_setup setup) {
@@ -166,8 +156,8 @@ bool place_call(relay_entity& call, gk_interface& to, uint32_t options, sig_even
         return *sent;
     if (!make_call(call, to, options, setup))
         return false;
-    call.held_setup = std::move(setup);
-    if (call.by_enum.suffix)
+    call.attempt.held_setup = std::move(setup);
+    if (call.attempt.enum_suffix)
         return start_enum(call);
     send_held_setup(call);
     return true;
@@ -177,16 +167,15 @@ bool place_call(relay_entity& call, gk_interface& to, uint32_t options, sig_even
 
 bool route_call(relay_entity& call) {
     using outcome = gk_route_result::outcome;
-    call.release_counter();
+    call.routing.release_counter(call.relay.routes);
     if (replaces_another_call(call))
         return true;
     const gk_route_result found = evaluate(call);
     if (found.is == outcome::none && !found.cause.empty())
         return fail_with(call, found.cause, "DISC");
     if (found.is == outcome::none)
-        return call.cause.empty() &&
+        return call.routing.cause().empty() &&
                fail_with(call, {0x81, 0x80 | cause_unallocated_number}, "No-Route");
-    call.cause = {};
     if (found.is == outcome::incomplete)
         return wait_for_digits(call);
 
@@ -211,33 +200,31 @@ bool route_call(relay_entity& call) {
 void refuse_unrouted(relay_entity& call) {
     relay_connector& leg = call.accept;
     leg.play(tone::busy);
-    leg.send(sig_event_disc{.cause = call.cause, .in_band_info = leg.generates_tones()});
+    leg.send(sig_event_disc{.cause = call.routing.cause(), .in_band_info = leg.generates_tones()});
     release_if_idle(call);
 }
 
 void await_digits(relay_entity& call) {
-    if (!call.routing.enblock)
+    if (!call.routing.collects_digits())
         return;
     if (call.call.has_call() || call.call.hook)
         call.timer.stop();
     else
-        call.timer.start(call.routing.dial_timeout);
+        call.timer.start(call.routing.dial_timeout());
 }
 
 void route_again(relay_entity& call) {
     route_call(call) ? await_digits(call) : refuse_unrouted(call);
 }
 
-void reset_for_retry(relay_entity& call) {
+void reset_for_retry(relay_entity& call, retry_at where) {
     relay_connector& leg = call.call;
     if (relayfty_call* hook = leg.hook.take())
         hook->end();
     give_up_attempt(call);
     static_cast<leg_facts&>(leg) = {};
-    ++call.routing.attempts;
-    call.routing.no_retry = false;
-    call.routing.sending_complete = call.accept.sending_complete;
-    call.state = relay_call_state::dialing;
+    call.routing.retry(where, call.accept.sending_complete);
+    call.progress.dial();
 }
 
 // ---- The call, and its setup
@@ -262,12 +249,12 @@ bool make_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event
     relay_connector& leg = call.call;
     leg.outgoing = true;
     if (leg.create_call(to.sig(), options, "R_CALL"))
-        leg.get_call()->conf_id = call.conference_id();
-    if (!leg.has_call() || (call.channel && !open_outgoing_channel(call, to, setup))) {
+        leg.get_call()->conf_id = call.ids.conference();
+    if (!leg.has_call() || (call.has_media() && !open_outgoing_channel(call, to, setup))) {
         leg.close();
         return fail_with(call, {0x84, 0x80 | cause_channel_unavailable}, "No-Channel");
     }
-    if (call.channel && leg.at.id == str::to_id8("TONE"))
+    if (call.has_media() && leg.at.id == str::to_id8("TONE"))
         leg.play(tone::ringback);
     leg.create_facility_entity(*to.sig().get());
     if (call.accept.paused) { // the channels will agree between themselves
@@ -277,10 +264,15 @@ bool make_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event
     return true;
 }
 
+static void send_dtmf(relay_connector& leg, char digit) {
+    leg.send_to_channel(ph_event_dtmf_start{dtmf_digit(digit)});
+    leg.send_to_channel(ph_event_dtmf{dtmf_digit(digit)});
+}
+
 void send_held_setup(relay_entity& call) {
-    if (!call.held_setup || (call.media_relay && !call.media_relay->setup_may_go()))
+    if (!call.attempt.held_setup || (call.media_relay && !call.media_relay->setup_may_go()))
         return;
-    sig_event_setup setup = *std::exchange(call.held_setup, std::nullopt);
+    sig_event_setup setup = *std::exchange(call.attempt.held_setup, std::nullopt);
     relay_connector& leg = call.call;
     adjust_media(call.accept, setup.media);
     const bool has_offer = static_cast<bool>(setup.media.channels);
@@ -288,7 +280,7 @@ void send_held_setup(relay_entity& call) {
     if (std::exchange(call.accept.paused, false) || !has_offer)
         call.unpause_both();
 
-    std::string& digits = call.routing.post_dial;
+    std::string& digits = call.attempt.post_dial;
     if (digits.starts_with(",,")) {
         for (const char digit : std::exchange(digits, {}))
             if (digit != ',')
@@ -297,6 +289,19 @@ void send_held_setup(relay_entity& call) {
     digits.erase(0, digits.starts_with(','));
     leg.no_cdr |= call.transfer.at == call_transfer::step::rerouting;
     call.relay.records.call_event("Call", leg);
+}
+
+void send_next_post_dial_digit(relay_entity& call) {
+    constexpr uint32_t between_digits = 15;
+    std::string& digits = call.attempt.post_dial;
+    if (digits.empty())
+        return;
+    const char next = digits[0];
+    digits.erase(0, 1);
+    const bool pauses = next == '^' || next == ',';
+    if (!pauses)
+        send_dtmf(call.call, next);
+    call.timer.start(pauses ? ticks_per_second : between_digits);
 }
 
 } // namespace tarv_os

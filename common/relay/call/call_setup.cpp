@@ -4,6 +4,7 @@
 #include "common/relay/call/relayfty.h"
 #include "common/relay/media/moh_relay.h"
 #include "common/relay/service/enum_routing.h"
+#include "common/relay/service/facilities.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/media/channels.h"
 
@@ -59,13 +60,13 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
         refuse(cause_user_busy);
         return relay.calls.remove(call);
     }
-    call.in_if = from.weak_from_this();
-    call.state = relay_call_state::dialing;
-    call.channel = channel > 0 ? -1 : channel;
-    call.type = channel ? relay_call_type::media : relay_call_type::control;
-    call.setup.bc = setup.bc;
+    call.progress.dial();
+    call.offer.from = from.weak_from_this();
+    call.offer.channel = channel > 0 ? -1 : channel;
+    call.offer.type = channel ? relay_call_type::media : relay_call_type::control;
+    call.offer.setup.bc = setup.bc;
     if (setup.conf_id)
-        call.set_conference_id(*setup.conf_id);
+        call.ids.set_conference(*setup.conf_id);
     relay.records.log(call, "Alloc");
 
     if (!leg.create_call(from.sig(), options, "R_ACCEPT") ||
@@ -102,8 +103,8 @@ void accept_register(relay_context& relay, gk_interface& from, serial* listener,
                         sig_event_accept{.cause = cause_ie::of(cause_facility_not_implemented)});
         return relay.calls.remove(call);
     }
-    call.in_if = from.weak_from_this();
-    call.state = relay_call_state::dialing;
+    call.progress.dial();
+    call.offer.from = from.weak_from_this();
     relay.self.send(listener, sig_event_accept{.taker = leg.get_call()});
     const auto& completion = *found->as<fty_event_q950_cc_t_request>();
     route_setup(call, from,
@@ -123,22 +124,6 @@ void dummy_call(relay_context& relay, gk_interface& registered) {
 
 // ---- Its setup
 
-// The last FTY_DIVERTING_LEG2 leaves the list: it goes on with its number mapped.
-static void take_diversion(relay_entity& call, sig_event_setup& setup) {
-    std::vector<packet> kept(setup.facilities.begin(), setup.facilities.end());
-    facility_entity* const decoder = call.accept.facilities();
-    for (size_t at = kept.size(); decoder && !call.diversion && at-- > 0;) {
-        if (const event facility = decoder->decode(kept[at]);
-            facility.is<fty_event_diverting_leg2>()) {
-            call.diversion = *facility.as<fty_event_diverting_leg2>();
-            kept.erase(kept.begin() + static_cast<ptrdiff_t>(at));
-        }
-    }
-    setup.facilities = std::move(kept);
-    if (const party_number number = std::exchange(setup.redirecting, {}); number && !call.diversion)
-        call.diversion = {.diverting = number};
-}
-
 static void take_parties(relay_entity& call, const gk_interface& from,
                          const sig_event_setup& setup) {
     const relay_context& relay = call.relay;
@@ -149,8 +134,8 @@ static void take_parties(relay_entity& call, const gk_interface& from,
     leg.dst_name = setup.dest_email;
     leg.url = setup.src_url;
     leg.reg_name = relay.registrar.name_of(from, setup.reference);
-    const party_number diverting =
-        call.diversion ? call.diversion->diverting.number : party_number();
+    const auto& diversion = call.diversion.last;
+    const party_number diverting = diversion ? diversion->diverting.number : party_number();
     call_numbers mapped =
         map_numbers(call, from, map_direction::in, {setup.cgpn, setup.cdpn, diverting});
     const auto or_alias = [&](const party_number& number, const ucs2_text& name) {
@@ -162,17 +147,17 @@ static void take_parties(relay_entity& call, const gk_interface& from,
     leg.no_cdpn = !setup.cdpn;
     leg.sending_complete = setup.sending_complete || leg.dst_name;
 
-    call.routing.sending_complete = leg.sending_complete;
-    call.routing.source = {leg.at.slot_bit, leg.local, leg.remote, leg.diverting, leg.reg_name};
-    call.routing.calling_name = leg.src_name;
-    call.routing.called_name = leg.dst_name;
+    call.offer.calling_name = leg.src_name;
+    call.offer.called_name = leg.dst_name;
+    call.routing.begin({leg.at.slot_bit, leg.local, leg.remote, leg.diverting, leg.reg_name,
+                        leg.sending_complete});
 }
 
 static void acknowledge_setup(relay_entity& call) {
     relay_connector& leg = call.accept;
-    if (!call.channel)
+    if (!call.has_media())
         return;
-    if (call.routing.sending_complete)
+    if (call.routing.number_is_complete())
         return leg.send(sig_event_call_proc{media_selected(), leg.generates_tones()});
     leg.send(sig_event_setup_ack{.in_band_info = leg.generates_tones(), .media = media_selected()});
     if (!leg.local.digit_count())
@@ -183,15 +168,15 @@ void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) 
     call.relay.records.call_event("Call", call.accept);
     take_diversion(call, setup);
     take_parties(call, from, setup);
-    call.setup = std::move(setup);
+    call.offer.setup = std::move(setup);
 
     const bool at_once = call.accept.at.setup_ack;
     if (at_once)
         acknowledge_setup(call);
     if (!route_call(call))
         return refuse_unrouted(call);
-    const bool answered =
-        call.state == relay_call_state::alerting || call.state == relay_call_state::connected;
+    const bool answered = call.progress.is(relay_call_state::alerting) ||
+                          call.progress.is(relay_call_state::connected);
     if (!at_once && !answered)
         acknowledge_setup(call);
     await_digits(call);
@@ -225,17 +210,26 @@ static void append_digits(party_number& number, std::string_view digits) {
 // A setup without number has passed no map, so all digits do now. Returns those that are new.
 static std::string map_dialled_digits(relay_entity& call, const party_number& digits) {
     relay_connector& leg = call.accept;
-    const auto from = call.in_if.lock();
-    if (!leg.no_cdpn || !from || call.routing.dialled.digits().size() >= max_dialled_digits)
+    party_number& dialled = call.offer.dialled;
+    const auto from = call.offer.from.lock();
+    if (!leg.no_cdpn || !from || dialled.digits().size() >= max_dialled_digits)
         return std::string(digits.digits());
-    call.routing.dialled.append(digits);
+    dialled.append(digits);
     const party_number mapped =
-        map_numbers(call, *from, map_direction::in, {.called = call.routing.dialled}).called;
+        map_numbers(call, *from, map_direction::in, {.called = dialled}).called;
     if (!mapped.digits().starts_with(leg.local.digits())) {
         call.relay.records.call_event("Overlap-CDPN-In-Map-Mismatch", leg);
         leg.local = {};
     }
     return std::string(mapped.digits().substr(leg.local.digit_count()));
+}
+
+static void add_to_held_setup(relay_entity& call, const std::string& digits, bool complete) {
+    call.attempt.held_setup->sending_complete |= complete;
+    if (call.attempt.enum_suffix)
+        enum_more_digits(call);
+    else
+        append_digits(call.attempt.held_setup->cdpn, digits);
 }
 
 void on_info(sig_event_info& info, relay_connector& from) {
@@ -250,29 +244,27 @@ void on_info(sig_event_info& info, relay_connector& from) {
     }
     if (!from.is_incoming())
         return;
-    from.sending_complete |= info.sending_complete;
-    call.routing.sending_complete |= info.sending_complete;
+    if (info.sending_complete) {
+        from.sending_complete = true;
+        call.routing.complete_number();
+    }
     if (from.playing == tone::dial || from.playing == tone::special_dial)
         from.play({});
     const std::string digits = info.cdpn.digit_count() ? map_dialled_digits(call, info.cdpn) : "";
     if (!digits.empty())
         append_digits(from.local, digits);
     if (info.cgpn)
-        call.routing.source.calling = from.remote = info.cgpn;
-    call.routing.source.called = from.local;
+        call.routing.set_calling(from.remote = info.cgpn);
+    call.routing.set_called(from.local);
 
     if (!to.has_call() && !to.hook) {
-        if (call.state == relay_call_state::dialing)
+        if (call.progress.is(relay_call_state::dialing))
             route_again(call);
         return;
     }
     append_digits(to.remote, digits);
-    if (call.held_setup)
-        call.held_setup->sending_complete |= info.sending_complete;
-    if (call.by_enum.suffix && call.held_setup)
-        enum_more_digits(call);
-    else if (call.held_setup)
-        append_digits(call.held_setup->cdpn, digits);
+    if (call.attempt.held_setup)
+        add_to_held_setup(call, digits, info.sending_complete);
     else if (!digits.empty() || info.sending_complete)
         to.deliver(
             sig_event_info{.cdpn = digits.empty() ? party_number() : with_digits(info.cdpn, digits),
@@ -281,43 +273,25 @@ void on_info(sig_event_info& info, relay_connector& from) {
 
 // ---- The timer
 
-void send_dtmf(relay_connector& leg, char digit) {
-    leg.send_to_channel(ph_event_dtmf_start{dtmf_digit(digit)});
-    leg.send_to_channel(ph_event_dtmf{dtmf_digit(digit)});
-}
-
-static void send_next_post_dial_digit(relay_entity& call) {
-    constexpr uint32_t between_digits = 15;
-    std::string& digits = call.routing.post_dial;
-    if (digits.empty())
-        return;
-    const char next = digits[0];
-    digits.erase(0, 1);
-    const bool pauses = next == '^' || next == ',';
-    if (!pauses)
-        send_dtmf(call.call, next);
-    call.timer.start(pauses ? ticks_per_second : between_digits);
-}
-
 void on_call_timer(relay_entity& call) {
     if (call.call.has_call())
         return send_next_post_dial_digit(call);
     if (!call.accept.has_call())
         return;
-    const bool has_preempted = call.state == relay_call_state::clearing;
-    if (has_preempted && call.routing.flags.has(map_flag::preempts)) {
-        reset_for_retry(call);
-        --call.routing.attempts; // the same destination, which now has a channel
-    } else if (call.routing.enblock && !has_preempted) {
+    const bool has_preempted = call.progress.is(relay_call_state::clearing);
+    if (has_preempted && call.routing.has(map_flag::preempts)) {
+        reset_for_retry(call, retry_at::same_destination); // it has a channel now
+    } else if (call.routing.collects_digits() && !has_preempted) {
         call.relay.records.call_event("Overlap-Timeout", call.accept);
-        call.accept.sending_complete = call.routing.sending_complete = true;
+        call.accept.sending_complete = true;
+        call.routing.complete_number();
     } else {
         return;
     }
     if (route_call(call))
         return;
     call.accept.play(tone::busy);
-    call.accept.send(sig_event_rel{.cause = call.cause});
+    call.accept.send(sig_event_rel{.cause = call.routing.cause()});
 }
 
 } // namespace tarv_os

@@ -18,7 +18,6 @@ void dummy_call(relay_context& relay, gk_interface& registered); // tells the ga
 void on_info(sig_event_info& info, relay_connector& from);
 void on_call_timer(relay_entity& call);
 void play_signal(relay_connector& leg, uint8_t signal); // of Q.931; an unknown one stops the tone
-void send_dtmf(relay_connector& leg, char digit);
 
 // ---- call_routing.cpp: the outgoing leg
 
@@ -28,11 +27,11 @@ bool route_call(relay_entity& call);
 void route_again(relay_entity& call);  // that, and the caller hears when it fails
 void await_digits(relay_entity& call); // after it: times the next one, if its map collects them
 void refuse_unrouted(relay_entity& call);
-void reset_for_retry(relay_entity& call);
+void reset_for_retry(relay_entity& call, retry_at where = retry_at::next_destination);
 
 bool make_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event_setup& setup);
 void send_held_setup(relay_entity& call); // unless a media relay still waits for its ports
-
+void send_next_post_dial_digit(relay_entity& call); // if any is left
 // Through the maps of the leg's interface; unchanged when that is gone.
 enum class number_role : uint8_t { calling, called };
 party_number map_at(const relay_connector& leg, map_direction way, number_role role,

@@ -13,7 +13,7 @@ void call_table::remove(relay_entity& entity) {
     if (!taken)
         return;
     retire(std::move(taken.mapped()));
-    lookups_.erase(entity.by_enum.lookup);
+    lookups_.erase(entity.attempt.lookup);
     entity.let_go();
 }
 
@@ -44,24 +44,24 @@ relay_connector* call_table::find_leg(context_t context, const serial* sender) c
     return leg && (sender == leg->get_call() || sender == leg->channel()) ? leg : nullptr;
 }
 
-relay_entity* call_table::path_partner(const relay_entity& of, uint32_t pr_call_id) const {
-    for (relay_entity& other : by_pr_call_id_.find(std::to_string(pr_call_id)))
+relay_entity* call_table::path_partner(const relay_entity& of, uint32_t path) const {
+    for (relay_entity& other : index_.by_path.find(relay_call_index::key_of(path)))
         if (&other != &of)
             return &other;
     return nullptr;
 }
 
 context_t call_table::begin_lookup(relay_entity& of) {
-    lookups_.erase(of.by_enum.lookup);
-    lookups_[of.by_enum.lookup = next_relay_context()] = of.link();
-    return of.by_enum.lookup;
+    lookups_.erase(of.attempt.lookup);
+    lookups_[of.attempt.lookup = next_relay_context()] = of.link();
+    return of.attempt.lookup;
 }
 
 relay_entity* call_table::end_lookup(context_t number) {
     const auto taken = lookups_.extract(number);
     relay_entity* entity = taken ? taken.mapped().get() : nullptr;
     if (entity)
-        entity->by_enum.lookup = 0;
+        entity->attempt.lookup = 0;
     return entity;
 }
 

@@ -22,11 +22,16 @@ public:
     void add_line(leg_line& line) { lines_[line.context] = &line; }
     void remove_line(const leg_line& line) { lines_.erase(line.context); }
 
-    auto with_conference_id(const guid& id) const { return by_guid_.find(key_of(id)); }
-    auto with_transfer_id(uint32_t id) const { return by_transfer_id_.find(std::to_string(id)); }
-    relay_entity* path_partner(const relay_entity& of, uint32_t pr_call_id) const;
+    relay_call_index& index() { return index_; } // in which each call files itself
+    auto with_conference_id(const guid& id) const {
+        return index_.by_conference.find(relay_call_index::key_of(id));
+    }
+    auto with_transfer_id(uint32_t id) const {
+        return index_.by_transfer.find(relay_call_index::key_of(id));
+    }
+    relay_entity* path_partner(const relay_entity& of, uint32_t path) const;
     relay_entity* music_source(const id8& interface) const {
-        return by_music_.first(key_of(interface));
+        return index_.by_music.first(relay_call_index::key_of(interface));
     }
 
     context_t begin_lookup(relay_entity& of); // a question to the DNS, under a number of its own
@@ -41,10 +46,7 @@ public:
     void remove_helper(const serial* closing) { helpers_.erase(closing); }
 
 private:
-    friend class relay_entity; // files itself
-    static std::string key_of(const auto& bytes) { return {bytes.begin(), bytes.end()}; }
-
-    text_index<relay_entity> by_guid_, by_transfer_id_, by_pr_call_id_, by_music_;
+    relay_call_index index_;
     std::map<context_t, leg_line*> lines_;
     std::map<context_t, call_link<relay_entity>> lookups_;
     std::map<const serial*, std::unique_ptr<serial>> helpers_;

@@ -66,7 +66,7 @@ private:
         if (!to_.has_call())
             return;
         adjust_media(from_, e.media);
-        if (call_.routing.sending_complete) {
+        if (call_.routing.number_is_complete()) {
             call_media answer = media_selected(std::move(e.media.channels));
             answer.faststart = std::move(e.media.faststart);
             to_.send(sig_event_call_proc{std::move(answer), e.in_band_info});
@@ -82,7 +82,7 @@ private:
     }
 
     void on_call_proc(sig_event_call_proc& e) {
-        call_.state = relay_call_state::proceeding;
+        call_.progress.proceed();
         relay_.records.call_event("Proceed", from_);
         complete_transfer_initiate(call_);
         from_.in_band_info |= e.in_band_info;
@@ -126,9 +126,8 @@ private:
 
     void on_alert(sig_event_alert& e) {
         const bool from_h323 = from_.speaks(voip_protocol::h323);
-        call_.state = relay_call_state::alerting;
-        call_.history.alerted = kernel::get_date();
-        call_.routing.no_retry = true;
+        call_.progress.alert();
+        call_.routing.settle();
         from_.url = e.url;
         relay_.records.call_event("Alert", from_);
         complete_transfer_initiate(call_);
@@ -169,14 +168,14 @@ private:
     }
 
     void on_conn(sig_event_conn& e) {
-        call_.state = relay_call_state::connected;
-        call_.history.connected = kernel::get_date();
+        call_.progress.connect();
         pass_facilities(from_, event_);
         from_.url = e.url;
         relay_.records.call_event("Connect", from_);
         from_.play({});
         to_.play({});
-        if (!call_.channel && call_.completion.inbound && to_.at.scn) { // it has no call to connect
+        if (!call_.has_media() && call_.completion.inbound &&
+            to_.at.scn) { // it has no call to connect
             if (!e.facilities.empty())
                 to_.send(sig_event_facility{std::move(e.facilities)});
             return;
@@ -189,18 +188,15 @@ private:
         to_.deliver(std::move(event_));
         if (from_.is_incoming())
             return;
-        call_.routing.no_retry = true;
+        call_.routing.settle();
         call_.timer.stop();
-        call_.setup = {
-            .bc = call_.setup.bc, .extra_ie = call_.setup.extra_ie, .hops = call_.setup.hops};
-        if (!call_.routing.post_dial.empty())
+        sig_event_setup& setup = call_.offer.setup;
+        setup = {.bc = setup.bc, .extra_ie = setup.extra_ie, .hops = setup.hops};
+        if (!call_.attempt.post_dial.empty())
             call_.timer.start(ticks_per_second);
     }
 
-    void on_conn_ack(sig_event_conn_ack&) {
-        if (relay_connector* replaced = std::exchange(call_.transfer.release_on_connect_ack, {}))
-            replaced->send(sig_event_rel{});
-    }
+    void on_conn_ack(sig_event_conn_ack&) { release_replaced_leg(call_); }
 
     // ---- During the call
 

@@ -8,16 +8,13 @@
 namespace tarv_os {
 
 relay_entity::relay_entity(relay_context& relay, use kind)
-    : relay(relay), appl_busy(kind == use::application), history{.begun = kernel::get_uptime()},
-      guid_(kernel::create_guid()), timer(relay.self, number) {
-    set_conference_id(guid_);
-}
+    : relay(relay), appl_busy(kind == use::application), ids(relay.calls.index(), *this),
+      timer(relay.self, number) {}
 
 void relay_entity::let_go() {
     life_.reset();
-    for (auto* entry : {&by_guid_, &by_transfer_id_, &by_pr_call_id_, &by_music_})
-        entry->remove();
-    release_counter();
+    ids.remove();
+    routing.release_counter(relay.routes);
     relay.completions.remove(completion.request);
     if (relay_media_relay* forwarding = media_relay.take())
         forwarding->detach();
@@ -30,51 +27,17 @@ void relay_entity::let_go() {
     }
 }
 
-// ---- Indexes
-
-void relay_entity::set_conference_id(const guid& value) {
-    guid_ = value;
-    by_guid_.file(relay.calls.by_guid_, call_table::key_of(value), number, *this);
-}
-
-void relay_entity::set_transfer_id(uint32_t value) {
-    by_transfer_id_.remove();
-    if ((transfer_id_ = value) && life_)
-        by_transfer_id_.file(relay.calls.by_transfer_id_, std::to_string(value), number, *this);
-}
-
-void relay_entity::set_pr_call_id(uint32_t value) {
-    by_pr_call_id_.remove();
-    if ((pr_call_id_ = value) && life_)
-        by_pr_call_id_.file(relay.calls.by_pr_call_id_, std::to_string(value), number, *this);
-}
-
-void relay_entity::offer_music(bool to_others) {
-    by_music_.remove();
-    if (to_others)
-        by_music_.file(relay.calls.by_music_, call_table::key_of(accept.at.id), number, *this);
-}
-
 // ---- Small steps
-
-const char* relay_entity::state_name() const {
-    return std::array{"Idle",      "Dialing",  "Proceeding", "Alerting",
-                      "Connected", "Clearing", "Transfer"}[static_cast<size_t>(state)];
-}
 
 const char* relay_entity::type_name() const {
     return std::array{"RTP Media",          "Control Call",    "Presence Subscription",
                       "Instant Messaging",  "Call Completion", "MWI Subscription",
-                      "Dialog Subscription"}[static_cast<size_t>(type)];
+                      "Dialog Subscription"}[static_cast<size_t>(offer.type)];
 }
 
 void relay_entity::unpause_both() {
     accept.send_to_channel(channel_event_unpause{});
     call.send_to_channel(channel_event_unpause{});
-}
-
-void relay_entity::release_counter() {
-    relay.routes.release_call(std::exchange(routing.counter, {}));
 }
 
 // ---- The dump
@@ -118,28 +81,32 @@ static std::string leg_dump(const char* label, const relay_connector& leg) {
 
 void relay_entity::describe(const void* entity, packet& into) {
     const relay_entity& e = *static_cast<const relay_entity*>(entity);
-    const call_routing& routing = e.routing;
+    const destination_search& routing = e.routing;
+    const call_dates& dates = e.progress.dates();
+    const sig_event_setup& setup = e.offer.setup;
     const auto low = [](int64_t date) { return static_cast<uint32_t>(date); };
     const auto address = [](const relay_entity* other) { return static_cast<const void*>(other); };
     const std::string lines[] = {
         lib_string("id %2x | state %2x | call type %2x | transfer state %2x | transfer id %8x | "
                    "enum ref %i",
-                   e.id, e.state, e.type, e.transfer.at, e.transfer_id_, e.by_enum.lookup != 0),
-        lib_string("time %8x | alert time %8x | connect time %8x | disc time %8x", e.history.begun,
-                   low(e.history.alerted), low(e.history.connected), low(e.history.disconnected)),
+                   e.id, e.progress.state(), e.offer.type, e.transfer.at, e.ids.transfer(),
+                   e.attempt.lookup != 0),
+        lib_string("time %8x | alert time %8x | connect time %8x | disc time %8x",
+                   e.progress.begun(), low(dates.alerted), low(dates.connected),
+                   low(dates.disconnected)),
         flags_text(
             {{e.appl_busy, "appl busy"},
-             {routing.no_retry, "no retry"},
-             {routing.flags.has(map_flag::wrong_number_ends), "wrong number retry"},
-             {routing.flags.has(map_flag::preempts), "emergency"},
-             {routing.enblock, "enblock"},
-             {routing.sending_complete, "sending complete"},
+             {routing.is_settled(), "no retry"},
+             {routing.has(map_flag::wrong_number_ends), "wrong number retry"},
+             {routing.has(map_flag::preempts), "emergency"},
+             {routing.collects_digits(), "enblock"},
+             {routing.number_is_complete(), "sending complete"},
              {e.completion.inbound, "inbound cc call"},
-             {e.by_enum.lookup && !e.accept.has_call() && !e.call.has_call(), "enum closing"}}),
+             {e.attempt.lookup && !e.accept.has_call() && !e.call.has_call(), "enum closing"}}),
         lib_string("dial to %2x | call retry %x | sp index %x | hop %x | ect link id %i | cgps %n "
                    "| cdps %n",
-                   routing.dial_timeout, routing.attempts, 0, e.setup.hops, e.transfer.ect_link_id,
-                   e.setup.cgps, e.setup.cdps),
+                   routing.dial_timeout(), routing.destinations_tried(), 0, setup.hops,
+                   e.transfer.ect_link_id, setup.cgps, setup.cdps),
         lib_string("transfer peer %8p | inbound cc entity %8p | sticky transfer %8p",
                    address(e.transfer.peer), address(e.completion.inbound_call), address(nullptr))};
     for (const std::string& line : lines)

@@ -2,9 +2,10 @@
 // stands in functions over its legs: call_setup.h, relay_call_flow.h, and the folder service.
 #pragma once
 
-#include "common/lib/text_index.h"
+#include "common/relay/call/call_progress.h"
+#include "common/relay/call/destination_search.h"
+#include "common/relay/call/relay_call_ids.h"
 #include "common/relay/call/relay_connector.h"
-#include "common/relay/routing/routing.h"
 #include "common/voip/fty/fty_diversion.h"
 
 namespace tarv_os {
@@ -13,15 +14,6 @@ class relay_media_relay;
 class relay_moh_relay;
 struct relay_context;
 
-enum class relay_call_state : uint8_t {
-    idle,
-    dialing,
-    proceeding,
-    alerting,
-    connected,
-    clearing,
-    transfer
-};
 enum class relay_call_type : uint8_t {
     media,
     control,
@@ -32,19 +24,32 @@ enum class relay_call_type : uint8_t {
     dialog
 };
 
-// How the search for a destination stands.
-struct call_routing {
-    gk_route_request source;
+// What the caller asks for.
+struct relay_call_offer {
+    relay_call_type type = relay_call_type::media;
+    int16_t channel = 0; // 0: it has no media
+    std::weak_ptr<gk_interface> from;
+    party_number dialled; // in overlap, before the maps of that interface
     ucs2_text calling_name, called_name;
-    party_number dialled; // in overlap, before the maps of the interface
-    unsigned attempts = 0;
-    bool no_retry = false;
-    bool sending_complete = false;
-    bool enblock = false;
-    uint16_t dial_timeout = gk_map::usual_dial_timeout;
-    map_flags flags;       // of the map that was chosen
-    std::string counter;   // on which the call counts
-    std::string post_dial; // is sent as DTMF after the answer
+    sig_event_setup setup; // as it came; each attempt sends a copy
+};
+
+// What a leg to one destination waits for.
+struct relay_attempt {
+    std::optional<sig_event_setup> held_setup; // for ENUM, or for the ports of a media relay
+    std::string post_dial;                     // is sent as DTMF after the answer
+    text enum_suffix;                          // none: the destination isn't found by ENUM
+    std::string enum_number;                   // that is being looked up: "+491"
+    context_t lookup = 0;
+    bool more_digits = false; // have come since
+};
+
+// ---- Of the services, whose files alone write these
+
+struct call_diversion {
+    std::optional<fty_event_diverting_leg2> last; // that brought the call here
+    party_number rerouted_to;                     // as one leg asks of the other
+    bool deflection_sent = false;
 };
 
 struct call_transfer {
@@ -74,23 +79,10 @@ struct call_completion {
     bool is_recall = false;
 };
 
-struct enum_attempt {
-    text suffix; // none: the destination isn't found by ENUM
-    context_t lookup = 0;
-    std::string number; // that is being looked up: "+491"
-    bool more_digits = false;
-};
-
-// What only the records of a call need.
-struct call_history {
-    uint32_t begun = 0; // uptime
-    int64_t alerted = 0, connected = 0, disconnected = 0;
-    bool charged_as_amount = false;
-    uint16_t charge_units = 0;
-    std::string charge_amount, charge_currency;
-    party_number rerouted_to;
-    bool deflection_sent = false;
-    bool matches_filter = false;
+struct call_charge {
+    bool is_amount = false;
+    uint16_t units = 0;
+    std::string amount, currency;
 };
 
 // The call table owns it until neither leg has a call. It is deleted when the handler has returned.
@@ -107,37 +99,26 @@ public:
     const bool appl_busy;
 
     relay_connector accept{*this}, call{*this};
-    relay_call_state state = relay_call_state::idle;
-    relay_call_type type = relay_call_type::media;
-    int16_t channel = 0; // 0: it has no media
-    cause_ie cause;
-    std::weak_ptr<gk_interface> in_if;
+    call_progress progress;
+    relay_call_offer offer;
+    destination_search routing;
+    relay_attempt attempt;
 
-    sig_event_setup setup; // as it came; each attempt sends a copy
-    std::optional<fty_event_diverting_leg2> diversion;
-    std::optional<sig_event_setup> held_setup; // waits for ENUM, or for the ports of a media relay
-    call_routing routing;
+    call_diversion diversion;
     call_transfer transfer;
     call_completion completion;
-    enum_attempt by_enum;
-    call_history history;
+    call_charge charge;
+    bool is_logged = false; // it has passed the filter of the log
     serial_ptr<relay_media_relay> media_relay;
     serial_ptr<relay_moh_relay> moh_relay;
+    relay_call_ids ids;
+    p_timer timer; // for the next digit, for digits after the answer, or until a channel is free
 
-    // The call table finds it by these.
-    const guid& conference_id() const { return guid_; }
-    uint32_t transfer_id() const { return transfer_id_; }
-    uint32_t pr_call_id() const { return pr_call_id_; }
-    void set_conference_id(const guid& value);
-    void set_transfer_id(uint32_t value);
-    void set_pr_call_id(uint32_t value);
-    void offer_music(bool to_others); // that are held at its interface
-
-    bool interprets() const { return routing.flags.has(map_flag::interpret); }
-    const char* state_name() const;
+    bool has_media() const { return offer.channel; }
+    bool interprets() const { return routing.has(map_flag::interpret); }
     const char* type_name() const;
     void unpause_both();
-    void release_counter();
+    void let_go(); // of all that it holds, and of all who know it: the call table has dropped it
 
     call_link<relay_entity> link() { return link_to(*this); }
     template <class Part>
@@ -146,17 +127,9 @@ public:
     }
 
 private:
-    friend class call_table;
     static void describe(const void* entity, packet& into);
-    void let_go(); // of all that it holds, and of all who know it
 
     std::shared_ptr<void> life_ = std::make_shared<char>();
-    guid guid_{};
-    uint32_t transfer_id_ = 0, pr_call_id_ = 0;
-    text_index<relay_entity>::entry by_guid_, by_transfer_id_, by_pr_call_id_, by_music_;
-
-public:
-    p_timer timer; // for the next digit, for digits after the answer, or until a channel is free
 };
 
 } // namespace tarv_os

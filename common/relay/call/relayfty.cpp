@@ -107,7 +107,7 @@ void relayfty_call::network_setup(sig_event_setup& setup, const std::vector<even
         return;
     relay_entity& call = leg_->entity;
     gk_interface* const to = interface();
-    call.channel = setup.media.channel;
+    call.offer.channel = setup.media.channel;
     if (to && call.call.at.id == id8())
         call.call.at = to->for_leg();
     if (!to || !make_call(call, *to, to->call_options(), setup))
@@ -128,8 +128,8 @@ void relayfty_call::user_setup(sig_event_setup setup, const std::vector<event>&,
     if (call.accept.at.id == id8()) { // a recall, which comes from nobody
         move_to(call.accept);
         call.accept.at = from->for_leg();
-        call.channel = setup.media.channel;
-        call.state = relay_call_state::dialing;
+        call.offer.channel = setup.media.channel;
+        call.progress.dial();
     }
     route_setup(call, *from, std::move(setup));
 }

@@ -18,7 +18,7 @@ bool start_music_source(relay_entity& call) {
         return false;
     }
     call.moh_relay = &made;
-    call.offer_music(true);
+    call.ids.offer_music(call.accept.at.id);
     const channel_event_unpause_done local{.channels = packet_from_type(channels_type::local)};
     call.call.send_to_channel(channel_event_init{{.frame = source_frame, .setting = 0}});
     call.call.send_to_channel(channel_event_unpause_done(local));
@@ -119,7 +119,7 @@ void relay_moh_relay::start_music(const relay_moh_relay& master) {
     call_->accept.send_coder_settings({master.music(), local});
     call_->accept.send(
         sig_event_conn{.media = {master.source_channels_, channels_command::proposal, -1}});
-    call_->state = relay_call_state::connected;
+    call_->progress.go_on_in(relay_call_state::connected);
 }
 
 void relay_moh_relay::leg_event(relay_connector& from, event& e) {
@@ -144,7 +144,7 @@ void relay_moh_relay::leg_released(const relay_connector& leg) {
             master_->stop_source_if_unheard();
         return;
     }
-    leg.entity.offer_music(false);
+    leg.entity.ids.withdraw_music();
     for (relay_moh_relay& listener : listeners_)
         listener.call_->accept.send(sig_event_rel{});
 }
@@ -152,7 +152,7 @@ void relay_moh_relay::leg_released(const relay_connector& leg) {
 void relay_moh_relay::stop_source_if_unheard() {
     if (!call_ || !listeners_.empty())
         return;
-    call_->offer_music(false);
+    call_->ids.withdraw_music();
     call_->call.send(sig_event_disc{});
     call_->call.send(sig_event_rel{});
 }

@@ -67,8 +67,7 @@ void completion_table::accepted(relay_cc& request) {
     if (!call)
         return;
     request.expiry = UINT32_MAX;
-    call->state = relay_call_state::connected;
-    call->history.connected = kernel::get_date();
+    call->progress.connect();
     call->accept.send(sig_event_conn{
         .facilities = call->accept.encode_alone(fty_event_cc_request_result{request.no_reply}),
         .media = media_selected()});

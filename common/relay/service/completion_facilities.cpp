@@ -46,7 +46,7 @@ private:
     // ---- From VoIP
 
     void on_request(fty_event_cc_request& e) {
-        call.type = relay_call_type::completion;
+        call.offer.type = relay_call_type::completion;
         fate = known;
         if (!call.interprets())
             return;
@@ -94,7 +94,7 @@ private:
     // ---- From ISDN
 
     void on_t_request(fty_event_q950_cc_t_request& e) {
-        call.type = relay_call_type::completion;
+        call.offer.type = relay_call_type::completion;
         if (!call.interprets())
             return;
         relay.note("relay::receive_fty(FTY_Q950_CC_T_REQUEST) dest=%n", e.destination);

@@ -22,7 +22,7 @@ private:
     static constexpr int32_t q932_encoding = 0, h450_encoding = 1;
 
     event deflection() const {
-        return fty_event_diversion_calldeflection{call.history.rerouted_to, true};
+        return fty_event_diversion_calldeflection{call.diversion.rerouted_to, true};
     }
     void report_result(relay_connector& leg, uint8_t error) {
         relay.records.call_event(lib_string("PARTIAL-REROUTING-%s ", error ? "FAILED" : "OK"), leg);
@@ -35,10 +35,10 @@ private:
         if (!call.interprets())
             return;
         if (encoding == h450_encoding) {
-            call.history.rerouted_to = e.called.number;
-            if (call.routing.flags.has(map_flag::deflect))
+            call.diversion.rerouted_to = e.called.number;
+            if (call.routing.has(map_flag::deflect))
                 replace_by(deflection(), known);
-            call.history.deflection_sent |= fate.is == replaced;
+            call.diversion.deflection_sent |= fate.is == replaced;
         }
         relay.records.call_event("PARTIAL-REROUTING ", from);
     }
@@ -46,8 +46,8 @@ private:
     void on_reroute_result(fty_event_diversion_callreroute_result& e) {
         if (!call.interprets())
             return;
-        if (e.error && from.has_call() && encoding == q932_encoding && call.history.rerouted_to) {
-            call.history.deflection_sent = true;
+        if (e.error && from.has_call() && encoding == q932_encoding && call.diversion.rerouted_to) {
+            call.diversion.deflection_sent = true;
             from.send_facility(deflection());
             fate = dropped;
         }
@@ -69,7 +69,7 @@ private:
         if (!call.interprets())
             return;
         report_result(from, e.error);
-        if (from.has_call() && encoding == q932_encoding && call.history.deflection_sent)
+        if (from.has_call() && encoding == q932_encoding && call.diversion.deflection_sent)
             replace_by(fty_event_diversion_callreroute_result{e.error}, known);
     }
 
@@ -91,6 +91,22 @@ private:
 };
 
 } // namespace
+
+void take_diversion(relay_entity& call, sig_event_setup& setup) {
+    std::optional<fty_event_diverting_leg2>& diversion = call.diversion.last;
+    std::vector<packet> kept(setup.facilities.begin(), setup.facilities.end());
+    facility_entity* const decoder = call.accept.facilities();
+    for (size_t at = kept.size(); decoder && !diversion && at-- > 0;) {
+        if (const event facility = decoder->decode(kept[at]);
+            facility.is<fty_event_diverting_leg2>()) {
+            diversion = *facility.as<fty_event_diverting_leg2>();
+            kept.erase(kept.begin() + static_cast<ptrdiff_t>(at));
+        }
+    }
+    setup.facilities = std::move(kept);
+    if (const party_number number = std::exchange(setup.redirecting, {}); number && !diversion)
+        diversion = {.diverting = number};
+}
 
 std::optional<facility_fate> take_diversion_facility(const received_facility& received,
                                                      event& facility) {

@@ -17,10 +17,10 @@ static bool ask_for_number(relay_entity& call) {
     std::string domain;
     for (const char digit : digits | std::views::reverse)
         domain += {digit, '.'};
-    domain += call.by_enum.suffix;
+    domain += call.attempt.enum_suffix;
     relay.records.log_enum(call, domain);
-    call.by_enum.number = lib_string("+%s", digits);
-    call.by_enum.more_digits = false;
+    call.attempt.enum_number = lib_string("+%s", digits);
+    call.attempt.more_digits = false;
 
     dns_event_query question;
     question.name = domain;
@@ -31,27 +31,28 @@ static bool ask_for_number(relay_entity& call) {
 }
 
 static void try_next_route(relay_entity& call) {
-    if (call.state == relay_call_state::clearing)
+    if (call.progress.is(relay_call_state::clearing))
         return release_if_idle(call);
     reset_for_retry(call);
     if (route_call(call))
         return await_digits(call);
     call.relay.note("enum: rerouting failed");
     call.accept.play(tone::busy);
-    call.accept.send(sig_event_disc{.cause = call.cause});
+    call.accept.send(sig_event_disc{.cause = call.routing.cause()});
 }
 
 bool start_enum(relay_entity& call) {
-    const bool digits_will_come = !call.call.remote.digit_count() && !call.routing.sending_complete;
+    const bool digits_will_come =
+        !call.call.remote.digit_count() && !call.routing.number_is_complete();
     if (digits_will_come || ask_for_number(call))
         return true;
-    call.cause = {0x81, 0x80 | cause_no_route_to_destination};
+    call.routing.fail({0x81, 0x80 | cause_no_route_to_destination});
     return false;
 }
 
 void enum_more_digits(relay_entity& call) {
-    if (call.by_enum.lookup)
-        call.by_enum.more_digits = true;
+    if (call.attempt.lookup)
+        call.attempt.more_digits = true;
     else if (!ask_for_number(call))
         try_next_route(call);
 }
@@ -61,7 +62,7 @@ void enum_more_digits(relay_entity& call) {
 // Null when nobody waits for it any more.
 static relay_entity* call_that_asked(relay_context& relay, context_t lookup) {
     relay_entity* const call = relay.calls.end_lookup(lookup);
-    if (!call || (call->accept.has_call() && call->held_setup))
+    if (!call || (call->accept.has_call() && call->attempt.held_setup))
         return call;
     release_if_idle(*call);
     return nullptr;
@@ -69,14 +70,14 @@ static relay_entity* call_that_asked(relay_context& relay, context_t lookup) {
 
 static void send_setup_to_target(relay_entity& call) {
     const relay_connector& leg = call.call;
-    sig_event_setup& setup = *call.held_setup;
+    sig_event_setup& setup = *call.attempt.held_setup;
     setup.addr = leg.peer_addr;
     setup.port = leg.peer_port;
     setup.cdpn = leg.remote;
     setup.dest_email = leg.remote ? ucs2_text() : leg.reg_name;
     if (setup.cgpn)
         setup.source_email = {};
-    call.by_enum.suffix = {};
+    call.attempt.enum_suffix = {};
     send_held_setup(call);
 }
 
@@ -142,14 +143,14 @@ void on_enum_result(relay_context& relay, const dns_event_query_result& answer) 
     if (answer.result != dns_result::success)
         return try_next_route(*call);
     if (!has_records) { // the name exists, and longer numbers may have records
-        if (call->by_enum.more_digits)
+        if (call->attempt.more_digits)
             enum_more_digits(*call);
-        else if (call->routing.sending_complete || call->routing.enblock)
+        else if (call->routing.number_is_complete() || call->routing.collects_digits())
             try_next_route(*call);
         return;
     }
     const auto target =
-        enum_naptr_select(answer.answer_rrs, on_sip ? "SIP" : "H323", call->by_enum.number);
+        enum_naptr_select(answer.answer_rrs, on_sip ? "SIP" : "H323", call->attempt.enum_number);
     if (!target)
         return try_next_route(*call);
     relay.note("enum: result no='%s'|user='%s' @ host='%s'|addr=%a", target->number, target->user,

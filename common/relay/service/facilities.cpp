@@ -74,11 +74,9 @@ private:
 
     void on_charge(fty_event_charge& e) {
         constexpr size_t max_text = 9;
-        call_history& history = call.history;
-        history.charged_as_amount = e.is_amount;
-        history.charge_units = e.units;
-        history.charge_amount = charge_amount_text(e.amount, e.multiplier).substr(0, max_text);
-        history.charge_currency = str::copy(e.currency, max_text);
+        call.charge = {e.is_amount, e.units,
+                       charge_amount_text(e.amount, e.multiplier).substr(0, max_text),
+                       str::copy(e.currency, max_text)};
     }
 
     void on_media_info(sig_event_media_info& e) { take_media_records(from, nullptr, &e.xmit); }
@@ -115,7 +113,7 @@ facility_fate fate_of(const received_facility& received, event& facility) {
     if (auto fate = call_services(received).take(facility))
         return std::move(*fate);
     const auto type = call_type_of(facility);
-    received.call.type = type.value_or(received.call.type);
+    received.call.offer.type = type.value_or(received.call.offer.type);
     return type || is_only_translated(facility) ? facility_fate::kind::known
                                                 : facility_fate::kind::unknown;
 }
@@ -193,11 +191,10 @@ void pass_notifications(const relay_connector& from, sig_event_alert& alert) {
 }
 
 void change_party(relay_connector& leg, party_number number, const ucs2_text& name) {
-    call_history& history = leg.entity.history;
-    history.disconnected = kernel::get_date();
+    call_progress& progress = leg.entity.progress;
+    progress.end_record();
     leg.entity.relay.records.call_event("X", leg);
-    history.connected = kernel::get_date();
-    history.disconnected = 0;
+    progress.begin_record();
     leg.remote = std::move(number);
     leg.src_name = name;
 }

@@ -37,6 +37,8 @@ struct received_facility {
 packet_list receive_fty(relay_connector& from, event& carrier, packet_list facilities);
 void pass_facilities(relay_connector& from, event& carrier); // the same with its own
 
+// The last FTY_DIVERTING_LEG2 leaves the setup: it goes on with its number mapped.
+void take_diversion(relay_entity& call, sig_event_setup& setup);
 void pass_notifications(const relay_connector& from, sig_event_alert& alert);
 // The party at a leg has changed: one record ends, and the next begins.
 void change_party(relay_connector& leg, party_number number, const ucs2_text& name);

@@ -64,7 +64,7 @@ void replace_path(relay_connector& from, relay_entity& other) {
     if (was_held)
         from.other().send_facility(fty_event_remote_retrieve{});
     from.entity.unpause_both();
-    other.routing.no_retry = true;
+    other.routing.settle();
     other.accept.send(sig_event_disc{});
     other.call.send(sig_event_disc{});
     release_if_idle(other);
@@ -93,7 +93,7 @@ private:
                 replace_path(from, *other);
             return;
         }
-        relay_entity* const partner = relay.calls.path_partner(call, call.pr_call_id());
+        relay_entity* const partner = relay.calls.path_partner(call, call.ids.path());
         if (!partner) {
             fate = known;
         } else if (relay_connector* same_line = leg_at(*partner, from.at.id)) {
@@ -103,8 +103,8 @@ private:
     }
 
     void forget_path(relay_entity& partner) {
-        call.set_pr_call_id(0);
-        partner.set_pr_call_id(0);
+        call.ids.set_path(0);
+        partner.ids.set_path(0);
     }
 
     // ---- Explicit call transfer (ETS 300 369)
@@ -116,7 +116,7 @@ private:
     }
 
     void on_link_id(fty_event_q950_ect_linkid_request_result& e) {
-        relay_entity* const partner = relay.calls.path_partner(call, call.pr_call_id());
+        relay_entity* const partner = relay.calls.path_partner(call, call.ids.path());
         if (!partner || !relay.options.ext_xfer)
             return;
         relay_connector& port = partner->call.at.scn ? partner->call : partner->accept;
@@ -178,18 +178,18 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
     relay_connector& to = from.other();
     relay_entity* partner = nullptr;
     if (const auto* told = carrier.as<sig_event_facility>();
-        told && told->conf_id && !call.pr_call_id())
+        told && told->conf_id && !call.ids.path())
         for (relay_entity& other : call.relay.calls.with_conference_id(*told->conf_id))
             partner = partner || &other == &call ? partner : &other;
     if (partner) {
-        call.set_pr_call_id(next_pr_call_id());
-        partner->set_pr_call_id(call.pr_call_id());
+        call.ids.set_path(next_pr_call_id());
+        partner->ids.set_path(call.ids.path());
     }
     if (end_designation == secondary_end) {
         const uint32_t id = next_pr_call_id();
         if (from.send_facility(
                 fty_event_qsig_pr_propose{packet(std::to_string(id)), own_pinx_number()})) {
-            call.set_pr_call_id(id);
+            call.ids.set_path(id);
             call.transfer.proposed_to = to.link();
         }
     }
@@ -220,7 +220,7 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
         return;
     mark_transferring(released, *second);
     if (!released.held) { // the held call is released next
-        call.state = relay_call_state::transfer;
+        call.progress.go_on_in(relay_call_state::transfer);
         call.transfer.at = call_transfer::step::awaits_held_call;
         return;
     }
@@ -228,16 +228,16 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
     // A phone disconnects before it releases, and the far end hasn't been told of that.
     const bool only_user_left =
         before == relay_call_state::clearing && !released.other().disconnect_sent;
-    call.state = only_user_left ? relay_call_state::connected : before;
-    if (second->entity.state == relay_call_state::transfer)
-        second->entity.state = relay_call_state::connected;
+    call.progress.go_on_in(only_user_left ? relay_call_state::connected : before);
+    if (call_progress& other = second->entity.progress; other.is(relay_call_state::transfer))
+        other.go_on_in(relay_call_state::connected);
     connect_far_ends(released, *second);
-    call.state = relay_call_state::clearing;
+    call.progress.go_on_in(relay_call_state::clearing);
 }
 
 void release_waiting_transfer(const relay_connector& retrieved) {
     for (relay_entity* other : retrieved.entity.relay.calls.all()) {
-        if (other == &retrieved.entity || other->state != relay_call_state::transfer)
+        if (other == &retrieved.entity || !other->progress.is(relay_call_state::transfer))
             continue;
         for (relay_connector* leg : {&other->call, &other->accept})
             if (leg->ref == retrieved.ref)

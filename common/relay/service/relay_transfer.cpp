@@ -34,9 +34,10 @@ static void record_join(relay_connector& ending_leg, relay_connector& new_place)
     for (relay_entity* call : {&ending, &going_on})
         call->accept.no_cdr = call->call.no_cdr = false;
     records.call_event("X", ending_leg, &new_place);
-    if (going_on.state != ending.state && going_on.state == relay_call_state::alerting)
+    const relay_call_state reached = going_on.progress.state();
+    if (reached != ending.progress.state() && reached == relay_call_state::alerting)
         records.call_event("Alert", going_on.call);
-    if (going_on.state != ending.state && going_on.state == relay_call_state::connected)
+    if (reached != ending.progress.state() && reached == relay_call_state::connected)
         records.call_event("Connect", going_on.call);
     ending.accept.no_cdr = ending.call.no_cdr = true;
 }
@@ -50,8 +51,8 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
     for (relay_connector* leg : {&going_on.accept, &going_on.call, &ending.accept, &ending.call})
         if (leg->remote_hold)
             leg->send_facility(fty_event_remote_retrieve{});
-    going_on.history.alerted = ending.history.alerted;
-    ending.history.disconnected = kernel::get_date();
+    going_on.progress.take_alert_of(ending.progress);
+    ending.progress.end_record();
     renumber(ending);
     renumber(going_on);
     record_join(transferred.other(), replaced);
@@ -59,13 +60,14 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
     for (relay_connector* leg : {&going_on.accept, &going_on.call})
         if (leg->local || leg->src_name)
             leg->send_facility(fty_event_ct_complete{.redirection = {leg->local, leg->src_name}});
-    if (ending.state == relay_call_state::clearing || going_on.state == relay_call_state::clearing)
+    if (ending.progress.is(relay_call_state::clearing) ||
+        going_on.progress.is(relay_call_state::clearing))
         for (relay_connector* leg :
              {&going_on.call, &going_on.accept, &ending.call, &ending.accept})
             leg->send(sig_event_rel{});
     for (relay_entity* call : {&ending, &going_on}) {
-        call->set_transfer_id(0); // or whoever repeats it would take the call
-        call->routing.no_retry = true;
+        call->ids.set_transfer(0); // or whoever repeats it would take the call
+        call->routing.settle();
         if (call->transfer.at != transfer_step::joined_at_setup)
             call->transfer.at = transfer_step::none;
     }
@@ -76,7 +78,7 @@ void pause_and_join(relay_connector& transferred, relay_connector& replaced) {
     transferred.send_to_channel(channel_event_pause{});
     replaced.other().send_to_channel(channel_event_pause{});
     join_transfer(transferred, replaced);
-    replaced.entity.state = relay_call_state::connected;
+    replaced.entity.progress.go_on_in(relay_call_state::connected);
 }
 
 // ---- A new call to the target
@@ -85,7 +87,7 @@ void pause_and_join(relay_connector& transferred, relay_connector& replaced) {
 static void join_at_port(relay_entity& call) {
     relay_connector *const source = call.transfer.source, *const destination =
                                                               call.transfer.destination;
-    for (relay_entity& other : call.relay.calls.with_transfer_id(call.transfer_id())) {
+    for (relay_entity& other : call.relay.calls.with_transfer_id(call.ids.transfer())) {
         relay_connector* const replaced = other.transfer.source;
         if (&other == &call || !source || !destination || !replaced ||
             &replaced->entity == &source->entity)
@@ -122,12 +124,13 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     using use = relay_entity::use;
     relay_entity& call =
         relay.calls.create(relay, old.appl_busy ? use::application : use::signalling);
-    call.set_conference_id(old.conference_id());
+    call.ids.set_conference(old.ids.conference());
     relay.records.log(call, "Alloc");
-    call.state = relay_call_state::dialing;
-    call.channel = -1;
-    call.setup = {.bc = old.setup.bc, .extra_ie = old.setup.extra_ie};
-    call.set_transfer_id(asked.id);
+    call.progress.dial();
+    call.offer = {.channel = -1,
+                  .called_name = asked.name,
+                  .setup = {.bc = old.offer.setup.bc, .extra_ie = old.offer.setup.extra_ie}};
+    call.ids.set_transfer(asked.id);
     call.transfer = {transfer_step::rerouting, old.link(), from.link(), moving.link()};
     old.transfer.peer = call.link();
 
@@ -139,10 +142,12 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     call.accept.media = moving.media;
     call.accept.take_line_of(moving);
     call.accept.paused = true;
-    call.accept.sending_complete = call.routing.sending_complete = true;
-    call.routing.source = {moving.at.slot_bit, transfer_target(from, asked), moving.remote};
-    call.routing.called_name = asked.name;
-    old.release_counter();
+    call.accept.sending_complete = true;
+    call.routing.begin({.source = moving.at.slot_bit,
+                        .called = transfer_target(from, asked),
+                        .calling = moving.remote,
+                        .sending_complete = true});
+    old.routing.release_counter(relay.routes);
     if (place_transfer_call(call))
         return;
     call.accept.send(sig_event_rel{});
@@ -150,9 +155,9 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
 }
 
 packet_list transfer_setup_facility(const relay_entity& call) {
-    const relay_connector* source = call.transfer_id() ? nullptr : call.transfer.source.get();
+    const relay_connector* source = call.ids.transfer() ? nullptr : call.transfer.source.get();
     return call.call.encode_alone(
-        fty_event_ct_setup{call.transfer_id(), source ? source->remote : party_number()});
+        fty_event_ct_setup{call.ids.transfer(), source ? source->remote : party_number()});
 }
 
 void complete_transfer_initiate(relay_entity& call) {
@@ -161,23 +166,23 @@ void complete_transfer_initiate(relay_entity& call) {
     call.transfer.at = transfer_step::none;
     if (relay_connector* source = call.transfer.source)
         source->send(
-            sig_event_rel{.cause = call.cause,
+            sig_event_rel{.cause = call.routing.cause(),
                           .facilities = source->encode_alone(fty_event_ct_initiate_result{})});
-    if (!call.transfer_id())
+    if (!call.ids.transfer())
         call.accept.send_facility(
             fty_event_ct_complete{.redirection = {call.call.remote, call.call.reg_name}});
 }
 
 void on_transfer_call_released(relay_connector& leg) {
     relay_entity& call = leg.entity;
-    if (!leg.is_incoming() && !call.routing.no_retry && call.accept.has_call()) {
+    if (!leg.is_incoming() && !call.routing.is_settled() && call.accept.has_call()) {
         reset_for_retry(call);
         call.accept.paused = true;
         if (place_transfer_call(call))
             return;
     }
     complete_transfer_initiate(call);
-    leg.other().send(sig_event_disc{.cause = call.cause});
+    leg.other().send(sig_event_disc{.cause = call.routing.cause()});
 }
 
 // ---- A call that comes in place of another
@@ -193,17 +198,17 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
         return false;
     relay_entity& old = named.front();
     relay_connector *const source = old.transfer.source, *const target = old.transfer.destination;
-    const bool rings = old.state == relay_call_state::alerting;
+    const bool rings = old.progress.is(relay_call_state::alerting);
     if (!source || !target || !source->has_call() || !target->has_call() ||
-        (!rings && old.state != relay_call_state::connected)) {
+        (!rings && !old.progress.is(relay_call_state::connected))) {
         call.relay.note("relay::setup_transfer() failed (%x,%x,%u)",
                         source ? source->line_context() : 0, target ? target->line_context() : 0,
-                        old.state);
+                        old.progress.state());
         return false;
     }
     packet_list result = from.encode_alone(fty_event_ct_setup_result{});
     call.transfer.at = transfer_step::joined_at_setup;
-    call.state = old.state;
+    call.progress.go_on_in(old.progress.state());
     if (rings) {
         from.send(sig_event_alert{.facilities = std::move(result)});
         source->send(sig_event_rel{});
@@ -218,14 +223,19 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
     return true;
 }
 
+void release_replaced_leg(relay_entity& call) {
+    if (relay_connector* replaced = std::exchange(call.transfer.release_on_connect_ack, {}))
+        replaced->send(sig_event_rel{});
+}
+
 bool replaces_another_call(relay_entity& call) {
     facility_entity* const decoder = call.accept.facilities();
     if (!decoder || call.transfer.at == transfer_step::rerouting)
         return false;
-    for (const event& facility : decoder->decode_list(call.setup.facilities)) {
+    for (const event& facility : decoder->decode_list(call.offer.setup.facilities)) {
         if (const auto* asked = facility.as<fty_event_ct_setup>();
             asked && setup_transfer(call.accept, *asked)) {
-            call.setup.facilities = {};
+            call.offer.setup.facilities = {};
             return true;
         }
     }
@@ -258,7 +268,7 @@ private:
         call.transfer.at = transfer_step::identified;
         call.transfer.source = from.link();
         call.transfer.destination = to.link();
-        call.set_transfer_id(id);
+        call.ids.set_transfer(id);
         from.send_facility(fty_event_ct_identify_result{id, from.local, from.dst_name});
     }
 
@@ -290,7 +300,7 @@ private:
         }
         from.no_cdr = true;
         if (relay_connector* replaced = identified_leg(e.id)) {
-            if (replaced->entity.state == relay_call_state::connected && to.at.scn)
+            if (replaced->entity.progress.is(relay_call_state::connected) && to.at.scn)
                 to.play({});
             pause_and_join(to, *replaced);
             for (relay_connector* leg : {&call.call, &call.accept})

@@ -18,6 +18,7 @@ bool replaces_another_call(
 packet_list transfer_setup_facility(const relay_entity& call);
 void complete_transfer_initiate(relay_entity& call); // at the first sign of life of the target
 void on_transfer_call_released(relay_connector& leg);
+void release_replaced_leg(relay_entity& call); // when the new one has got its answer
 
 // ---- isdn_transfer.cpp: explicit transfer, path replacement, and transfer by hanging up
 

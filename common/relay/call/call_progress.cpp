@@ -1,0 +1,33 @@
+#include "common/relay/call/call_progress.h"
+
+#include <array>
+
+namespace tarv_os {
+
+const char* call_progress::state_name() const {
+    return std::array{"Idle",      "Dialing",  "Proceeding", "Alerting",
+                      "Connected", "Clearing", "Transfer"}[static_cast<size_t>(state_)];
+}
+
+void call_progress::alert() {
+    state_ = relay_call_state::alerting;
+    dates_.alerted = kernel::get_date();
+}
+
+void call_progress::connect() {
+    state_ = relay_call_state::connected;
+    dates_.connected = kernel::get_date();
+}
+
+void call_progress::clear() {
+    state_ = relay_call_state::clearing;
+    if (!dates_.disconnected)
+        dates_.disconnected = kernel::get_date();
+}
+
+void call_progress::begin_record() {
+    dates_.connected = kernel::get_date();
+    dates_.disconnected = 0;
+}
+
+} // namespace tarv_os

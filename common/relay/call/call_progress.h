@@ -1,0 +1,49 @@
+// Where a relayed call stands, and the dates for its records.
+#pragma once
+
+#include "common/os/kernel.h"
+
+namespace tarv_os {
+
+enum class relay_call_state : uint8_t {
+    idle,
+    dialing,
+    proceeding,
+    alerting,
+    connected,
+    clearing,
+    transfer // its user has released it for a transfer to the call that he holds
+};
+
+struct call_dates { // 0: not yet
+    int64_t alerted = 0, connected = 0, disconnected = 0;
+};
+
+class call_progress {
+public:
+    relay_call_state state() const { return state_; }
+    bool is(relay_call_state state) const { return state_ == state; }
+    const char* state_name() const;
+    uint32_t begun() const { return begun_; } // uptime
+    const call_dates& dates() const { return dates_; }
+
+    void dial() { state_ = relay_call_state::dialing; }
+    void proceed() { state_ = relay_call_state::proceeding; }
+    void alert();
+    void connect();
+    void clear();
+    // What a leg has reached that comes from another call: no date of this one.
+    void go_on_in(relay_call_state reached) { state_ = reached; }
+
+    // A party takes the place of another: one record ends, and the next begins.
+    void end_record() { dates_.disconnected = kernel::get_date(); }
+    void begin_record();
+    void take_alert_of(const call_progress& other) { dates_.alerted = other.dates_.alerted; }
+
+private:
+    relay_call_state state_ = relay_call_state::idle;
+    const uint32_t begun_ = kernel::get_uptime();
+    call_dates dates_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,46 @@
+#include "common/relay/call/destination_search.h"
+
+namespace tarv_os {
+
+gk_route_result destination_search::next(const gk_route_table& routes,
+                                         const gk_interface_table& interfaces,
+                                         const route_trace& trace) {
+    using outcome = gk_route_result::outcome;
+    gk_route_request request = caller_;
+    request.skip = tried_;
+    gk_route_result found = find_route(routes, interfaces, request, trace);
+    caller_.sending_complete = found.sending_complete;
+    enblock_ = found.enblock;
+    dial_timeout_ = found.dial_timeout;
+    is_settled_ = found.final;
+    if (found.is != outcome::none)
+        cause_ = {};
+    if (found.is == outcome::found)
+        flags_ = found.map->flags;
+    return found;
+}
+
+void destination_search::count_on(gk_route_table& routes, const std::string& counter) {
+    routes.count_call(counter_ = counter);
+}
+
+void destination_search::release_counter(gk_route_table& routes) {
+    routes.release_call(std::exchange(counter_, {}));
+}
+
+void destination_search::leg_ended(const cause_ie& cause) {
+    if (cause.empty())
+        return;
+    const bool number_counts = !has(map_flag::wrong_number_ends);
+    is_settled_ |= !cause_in_failure_set(cause, number_counts ? failure_causes::all
+                                                              : failure_causes::not_the_number);
+    cause_ = cause;
+}
+
+void destination_search::retry(retry_at where, bool number_is_complete) {
+    tried_ += where == retry_at::next_destination;
+    is_settled_ = false;
+    caller_.sending_complete = number_is_complete;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,53 @@
+// The search for a destination: the number as far as it is dialled, what the routes made of it, and
+// whether another one would have a turn.
+#pragma once
+
+#include "common/relay/routing/routing.h"
+
+namespace tarv_os {
+
+enum class retry_at : uint8_t { next_destination, same_destination };
+
+class destination_search {
+public:
+    // ---- The caller. When he dials further digits, the next search knows them.
+
+    void begin(gk_route_request caller) { caller_ = std::move(caller); }
+    void set_calling(const party_number& number) { caller_.calling = number; }
+    void set_called(const party_number& number) { caller_.called = number; }
+    void complete_number() { caller_.sending_complete = true; }
+    bool number_is_complete() const { return caller_.sending_complete; }
+    // Until a pause of that many ticks.
+    bool collects_digits() const { return enblock_; }
+    uint16_t dial_timeout() const { return dial_timeout_; }
+
+    // ---- Attempts
+
+    gk_route_result next(const gk_route_table& routes, const gk_interface_table& interfaces,
+                         const route_trace& trace);
+    bool has(map_flag flag) const { return flags_.has(flag); } // the map that was chosen
+    void count_on(gk_route_table& routes, const std::string& counter);
+    void release_counter(gk_route_table& routes);
+    const std::string& counter() const { return counter_; }
+
+    void fail(const cause_ie& cause) { cause_ = cause; }
+    void leg_ended(const cause_ie& cause); // which may say that no other destination does better
+    const cause_ie& cause() const { return cause_; } // of the last failure
+
+    void settle() { is_settled_ = true; } // no other destination is tried
+    bool is_settled() const { return is_settled_; }
+    void retry(retry_at where, bool number_is_complete);
+    unsigned destinations_tried() const { return tried_; }
+
+private:
+    gk_route_request caller_;
+    unsigned tried_ = 0;
+    bool is_settled_ = false;
+    bool enblock_ = false;
+    uint16_t dial_timeout_ = gk_map::usual_dial_timeout;
+    map_flags flags_;
+    std::string counter_; // on which the call counts
+    cause_ie cause_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,45 @@
+// What other calls of a relay find a call by.
+#pragma once
+
+#include "common/lib/format_value.h"
+#include "common/lib/identifiers.h"
+#include "common/lib/text_index.h"
+
+namespace tarv_os {
+
+class relay_entity;
+
+struct relay_call_index {
+    static std::string key_of(const auto& bytes) { return {bytes.begin(), bytes.end()}; }
+    static std::string key_of(uint32_t id) { return std::to_string(id); }
+
+    text_index<relay_entity> by_conference, by_transfer, by_path, by_music;
+};
+
+class relay_call_ids {
+public:
+    relay_call_ids(relay_call_index& index, relay_entity& call);
+
+    const guid& conference() const { return conference_; }
+    uint32_t transfer() const { return transfer_; } // 0: none, like the next
+    uint32_t path() const { return path_; }         // of a path replacement
+    void set_conference(const guid& id);
+    void set_transfer(uint32_t id);
+    void set_path(uint32_t id);
+
+    void offer_music(const id8& interface); // to calls that are held there
+    void withdraw_music() { by_music_.remove(); }
+    void remove(); // nobody finds the call any more
+
+private:
+    void file(text_index<relay_entity>::entry& entry, text_index<relay_entity>& index, uint32_t id);
+
+    relay_call_index& index_;
+    relay_entity& call_;
+    bool removed_ = false;
+    guid conference_;
+    uint32_t transfer_ = 0, path_ = 0;
+    text_index<relay_entity>::entry by_conference_, by_transfer_, by_path_, by_music_;
+};
+
+} // namespace tarv_os
