@@ -21,8 +21,8 @@ dectmaster_call::dectmaster_call(master_context& master, const std::string& ipei
 
 void dectmaster_call::begin(shared_signaling on, sig_event_setup& setup) {
     for (const running_trunk& trunk : master_.trunks.all())
-        trunk_retries_ += trunk.endpoint->trunk_state == trunk_line_state::up ||
-                          trunk.endpoint->trunk_state == trunk_line_state::active;
+        trunk_retries_ +=
+            trunk.state == trunk_line_state::up || trunk.state == trunk_line_state::active;
     const bool with_media = setup.media.channel != 0;
     open_pbx_side(std::move(on), with_media);
     if (with_media) {

@@ -9,6 +9,8 @@
 
 namespace tarv_os {
 
+struct running_trunk;
+
 // It lives until the PBX has released: then it asks the master by SERIAL_CLOSE to delete it.
 class dectmaster_call final : public serial, public dectmaster_call_if {
 public:
@@ -67,8 +69,8 @@ private:
     void on_pbx_disc(sig_event_disc& disc);
     void on_pbx_rel(sig_event_rel& rel);
     void on_fault(log_event_error& fault);
-    dectmaster_ep* other_trunk(const cause_ie& cause) const;
-    void move_to(const dectmaster_ep& trunk);
+    const running_trunk* other_trunk(const cause_ie& cause) const;
+    void move_to(const running_trunk& trunk);
 
     // ---- dectmaster_call_radio.cpp: events of the legs
     void offer_event(leg& from, event& e);

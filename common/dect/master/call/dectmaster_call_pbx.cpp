@@ -152,7 +152,7 @@ void dectmaster_call::on_pbx_rel(sig_event_rel& rel) {
     legs.withdraw();
     if (std::exchange(moves_on_, false)) // a release needn't repeat the cause
         rel.cause = cause_ie::of(cause_channel_unavailable);
-    if (const dectmaster_ep* trunk = other_trunk(rel.cause))
+    if (const running_trunk* trunk = other_trunk(rel.cause))
         return move_to(*trunk);
     line("%s - Rel %u", ipei_, rel.cause.value());
     if (from_ == from::pbx && rel.cause.value() == cause_answered_elsewhere) {
@@ -167,20 +167,20 @@ void dectmaster_call::on_pbx_rel(sig_event_rel& rel) {
 
 // ---- Another trunk, when the first has no channel
 
-dectmaster_ep* dectmaster_call::other_trunk(const cause_ie& cause) const {
+const running_trunk* dectmaster_call::other_trunk(const cause_ie& cause) const {
     const bool retries = dialling_.can_repeat() && from_ == from::handset && trunk_retries_ &&
                          master_.options.pbx_kind() == pbx_type::zuk &&
                          cause.value() == cause_channel_unavailable && get_ep();
-    dectmaster_ep* next = retries ? master_.trunks.next_up(pbx_.stack()) : nullptr;
+    const running_trunk* next = retries ? master_.trunks.next_up(pbx_.stack()) : nullptr;
     return next && next->stack() && next->stack() != pbx_.stack() ? next : nullptr;
 }
 
-void dectmaster_call::move_to(const dectmaster_ep& trunk) {
+void dectmaster_call::move_to(const running_trunk& trunk) {
     --trunk_retries_;
     line("%s < Trunk down", ipei_);
     sig_event_setup setup = dialling_.repeat();
-    master_.trunks.address(setup, trunk);
-    open_pbx_side(trunk.pbx(), setup.media.channel != 0);
+    trunk.address(setup);
+    open_pbx_side(trunk.endpoint->pbx(), setup.media.channel != 0);
     to_pbx(std::move(setup));
     phase_ = phase::begun;
     if (dectmaster_ep* endpoint = get_ep())

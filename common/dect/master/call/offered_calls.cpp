@@ -137,12 +137,12 @@ void offered_calls::call_pbx(offered& call) {
 
 // False: none is up.
 bool offered_calls::choose_trunk(dectmaster_ep& endpoint, sig_event_setup& setup) {
-    const dectmaster_ep* trunk = endpoint.stack() ? master_.trunks.at(*endpoint.stack()) : nullptr;
-    if ((!trunk || !master_.trunks.healthy(*trunk)) && master_.options.pbx_kind() == pbx_type::zuk)
+    const running_trunk* trunk = master_.trunks.at(endpoint.stack());
+    if ((!trunk || !trunk->is_healthy()) && master_.options.pbx_kind() == pbx_type::zuk)
         endpoint.refresh_registration(false, true);
-    trunk = endpoint.stack() ? master_.trunks.at(*endpoint.stack()) : nullptr;
+    trunk = master_.trunks.at(endpoint.stack());
     if (trunk)
-        master_.trunks.address(setup, *trunk);
+        trunk->address(setup);
     return trunk;
 }
 

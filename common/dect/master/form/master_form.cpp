@@ -18,9 +18,9 @@ static bool has(arguments words, const char* option) {
 // ---- The document
 
 static const char* state_of(const master_context& master, const trunk_line& line) {
-    if (!line.endpoint)
+    if (!line.trunk)
         return "n.a.";
-    switch (line.endpoint->trunk_state) {
+    switch (line.trunk->state) {
     case trunk_line_state::unknown:
     case trunk_line_state::down:
         return "Down";

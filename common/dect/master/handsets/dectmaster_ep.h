@@ -54,7 +54,6 @@ struct handset_features {
 };
 
 enum class ep_state : uint8_t { idle, registering, failed, registered, closing };
-enum class trunk_line_state : uint8_t { unknown, active, up, down, standby };
 
 // Where a registration leads, and with what.
 struct ep_registration_config {
@@ -117,11 +116,7 @@ public:
     std::map<uint8_t, text> idle_texts;      // by key
     observer_list<dectmaster_ep_monitor> monitors;
 
-    // ---- Of a trunk
-
-    bool primary_trunk = false;
-    trunk_line_state trunk_state = trunk_line_state::unknown;
-    void send_status();
+    void send_status(); // whether the trunk is in use
 
     void write_status_xml(xml_io& xml, xml_io::index parent) const;
     std::string xml_line() const; // for the list of endpoints

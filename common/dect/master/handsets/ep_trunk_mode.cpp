@@ -22,8 +22,8 @@ static packet facility_element(byte_view bytes) {
 // ---- The trunk
 
 bool dectmaster_ep::take_trunk() {
-    const dectmaster_ep* trunk = master_.trunks.next_in_use();
-    if (!trunk) {
+    const running_trunk* in_use = master_.trunks.next_in_use();
+    if (!in_use) {
         enter(ep_state::registering);
         registered_address_ = {};
         if (handset_)
@@ -31,10 +31,11 @@ bool dectmaster_ep::take_trunk() {
         master_.displays.set_not_registered(*this);
         return false;
     }
-    signaling_ = trunk->signaling_;
-    listener_ = trunk->listener_;
+    const dectmaster_ep& trunk = *in_use->endpoint;
+    signaling_ = trunk.signaling_;
+    listener_ = trunk.listener_;
     enter(ep_state::registered);
-    registered_address_ = trunk->registered_address_;
+    registered_address_ = trunk.registered_address_;
     offer_registration_up({.addr = registered_address_});
     return is_registered(); // an observer may have ended it
 }
@@ -56,8 +57,8 @@ void dectmaster_ep::refresh_registration(bool start, bool force) {
             start_registration();
         return;
     }
-    const dectmaster_ep* trunk = signaling_ ? master_.trunks.at(*signaling_.get()) : nullptr;
-    const bool stands = trunk && trunk->trunk_state == trunk_line_state::active;
+    const running_trunk* trunk = master_.trunks.at(stack());
+    const bool stands = trunk && trunk->state == trunk_line_state::active;
     if ((!force && stands) || take_trunk())
         registered_over_trunk();
 }
@@ -101,12 +102,11 @@ void dectmaster_ep::facility_received(const sig_event_facility& e) {
                       static_cast<uint8_t>(received[std::size(messages_waiting)]));
 }
 
-// ---- Of a trunk
-
 void dectmaster_ep::send_status() {
     if (!master_.trunk_mode() || !signaling_ || master_.options.pbx_kind() != pbx_type::zuk)
         return;
-    const bool in_use = trunk_state == trunk_line_state::active && master_.role.acting();
+    const running_trunk* own = what_ == serves::trunk ? master_.trunks.at(stack()) : nullptr;
+    const bool in_use = own && own->state == trunk_line_state::active && master_.role.acting();
     const uint8_t status[] = {0x91, 0x00, in_use};
     master_.self.send(*signaling_.get(),
                       sig_event_facility{.facilities = {{facility_element(status)}}});

@@ -15,7 +15,7 @@ static uint32_t down_delay(const master_options& options) {
                                                : 0;
 }
 
-dectmaster_status_monitor::dectmaster_status_monitor(master_context& master, dectmaster_ep& trunk)
+dectmaster_status_monitor::dectmaster_status_monitor(master_context& master, running_trunk& trunk)
     : master_(master), trunk_(trunk), inquiry_(
                                           master.self, [this] { period_over(); }, answer_time),
       answer_(master.self, [this] { answer_missed(); }),
@@ -25,8 +25,9 @@ dectmaster_status_monitor::dectmaster_status_monitor(master_context& master, dec
 
 // Over a call when there is one, which then is known to stand.
 void dectmaster_status_monitor::ask() {
-    if (trunk_.stack() && !master_.calls.on_trunk(*trunk_.stack(), sig_event_status_inq{}))
-        master_.self.send(*trunk_.stack(), sig_event_status_inq{});
+    signaling* const trunk = trunk_.stack();
+    if (trunk && !master_.calls.on_trunk(*trunk, sig_event_status_inq{}))
+        master_.self.send(*trunk, sig_event_status_inq{});
 }
 
 void dectmaster_status_monitor::period_over() {

@@ -6,13 +6,13 @@
 
 namespace tarv_os {
 
-class dectmaster_ep;
 struct master_context;
+struct running_trunk;
 
 class dectmaster_status_monitor {
 public:
     MEM_CLASS(dectmaster_status_monitor, "dectmaster_status_monitor")
-    dectmaster_status_monitor(master_context& master, dectmaster_ep& trunk);
+    dectmaster_status_monitor(master_context& master, running_trunk& trunk);
 
     bool is_failing() const { return missed_ > 0; }
     void answered();
@@ -23,7 +23,7 @@ private:
     void answer_missed();
 
     master_context& master_;
-    dectmaster_ep& trunk_;
+    running_trunk& trunk_;
     int missed_ = -2; // the first three are forgiven
     part_timer inquiry_;
     part_timer answer_;

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-class dectmaster_ep;
+struct running_trunk;
 
 struct trunk_line {
     ip_addr addr;
@@ -19,7 +19,7 @@ struct trunk_line {
     std::string description;
     uint16_t number = 0; // under which its password is stored
     std::string password;
-    const dectmaster_ep* endpoint = nullptr; // that serves it, once the trunk table has one
+    const running_trunk* trunk = nullptr; // that serves it, once the trunk table has one
 };
 
 std::vector<trunk_line> read_trunk_lines(std::string_view option); // with numbers and passwords

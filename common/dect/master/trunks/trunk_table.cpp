@@ -59,8 +59,8 @@ bool trunk_table::apply_configuration() {
                                                            .gk_port = line.gk_port,
                                                            .password = line.password})});
         running_trunk& trunk = trunks_[matched++];
-        trunk.endpoint->primary_trunk = line.primary;
-        line.endpoint = trunk.endpoint.get();
+        trunk.primary = line.primary;
+        line.trunk = &trunk;
         if (std::exchange(trunk.password, line.password) != line.password)
             trunk.endpoint->update_key(line.password);
     }
@@ -69,17 +69,17 @@ bool trunk_table::apply_configuration() {
     const bool is_new = trunks_.size() > before;
     bool moved = false;
     for (running_trunk& trunk : trunks_) {
-        const bool primary = trunk.endpoint->primary_trunk;
+        const bool primary = trunk.primary;
         if (master_.options.status_inq_enabled && primary) {
             supervise(trunk);
             continue;
         }
         trunk.monitor.reset();
-        const bool was_active = trunk.endpoint->trunk_state == trunk_line_state::active;
+        const bool was_active = trunk.state == trunk_line_state::active;
         const bool gives_way = was_active && !primary && in_use_ == trunk_use::primary;
         if (is_new || gives_way)
             set_state(trunk, trunk_line_state::standby);
-        if (primary && trunk.endpoint->trunk_state != trunk_line_state::active)
+        if (primary && trunk.state != trunk_line_state::active)
             set_state(trunk, trunk_line_state::active);
         moved |= gives_way || (primary && !was_active);
     }
@@ -97,102 +97,83 @@ void trunk_table::update_keys() {
 
 // ---- Those that run
 
-running_trunk* trunk_table::find(const signaling* stack) {
-    const auto found = std::ranges::find_if(
-        trunks_, [&](const running_trunk& each) { return each.endpoint->stack() == stack; });
+const running_trunk* trunk_table::at(const signaling* stack) const {
+    const auto found = std::ranges::find(trunks_, stack, &running_trunk::stack);
     return stack && found != trunks_.end() ? &*found : nullptr;
 }
 
-dectmaster_ep* trunk_table::at(const signaling& stack) const {
-    running_trunk* found = const_cast<trunk_table*>(this)->find(&stack);
-    return found ? found->endpoint.get() : nullptr;
-}
-
-dectmaster_ep* trunk_table::next_up(const signaling* after) const {
+const running_trunk* trunk_table::next_up(const signaling* after) const {
     size_t start = 0;
-    while (start < trunks_.size() && trunks_[start].endpoint->stack() != after)
+    while (start < trunks_.size() && trunks_[start].stack() != after)
         ++start;
     for (size_t i = 1; i <= trunks_.size(); ++i) {
         const size_t next = start == trunks_.size() ? i - 1 : (start + i) % trunks_.size();
-        if (trunks_[next].endpoint->trunk_state == trunk_line_state::active)
-            return trunks_[next].endpoint.get();
+        if (trunks_[next].state == trunk_line_state::active)
+            return &trunks_[next];
     }
     return nullptr;
 }
 
-dectmaster_ep* trunk_table::next_in_use() {
-    dectmaster_ep* const next = next_up(last_used_);
+const running_trunk* trunk_table::next_in_use() {
+    const running_trunk* const next = next_up(last_used_);
     if (next)
         last_used_ = next->stack();
     return next;
 }
 
-void trunk_table::address(sig_event_setup& setup, const dectmaster_ep& trunk) const {
-    for (const running_trunk& each : trunks_) {
-        if (each.endpoint.get() != &trunk)
-            continue;
-        setup.addr = each.addr;
-        setup.port = each.gk_port;
-    }
-}
-
-bool trunk_table::healthy(const dectmaster_ep& trunk) const {
-    return std::ranges::any_of(trunks_, [&](const running_trunk& each) {
-        return each.endpoint.get() == &trunk && each.is_healthy();
-    });
+void running_trunk::address(sig_event_setup& setup) const {
+    setup.addr = addr;
+    setup.port = gk_port;
 }
 
 bool trunk_table::any_healthy(bool primary) const {
     return std::ranges::any_of(trunks_, [&](const running_trunk& each) {
-        return each.endpoint->primary_trunk == primary && each.is_healthy();
+        return each.primary == primary && each.is_healthy();
     });
 }
 
 // ---- Their states
 
 void trunk_table::set_state(running_trunk& trunk, trunk_line_state state) {
-    trunk.endpoint->trunk_state = state;
+    trunk.state = state;
     trunk.endpoint->send_status();
 }
 
 void trunk_table::apply_states() {
     for (const running_trunk& trunk : trunks_)
-        if (trunk.endpoint->trunk_state == trunk_line_state::active)
+        if (trunk.state == trunk_line_state::active)
             trunk.endpoint->send_status();
 }
 
 void trunk_table::supervise(running_trunk& trunk) {
     if (!trunk.monitor)
-        trunk.monitor = std::make_unique<dectmaster_status_monitor>(master_, *trunk.endpoint);
+        trunk.monitor = std::make_unique<dectmaster_status_monitor>(master_, trunk);
 }
 
 void trunk_table::answer_received(const signaling* from) {
-    running_trunk* const trunk = find(from);
-    if (!trunk || !trunk->monitor)
+    const auto trunk = std::ranges::find(trunks_, from, &running_trunk::stack);
+    if (!from || trunk == trunks_.end() || !trunk->monitor)
         return;
     trunk->monitor->answered();
-    const bool primary = trunk->endpoint->primary_trunk;
-    const trunk_line_state state = trunk->endpoint->trunk_state;
-    if (state == trunk_line_state::active || state == trunk_line_state::up)
+    if (trunk->state == trunk_line_state::active || trunk->state == trunk_line_state::up)
         return;
-    if (primary == (in_use_ == trunk_use::primary)) {
+    if (trunk->primary == (in_use_ == trunk_use::primary)) {
         set_state(*trunk, trunk_line_state::active);
-    } else if (primary) {
+    } else if (trunk->primary) {
         set_state(*trunk, trunk_line_state::up);
     } else {
-        trunk->endpoint->trunk_state = trunk_line_state::standby;
+        trunk->state = trunk_line_state::standby;
         return;
     }
     trunk_up(*trunk);
 }
 
-void trunk_table::fail(dectmaster_ep& trunk) {
-    running_trunk* const failed = find(trunk.stack());
-    if (!failed || trunk.trunk_state == trunk_line_state::down)
+void trunk_table::fail(running_trunk& trunk) {
+    if (!trunk.stack() || trunk.state == trunk_line_state::down)
         return;
-    trunk.trunk_state = trunk_line_state::down;
-    trunk_down(*failed);
-    trunk.send_status();
+    trunk.state = trunk_line_state::down;
+    trunk_down(trunk);
+    trunk.endpoint->send_status();
 }
 
 // ---- What follows
@@ -212,7 +193,7 @@ void trunk_table::tell_observers() {
 }
 
 void trunk_table::trunk_down(running_trunk& trunk) {
-    const bool primary = trunk.endpoint->primary_trunk;
+    const bool primary = trunk.primary;
     if (master_.options.trunk_log)
         master_.log.send(log_event_alarm{
             .code = trunk_alarm,
@@ -222,7 +203,7 @@ void trunk_table::trunk_down(running_trunk& trunk) {
             .source = alarm_source(master_, trunk)});
 
     const auto move_handsets = [&] {
-        master_.pace.start(master_.pace.running() ? nullptr : trunk.endpoint->stack());
+        master_.pace.start(master_.pace.running() ? nullptr : trunk.stack());
     };
     if (in_use_ == trunk_use::primary)
         any_healthy(true) ? move_handsets() : use_redundant();
@@ -238,7 +219,7 @@ void trunk_table::trunk_down(running_trunk& trunk) {
 }
 
 void trunk_table::trunk_up(running_trunk& trunk) {
-    const bool primary = trunk.endpoint->primary_trunk;
+    const bool primary = trunk.primary;
     const bool stands_by =
         master_.role.mode() == master_mode::standby && !master_.role.taken_over();
     clear_alarm(trunk);
@@ -267,11 +248,11 @@ void trunk_table::switch_to_primary() {
 void trunk_table::use_primary() {
     supervision_.stop();
     for (running_trunk& trunk : trunks_) {
-        if (!trunk.endpoint->primary_trunk) {
+        if (!trunk.primary) {
             trunk.monitor.reset();
             set_state(trunk, trunk_line_state::standby);
             clear_alarm(trunk);
-        } else if (trunk.endpoint->trunk_state != trunk_line_state::active &&
+        } else if (trunk.state != trunk_line_state::active &&
                    (trunk.is_healthy() || !master_.options.status_inq_enabled)) {
             set_state(trunk, trunk_line_state::active);
         }
@@ -284,7 +265,7 @@ void trunk_table::use_redundant() {
     supervision_.stop();
     bool any = false;
     for (running_trunk& trunk : trunks_) {
-        if (trunk.endpoint->primary_trunk)
+        if (trunk.primary)
             continue;
         any = true;
         if (master_.options.status_inq_enabled) {

@@ -7,20 +7,27 @@
 #include "common/dect/master/trunks/trunk_configuration.h"
 #include "common/dect/master_state.h"
 
+#include <deque>
+
 namespace tarv_os {
+
+enum class trunk_line_state : uint8_t { unknown, active, up, down, standby };
 
 struct running_trunk {
     ip_addr addr;
     uint16_t local_port = 0, gk_port = 0;
     std::string password;
     std::unique_ptr<dectmaster_ep> endpoint;
+    bool primary = false;
+    trunk_line_state state = trunk_line_state::unknown;
     std::unique_ptr<dectmaster_status_monitor> monitor; // null: it isn't supervised
 
+    signaling* stack() const { return endpoint->stack(); }
     bool runs(const trunk_line& line) const; // that line, and no other
     bool is_healthy() const {
-        return !monitor ||
-               (!monitor->is_failing() && endpoint->trunk_state != trunk_line_state::down);
+        return !monitor || (!monitor->is_failing() && state != trunk_line_state::down);
     }
+    void address(sig_event_setup& setup) const; // to its far end
 };
 
 class trunk_table {
@@ -39,12 +46,10 @@ public:
 
     // ---- Those that run; null for none
 
-    const std::vector<running_trunk>& all() const { return trunks_; }
-    dectmaster_ep* next_up(const signaling* after) const; // in use, around the list
-    dectmaster_ep* next_in_use();                         // each in turn
-    dectmaster_ep* at(const signaling& stack) const;
-    bool healthy(const dectmaster_ep& trunk) const;
-    void address(sig_event_setup& setup, const dectmaster_ep& trunk) const; // to its far end
+    const std::deque<running_trunk>& all() const { return trunks_; }
+    const running_trunk* next_up(const signaling* after) const; // in use, around the list
+    const running_trunk* next_in_use();                         // each in turn
+    const running_trunk* at(const signaling* stack) const;
 
     trunk_use in_use() const { return in_use_; }
     bool may_switch_back() const;
@@ -52,14 +57,11 @@ public:
     void apply_states(); // the master has begun or ceased to act
 
     void answer_received(const signaling* from); // to a status inquiry
+    void fail(running_trunk& trunk);             // without answers; its monitor may end
 
 private:
-    friend class dectmaster_status_monitor;
-
-    running_trunk* find(const signaling* stack);
     void supervise(running_trunk& trunk);
     void set_state(running_trunk& trunk, trunk_line_state state);
-    void fail(dectmaster_ep& trunk); // its monitor may end
     void trunk_down(running_trunk& trunk);
     void trunk_up(running_trunk& trunk);
     void use_primary();
@@ -70,7 +72,7 @@ private:
 
     master_context& master_;
     std::vector<trunk_line> lines_;
-    std::vector<running_trunk> trunks_; // in the order of the lines
+    std::deque<running_trunk> trunks_; // in the order of the lines, which know them
     const signaling* last_used_ = nullptr;
     trunk_use in_use_ = trunk_use::primary;
     part_timer supervision_; // before the primary trunks are used again
