@@ -131,7 +131,7 @@ private:
     bool unassign_endpoint_handset(dectmaster_ep& endpoint) override;
     void set_idle_display(dectmaster_ep& endpoint, uint8_t key, text shown) override;
     void clear_idle_display(dectmaster_ep& endpoint, uint8_t key) override;
-    int default_language() override;
+    uint8_t language_of(const dectmaster_ep& endpoint) override;
     bool trunk_not_skinny() override;
     bool trunk_is_sip() override;
     const char* trunk_protocol() override;

@@ -88,11 +88,11 @@ void dectmaster::clear_idle_display(dectmaster_ep& endpoint, uint8_t key) {
     displays_.clear(endpoint, key);
 }
 
-// ---- The master itself
-
-int dectmaster::default_language() {
-    return context_.users.settings().language();
+uint8_t dectmaster::language_of(const dectmaster_ep& endpoint) {
+    return locations_.language_of(endpoint.ipei());
 }
+
+// ---- The master itself
 
 bool dectmaster::trunk_not_skinny() {
     return options_.prot != pbx_protocol::skinny;

@@ -81,7 +81,7 @@ public:
     virtual void set_idle_display(dectmaster_ep& endpoint, uint8_t key, text shown) = 0;
     virtual void clear_idle_display(dectmaster_ep& endpoint, uint8_t key) = 0;
 
-    virtual int default_language() = 0;
+    virtual uint8_t language_of(const dectmaster_ep& endpoint) = 0; // that of the handset
     virtual bool trunk_not_skinny() = 0;
     virtual bool trunk_is_sip() = 0;
     virtual const char* trunk_protocol() = 0; // "H323", as on the command line

@@ -1,4 +1,5 @@
 #include "common/dect/master/dectmaster.h"
+#include "common/dect/master/handsets/endpoint_xml.h"
 
 namespace tarv_os {
 
@@ -49,7 +50,7 @@ void dectmaster::write_handset_extras(dectendpoint_if& handset, xml_io& xml, xml
     const dectmaster_ep* endpoint = endpoints_.find(handset.ipei);
     if (!endpoint)
         return;
-    endpoint->write_status_xml(xml, gw);
+    write_endpoint_status(context_, *endpoint, xml, gw);
     endpoint->monitors.tell(&dectmaster_ep_monitor::write_xml, xml, gw);
 }
 
@@ -68,8 +69,7 @@ void dectmaster::send_to_radio(context_t radio, const packet& message) {
 }
 
 std::vector<context_t> dectmaster::radios_of(std::string_view ipei) {
-    const dectmaster_ep* endpoint = endpoints_.find(ipei);
-    return endpoint ? endpoint->locations : std::vector<context_t>();
+    return locations_.radios_of(ipei);
 }
 
 } // namespace tarv_os

@@ -1,6 +1,7 @@
 #include "common/dect/master/admin/master_commands.h"
 
 #include "common/dect/master/call/master_call_table.h"
+#include "common/dect/master/handsets/endpoint_xml.h"
 #include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/master_context.h"
 #include "common/dect/master/master_statistics.h"
@@ -38,7 +39,7 @@ packet master_commands::run(arguments words) {
 packet master_commands::endpoints(arguments) {
     packet answer("<endpoints>\r\n");
     for (const auto& [ipei, endpoint] : master_.endpoints.all())
-        answer.put_tail(endpoint->xml_line());
+        answer.put_tail(endpoint_line(master_, *endpoint));
     answer.put_tail("</endpoints>");
     return answer;
 }

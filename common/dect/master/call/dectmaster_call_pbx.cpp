@@ -2,6 +2,7 @@
 
 #include "common/dect/dect_text.h"
 #include "common/dect/master/call/call_event_rules.h"
+#include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/master_context.h"
 #include "common/dect/master/master_statistics.h"
 #include "common/dect/master/trunks/trunk_table.h"
@@ -134,8 +135,7 @@ void dectmaster_call::on_pbx_disc(sig_event_disc& disc) {
     if (leg* to = legs.selected()) {
         if (master_.trunk_mode() && disc.cause.value() == cause_no_circuit) {
             disc.signal = {3};
-            const dectmaster_ep* endpoint = get_ep();
-            const uint8_t language = endpoint ? endpoint->features.language : dect_unknown;
+            const uint8_t language = master_.locations.features_of(ipei_).language;
             if (const char* shown = dect_text(language, dect_text_id::all_lines_busy))
                 disc.display = octets(shown, strlen(shown));
         }

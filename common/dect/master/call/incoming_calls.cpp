@@ -3,6 +3,7 @@
 #include "common/dect/dectuser_if.h"
 #include "common/dect/master/call/dectmaster_call.h"
 #include "common/dect/master/call/paging.h"
+#include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/master_context.h"
 #include "common/dect/master/radios/radio_table.h"
@@ -33,8 +34,8 @@ dectmaster_ep* incoming_calls::called_over_trunk(const sig_event_setup& setup) c
     const dectuser_if* user = master_.users.find_user_by_number(setup.cdpn);
     const dectendpoint_if* handset =
         user && user->address.is_prefix_of(setup.cdpn) ? user->get_handset() : nullptr;
-    dectmaster_ep* endpoint = handset ? master_.endpoints.find(handset->ipei) : nullptr;
-    return endpoint && !endpoint->locations.empty() ? endpoint : nullptr;
+    const bool is_here = handset && !master_.locations.radios_of(handset->ipei).empty();
+    return is_here ? master_.endpoints.find(handset->ipei) : nullptr;
 }
 
 // The number as the handset has to dial it.

@@ -2,6 +2,7 @@
 
 #include "common/dect/master/call/call_event_rules.h"
 #include "common/dect/master/call/master_call_table.h"
+#include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/master_context.h"
 #include "common/dect/master/radios/broadcast_gatekeeper.h"
@@ -73,7 +74,7 @@ void paging::page_at_locations(dectmaster_call_if& call, const dectmaster_ep& en
                 !call.legs.has_radio(leg->radio()))
                 master_.calls.offer(call, leg->radio(), leg_offer::leg_kind::paged);
     if (call.legs.empty()) {
-        const std::vector<context_t> locations = endpoint.locations;
+        const std::vector<context_t> locations = master_.locations.radios_of(endpoint.ipei());
         for (const context_t radio : locations)
             master_.calls.offer(call, radio, leg_offer::leg_kind::paged);
     }

@@ -121,10 +121,7 @@ void dectfty_ep::indicate(indication where, int value) {
     constexpr size_t max_text = 50;
     if (!endpoint_)
         return;
-    const uint8_t own = endpoint_->features.language;
-    const text shown = indication_text(
-        own == dect_unknown ? static_cast<uint8_t>(module_.master().default_language()) : own,
-        value);
+    const text shown = indication_text(module_.master().language_of(*endpoint_), value);
     if (where == indication::status || where == indication::do_not_disturb)
         show_text(where, str::copy_utf8(lib_string("%n >\n%s", own_number(), shown), max_text));
     else if (shown)

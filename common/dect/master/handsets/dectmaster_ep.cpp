@@ -2,10 +2,10 @@
 
 #include "common/dect/master/call/master_call_table.h"
 #include "common/dect/master/handsets/gk_dummy_call.h"
+#include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/handsets/idle_displays.h"
 #include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/master_context.h"
-#include "common/dect/master/radios/radio_table.h"
 #include "common/dect/master/registration_supervision.h"
 
 namespace tarv_os {
@@ -136,50 +136,10 @@ void dectmaster_ep::cf_counter_up() {
 
 void dectmaster_ep::cf_counter_down() {
     cf_counter_ -= cf_counter_ > 0;
-    if (!cf_counter_ && master_.role.started_as_member() && locations.empty())
+    if (!cf_counter_ && master_.role.started_as_member() &&
+        master_.locations.radios_of(ipei_).empty())
         unregister();
     note_counter(master_, ipei_, cf_counter_);
-}
-
-// ---- For the administration
-
-static void write_features(const handset_features& features, xml_io& xml, xml_io::index ep) {
-    xml.add_attrib(ep, "product-id", features.product_id);
-    xml.add_attrib(ep, "sw-version", features.sw_version);
-    xml.add_attrib(ep, "oem", features.oem);
-}
-
-static void write_locations(const master_context& master, const std::vector<context_t>& locations,
-                            xml_io& xml, xml_io::index parent) {
-    for (const context_t handle : locations) {
-        const dectmaster_reg* radio = master.radios.find_handle(handle);
-        const char* name = radio ? radio->name() : "Unknown";
-        const xml_io::index loc = xml.add_tag(parent, "loc");
-        xml.add_attrib(loc, "name", name);
-        xml.add_content_escaped(loc, name);
-    }
-}
-
-void dectmaster_ep::write_status_xml(xml_io& xml, xml_io::index parent) const {
-    if (is_reg_failed())
-        xml.add_attrib(parent, "reg-failed", "1");
-    write_locations(master_, locations, xml, parent);
-    write_features(features, xml, xml.add_tag(parent, "ep"));
-}
-
-std::string dectmaster_ep::xml_line() const {
-    xml_io xml;
-    const xml_io::index ep = xml.add_tag(xml_io::none, "ep");
-    xml.add_attrib(ep, "ipei", ipei_);
-    write_features(features, xml, ep);
-    write_locations(master_, locations, xml, ep);
-    if (const dectuser_if* user = handset_ ? handset_->get_user() : nullptr)
-        xml.add_attrib(ep, "num", std::string(user->address.number.digits()));
-    if (handset_ && handset_->is_user_assigned())
-        xml.add_attrib(ep, "user-assigned", "1");
-    if (handset_ && handset_->is_anonymous())
-        xml.add_attrib(ep, "anonymous", "1");
-    return xml.encode().str() + "\r\n";
 }
 
 } // namespace tarv_os

@@ -44,15 +44,6 @@ protected:
     ~dectmaster_ep_monitor() = default;
 };
 
-// What a handset last told of itself.
-struct handset_features {
-    uint8_t language = dect_unknown;
-    uint8_t char_coding = dect_unknown;
-    text product_id;
-    text sw_version;
-    text oem;
-};
-
 enum class ep_state : uint8_t { idle, registering, failed, registered, closing };
 
 // Where a registration leads, and with what.
@@ -110,16 +101,10 @@ public:
 
     // ---- What the parts of the master keep with it
 
-    handset_features features;
-    std::vector<context_t> locations;        // handles of radios
     list<leg_offer, offer_of_handset> calls; // offered to it, the oldest first
-    std::map<uint8_t, text> idle_texts;      // by key
     observer_list<dectmaster_ep_monitor> monitors;
 
     void send_status(); // whether the trunk is in use
-
-    void write_status_xml(xml_io& xml, xml_io::index parent) const;
-    std::string xml_line() const; // for the list of endpoints
 
 private:
     friend class master_endpoints;

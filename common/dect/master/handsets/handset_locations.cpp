@@ -29,56 +29,61 @@ handset_locations::handset_locations(master_context& master) : master_(master) {
 
 handset_locations::~handset_locations() = default;
 
-// ---- The locations of an endpoint
+// ---- What is known
 
-void handset_locations::add(dectmaster_ep& endpoint, context_t radio, bool first) {
-    std::vector<context_t>& all = endpoint.locations;
+const handset_locations::known_handset& handset_locations::find(std::string_view ipei) const {
+    static const known_handset unknown;
+    const auto found = handsets_.find(ipei);
+    return found == handsets_.end() ? unknown : found->second;
+}
+
+const std::vector<context_t>& handset_locations::radios_of(std::string_view ipei) const {
+    return find(ipei).radios;
+}
+
+const handset_features& handset_locations::features_of(std::string_view ipei) const {
+    return find(ipei).features;
+}
+
+uint8_t handset_locations::language_of(std::string_view ipei) const {
+    const uint8_t own = features_of(ipei).language;
+    return own == dect_unknown ? static_cast<uint8_t>(master_.users.settings().language()) : own;
+}
+
+void handset_locations::add(const std::string& ipei, context_t radio, bool first) {
+    std::vector<context_t>& all = handsets_[ipei].radios;
     all.insert(first ? all.begin() : all.end(), radio);
-    at_radio_[radio].insert(endpoint.ipei());
+    at_radio_[radio].insert(ipei);
 }
 
-bool handset_locations::remove(dectmaster_ep& endpoint, context_t radio) {
+bool handset_locations::remove(const std::string& ipei, context_t radio) {
     if (const auto there = at_radio_.find(radio); there != at_radio_.end())
-        there->second.erase(endpoint.ipei());
-    return std::erase(endpoint.locations, radio);
+        there->second.erase(ipei);
+    return std::erase(handsets_[ipei].radios, radio);
 }
 
-static bool is_at(const dectmaster_ep& endpoint, context_t radio) {
-    return std::ranges::count(endpoint.locations, radio);
-}
-
-void handset_locations::move(dectmaster_ep& from, dectmaster_ep& to) {
-    to.locations = std::exchange(from.locations, {});
-}
-
-void handset_locations::forget(dectmaster_ep& endpoint) {
-    for (const context_t radio : std::vector(endpoint.locations))
-        remove(endpoint, radio);
-    pending_.erase(endpoint.ipei());
-}
-
-bool handset_locations::pending(const dectmaster_ep& endpoint) const {
-    return pending_.contains(endpoint.ipei());
+void handset_locations::forget(const std::string& ipei) {
+    for (const context_t radio : radios_of(ipei))
+        at_radio_[radio].erase(ipei);
+    handsets_.erase(ipei);
+    pending_.erase(ipei);
 }
 
 void handset_locations::cancel(const std::string& ipei, const char* error) {
-    const dectmaster_ep* endpoint = master_.endpoints.find(ipei);
-    if (!endpoint)
-        return;
-    for (const context_t radio : endpoint->locations)
+    for (const context_t radio : radios_of(ipei))
         if (const dectmaster_reg* there = master_.radios.find_handle(radio))
             master_.radios.send(*there, location_cancel{.ipei = ipei, .error = error});
 }
 
 void handset_locations::refresh(dectmaster_ep& endpoint, dectmaster_reg& radio) {
-    const bool was_there = remove(endpoint, radio.handle());
-    add(endpoint, radio.handle());
+    const bool was_there = remove(endpoint.ipei(), radio.handle());
+    add(endpoint.ipei(), radio.handle());
     if (!was_there)
         endpoint.monitors.tell(&dectmaster_ep_monitor::location_changed);
 }
 
 void handset_locations::unregister_unless_forwarded(dectmaster_ep& endpoint) {
-    if (endpoint.locations.empty() && !endpoint.cf_counter())
+    if (radios_of(endpoint.ipei()).empty() && !endpoint.cf_counter())
         endpoint.unregister();
 }
 
@@ -111,7 +116,7 @@ static text make_of(const handset_location& where) {
 }
 
 void handset_locations::take_features(dectmaster_ep& endpoint, const handset_location& where) {
-    handset_features& features = endpoint.features;
+    handset_features& features = handsets_[endpoint.ipei()].features;
     take(features.language, where.language);
     take(features.char_coding, where.char_coding);
     features.product_id = where.product_id;
@@ -139,15 +144,12 @@ void handset_locations::called(dectmaster_reg& radio, const std::string& ipei) {
     update(radio, {.ipei = ipei}, repeats ? repeated::yes : repeated::no);
 }
 
-void handset_locations::confirm(dectmaster_ep& endpoint, const dectmaster_reg& radio,
+void handset_locations::confirm(const std::string& ipei, const dectmaster_reg& radio,
                                 bool roaming) {
-    const handset_features& known = endpoint.features;
-    const auto default_language = static_cast<uint8_t>(master_.users.settings().language());
-    master_.radios.send(radio, location_answer{.ipei = endpoint.ipei(),
+    const handset_features& known = features_of(ipei);
+    master_.radios.send(radio, location_answer{.ipei = ipei,
                                                .roaming = roaming,
-                                               .language = known.language == dect_unknown
-                                                               ? default_language
-                                                               : known.language,
+                                               .language = language_of(ipei),
                                                .char_coding = known.char_coding,
                                                .product_id = known.product_id,
                                                .sw_version = known.sw_version,
@@ -179,20 +181,21 @@ void handset_locations::update(dectmaster_reg& radio, const handset_location& wh
             master_.users.location_update(where.ipei, here);
         return;
     }
-    take(endpoint->features.language, where.language);
-    take(endpoint->features.char_coding, where.char_coding);
-    if (pending(*endpoint))
+    known_handset& known = handsets_[where.ipei];
+    take(known.features.language, where.language);
+    take(known.features.char_coding, where.char_coding);
+    if (pending_.contains(where.ipei))
         return master_.radios.send(radio,
                                    location_answer{.ipei = where.ipei, .error = "one_pending"});
 
-    const std::vector<context_t>& at = endpoint->locations;
+    const std::vector<context_t>& at = known.radios;
     if (at.empty()) {
-        add(*endpoint, here);
-        confirm(*endpoint, radio, false);
+        add(where.ipei, here);
+        confirm(where.ipei, radio, false);
         master_.users.location_update(where.ipei, here);
         register_over_trunk(*endpoint, again);
     } else if (std::ranges::all_of(at, [&](context_t each) { return each == here; })) {
-        confirm(*endpoint, radio, true);
+        confirm(where.ipei, radio, true);
         register_over_trunk(*endpoint, again);
         endpoint->monitors.tell(&dectmaster_ep_monitor::location_changed);
     } else {
@@ -215,7 +218,7 @@ void handset_locations::cancel_confirmed(dectmaster_reg& radio, const std::strin
 }
 
 bool handset_locations::leave(dectmaster_ep& endpoint, context_t radio) {
-    const bool was_there = remove(endpoint, radio);
+    const bool was_there = remove(endpoint.ipei(), radio);
     const auto waiting = pending_.find(endpoint.ipei());
     if (waiting == pending_.end())
         return was_there;
@@ -228,15 +231,17 @@ bool handset_locations::leave(dectmaster_ep& endpoint, context_t radio) {
 }
 
 void handset_locations::old_radio_confirmed(dectmaster_ep& endpoint) {
-    const context_t there = pending_.find(endpoint.ipei())->second->radio;
+    const std::string& ipei = endpoint.ipei();
+    const std::vector<context_t>& at = radios_of(ipei);
+    const context_t there = pending_.find(ipei)->second->radio;
     const auto is_old = [&](context_t each) { return each != there; };
     const dectmaster_reg* const radio = master_.radios.find_handle(there);
-    if (!radio || std::ranges::any_of(endpoint.locations, is_old))
+    if (!radio || std::ranges::any_of(at, is_old))
         return;
-    if (endpoint.locations.empty())
-        add(endpoint, there);
-    confirm(endpoint, *radio, true);
-    pending_.erase(endpoint.ipei());
+    if (at.empty())
+        add(ipei, there);
+    confirm(ipei, *radio, true);
+    pending_.erase(ipei);
     register_over_trunk(endpoint, repeated::no);
     endpoint.monitors.tell(&dectmaster_ep_monitor::location_changed);
     move_calls(endpoint, there);
@@ -264,9 +269,10 @@ void handset_locations::given_up(dectmaster_reg& radio, const std::string& ipei)
         return;
     }
     leave(*endpoint, radio.handle());
-    if (!endpoint->locations.empty())
+    known_handset& known = handsets_[ipei];
+    if (!known.radios.empty())
         return;
-    endpoint->features.language = endpoint->features.char_coding = dect_unknown;
+    known.features.language = known.features.char_coding = dect_unknown;
     if (endpoint->cf_counter())
         return;
     endpoint->unregister();
@@ -301,11 +307,12 @@ void handset_locations::register_at(dectmaster_reg& radio, const handset_locatio
             master_.radios.send(radio, location_cancel{.ipei = where.ipei, .error = "unknown"});
         return;
     }
-    if (!is_at(*endpoint, here) && master_.endpoints.may_register(*endpoint->handset())) {
-        add(*endpoint, here, true);
+    const bool is_new = !std::ranges::count(radios_of(where.ipei), here);
+    if (is_new && master_.endpoints.may_register(*endpoint->handset())) {
+        add(where.ipei, here, true);
         take_features(*endpoint, where);
         start_registration(master_, *endpoint);
-        if (!pending(*endpoint)) {
+        if (!pending_.contains(where.ipei)) {
             master_.users.location_update(where.ipei, here);
             endpoint->monitors.tell(&dectmaster_ep_monitor::location_changed);
         }

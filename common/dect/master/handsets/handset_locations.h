@@ -1,4 +1,4 @@
-// At which radios the handsets are, as the radios report it.
+// At which radios the handsets are and what they tell of themselves there, as the radios report it.
 #pragma once
 
 #include "common/dect/master/handsets/dectmaster_ep.h"
@@ -11,11 +11,25 @@ namespace tarv_os {
 class dectmaster_location_upd;
 class dectmaster_reg;
 
-// Alone changes the locations that endpoints keep.
+// What a handset last told of itself.
+struct handset_features {
+    uint8_t language = dect_unknown;
+    uint8_t char_coding = dect_unknown;
+    text product_id;
+    text sw_version;
+    text oem;
+};
+
+// Knows handsets for as long as they have an endpoint.
 class handset_locations {
 public:
     explicit handset_locations(master_context& master);
     ~handset_locations();
+
+    // Of an unknown one there are none.
+    const std::vector<context_t>& radios_of(std::string_view ipei) const; // their handles
+    const handset_features& features_of(std::string_view ipei) const;
+    uint8_t language_of(std::string_view ipei) const; // its own, else that of the system
 
     // ---- Messages of a radio; the answers go to it
 
@@ -31,9 +45,7 @@ public:
     void refresh(dectmaster_ep& endpoint, dectmaster_reg& radio);      // a handover has led there
     void cancel(const std::string& ipei, const char* error = nullptr); // "lc" to all its radios
     void radio_gone(context_t handle);
-    void move(dectmaster_ep& from, dectmaster_ep& to); // which follows it
-    void forget(dectmaster_ep& endpoint);
-    bool pending(const dectmaster_ep& endpoint) const; // an update waits for the old radio
+    void forget(const std::string& ipei);
 
 private:
     enum class repeated : bool { no, yes };
@@ -42,9 +54,9 @@ private:
     void register_at(dectmaster_reg& radio, const handset_location& where);
     void complete(dectmaster_reg& radio, const handset_location& where);
 
-    void add(dectmaster_ep& endpoint, context_t radio, bool first = false);
-    bool remove(dectmaster_ep& endpoint, context_t radio); // whether it was there
-    void confirm(dectmaster_ep& endpoint, const dectmaster_reg& radio, bool roaming);
+    void add(const std::string& ipei, context_t radio, bool first = false);
+    bool remove(const std::string& ipei, context_t radio); // whether it was there
+    void confirm(const std::string& ipei, const dectmaster_reg& radio, bool roaming);
     void register_over_trunk(dectmaster_ep& endpoint, repeated again);
     void take_features(dectmaster_ep& endpoint, const handset_location& where);
     void move_calls(dectmaster_ep& endpoint, context_t radio);
@@ -54,10 +66,17 @@ private:
     void old_radio_silent(const std::string& ipei);
     void unregister_unless_forwarded(dectmaster_ep& endpoint);
 
+    struct known_handset {
+        std::vector<context_t> radios;
+        handset_features features;
+    };
+    const known_handset& find(std::string_view ipei) const;
+
     master_context& master_;
-    std::map<context_t, std::set<std::string>> at_radio_; // IPEIs
-    std::map<std::string, std::unique_ptr<dectmaster_location_upd>, std::less<>>
-        pending_; // by IPEI
+    std::map<std::string, known_handset, std::less<>> handsets_; // by IPEI
+    std::map<context_t, std::set<std::string>> at_radio_;        // IPEIs
+    // By IPEI: it has turned up at another radio, and the old one has yet to let it go.
+    std::map<std::string, std::unique_ptr<dectmaster_location_upd>> pending_;
 };
 
 } // namespace tarv_os

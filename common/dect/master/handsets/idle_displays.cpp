@@ -1,6 +1,7 @@
 #include "common/dect/master/handsets/idle_displays.h"
 
 #include "common/dect/dect_text.h"
+#include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/master_context.h"
 #include "common/dect/master/radios/radio_table.h"
@@ -25,12 +26,12 @@ idle_displays::idle_displays(master_context& master) : master_(master) {}
 
 idle_displays::~idle_displays() = default;
 
-// ---- The texts of an endpoint
+// ---- The texts of a handset
 
 void idle_displays::set(dectmaster_ep& endpoint, uint8_t key, text shown) {
     if (!shown || endpoint.ipei().empty())
         return;
-    std::map<uint8_t, text>& texts = endpoint.idle_texts;
+    std::map<uint8_t, text>& texts = texts_[endpoint.ipei()];
     const auto [at, is_new] = texts.try_emplace(key, shown);
     if (!is_new && at->second == shown)
         return;
@@ -42,14 +43,16 @@ void idle_displays::set(dectmaster_ep& endpoint, uint8_t key, text shown) {
 void idle_displays::clear(dectmaster_ep& endpoint, uint8_t key) {
     if (endpoint.ipei().empty())
         return;
-    endpoint.idle_texts.erase(key);
+    texts_[endpoint.ipei()].erase(key);
     transmit(endpoint.ipei());
 }
 
+void idle_displays::forget(const std::string& ipei) {
+    texts_.erase(ipei);
+}
+
 void idle_displays::set_not_registered(dectmaster_ep& endpoint) {
-    const uint8_t known = endpoint.features.language;
-    const auto language =
-        known == dect_unknown ? static_cast<uint8_t>(master_.users.settings().language()) : known;
+    const uint8_t language = master_.locations.language_of(endpoint.ipei());
     set(endpoint, key_not_registered, dect_text(language, dect_text_id::pbx_out_of_service));
 }
 
@@ -63,17 +66,16 @@ void idle_displays::transmit(const std::string& ipei, context_t radio) {
 void idle_displays::send(const std::string& ipei, context_t radio) {
     pending_.erase(ipei);
     const dectendpoint_if* handset = master_.users.find_handset(ipei);
-    const dectmaster_ep* endpoint = master_.endpoints.find(ipei);
     const bool everywhere = master_.users.settings().idle_display_update;
-    if (!handset || !endpoint || (!master_.role.member() && !everywhere))
+    if (!handset || !master_.endpoints.find(ipei) || (!master_.role.member() && !everywhere))
         return;
-    const std::map<uint8_t, text>& texts = endpoint->idle_texts;
+    const std::map<uint8_t, text>& texts = texts_[ipei];
     const idle_display_message message{.ipei = ipei,
                                        .shown = texts.empty() ? handset->display_name
                                                               : texts.begin()->second.c_str()};
 
     const std::vector<context_t> one{radio};
-    const std::vector<context_t>& radios = radio ? one : endpoint->locations;
+    const std::vector<context_t>& radios = radio ? one : master_.locations.radios_of(ipei);
     for (const context_t each : radios)
         if (const dectmaster_reg* there = master_.radios.find_handle(each))
             master_.radios.send(*there, message);

@@ -21,10 +21,11 @@ public:
     explicit idle_displays(master_context& master);
     ~idle_displays();
 
-    // Of an endpoint's texts the one with the smallest key is shown.
+    // Of a handset's texts the one with the smallest key is shown.
     void set(dectmaster_ep& endpoint, uint8_t key, text shown);
     void clear(dectmaster_ep& endpoint, uint8_t key);
     void set_not_registered(dectmaster_ep& endpoint); // says so in the handset's language
+    void forget(const std::string& ipei);
 
     // Two seconds from now, at that radio or, for 0, wherever the handset is.
     void transmit(const std::string& ipei, context_t radio = 0);
@@ -33,6 +34,7 @@ private:
     void send(const std::string& ipei, context_t radio);
 
     master_context& master_;
+    std::map<std::string, std::map<uint8_t, text>> texts_; // by IPEI, then by key
     std::map<std::string, std::unique_ptr<dectmaster_idle_display_pending>> pending_; // by IPEI
 };
 

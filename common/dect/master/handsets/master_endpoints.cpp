@@ -88,7 +88,8 @@ bool master_endpoints::may_register(const dectendpoint_if& handset) const {
 void master_endpoints::start(dectmaster_ep& made) {
     const dectendpoint_if& handset = *made.handset();
     const bool is_ours =
-        !master_.role.started_as_member() || (!made.locations.empty() && may_register(handset));
+        !master_.role.started_as_member() ||
+        (!master_.locations.radios_of(made.ipei()).empty() && may_register(handset));
     if (is_ours && !handset.is_anonymous() && master_.role.acting())
         made.start_registration();
 }
@@ -121,12 +122,10 @@ void master_endpoints::replace(dectendpoint_if& handset) {
         return monitors_.tell(&dectmaster_eps_monitor::endpoint_added, *now);
     }
     if (!now) {
-        master_.locations.forget(*old);
+        master_.locations.forget(handset.ipei);
         return release_monitors(*old);
     }
 
-    now->features = old->features;
-    master_.locations.move(*old, *now);
     while (dectmaster_ep_monitor* monitor = old->monitors.first()) {
         now->monitors.add(*monitor);
         monitor->endpoint_changed(now);
@@ -233,7 +232,7 @@ void master_endpoints::add(dectmaster_eps_monitor& monitor) {
 
 void master_endpoints::forget(std::unique_ptr<dectmaster_ep> endpoint) {
     dectmaster_ep& gone = *endpoint;
-    master_.locations.forget(gone);
+    master_.locations.forget(gone.ipei());
     close(std::move(endpoint));
     release_monitors(gone);
 }
@@ -242,6 +241,7 @@ void master_endpoints::close(std::unique_ptr<dectmaster_ep> endpoint) {
     dectmaster_ep& gone = *endpoint;
     const bool waits = gone.owns_signaling();
     gone.close();
+    master_.displays.forget(gone.ipei());
     if (waits) {
         closing_[gone.context()] = std::move(endpoint);
         return;

@@ -150,11 +150,13 @@ TEST(dect_feature_codes, ask_for_interception_and_show_it) {
     EXPECT_TRUE(service->last<fty_event_interception_activate_result>().error);
     service->tell(fty_event_interception_activate{.e164 = "10", .info = "recorded"});
     EXPECT_FALSE(service->last<fty_event_interception_activate_result>().error);
-    constexpr uint8_t status = 3;
-    const auto& shown = rig.master().find_ep_by_number("10")->idle_texts;
-    EXPECT_EQ(shown.at(status), "recorded");
+    const auto shown = [&] {
+        run_for(101);
+        return rig.kitchen.heard();
+    };
+    EXPECT_TRUE(str::contains(shown(), "<idle_dsp_upd pun=\"000010000011\" txt=\"recorded\"/>"));
     service->tell(fty_event_interception_deactivate{.e164 = "10"});
-    EXPECT_FALSE(shown.contains(status));
+    EXPECT_EQ(shown(), "<idle_dsp_upd pun=\"000010000011\" txt=\"\"/>\n");
 }
 
 } // namespace tarv_os

@@ -24,10 +24,13 @@ struct roaming_rig : dect_master_rig {
     fake_signaling& pbx_side() const { return pbx().signaling_of("MASTER_EP-SIG"); }
     dectmaster_ep& endpoint() const { return *master().find_ep_by_number("10"); }
     // "hall yard": where the handset is
-    std::string places() const {
+    std::string places() {
+        static constexpr const char* names[] = {"hall ", "attic ", "yard "};
+        constexpr std::string_view place = "<loc name=\"ZB11-0";
+        const std::string known = command("endpoints");
         std::string all;
-        for (const context_t at : endpoint().locations)
-            all += at == hall.reference ? "hall " : at == attic.reference ? "attic " : "yard ";
+        for (size_t at = 0; (at = known.find(place, at)) != known.npos;)
+            all += names[known[at += place.size()] - '1'];
         return all;
     }
 
@@ -61,13 +64,13 @@ TEST(handset_locations, a_handset_is_found_and_registers_from_its_radio) {
                                   .product_id = "Handy 5",
                                   .sw_version = "1.2"});
     EXPECT_EQ(rig.pbx_side().heard(), "RAS_START");
-    EXPECT_EQ(rig.endpoint().features.oem, "Handy 5 / 1.2");
-    EXPECT_EQ(rig.endpoint().features.language, 1);
+    EXPECT_TRUE(str::contains(rig.command("endpoints"), "oem=\"Handy 5 / 1.2\""));
+    EXPECT_EQ(rig.master().language_of(rig.endpoint()), 1);
 
     rig.hall.say(location_cancel{.ipei = roaming_handset});
     EXPECT_EQ(rig.pbx_side().heard(), "RAS_STOP");
     EXPECT_EQ(rig.places(), "");
-    EXPECT_EQ(rig.endpoint().features.language, dect_unknown);
+    EXPECT_EQ(rig.master().language_of(rig.endpoint()), 0) << "that of the system";
 }
 
 TEST(handset_locations, a_handset_moves_when_its_old_radio_lets_it_go) {
@@ -182,8 +185,8 @@ TEST(handset_locations, a_changed_user_keeps_where_his_handset_is) {
     rig.add_handset("anna", "11", roaming_handset);
     dectmaster_ep& now = *rig.master().find_ep_by_number("11");
     EXPECT_NE(&now, old);
-    EXPECT_EQ(now.locations.size(), 1u);
-    EXPECT_EQ(now.features.language, 1);
+    EXPECT_EQ(rig.places(), "hall ");
+    EXPECT_EQ(rig.master().language_of(now), 1);
     EXPECT_EQ(now.cf_counter(), 1);
     EXPECT_EQ(rig.pbx().count("MASTER_EP-SIG"), 1u);
     EXPECT_EQ(rig.pbx_side().heard(), "RAS_STOP RAS_START");

@@ -184,7 +184,7 @@ TEST(trunk_call, leaves_a_handset_to_the_master_that_has_claimed_it) {
     EXPECT_EQ(rig.radio.heard(), "<lc ipei=\"000010000011\"/>\n");
     rig.radio.say(location_cancel_confirm{.ipei = handset.ipei});
     rig.radio.say(handset_location{.step = location_step::registration, .ipei = handset.ipei});
-    EXPECT_TRUE(rig.master().find_ep(handset)->locations.empty());
+    EXPECT_FALSE(str::contains(rig.command("endpoints"), "<loc "));
 }
 
 } // namespace tarv_os

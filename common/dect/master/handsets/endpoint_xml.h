@@ -1,0 +1,16 @@
+// The endpoints of handsets as the administration shows them.
+#pragma once
+
+#include "common/lib/document/xml.h"
+
+namespace tarv_os {
+
+class dectmaster_ep;
+struct master_context;
+
+// Inside the element of the handset.
+void write_endpoint_status(const master_context& master, const dectmaster_ep& endpoint, xml_io& xml,
+                           xml_io::index handset);
+std::string endpoint_line(const master_context& master, const dectmaster_ep& endpoint); // of a list
+
+} // namespace tarv_os
