@@ -117,7 +117,7 @@ route_result pbx_mobility_user::fork_call(pbx_connector_api& calling, pbx_fork& 
 
 pbx_connector_api* pbx_mobility_user::device_call(pbx_fork& fork, sig_event_setup setup) {
     if (pbx_mobility_call* call = find_call(fork))
-        return call->add_call(std::move(setup));
+        return call->control().add_call(std::move(setup));
     mobile_identity mobile = mobile_of(fork);
     mobile.highest_key = 0;
     pbx_mobility_call* call = make_call(fork.user(), std::move(mobile));
@@ -129,7 +129,7 @@ void pbx_mobility_user::device_cmd(pbx_fork& fork, arguments args) {
     const char* keys = str::args_value(args, "/dtmf");
     if (call && keys)
         for (const char key : std::string_view(keys))
-            call->press(dtmf_digit(key));
+            call->control().press(dtmf_digit(key));
 }
 
 // ---- Calls to the object

@@ -2,8 +2,9 @@
 // this folder.
 //
 //   mobility_config.h   its settings
-//   mobility_call.h     what goes on with one mobile: mobility_ringing.cpp until it answers,
-//                       mobility_keys.cpp for what it does then
+//   mobility_call.h     what goes on with one mobile; mobility_ringing.cpp until it answers
+//   mobile_phone.h      the leg that reaches it, and what it hears
+//   mobility_control.h  what its user does with his calls
 //   mobility_legs.h     the legs that stand between the mobile and the other parties
 //   mobility_lines.h    which of them is active, held or waiting
 //   mobility_digits.h   what the mobile's keys mean

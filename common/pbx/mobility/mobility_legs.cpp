@@ -2,7 +2,6 @@
 
 #include "common/os/kernel.h"
 #include "common/pbx/mobility/mobility_call.h"
-#include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/joining.h"
@@ -94,12 +93,12 @@ void pbx_mobility_local::no_reply() {
 
 void pbx_mobility_local::hold_request() {
     if (call_ && links().peer())
-        call_->hold_line(*this);
+        call_->control().hold_line(*this);
 }
 
 void pbx_mobility_local::retrieve_request() {
     if (call_ && links().peer() && state().has(call_flag::holding))
-        call_->retrieve_line(*this);
+        call_->control().retrieve_line(*this);
 }
 
 bool pbx_mobility_local::is_delayed() const {
@@ -115,7 +114,7 @@ void pbx_mobility_local::start_now() {
 
 void pbx_mobility_local::on_xmit(event& e) {
     if (call_ && e.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())
-        call_->party_proceeds();
+        call_->control().party_proceeds();
     if (!e.is<sig_event_call_proc>())
         pbx_connector_api::on_xmit(e);
 }
@@ -159,28 +158,6 @@ void pbx_mobility_local::on_end() {
     answer_timer_.stop();
     if (pbx_mobility_call* call = std::exchange(call_, nullptr))
         call->line_ended(*this);
-}
-
-// ---- The leg towards the mobile
-
-void pbx_mobility_out::dismiss(const cause_ie& cause) {
-    call_ = nullptr;
-    pass_release(*this, {.cause = cause});
-    end();
-}
-
-void pbx_mobility_out::send(event e) {
-    if (e.is<sig_event_rel>())
-        end();
-    else if (e.is<sig_event_disc>())
-        pass_release(*this, {});
-    else if (call_)
-        call_->mobile_says(e);
-}
-
-void pbx_mobility_out::on_end() {
-    if (pbx_mobility_call* call = std::exchange(call_, nullptr))
-        call->mobile_has_gone(state().cause());
 }
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// The two kinds of legs that a mobility call has inside the PBX.
+// The leg that a mobility call has inside the PBX for each of its parties.
 #pragma once
 
 #include "common/pbx/legs/pbx_connector_api.h"
@@ -63,22 +63,6 @@ private:
     facts known_;
     std::optional<call_record> record_; // once it has begun
     pbx_timer answer_timer_;
-};
-
-// Calls the mobile, and is the peer of its leg.
-class pbx_mobility_out final : public pbx_connector_api {
-public:
-    MEM_CLASS(pbx_mobility_out, "pbx_mobility_out")
-    pbx_mobility_out(pbx_mobility_call& call, pbx_api& pbx)
-        : pbx_connector_api(pbx), call_(&call) {}
-
-    void dismiss(const cause_ie& cause); // ends it and what is tied to it, without telling its call
-
-private:
-    void send(event e) override;
-    void on_end() override;
-
-    pbx_mobility_call* call_;
 };
 
 } // namespace tarv_os

@@ -1,13 +1,11 @@
 // The calls that one mobile phone has at a time, and the role of each.
 #pragma once
 
+#include "common/pbx/mobility/mobility_legs.h"
+
 #include <deque>
-#include <utility>
-#include <vector>
 
 namespace tarv_os {
-
-class pbx_mobility_local;
 
 // Owns no leg and sends nothing. A leg has one role at most.
 class mobility_lines {
@@ -16,6 +14,10 @@ public:
     pbx_mobility_local* held() const { return held_; } // it may be one that has yet to be answered
     pbx_mobility_local* first_waiting() const { return waiting_.empty() ? nullptr : waiting_[0]; }
     pbx_mobility_local* next() const { return held_ ? held_ : first_waiting(); }
+
+    pbx_connector_api* party() const { // with whom the mobile talks, or null
+        return active_ ? active_->links().peer() : nullptr;
+    }
 
     std::vector<pbx_mobility_local*> all() const { // active, held, then the oldest first
         std::vector<pbx_mobility_local*> legs{active_, held_};

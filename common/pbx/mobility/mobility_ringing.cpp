@@ -1,7 +1,7 @@
 // The call to the mobile, until it answers or is given up.
 #include "common/os/kernel.h"
 #include "common/pbx/legs/facility_list.h"
-#include "common/pbx/mobility/mobility_call.h"
+#include "common/pbx/mobility/mobility.h"
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_offer.h"
@@ -17,7 +17,7 @@ route_result pbx_mobility_call::ring(pbx_connector_api& caller, const sig_event_
                                      mobile_ringing_time time) {
     ringing_time_ = time;
     pbx_mobility_local& line = make_line();
-    activate(line);
+    lines_.activate(line);
     line.begin_for(caller, setup, how.no_reply_time);
     if (how.delay && !closed_) {
         delay_timer_.start(how.delay * ticks_per_second);
@@ -39,7 +39,7 @@ pbx_connector_api* pbx_mobility_call::call_back(sig_event_setup setup) {
     line.parties().remote.h323 = setup.dest_email;
     line.known().routed = true;
     stored_setup_ = std::move(setup);
-    activate(line);
+    lines_.activate(line);
     line.begin(pbx_mobility_local::direction::from_user, *stored_setup_->conf_id);
     if (const route_result result = call_mobile(); !result)
         close(result.cause);
@@ -62,7 +62,7 @@ route_result pbx_mobility_call::call_mobile() {
         return route_result::refused(cause_normal_unspecified);
     answer_counts_ = !ringing_time_.min;
 
-    pbx_mobility_out& out = make_out();
+    pbx_connector_api& out = phone_.make_caller();
     leg_parties& parties = out.parties();
     parties.own = line->parties().remote;
     if (stored_setup_)
@@ -80,7 +80,8 @@ route_result pbx_mobility_call::call_mobile() {
     setup.call_id = out.ids().call;
     setup.conf_id = out.ids().conference;
 
-    const party_number owners_number = pbx_.numbers().as_dialled(owner_, pbx_.numbers().root());
+    const party_number owners_number =
+        owner_.pbx().numbers().as_dialled(owner_, owner_.pbx().numbers().root());
     std::vector<event> facilities = facility_list(
         fty_event_forked{},
         fty_event_diverting_leg2{
@@ -88,17 +89,19 @@ route_result pbx_mobility_call::call_mobile() {
     if (!parties.own.dn.empty())
         facilities.emplace_back(fty_event_name_identification{
             .name = parties.own.dn, .restricted = parties.own.number.is_restricted()});
-    return pbx_.router().route(owner_, out, std::move(setup), std::move(facilities));
+    return owner_.pbx().router().route(owner_, out, std::move(setup), std::move(facilities));
 }
 
 void pbx_mobility_call::mobile_says(event& e) {
-    if (e.is<sig_event_call_proc>()) {
+    if (const auto* release = e.as<sig_event_rel>()) {
+        mobile_fails(release->cause);
+    } else if (e.is<sig_event_call_proc>()) {
         proceeding_ = true;
         pbx_connector_api* caller = lines_.active() ? lines_.active()->links().served() : nullptr;
         if (caller && caller->state().code() < call_state::complete)
             caller->xmit(sig_event_call_proc{});
     } else if (e.is<sig_event_progress>()) {
-        if (proceeding_ && config_.no_alert)
+        if (proceeding_ && object_.config().no_alert)
             mobile_alerts({});
     } else if (auto* alert = e.as<sig_event_alert>()) {
         mobile_alerts(std::move(*alert));
@@ -106,17 +109,17 @@ void pbx_mobility_call::mobile_says(event& e) {
         mobile_answers(std::move(*conn));
     } else if (const auto* carrier = e.as<sig_event_facility>()) {
         if (!find_facility<fty_event_ct_complete>(fty_packets_to_events(carrier->facilities)) ||
-            !watcher_ || !out_->links().peer())
+            !phone_.is_reached() || !phone_.called_leg())
             return;
         // The mobile has handed its call on. The transfer is still joining the media.
-        watch(out_->links().peer());
+        phone_.follow(phone_.called_leg());
         close_timer_.start(1);
     }
 }
 
 void pbx_mobility_call::mobile_alerts(sig_event_alert alert) {
     pbx_mobility_local* line = lines_.active();
-    if (watcher_ || !line || !line->links().partner() || std::exchange(alerted_, true))
+    if (phone_.is_reached() || !line || !line->links().partner() || std::exchange(alerted_, true))
         return;
     if (const uint32_t seconds = answer_counts_ ? ringing_time_.max : ringing_time_.min)
         ring_timer_.start(seconds * ticks_per_second);
@@ -124,21 +127,21 @@ void pbx_mobility_call::mobile_alerts(sig_event_alert alert) {
     alert.media = {};
     alert.in_band_info = false;
     alert.facilities = {};
-    if (pbx_.settings().alert_presence)
+    if (owner_.pbx().settings().alert_presence)
         for (fty_event_presence_notify& entry : owner_.presence().current())
             alert.facilities.add(event_to_packet(std::move(entry)));
     line->alert(std::move(alert));
 }
 
 void pbx_mobility_call::mobile_answers(sig_event_conn conn) {
-    if (watcher_)
+    if (phone_.is_reached())
         return;
     ring_timer_.stop();
-    watch(out_->links().peer());
+    phone_.follow(phone_.called_leg());
     pbx_mobility_local* line = lines_.active();
     if (!line || !answer_counts_)
         return give_up();
-    line->links().set_pair(mobile());
+    line->links().set_pair(phone_.leg());
     if (!stored_setup_) {
         conn.cn = {};
         conn.media = {};
@@ -146,8 +149,8 @@ void pbx_mobility_call::mobile_answers(sig_event_conn conn) {
     }
     sig_event_setup setup = std::move(*stored_setup_);
     stored_setup_.reset();
-    play_tone(pbx_tone::off);
-    route(*line, std::move(setup));
+    phone_.play(pbx_tone::off);
+    control_.route(*line, std::move(setup));
 }
 
 void pbx_mobility_call::on_ringing_time() {
@@ -158,7 +161,7 @@ void pbx_mobility_call::on_ringing_time() {
 }
 
 void pbx_mobility_call::give_up() {
-    drop_mobile();
+    phone_.drop();
     if (pbx_mobility_local* line = lines_.active(); line && line->rings_alone())
         line->no_reply();
     close(cause_ie::of(cause_no_user_responding));
@@ -166,8 +169,7 @@ void pbx_mobility_call::give_up() {
 
 // A mobile that was the last to ring makes its user busy, whatever it says. So does one that he has
 // declined, and a busy one where a single call makes him busy: his phones stop ringing then.
-void pbx_mobility_call::mobile_has_gone(const cause_ie& cause) {
-    out_ = nullptr;
+void pbx_mobility_call::mobile_fails(const cause_ie& cause) {
     const pbx_mobility_local* line = lines_.active();
     pbx_connector_api* caller = line ? line->links().served() : nullptr;
     if (!caller)

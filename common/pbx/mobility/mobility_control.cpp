@@ -1,20 +1,42 @@
-// What the mobile does with its keys: it dials, holds, toggles and transfers.
+#include "common/pbx/mobility/mobility_control.h"
+
 #include "common/pbx/legs/facility_list.h"
-#include "common/pbx/mobility/mobility_call.h"
+#include "common/pbx/mobility/mobile_phone.h"
+#include "common/pbx/mobility/mobility_legs.h"
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/pbx_filter.h"
 #include "common/pbx/routing/call_offer.h"
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/transfer.h"
+#include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_identity.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
 
-void pbx_mobility_call::press(char key) {
-    if (mobile())
+mobility_control::mobility_control(pbx_user& owner, const mobility_config& config,
+                                   uint8_t highest_key, mobile_phone& phone, mobility_lines& lines,
+                                   line_maker new_line)
+    : owner_(owner), alive_timeout_(config.alive_timeout), phone_(phone), lines_(lines),
+      new_line_(std::move(new_line)), digits_(*this, config.r_key, highest_key),
+      waiting_tone_timer_(owner.pbx(),
+                          [this] {
+                              if (pbx_connector_api* party = lines_.party())
+                                  lines_.active()->media().join_unpause(*party);
+                          }),
+      feature_timer_(owner.pbx(), [this] { digits_.feature('#'); }),
+      dial_timer_(owner.pbx(), [this] { dial(); }),
+      alive_timer_(owner.pbx(), [this] { phone_.release(); }) {}
+
+void mobility_control::press(char key) {
+    if (phone_.leg())
         digits_.press(key);
+}
+
+void mobility_control::stop() {
+    for (pbx_timer* timer : {&waiting_tone_timer_, &feature_timer_, &dial_timer_, &alive_timer_})
+        timer->stop();
 }
 
 // ---- Several calls
@@ -23,10 +45,17 @@ static bool has_party(const pbx_mobility_local* line) {
     return line && line->links().peer();
 }
 
+void mobility_control::activate(pbx_mobility_local& line) {
+    if (line.ended())
+        return;
+    lines_.activate(line);
+    line.links().set_pair(phone_.leg());
+}
+
 // Holds the party that the mobile has, and gives it a line without one.
-pbx_mobility_local& pbx_mobility_call::open_line() {
+pbx_mobility_local& mobility_control::open_line() {
     pbx_mobility_local* former = lines_.active();
-    pbx_mobility_local& line = make_line();
+    pbx_mobility_local& line = new_line_();
     activate(line);
     if (former)
         hold(*former);
@@ -34,7 +63,7 @@ pbx_mobility_local& pbx_mobility_call::open_line() {
     return line;
 }
 
-void pbx_mobility_call::switch_to(pbx_mobility_local& line) {
+void mobility_control::switch_to(pbx_mobility_local& line) {
     pbx_mobility_local* former = lines_.active();
     alive_timer_.stop();
     waiting_tone_timer_.stop();
@@ -45,7 +74,7 @@ void pbx_mobility_call::switch_to(pbx_mobility_local& line) {
         line.connect();
 }
 
-void pbx_mobility_call::return_to_held() {
+void mobility_control::return_to_held() {
     if (pbx_mobility_local* former = lines_.active())
         former->hang_up();
     if (pbx_mobility_local* line = lines_.next()) {
@@ -54,13 +83,13 @@ void pbx_mobility_call::return_to_held() {
     }
 }
 
-void pbx_mobility_call::transfer_held() {
+void mobility_control::transfer_held() {
     lines_.active()->known().clears_mobile = true;
     if (transfer(*lines_.held(), *lines_.active()) && !lines_.active())
         return_to_held();
 }
 
-bool pbx_mobility_call::on_r_key() {
+bool mobility_control::on_r_key() {
     dial_timer_.stop();
     const pbx_mobility_local* active = lines_.active();
     if (lines_.held() ? active && active->is_in_call() : lines_.first_waiting() != nullptr) {
@@ -74,10 +103,10 @@ bool pbx_mobility_call::on_r_key() {
     return true;
 }
 
-void pbx_mobility_call::on_feature(char digit) {
+void mobility_control::on_feature(char digit) {
     dial_timer_.stop();
     feature_timer_.stop();
-    if (!mobile())
+    if (!phone_.leg())
         return;
     pbx_mobility_local *active = lines_.active(), *held = lines_.held();
     pbx_mobility_local* waiting = lines_.first_waiting();
@@ -85,7 +114,7 @@ void pbx_mobility_call::on_feature(char digit) {
         if (held)
             held->known().clears_mobile = true;
         open_line();
-        play_tone(pbx_tone::dialling);
+        phone_.play(pbx_tone::dialling);
     } else if (digit == '0' && waiting) {
         if (pbx_connector_api* caller = waiting->links().served())
             caller->release();
@@ -99,23 +128,23 @@ void pbx_mobility_call::on_feature(char digit) {
     }
 }
 
-void pbx_mobility_call::hold_line(pbx_mobility_local& line) {
+void mobility_control::hold_line(pbx_mobility_local& line) {
     if (&line != lines_.active())
         return;
     lines_.hold_active();
     line.links().set_pair(nullptr);
     hold(line);
-    if (pbx_connector_api* leg = mobile())
+    if (pbx_connector_api* leg = phone_.leg())
         leg->media().pause();
 }
 
-void pbx_mobility_call::retrieve_line(pbx_mobility_local& line) {
-    if (mobile() && &line != lines_.active() && (!lines_.active() || party()))
+void mobility_control::retrieve_line(pbx_mobility_local& line) {
+    if (phone_.leg() && &line != lines_.active() && (!lines_.active() || lines_.party()))
         switch_to(line);
 }
 
-pbx_connector_api* pbx_mobility_call::add_call(sig_event_setup setup) {
-    if (!mobile() || (lines_.active() && !party()))
+pbx_connector_api* mobility_control::add_call(sig_event_setup setup) {
+    if (!phone_.leg() || (lines_.active() && !lines_.party()))
         return nullptr;
     pbx_mobility_local& line = open_line();
     line.parties().remote.set_number(setup.cdpn);
@@ -124,24 +153,44 @@ pbx_connector_api* pbx_mobility_call::add_call(sig_event_setup setup) {
     return line.ended() ? nullptr : &line;
 }
 
-// ---- Dialling
-
-bool pbx_mobility_call::on_plain_key() {
-    if (lines_.active() && alive_timer_.running())
-        alive_timer_.start(config_.alive_timeout);
-    return lines_.active() && mobile();
+void mobility_control::call_waits() {
+    constexpr uint32_t tone_length = 20;
+    if (!lines_.party() || !phone_.leg())
+        return;
+    lines_.party()->media().pause();
+    phone_.play(pbx_tone::busy);
+    waiting_tone_timer_.start(tone_length);
 }
 
-void pbx_mobility_call::on_digit(char digit) {
+void mobility_control::party_has_gone() {
+    waiting_tone_timer_.stop();
+    if (!lines_.next())
+        await_call();
+    phone_.play(pbx_tone::busy);
+}
+
+void mobility_control::await_call() {
+    alive_timer_.start(alive_timeout_);
+}
+
+// ---- Dialling
+
+bool mobility_control::on_plain_key() {
+    if (lines_.active() && alive_timer_.running())
+        await_call();
+    return lines_.active() && phone_.leg();
+}
+
+void mobility_control::on_digit(char digit) {
     constexpr uint32_t pause_after_last_digit = 75;
     pbx_mobility_local& line = *lines_.active();
-    if (party())
+    if (lines_.party())
         return line.recv(ph_event_dtmf{.digit = digit});
 
     const party_number dialled(party_number::unknown, {&digit, 1});
     party_number& called = line.parties().remote.number;
     if (!called.digit_count())
-        change_tone(pbx_tone::stop);
+        phone_.change(pbx_tone::stop);
     called.append(dialled);
     line.state().report(call_message_name(line.state().message_of_state()), true);
     event info = sig_event_info{.cdpn = dialled};
@@ -159,20 +208,33 @@ void pbx_mobility_call::on_digit(char digit) {
     }
 }
 
-void pbx_mobility_call::dial_in(uint32_t ticks) {
+void mobility_control::on_wrong_key() {
+    phone_.release();
+}
+
+void mobility_control::dial_preset(party_number called) {
+    constexpr uint32_t pause = 25;
+    if (!called || !lines_.active())
+        return;
+    lines_.active()->parties().remote.number = std::move(called);
+    dial_in(pause);
+    phone_.change(pbx_tone::stop);
+}
+
+void mobility_control::dial_in(uint32_t ticks) {
     dial_timer_.start(ticks);
     if (alive_timer_.running())
-        alive_timer_.start(config_.alive_timeout + ticks);
+        alive_timer_.start(alive_timeout_ + ticks);
 }
 
 // Releases the mobile when its user may not call what it has dialled.
-bool pbx_mobility_call::check_filter(const pbx_mobility_local& line) {
-    const device_record* device = owner_.identity().find_device(identity_.device);
+bool mobility_control::check_filter(const pbx_mobility_local& line) {
+    const device_record* device = owner_.identity().find_device(line.parties().device);
     const std::optional<std::string>& filter = owner_.settings().filter;
     if (!filter || (device && device->no_filter) ||
-        pbx_.filters().allows(*filter, line.parties().remote.number))
+        owner_.pbx().filters().allows(*filter, line.parties().remote.number))
         return true;
-    release_mobile(cause_ie::of(cause_outgoing_calls_barred));
+    phone_.release(cause_ie::of(cause_outgoing_calls_barred));
     return false;
 }
 
@@ -186,9 +248,9 @@ static party_number in_private_plan(const party_number& number) {
     return changed;
 }
 
-void pbx_mobility_call::dial() {
+void mobility_control::dial() {
     pbx_mobility_local* line = lines_.active();
-    if (!line || !mobile() || line->known().routed || !check_filter(*line))
+    if (!line || !phone_.leg() || line->known().routed || !check_filter(*line))
         return;
     const party_number& given = digits_.calling_number();
     line->marks().calling_number_given = static_cast<bool>(given);
@@ -205,7 +267,7 @@ void pbx_mobility_call::dial() {
 }
 
 // The mobile has its media already, so they are agreed anew when the call is answered.
-bool pbx_mobility_call::route(pbx_mobility_local& line, sig_event_setup setup) {
+bool mobility_control::route(pbx_mobility_local& line, sig_event_setup setup) {
     if (&line != lines_.active())
         return false;
     setup.media = call_offer::of_party_at(line).setup.media;
@@ -214,14 +276,14 @@ bool pbx_mobility_call::route(pbx_mobility_local& line, sig_event_setup setup) {
     line.media().set_needs_new_media();
     std::vector<event> facilities = fty_packets_to_events(setup.facilities);
     const route_result result =
-        pbx_.router().route(owner_, line, std::move(setup), std::move(facilities));
+        owner_.pbx().router().route(owner_, line, std::move(setup), std::move(facilities));
     if (&line != lines_.active())
         return false;
     if (result) {
         line.known().routed = true;
         alive_timer_.stop();
     } else if (!result.cause.is(cause_invalid_number)) { // else more digits may follow
-        play_tone(pbx_tone::busy);
+        phone_.play(pbx_tone::busy);
     }
     return static_cast<bool>(result);
 }

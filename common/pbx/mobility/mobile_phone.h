@@ -1,0 +1,55 @@
+// The mobile itself: by which leg the PBX reaches it, and what it hears there.
+#pragma once
+
+#include "common/pbx/routing/call_router.h"
+
+namespace tarv_os {
+
+class pbx_mobility_out;
+enum class pbx_tone : uint8_t;
+
+class mobile_phone {
+public:
+    class listener {
+    public:
+        virtual void mobile_says(event& e) = 0; // to the leg that calls it; SIG_REL is the last
+        virtual void mobile_hears_tones() = 0;  // after it has called in
+        virtual void mobile_presses(char key) = 0;
+        virtual void mobile_hangs_up(const cause_ie& cause) = 0;
+
+    protected:
+        ~listener() = default;
+    };
+
+    // The object places its calls. Tones come from the user of that cn, else from the PBX's source.
+    mobile_phone(listener& to, pbx_user& object, std::string tone_source)
+        : to_(to), object_(object), tone_source_(std::move(tone_source)) {}
+
+    pbx_connector_api* leg() const; // null until it is reached, and once it is released
+    bool is_reached() const { return watcher_; }
+    void follow(pbx_connector_api* leg); // that is its leg from now on; null: it has none
+
+    // For a call to it. The peer of this leg is then the mobile's.
+    pbx_connector_api& make_caller();
+    pbx_connector_api* called_leg() const;
+
+    route_result connect_to_tones(pbx_connector_api& leg, sig_event_setup setup, pbx_tone tone);
+    void play(pbx_tone tone);
+    void change(pbx_tone tone); // at the source that it hears already
+
+    void release(const cause_ie& cause = {}); // its listener hears of that
+    void drop(const cause_ie& cause = {});    // whether it rings or has answered; nobody hears
+
+private:
+    class watcher;
+
+    void leave_source();
+
+    listener& to_;
+    pbx_user& object_;
+    const std::string tone_source_;
+    watcher* watcher_ = nullptr; // at its leg, which owns it
+    pbx_mobility_out* out_ = nullptr;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,70 @@
+// What the mobile's user does with his calls: he dials, holds, toggles and transfers.
+#pragma once
+
+#include "common/pbx/mobility/mobility_config.h"
+#include "common/pbx/mobility/mobility_digits.h"
+#include "common/pbx/mobility/mobility_lines.h"
+#include "common/pbx/pbx_timer.h"
+#include "common/voip/sig_event.h"
+
+#include <functional>
+
+namespace tarv_os {
+
+class mobile_phone;
+class pbx_connector_api;
+class pbx_user;
+
+// Works on the phone and the lines of a mobility call, which owns all three.
+class mobility_control final : private mobility_digits::listener {
+public:
+    using line_maker = std::function<pbx_mobility_local&()>;
+
+    // `highest_key` is that of mobility_digits.
+    mobility_control(pbx_user& owner, const mobility_config& config, uint8_t highest_key,
+                     mobile_phone& phone, mobility_lines& lines, line_maker new_line);
+
+    void press(char key);
+    void hold_line(pbx_mobility_local& line);
+    void retrieve_line(pbx_mobility_local& line);
+    pbx_connector_api* add_call(sig_event_setup setup); // null while the mobile isn't free to
+    void dial_preset(party_number called);              // by the active line
+    bool route(pbx_mobility_local& line, sig_event_setup setup);
+
+    // ---- What others do
+
+    void call_waits(); // the mobile hears a short tone, and then its party again
+    void party_proceeds() { digits_.end_scrambling(); }
+    void party_has_gone();
+    void await_call(); // releases the mobile if none begins in time
+    void stop();
+
+private:
+    bool on_r_key() override;
+    void on_feature(char digit) override;
+    bool on_plain_key() override;
+    void on_digit(char digit) override;
+    void on_wrong_key() override;
+
+    void activate(pbx_mobility_local& line);
+    pbx_mobility_local& open_line();
+    void switch_to(pbx_mobility_local& line);
+    void return_to_held();
+    void transfer_held();
+    void dial_in(uint32_t ticks);
+    bool check_filter(const pbx_mobility_local& line);
+    void dial();
+
+    pbx_user& owner_;
+    const uint32_t alive_timeout_;
+    mobile_phone& phone_;
+    mobility_lines& lines_;
+    const line_maker new_line_;
+    mobility_digits digits_;
+    pbx_timer waiting_tone_timer_;
+    pbx_timer feature_timer_;
+    pbx_timer dial_timer_;
+    pbx_timer alive_timer_;
+};
+
+} // namespace tarv_os
