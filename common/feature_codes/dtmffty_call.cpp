@@ -11,8 +11,9 @@ namespace tarv_os {
 // ---- Life
 
 dtmffty_call::dtmffty_call(dtmffty_ep& endpoint, uint16_t level)
-    : serial(endpoint.cfg().owner(), "DTMFFTY-CALL", level), endpoint_(&endpoint) {
-    endpoint.calls_.put_tail(*this);
+    : serial(endpoint.user().cfg.owner(), "DTMFFTY-CALL", level),
+      feature_call_sides(endpoint.user().facilities), endpoint_(&endpoint) {
+    endpoint.add(*this);
 }
 
 void dtmffty_call::end() {
@@ -20,12 +21,11 @@ void dtmffty_call::end() {
         return;
     retire(std::unique_ptr<retirable>(this));
     if (state_ == purpose::ordinary)
-        stop_waiting();
+        set_waiting(false);
     dtmffty_call* const asking = partner_;
-    const bool about_forwarding =
-        state_ == purpose::forwarding_change || state_ == purpose::forwarding_query;
     unlink();
-    if (asking && (state_ == purpose::pickup || (about_forwarding && !asking->result_told_)))
+    if (asking && (state_ == purpose::pickup ||
+                   (state_ == purpose::forwarding_change && !asking->result_told_)))
         asking->play(feature_signal::congestion);
     else if (asking && state_ == purpose::being_parked)
         asking->disconnect_user(cause_ie::of(cause_normal), feature_signal::confirm, display_);
@@ -34,7 +34,7 @@ void dtmffty_call::end() {
 
     list_element::remove();
     if (dtmffty_ep* const owner = std::exchange(endpoint_, nullptr))
-        owner->cc_exec_check();
+        owner->completion().recall_when_idle();
     ended();
 }
 
@@ -48,77 +48,111 @@ void dtmffty_call::unlink() {
         other->partner_ = {};
 }
 
-// ---- The two sides
+// ---- What the engine does with it
 
-void dtmffty_call::to_network(event e) {
-    if (!retired())
-        send_network(std::move(e));
+void dtmffty_call::send_request(feature_request request) {
+    state_ = request.why;
+    on_answer_ = std::move(request.on_answer);
+    if (request.asking)
+        link(*request.asking);
+    network_setup(request.setup, request.facilities);
+    to_network(std::move(request.setup));
 }
 
-void dtmffty_call::to_user(event e) {
-    if (!retired())
-        send_user(std::move(e));
+feature_request::answer_handler feature_request::on_results(
+    std::function<void(dtmffty_call& request, const std::vector<event>& results)> take) {
+    return [take = std::move(take)](dtmffty_call& request, const event& answer) {
+        const auto* conn = answer.as<sig_event_conn>();
+        if (!conn)
+            return;
+        take(request, request.decode_network_facility(conn->facilities));
+        request.to_network(sig_event_rel{});
+    };
 }
 
-void dtmffty_call::play(feature_signal signal) {
-    to_user(sig_event_info{.signal = {static_cast<uint8_t>(signal)}});
-}
-
-void dtmffty_call::disconnect_user(cause_ie cause, feature_signal signal, octets display) {
-    to_user(sig_event_disc{
-        .cause = cause, .display = std::move(display), .signal = {static_cast<uint8_t>(signal)}});
-}
-
-void dtmffty_call::convert_for_network(event& e) {
-    packet_list* packets = sig_facilities_of(e);
-    if (endpoint_ && endpoint_->converts_facilities_ && packets && !packets->empty())
-        *packets = encode_network_facility(decode_user_facility(*packets));
-}
-
-void dtmffty_call::convert_for_user(event& e) {
-    packet_list* packets = sig_facilities_of(e);
-    if (endpoint_ && endpoint_->converts_facilities_ && packets && !packets->empty())
-        *packets = encode_user_facility(decode_network_facility(*packets));
-}
-
-void dtmffty_call::reroute(const std::string& number) {
-    if (number.empty())
+void dtmffty_call::confirm_to_partner() {
+    if (!partner_)
         return;
-    to_network(sig_event_facility{encode_network_facility(
-        event_list(fty_event_diversion_callreroute{.called = party_number::from_text(number),
-                                                   .reason = 1,
-                                                   .counter = 1,
-                                                   .subscription_option = 2}))});
+    partner_->result_told_ = true;
+    partner_->tell_result(true);
+}
+
+void dtmffty_call::release_after(uint32_t ticks) {
+    guard_.start(ticks);
+}
+
+void dtmffty_call::park(dtmffty_call& asking, event request) {
+    link(asking);
+    state_ = purpose::being_parked;
+    to_network(sig_event_facility{encode_network_facility(event_list(std::move(request)))});
+}
+
+void dtmffty_call::call_service(dtmffty_call& made, const std::string& uri) {
+    constexpr size_t max_name = 128;
+    call_media offer = std::exchange(offer_, {});
+    offer.command = channels_command::proposal;
+    offer.channel = -1;
+    made.send_request({.why = purpose::service_uri,
+                       .setup = {.sending_complete = true,
+                                 .dest_email = ucs2_text::from_utf8(uri, max_name),
+                                 .media = std::move(offer)}});
+    state_ = purpose::service_uri;
+    to_network(sig_event_rel{});
+    if (!made.retired() && !retired())
+        made.join(*this);
+}
+
+void dtmffty_call::intercept(dtmffty_call& asking, const party_number& own,
+                             const std::optional<std::string>& argument) {
+    state_ = purpose::interception;
+    link(asking);
+    const cause_ie refusal = interception(own, argument);
+    if (refusal.empty())
+        return;
+    asking.disconnect_user(refusal, feature_signal::reorder);
+    end();
+}
+
+void dtmffty_call::recall(const party_number& target, const std::optional<text>& network_info) {
+    constexpr uint32_t until_answered = 30 * ticks_per_second;
+    std::vector<event> facilities;
+    if (network_info) {
+        channel_ = -1;
+        completion_info_ = *network_info;
+        facilities = event_list(fty_event_tarvelonics_remote_control{});
+    }
+    state_ = purpose::recall;
+    dialled_ = target;
+    user_setup({.cgpn = target,
+                .sending_complete = true,
+                .media = {.command = channels_command::request, .channel = -1},
+                .signal = {static_cast<uint8_t>(feature_signal::recall)}},
+               facilities);
+    release_after(until_answered);
 }
 
 // ---- Call waiting
 
-void dtmffty_call::waiting_tone(bool on) {
-    waiting_ = on;
-    if (!endpoint_)
+void dtmffty_call::set_waiting(bool waiting) {
+    if (std::exchange(waiting_, waiting) == waiting || !endpoint_)
         return;
-    for (dtmffty_call* other : endpoint_->present_calls())
+    for (dtmffty_call* other : endpoint_->user().present_calls())
         if (other != this && other->channel_ && other->connected_)
-            other->play(on ? feature_signal::call_waiting : feature_signal::off);
-}
-
-void dtmffty_call::stop_waiting() {
-    if (waiting_)
-        waiting_tone(false);
+            other->play(waiting ? feature_signal::call_waiting : feature_signal::off);
 }
 
 void dtmffty_call::on_connected() {
     connected_ = true;
-    stop_waiting();
+    set_waiting(false);
     if (endpoint_)
-        for (dtmffty_call* other : endpoint_->present_calls())
+        for (dtmffty_call* other : endpoint_->user().present_calls())
             if (other->waiting_)
                 play(feature_signal::call_waiting);
 }
 
 // ---- Calls for the user
 
-void dtmffty_call::incoming_call(sig_event_setup setup, const char* label) {
+void dtmffty_call::incoming_call(sig_event_setup setup) {
     constexpr uint32_t no_reply_time = 15 * ticks_per_second;
     if (!endpoint_)
         return;
@@ -143,17 +177,19 @@ void dtmffty_call::incoming_call(sig_event_setup setup, const char* label) {
     channel_ = setup.media.channel;
     if (!transferred && turn_away(setup, remote_controlled))
         return;
-    user_setup(std::move(setup), facilities, label);
-    if (endpoint_ && endpoint_->local_forwarding_ && endpoint_->forwarded(forwarding::no_reply))
+    user_setup(std::move(setup), facilities);
+    if (endpoint_ && endpoint_->user().forwards_locally &&
+        endpoint_->forwarding().is_on(forwarding::no_reply))
         no_reply_.start(no_reply_time);
 }
 
 // The call that the user has asked for takes the place of the one on which he dialled the code.
 bool dtmffty_call::take_pickup(const sig_event_setup& setup, const std::vector<event>& facilities) {
-    const auto request = std::ranges::find_if(endpoint_->calls_, [](const dtmffty_call& call) {
+    const list<dtmffty_call>& calls = endpoint_->user().calls;
+    const auto request = std::ranges::find_if(calls, [](const dtmffty_call& call) {
         return call.state_ == purpose::pickup && call.partner_;
     });
-    if (request == endpoint_->calls_.end())
+    if (request == calls.end())
         return false;
     dtmffty_call& of_user = *request->partner_;
     request->unlink();
@@ -172,20 +208,23 @@ bool dtmffty_call::take_pickup(const sig_event_setup& setup, const std::vector<e
 // True when it is forwarded or refused.
 bool dtmffty_call::turn_away(const sig_event_setup& setup, bool remote_controlled) {
     constexpr uint8_t plan_bits = 0x0f, private_plan = 9;
-    dtmffty_ep& user = *endpoint_;
+    dtmffty_ep& features = *endpoint_;
+    const feature_user& user = features.user();
+    user_forwarding& forwards = features.forwarding();
     const bool internal = (setup.cgpn.octet3() & plan_bits) == private_plan;
-    bool busy = user.has_feature(internal ? "dnd-int" : "dnd-ext"), waits = false;
-    if (!busy && std::ranges::any_of(user.calls_, [&](const dtmffty_call& other) {
+    bool busy = features.has_feature(internal ? "dnd-int" : "dnd-ext"), waits = false;
+    if (!busy && std::ranges::any_of(user.calls, [&](const dtmffty_call& other) {
             return &other != this && other.is_call_of_user();
         })) {
         waits = str::view(kernel::get_manufacturer()) == "Quov" || remote_controlled ||
-                user.has_feature("cw");
+                features.has_feature("cw");
         busy = !waits;
     }
-    if (user.local_forwarding_) {
-        const bool always = user.forwarded(forwarding::unconditional);
-        if (always || (busy && user.forwarded(forwarding::busy))) {
-            const std::string target = user.get_feature(always ? "cfu" : "cfb").value_or("");
+    if (user.forwards_locally) {
+        const bool always = forwards.is_on(forwarding::unconditional);
+        if (always || (busy && forwards.is_on(forwarding::busy))) {
+            const std::string target =
+                forwards.target(always ? forwarding::unconditional : forwarding::busy);
             reroute(target);
             if (!target.empty())
                 return true;
@@ -194,7 +233,7 @@ bool dtmffty_call::turn_away(const sig_event_setup& setup, bool remote_controlle
     if (busy)
         to_network(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
     else if (waits)
-        waiting_tone(true);
+        set_waiting(true);
     return busy;
 }
 
@@ -215,12 +254,13 @@ void dtmffty_call::serial_event(serial*, event& e) {
 void dtmffty_call::serial_timeout(context_t timer) {
     if (!endpoint_)
         return;
-    if (timer == hotline_timer && endpoint_->settings.hotline) {
+    const text& hotline = endpoint_->user().settings.hotline;
+    if (timer == hotline_timer && hotline) {
         state_ = purpose::ordinary;
-        to_network(sig_event_info{party_number::from_text(endpoint_->settings.hotline.view())});
+        to_network(sig_event_info{party_number::from_text(hotline.view())});
         play(feature_signal::off);
     } else if (timer == no_reply_timer) {
-        reroute(endpoint_->get_feature("cfnr").value_or(""));
+        reroute(endpoint_->forwarding().target(forwarding::no_reply));
     } else if (timer == guard_timer) {
         to_network(sig_event_rel{});
         to_user(sig_event_rel{});

@@ -10,7 +10,6 @@ void dtmffty_call::peer_event(event e) {
     if (!endpoint_)
         return;
     bool taken = true;
-    const auto* const conn = e.as<sig_event_conn>();
     switch (state_) {
     case purpose::ordinary:
     case purpose::recall:
@@ -23,32 +22,17 @@ void dtmffty_call::peer_event(event e) {
     case purpose::being_parked:
         taken = peer_event_while_parked(e);
         break;
-    case purpose::completion_request:
-        peer_event_for_completion(e);
-        break;
+    case purpose::query:
     case purpose::forwarding_change:
-    case purpose::forwarding_query:
-    case purpose::mwi_query:
-        if (!conn)
-            break;
-        if (state_ == purpose::mwi_query)
-            endpoint_->mwi_results(decode_network_facility(conn->facilities));
-        else
-            endpoint_->cf_results(*this, decode_network_facility(conn->facilities));
-        to_network(sig_event_rel{});
-        break;
+    case purpose::completion:
     case purpose::pickup:
     case purpose::interception:
-    case purpose::softkey:
+        if (on_answer_)
+            on_answer_(*this, e);
         break;
     }
     if (!taken)
         to_user(std::move(e));
-}
-
-void dtmffty_call::mark_dial_tone(sig_event_setup_ack& ack) {
-    if (endpoint_->special_dial_tone())
-        ack.signal = {static_cast<uint8_t>(feature_signal::special_dial)};
 }
 
 // By SIG_DISC or SIG_REL.
@@ -56,16 +40,16 @@ void dtmffty_call::network_clears(const event& e) {
     const auto* disc = e.as<sig_event_disc>();
     connected_ = false;
     progress_ = disc ? progress::cleared : progress::released;
-    stop_waiting();
+    set_waiting(false);
     no_reply_.stop();
     if (disc && !disc->in_band_info)
         to_network(sig_event_rel{});
 }
 
 bool dtmffty_call::peer_event_in_call(event& e) {
-    dtmffty_ep& user = *endpoint_;
+    dtmffty_ep& features = *endpoint_;
     if (auto* ack = e.as<sig_event_setup_ack>()) {
-        mark_dial_tone(*ack);
+        features.mark_dial_tone(*ack);
     } else if (e.is<sig_event_call_proc>()) {
         progress_ = progress::proceeding;
     } else if (e.is<sig_event_alert>()) {
@@ -74,8 +58,8 @@ bool dtmffty_call::peer_event_in_call(event& e) {
         if (state_ == purpose::recall)
             play(feature_signal::ringback);
     } else if (const auto* conn = e.as<sig_event_conn>()) {
-        user.registration_text(conn->display.empty() ? text()
-                                                     : text(byte_view(conn->display).characters()));
+        features.registration_text(
+            conn->display.empty() ? text() : text(byte_view(conn->display).characters()));
         convert_for_user(e);
         progress_ = progress::connected;
         if (state_ == purpose::recall) {
@@ -89,14 +73,14 @@ bool dtmffty_call::peer_event_in_call(event& e) {
     } else if (auto* rel = e.as<sig_event_rel>()) {
         network_clears(e);
         if (!rel->display.empty())
-            user.show_diversion_message(byte_view(rel->display).characters());
+            features.show_diversion_message(byte_view(rel->display).characters());
         if (state_ != purpose::service_uri) { // he hears why, and may ask for completion
             to_user(sig_event_disc{.cause = rel->cause});
             return true;
         }
         rel->cause = cause_ie::of(cause_answered_elsewhere);
     } else if (auto* facility = e.as<sig_event_facility>()) {
-        if (user.converts_facilities_ && user.cfg().remotecc())
+        if (features.user().remote_controlled())
             return remote_control_facility(*facility);
         convert_for_user(e);
     }
@@ -106,7 +90,7 @@ bool dtmffty_call::peer_event_in_call(event& e) {
 // The user goes on dialling, whatever becomes of the network's side.
 bool dtmffty_call::peer_event_while_holding(event& e) {
     if (auto* ack = e.as<sig_event_setup_ack>())
-        mark_dial_tone(*ack);
+        endpoint_->mark_dial_tone(*ack);
     else if (e.is<sig_event_conn>())
         progress_ = progress::connected;
     else if (e.is<sig_event_disc, sig_event_rel>())
@@ -125,8 +109,7 @@ bool dtmffty_call::peer_event_while_parked(event& e) {
     if (!facility)
         return false;
     const std::vector<event> told = decode_network_facility(facility->facilities);
-    if (endpoint_->converts_facilities_ && endpoint_->cfg().remotecc() &&
-        remote_control_facility(*facility))
+    if (endpoint_->user().remote_controlled() && remote_control_facility(*facility))
         return true;
     dtmffty_call* const asking = partner_;
     if (asking && std::ranges::any_of(told, is_park_refusal)) {
@@ -135,42 +118,6 @@ bool dtmffty_call::peer_event_while_parked(event& e) {
         state_ = purpose::ordinary;
     }
     return asking;
-}
-
-// By his presence. Only one of his contacts is the phone.
-bool dtmffty_call::seen_free(const std::vector<event>& told) {
-    const auto talks = [](const event& e) {
-        const auto* seen = e.as<fty_event_presence_notify>();
-        return seen && seen->activity == presence::on_the_phone;
-    };
-    if (std::ranges::any_of(told, talks)) {
-        awaits_activity_ &= static_cast<bool>(partner_); // whose call it is that rings there
-        return false;
-    }
-    return !awaits_activity_ && std::ranges::any_of(told, &event::is<fty_event_presence_notify>);
-}
-
-void dtmffty_call::peer_event_for_completion(event& e) {
-    constexpr uint32_t longest_wait = 3600 * ticks_per_second;
-    dtmffty_ep& user = *endpoint_;
-    if (e.is<sig_event_conn>()) {
-        guard_.start(longest_wait);
-        if (partner_)
-            partner_->play(feature_signal::confirm);
-    }
-    const auto* facility = e.as<sig_event_facility>();
-    if (!facility)
-        return;
-    const std::vector<event> told = decode_network_facility(facility->facilities);
-    const bool is_free = user.local_forwarding_
-                             ? seen_free(told)
-                             : std::ranges::any_of(told, &event::is<fty_event_cc_exec_possible>);
-    if (!is_free)
-        return;
-    if (!user.completion_target_)
-        user.completion_target_ = dialled_;
-    to_network(sig_event_rel{});
-    user.cc_exec_check();
 }
 
 static feature_signal signal_of_tone(const text& name) {

@@ -47,16 +47,23 @@ bool dtmffty_call::user_event_in_call(event& e) {
 
 // ---- Dialling
 
+static uint32_t hotline_ticks(const text& delay) {
+    constexpr uint32_t usual = 4, longest = 10; // seconds
+    const uint32_t seconds = delay ? std::min(str::to_unsigned(delay), longest) : usual;
+    return std::max(seconds * ticks_per_second, 1u);
+}
+
 // The setup goes to the network even when its digits are held back: the user hears its dial tone.
 // True when the call to a service has taken its place.
 bool dtmffty_call::user_dials(sig_event_setup& setup) {
-    dtmffty_ep& user = *endpoint_;
+    dtmffty_ep& features = *endpoint_;
+    const feature_settings& settings = features.user().settings;
     channel_ = setup.media.channel;
     dialled_ = setup.cdpn;
-    if (!setup.dest_email && user.settings.hotline && !setup.cdpn.digit_count())
-        start_hotline_timer();
+    if (!setup.dest_email && settings.hotline && !setup.cdpn.digit_count())
+        hotline_.start(hotline_ticks(settings.hotline_delay));
     offer_ = std::move(setup.media);
-    const bool is_code = !setup.dest_email && user.execute(*this, dialled_);
+    const bool is_code = !setup.dest_email && features.execute(*this, dialled_);
     if (!endpoint_ || state_ == purpose::service_uri)
         return true;
     setup.media = is_code ? offer_ : std::move(offer_);
@@ -64,34 +71,27 @@ bool dtmffty_call::user_dials(sig_event_setup& setup) {
         setup.cdpn = {};
         if (state_ == purpose::ordinary)
             state_ = purpose::holding_digits;
-    } else if (!user.dial_allowed(dialled_)) {
+    } else if (!features.dial_allowed(dialled_)) {
         to_network(sig_event_rel{});
         setup.cdpn = {};
     }
     progress_ = progress::dialling;
-    if (user.hides_next_call_ || user.has_feature("clir")) {
+    if (features.hides_number()) {
         if (state_ == purpose::ordinary)
-            user.hides_next_call_ = false;
+            features.hide_next_call(false);
         setup.cgpn.set_restricted(true);
     }
     sig_event_setup_ack ack{.media = {.command = channels_command::select}};
-    mark_dial_tone(ack);
+    features.mark_dial_tone(ack);
     to_user(std::move(ack));
     if (endpoint_)
-        network_setup(setup, {}, "");
+        network_setup(setup, {});
     return false;
-}
-
-void dtmffty_call::start_hotline_timer() {
-    constexpr uint32_t usual = 4, longest = 10; // seconds
-    const text& delay = endpoint_->settings.hotline_delay;
-    const uint32_t seconds = delay ? std::min(str::to_unsigned(delay), longest) : usual;
-    hotline_.start(std::max(seconds * ticks_per_second, 1u));
 }
 
 void dtmffty_call::user_info(const sig_event_info& info) {
     const std::string_view keys = keys_of(info);
-    if (endpoint_->cfg().remotecc() && keys.size() >= 2 && keys[0] == '!') {
+    if (endpoint_->user().cfg.remotecc() && keys.size() >= 2 && keys[0] == '!') {
         if (keys[1] == '3')
             to_network(sig_event_facility{encode_network_facility(event_list(
                 fty_event_cisco_remotecc_request{remotecc_facility::soft_key, "Conference"}))});
@@ -105,12 +105,12 @@ void dtmffty_call::user_info(const sig_event_info& info) {
 }
 
 void dtmffty_call::try_completion_key(const sig_event_info& info) {
-    if (!keys_of(info).ends_with(endpoint_->cfg().code(feature::cc)[0]))
+    if (!keys_of(info).ends_with(endpoint_->user().cfg.code(feature::cc)[0]))
         return;
     if (progress_ == progress::alerting)
-        endpoint_->cc_request(*this, dtmffty_ep::completion::on_no_reply);
+        endpoint_->completion().request(*this, feature_completion::on::no_reply);
     else if (progress_ == progress::proceeding || progress_ >= progress::cleared)
-        endpoint_->cc_request(*this, dtmffty_ep::completion::on_busy);
+        endpoint_->completion().request(*this, feature_completion::on::busy);
 }
 
 void dtmffty_call::collect_digits(const sig_event_info& info) {
@@ -149,16 +149,16 @@ void dtmffty_call::pass_held_digits(size_t held_before) {
 
 void dtmffty_call::user_clears(const cause_ie& cause, event& e) {
     no_reply_.stop();
-    dtmffty_ep& user = *endpoint_;
-    if (user.local_forwarding_ && !connected_) {
+    user_forwarding& forwards = endpoint_->forwarding();
+    if (endpoint_->user().forwards_locally && !connected_) {
         const bool busy = cause.is(cause_user_busy) || cause.is(cause_call_rejected) ||
                           cause.is(cause_facility_rejected);
-        if (!busy || user.forwarded(forwarding::busy))
-            reroute(user.get_feature(busy ? "cfb" : "cfnr").value_or(""));
+        if (!busy || forwards.is_on(forwarding::busy))
+            reroute(forwards.target(busy ? forwarding::busy : forwarding::no_reply));
     }
     convert_for_network(e);
     connected_ = false;
-    stop_waiting();
+    set_waiting(false);
 }
 
 bool dtmffty_call::user_event_in_recall(event& e) {
@@ -174,10 +174,8 @@ bool dtmffty_call::user_event_in_recall(event& e) {
     sig_event_setup setup{.cdpn = dialled_,
                           .media = {std::move(offer), channels_command::proposal, -1}};
     swap_sides();
-    network_setup(setup,
-                  completion_info_ ? event_list(fty_event_cisco_call_info{completion_info_})
-                                   : std::vector<event>(),
-                  "CC-EXEC");
+    network_setup(setup, completion_info_ ? event_list(fty_event_cisco_call_info{completion_info_})
+                                          : std::vector<event>());
     to_network(std::move(setup));
     guard_.stop();
     return true;

@@ -1,7 +1,8 @@
 // The codes that people dial to switch features, such as *21*NUMBER#.
 //
 // The engine has three parts, from which a module derives its own: this table, one dtmffty_ep for
-// each user, and one dtmffty_call for each of his calls.
+// each user, and one dtmffty_call for each of his calls. An endpoint owns the features that
+// remember something: his forwardings, his waiting messages and the call completion.
 #pragma once
 
 #include "common/lib/command_line.h"

@@ -81,7 +81,7 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
     if (leg.media.moh && join_music(call))
         return;
     if (dtmffty_ep* features = from.features())
-        hook_features(*features, leg).incoming_call(std::move(setup), "");
+        hook_features(*features, leg).incoming_call(std::move(setup));
     else
         route_setup(call, from, std::move(setup));
 }

@@ -16,7 +16,7 @@ public:
     MEM_CLASS(relayfty_ep, "relayfty_ep")
 
     relayfty_ep(dtmffty_cfg& cfg, relay_context& relay, const id8& id, forwards where)
-        : dtmffty_ep(cfg, {}, where, facilities::pass), relay_(relay), id_(id) {}
+        : dtmffty_ep(cfg, where, facilities::pass), relay_(relay), id_(id) {}
 
     gk_interface* interface() const { return relay_.interfaces.find(id_); }
 
@@ -101,8 +101,7 @@ void relayfty_call::ended() {
     release_if_idle(leg->entity);
 }
 
-void relayfty_call::network_setup(sig_event_setup& setup, const std::vector<event>& request,
-                                  const char*) {
+void relayfty_call::network_setup(sig_event_setup& setup, const std::vector<event>& request) {
     if (!leg_)
         return;
     relay_entity& call = leg_->entity;
@@ -118,7 +117,7 @@ void relayfty_call::network_setup(sig_event_setup& setup, const std::vector<even
         call.unpause_both();
 }
 
-void relayfty_call::user_setup(sig_event_setup setup, const std::vector<event>&, const char*) {
+void relayfty_call::user_setup(sig_event_setup setup, const std::vector<event>&) {
     gk_interface* const from = interface();
     if (!leg_)
         return;

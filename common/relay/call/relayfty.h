@@ -32,9 +32,8 @@ public:
     void leg_released(event release); // which the relay then handles itself
 
 private:
-    void network_setup(sig_event_setup& setup, const std::vector<event>& request,
-                       const char*) override;
-    void user_setup(sig_event_setup setup, const std::vector<event>&, const char*) override;
+    void network_setup(sig_event_setup& setup, const std::vector<event>& request) override;
+    void user_setup(sig_event_setup setup, const std::vector<event>&) override;
     void send_network(event e) override;
     void send_user(event e) override;
     std::vector<event> decode_network_facility(const packet_list& packets) override;

@@ -195,8 +195,8 @@ void gk_interface_table::start_registration(gk_interface& registration, const id
         takes_over ? std::move(old->features_) : user_.new_fty_endpoint(registration);
     if (!registration.features_)
         return;
-    registration.features_->settings = {wanted.group, wanted.hotline, wanted.hotline_delay,
-                                        wanted.lock_exceptions};
+    registration.features_->configure(
+        {wanted.group, wanted.hotline, wanted.hotline_delay, wanted.lock_exceptions});
     // Feature codes that are switched on later have missed the registration.
     if (const gk_registration* standing = registration.static_reg(); standing && !takes_over)
         registration.features_->registered({standing->addr, standing->aliases});

@@ -123,7 +123,7 @@ void dectfty::endpoint_added(dectmaster_ep& endpoint) {
     if (made)
         retire(std::move(made));
     made = std::make_unique<dectfty_ep>(*this, endpoint);
-    made->sync_forwarding();
+    made->forwarding().read_stored();
 }
 
 void dectfty::ended(const dectfty_ep& endpoint) {

@@ -26,7 +26,7 @@ void dectfty_call::ended() {
 
 void dectfty_call::call_from_pbx(const sig_event_setup& setup) {
     pbx_offer_ = &setup.media;
-    incoming_call(setup, "GK-CALL");
+    incoming_call(setup);
     pbx_offer_ = nullptr;
 }
 
@@ -124,8 +124,7 @@ void dectfty_call::send_channel(event e) {
 
 // ---- The engine's side towards the PBX
 
-void dectfty_call::network_setup(sig_event_setup& setup, const std::vector<event>& request,
-                                 const char*) {
+void dectfty_call::network_setup(sig_event_setup& setup, const std::vector<event>& request) {
     if (dectmaster_ep* from = get_ep())
         module_.master().create_master_call(*this, *from, setup, request);
 }
@@ -146,8 +145,7 @@ packet_list dectfty_call::encode_network_facility(const std::vector<event>& faci
 
 // ---- The engine's side towards the handset
 
-void dectfty_call::user_setup(sig_event_setup setup, const std::vector<event>& facilities,
-                              const char*) {
+void dectfty_call::user_setup(sig_event_setup setup, const std::vector<event>& facilities) {
     if (dectmaster_ep* to = get_ep())
         module_.master().start_radio_legs(*this, to, setup, facilities);
     else

@@ -36,10 +36,8 @@ private:
     using leg = dectmaster_radio_call_if;
 
     // ---- dtmffty_call
-    void network_setup(sig_event_setup& setup, const std::vector<event>& request,
-                       const char* label) override;
-    void user_setup(sig_event_setup setup, const std::vector<event>& facilities,
-                    const char* label) override;
+    void network_setup(sig_event_setup& setup, const std::vector<event>& request) override;
+    void user_setup(sig_event_setup setup, const std::vector<event>& facilities) override;
     void send_network(event e) override;
     void send_user(event e) override;
     std::vector<event> decode_network_facility(const packet_list& packets) override;

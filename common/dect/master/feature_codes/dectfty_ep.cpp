@@ -11,8 +11,7 @@
 namespace tarv_os {
 
 dectfty_ep::dectfty_ep(dectfty& module, dectmaster_ep& endpoint)
-    : dtmffty_ep(module, {},
-                 module.master().trunk_is_sip() ? forwards::locally : forwards::in_network,
+    : dtmffty_ep(module, module.master().trunk_is_sip() ? forwards::locally : forwards::in_network,
                  facilities::convert),
       module_(module), ipei_(endpoint.ipei()), endpoint_(&endpoint) {
     endpoint.monitors.add(*this);
@@ -123,7 +122,8 @@ void dectfty_ep::indicate(indication where, int value) {
         return;
     const text shown = indication_text(module_.master().language_of(*endpoint_), value);
     if (where == indication::status || where == indication::do_not_disturb)
-        show_text(where, str::copy_utf8(lib_string("%n >\n%s", own_number(), shown), max_text));
+        show_text(where,
+                  str::copy_utf8(lib_string("%n >\n%s", user().own.number, shown), max_text));
     else if (shown)
         show_text(where, shown);
 }

@@ -1,0 +1,74 @@
+// The two sides of a call with feature codes, the user's and the network's, as a module supplies
+// them.
+#pragma once
+
+#include "common/os/retire.h"
+#include "common/voip/sig_event.h"
+
+#include <optional>
+
+namespace tarv_os {
+
+class dtmffty_call;
+
+// The values of Q.931's signal element, and the system's own from 11 to 13.
+enum class feature_signal : uint8_t {
+    dial = 0,
+    ringback = 1,
+    congestion = 3,
+    busy = 4,
+    confirm = 5,
+    call_waiting = 7,
+    zip = 11,
+    reorder = 12,
+    special_dial = 13,
+    off = 63,
+    recall = 66,
+};
+
+class feature_call_sides : public retirable {
+public:
+    enum class facilities : uint8_t { pass, convert }; // the two sides have other encodings
+
+    // A call that has ended sends nothing more.
+    void to_network(event e);
+    void to_user(event e);
+    void play(feature_signal signal);
+    void disconnect_user(cause_ie cause, feature_signal signal, octets display = {});
+    void tell_result(bool done);             // of what the user has asked for, and ends his side
+    void reroute(const std::string& number); // the network calls that one instead; none for ""
+
+    virtual std::vector<event> decode_network_facility(const packet_list& packets) = 0;
+    virtual packet_list encode_network_facility(const std::vector<event>& facilities) = 0;
+
+protected:
+    explicit feature_call_sides(facilities how) : converts_(how == facilities::convert) {}
+
+    // Makes the network's side ready for the setup, which is sent next, and puts the request into
+    // it unless it has facilities.
+    virtual void network_setup(sig_event_setup& setup, const std::vector<event>& request) = 0;
+    virtual void user_setup(sig_event_setup setup, const std::vector<event>& facilities) = 0;
+    virtual void send_network(event e) = 0; // a side that isn't there drops them
+    virtual void send_user(event e) = 0;
+
+    virtual std::vector<event> decode_user_facility(const packet_list& packets) = 0;
+    virtual packet_list encode_user_facility(const std::vector<event>& facilities) = 0;
+    void convert_for_network(event& e); // its facilities
+    void convert_for_user(event& e);
+
+    virtual void join(dtmffty_call& other) = 0; // the two exchange their network sides
+    virtual void swap_sides() {}                // the user has answered a recall, and now calls
+    virtual void ended() {}                     // to let go of what the derived class holds
+
+    // Switches interception on, with that argument, or off. Returns why it can't, or no cause when
+    // the result will come as an event to this call.
+    virtual cause_ie interception(const party_number& /*own*/,
+                                  const std::optional<std::string>& /*argument*/) {
+        return {};
+    }
+
+private:
+    const bool converts_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,82 @@
+#include "common/feature_codes/feature_completion.h"
+
+#include "common/os/kernel.h"
+#include "common/voip/fty_event.h"
+#include "common/voip/signaling.h"
+
+namespace tarv_os {
+
+void feature_completion::request(dtmffty_call& failed, on reason) {
+    constexpr uint32_t until_accepted = 15 * ticks_per_second;
+    cancel();
+    const bool no_reply = reason == on::no_reply;
+    const party_number target = failed.dialled();
+    // A network that can't forward can't complete calls either: the target's presence tells.
+    event asked = fty_event_presence_subscribe{};
+    if (!user_.forwards_locally)
+        asked = fty_event_cc_request{no_reply, user_.own, {target}, std::nullopt, true};
+    dtmffty_call& made = user_.phone.create_call();
+    made.send_request({.why = dtmffty_call::purpose::completion,
+                       .asking = &failed,
+                       .setup = {.cdpn = target, .sending_complete = true},
+                       .facilities = event_list(std::move(asked)),
+                       .on_answer = [this, target, awaits_activity = no_reply](
+                                        dtmffty_call& request, const event& answer) mutable {
+                           take_answer(request, answer, target, awaits_activity);
+                       }});
+    made.release_after(until_accepted);
+}
+
+bool feature_completion::cancel() {
+    bool cancelled = false;
+    for (dtmffty_call* call : user_.present_calls()) {
+        if (call->state() == dtmffty_call::purpose::completion) {
+            call->to_network(sig_event_rel{});
+            cancelled = true;
+        }
+    }
+    return cancelled;
+}
+
+// By his presence. Only one of his contacts is the phone. One who didn't reply must phone first.
+static bool seen_free(const std::vector<event>& told, bool still_rings, bool& awaits_activity) {
+    const auto talks = [](const event& e) {
+        const auto* seen = e.as<fty_event_presence_notify>();
+        return seen && seen->activity == presence::on_the_phone;
+    };
+    if (std::ranges::any_of(told, talks)) {
+        awaits_activity &= still_rings; // it is the user's own call
+        return false;
+    }
+    return !awaits_activity && std::ranges::any_of(told, &event::is<fty_event_presence_notify>);
+}
+
+void feature_completion::take_answer(dtmffty_call& request, const event& answer,
+                                     const party_number& target, bool& awaits_activity) {
+    constexpr uint32_t longest_wait = 3600 * ticks_per_second;
+    if (answer.is<sig_event_conn>()) {
+        request.release_after(longest_wait);
+        if (request.partner())
+            request.partner()->play(feature_signal::confirm);
+    }
+    const auto* facility = answer.as<sig_event_facility>();
+    if (!facility)
+        return;
+    const std::vector<event> told = request.decode_network_facility(facility->facilities);
+    const bool is_free = user_.forwards_locally
+                             ? seen_free(told, request.partner(), awaits_activity)
+                             : std::ranges::any_of(told, &event::is<fty_event_cc_exec_possible>);
+    if (!is_free)
+        return;
+    if (!free_target_)
+        free_target_ = target;
+    request.to_network(sig_event_rel{});
+    recall_when_idle();
+}
+
+void feature_completion::recall_when_idle() {
+    if (free_target_ && std::ranges::none_of(user_.calls, &dtmffty_call::is_call_of_user))
+        user_.phone.create_call().recall(std::exchange(free_target_, {}));
+}
+
+} // namespace tarv_os

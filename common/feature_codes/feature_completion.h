@@ -1,0 +1,25 @@
+// Call completion: the user asks to be called back when a busy or absent party has become free.
+#pragma once
+
+#include "common/feature_codes/feature_user.h"
+
+namespace tarv_os {
+
+class feature_completion {
+public:
+    explicit feature_completion(const feature_user& user) : user_(user) {}
+
+    enum class on : uint8_t { busy, no_reply };
+    void request(dtmffty_call& failed, on reason);
+    bool cancel(); // false: nothing was requested
+    void recall_when_idle();
+
+private:
+    void take_answer(dtmffty_call& request, const event& answer, const party_number& target,
+                     bool& awaits_activity);
+
+    const feature_user& user_;
+    party_number free_target_; // waits for the user to be free too
+};
+
+} // namespace tarv_os

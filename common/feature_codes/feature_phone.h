@@ -1,0 +1,36 @@
+// What a module supplies for each user of feature codes: his phone, its display and what is stored
+// for it.
+#pragma once
+
+#include "common/feature_codes/feature_state.h"
+
+namespace tarv_os {
+
+class dtmffty_call;
+struct fty_event_cisco_remotecc_request;
+
+// Places on the phone's display.
+enum class indication : uint8_t { status = 3, diversion_message, forwarding, do_not_disturb };
+
+class feature_phone : public feature_state {
+public:
+    virtual dtmffty_call& create_call() = 0; // for a request or a recall
+
+    virtual bool check_pin(std::string_view digits) = 0;
+    virtual void set_pin(std::string_view digits) = 0;
+    virtual bool logout() { return false; }
+
+    virtual void show_text(indication where, std::string_view shown) = 0;
+    virtual void indicate(indication where, int value) = 0;
+    virtual void clear_indication(indication where) = 0;
+    virtual void remote_control(dtmffty_call&, const fty_event_cisco_remotecc_request&) {}
+
+    virtual void forwarding_on() {} // one of the three has changed
+    virtual void forwarding_off() {}
+    virtual void check_interception() {} // each time that the forwardings have been read
+
+protected:
+    ~feature_phone() = default;
+};
+
+} // namespace tarv_os

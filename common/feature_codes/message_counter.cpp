@@ -1,0 +1,77 @@
+#include "common/feature_codes/message_counter.h"
+
+#include "common/lib/str.h"
+#include "common/voip/fty_event.h"
+#include "common/voip/signaling.h"
+
+namespace tarv_os {
+
+void message_counter::load() {
+    changes_ = acknowledged_ = count_ = 0;
+    const std::string stored = user_.phone.get_feature("mwi").value_or("");
+    size_t at = 0;
+    for (uint8_t* counter : {&changes_, &acknowledged_, &count_}) {
+        *counter = static_cast<uint8_t>(str::to_decimal(stored.substr(at)).value_or(0));
+        if ((at = stored.find(':', at) + 1) == 0)
+            return;
+    }
+}
+
+void message_counter::store() {
+    constexpr size_t max_digits = 31;
+    const unsigned mode = user_.cfg.mwi_mode();
+    if (mode < 1 || mode > 6)
+        return;
+    std::string number;
+    if (count_)
+        number = mode == 3 || mode == 4 || mode == 6
+                     ? str::copy(user_.own.number.digits(), max_digits)
+                     : user_.cfg.mwi_notify();
+    user_.phone.set_feature("mwi",
+                            lib_string("%u:%u:%u:%s", changes_, acknowledged_, count_, number));
+}
+
+void message_counter::set(uint8_t count) {
+    changes_ += std::exchange(count_, count) != count;
+    store();
+}
+
+void message_counter::update(uint8_t count) {
+    if (count != count_)
+        set(count);
+}
+
+void message_counter::acknowledge(uint8_t changes) {
+    acknowledged_ = changes;
+    store();
+}
+
+static uint8_t sum_of(const std::vector<fty_event_mwi_activate>& mailboxes) {
+    size_t waiting = 0;
+    for (const fty_event_mwi_activate& box : mailboxes)
+        waiting += box.number;
+    return static_cast<uint8_t>(std::min<size_t>(waiting, UINT8_MAX));
+}
+
+void message_counter::interrogate() {
+    const unsigned mode = user_.cfg.mwi_mode();
+    if (mode < 1 || mode > 4)
+        return;
+    const party_number centre =
+        mode % 2 ? party_number::from_text(user_.cfg.mwi_interrogate()) : user_.own.number;
+    sig_event_setup setup = user_.own_setup();
+    setup.cgpn = user_.own.number;
+    setup.source_email = user_.own.name;
+    setup.cdpn = centre;
+    user_.phone.create_call().send_request(
+        {.setup = std::move(setup),
+         .facilities = event_list(fty_event_mwi_interrogate{user_.own, {centre}}),
+         .on_answer =
+             feature_request::on_results([this](dtmffty_call&, const std::vector<event>& results) {
+                 for (const event& result : results)
+                     if (const auto* told = result.as<fty_event_mwi_interrogate_result>())
+                         update(sum_of(told->messages));
+             })});
+}
+
+} // namespace tarv_os

@@ -1,0 +1,50 @@
+// Where the calls go that a user can't or won't take.
+#pragma once
+
+#include "common/feature_codes/feature_user.h"
+#include "common/lib/document/xml.h"
+
+namespace tarv_os {
+
+enum class forwarding : uint8_t { unconditional, busy, no_reply }; // as H.450.3 numbers them
+constexpr forwarding all_forwardings[] = {forwarding::unconditional, forwarding::busy,
+                                          forwarding::no_reply};
+
+// Either the network forwards, and is asked for each change, or the phone does it by naming the
+// target that it has stored.
+class user_forwarding {
+public:
+    explicit user_forwarding(const feature_user& user) : user_(user) {}
+
+    bool is_on(forwarding when) const { return on_[static_cast<size_t>(when)]; }
+    bool marks_dial_tone() const;
+
+    // ---- By the phone
+    std::string target(forwarding when) const; // empty for none
+    void read_stored();
+    bool set(forwarding when, const std::string& number); // false: refused
+    void end(forwarding when);
+    void end_all(); // whose targets are no longer stored
+
+    // ---- By the network; the call asks for it, and hears whether it is done
+    void interrogate();
+    void activate(dtmffty_call& asking, forwarding when, const std::string& number);
+    void deactivate(dtmffty_call& asking, forwarding when);
+    void forward_group(dtmffty_call& asking, bool on); // the user's group to him
+
+    void write_xml(xml_io& xml, xml_io::index element) const;
+
+private:
+    void change(forwarding when, bool on);
+    void show(const party_number& target);
+    void ask_for(dtmffty_call& asking, event change, const party_number& target = {});
+    void take_results(dtmffty_call& request, const std::vector<event>& results,
+                      const party_number& target);
+    fty_party group() const { return {{}, ucs2_text::from_utf8(user_.settings.group)}; }
+
+    const feature_user& user_;
+    std::array<bool, std::size(all_forwardings)> on_{};
+    bool group_not_forwarded_ = false; // the user's group, which should be
+};
+
+} // namespace tarv_os
