@@ -2,6 +2,7 @@
 //
 //   conference_config.h   settings, MCU devices, static rooms and reservations
 //   participant.h         one call to the object
+//   participant_media.h   which media he exchanges with the devices
 //   ivr.h                 the dialogues that lead it into a room
 //   conference_room.h     the running rooms, and their shares of the devices
 //   conference_legs.h     its calls to the source of announcements and to the devices

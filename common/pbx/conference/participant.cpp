@@ -4,7 +4,6 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_flow.h"
-#include "common/voip/channel_event.h"
 #include "common/voip/fty/fty_transfer.h"
 #include "common/voip/media/channels.h"
 #include "common/voip/ph_event.h"
@@ -48,8 +47,7 @@ void pbx_conference_user_call::on_end() {
     input_timer_.stop();
     if (announcement_)
         std::exchange(announcement_, nullptr)->drop(state().cause());
-    for (size_t slot = 0; slot < mcu_.size(); slot++)
-        drop_mcu_leg(slot, state().cause());
+    devices_.leave(state().cause());
     set_ivr(nullptr);
     trace("deleted.");
     if (room_)
@@ -65,10 +63,15 @@ void pbx_conference_user_call::send(event e) {
         take_digits(info->cdpn.digits());
     } else if (auto* channels = e.as<sig_event_channels>()) {
         if (phase_ == phase::in_conference)
-            take_caller_media(channels->media);
+            devices_.take_channels(channels->media);
         else if (announcement_)
             announcement_->to_far_leg(std::move(e));
     }
+}
+
+void pbx_conference_user_call::channel_xmit(event e) {
+    trace("channel_xmit:", &e);
+    devices_.take_channel_event(e);
 }
 
 void pbx_conference_user_call::from_announcement(event& e) {
@@ -117,7 +120,7 @@ void pbx_conference_user_call::play(const std::string& url) {
 
 void pbx_conference_user_call::hear_announcements() {
     if (announcement_ && links().peer() && announcement_->play_to(*links().peer()))
-        media_phase_ = media_phase::announcement;
+        devices_.announcement_begins();
 }
 
 void pbx_conference_user_call::wait(uint32_t ticks) {
@@ -166,15 +169,10 @@ void pbx_conference_user_call::answer() {
 }
 
 void pbx_conference_user_call::enter_conference() {
-    pbx_connector_api* caller = links().peer();
-    if (!caller || phase_ != phase::answered)
+    if (!links().peer() || phase_ != phase::answered)
         return;
     phase_ = phase::in_conference;
-    if (media_phase_ == media_phase::none)
-        return request_offer();
-    media_phase_ = media_phase::unpausing;
-    caller->media().join(*this);
-    caller->media().end().channel_xmit(channel_event_unpause{});
+    devices_.enter(room_);
 }
 
 void pbx_conference_user_call::clear(uint8_t cause) {
@@ -192,13 +190,12 @@ std::string pbx_conference_user_call::dump() const {
     const bool pending = announcement_ && !announcement_->pending().empty();
     std::string out = lib_string(
         "    pbx conference call\r\n      state %i, channel state %i, cdpn , announcement url %s",
-        static_cast<int>(phase_), static_cast<int>(media_phase_),
+        static_cast<int>(phase_), devices_.phase_number(),
         pending ? announcement_->pending() : "-");
     if (room_)
         out += lib_string(", room number %i", room_->number);
     out += "\r\n";
-    for (const pbx_conference_mcu_call* leg : mcu_legs())
-        out += leg->dump();
+    out += devices_.dump();
     return ivr_ ? out + ivr_->dump() : out;
 }
 

@@ -1,19 +1,19 @@
 // A call to a conference: the leg that the caller talks to.
 //
 // While a dialogue leads him into a room his media are joined with the source of announcements.
-// Then they are joined with this leg, which asks him for a new offer, divides it among the room's
-// MCU devices, and merges what these answer.
+// Then they are joined with this leg, and participant_media agrees on them with the room's devices.
 #pragma once
 
-#include "common/pbx/conference/conference_legs.h"
 #include "common/pbx/conference/ivr.h"
+#include "common/pbx/conference/participant_media.h"
 #include "common/pbx/pbx_timer.h"
 
 namespace tarv_os {
 
 class pbx_conference_user_call final : public pbx_connector_api,
                                        private pbx_conference_room_member,
-                                       private pbx_conference_user_call_if {
+                                       private pbx_conference_user_call_if,
+                                       private participant_media::listener {
 public:
     MEM_CLASS_DESCRIBED(pbx_conference_user_call, "pbx_conference_user_call",
                         describe_by_dump<pbx_conference_user_call>)
@@ -21,22 +21,12 @@ public:
 
     // The digits are those behind the object's number.
     void start(pbx_connector_api& caller, std::string_view digits, bool complete);
-    void finish(const cause_ie& cause); // releases the caller, and ends
+    void finish(const cause_ie& cause) override; // releases the caller, and ends
     std::string dump() const override;
 
 private:
     // Dumps show the numbers.
     enum class phase : uint8_t { fresh, answered, in_conference, cleared };
-    enum class media_phase : uint8_t {
-        none,
-        announcement,
-        unpausing,
-        offer_requested,
-        caller_offered,
-        caller_selected,
-        caller_answered,
-    };
-    using channel_state = pbx_conference_mcu_call::channel_state;
 
     // The leg
     void send(event e) override;
@@ -64,35 +54,18 @@ private:
     void take_digits(std::string_view digits);
     void hear_announcements();
     void from_announcement(event& e);
-    void trace(const char* what, const event* e = nullptr) const;
+    void trace(const char* what, const event* e = nullptr) const override;
 
-    // participant_media.cpp
-    void device_changed(const mcu_share& share) override;
-    bool uses_device(const mcu_share& share) const override;
-    void request_offer();
-    void take_caller_media(call_media& media);
-    enum class reoffer : bool { no, yes };
-    void start_mcu_legs(reoffer existing);
-    void place_mcu_leg(size_t slot, const pbx_registration& device, packet offer);
-    void drop_mcu_leg(size_t slot, const cause_ie& cause);
-    void forward_selection();
-    void from_mcu(size_t slot, event& e);
-    void lose_mcu_leg(size_t slot, const cause_ie& cause);
-    void offer_to_caller();
-    void answer_to_caller();
-    void channels_to_caller(channels_command command, packet channels);
-    std::vector<pbx_conference_mcu_call*> mcu_legs() const;
+    void device_changed(const mcu_share& share) override { devices_.device_changed(share); }
+    bool uses_device(const mcu_share& share) const override { return devices_.uses_device(share); }
 
     const std::shared_ptr<conference_rooms> conference_;
     conference_rooms::room_ptr room_;
     pbx_conference_webmedia_call* announcement_ = nullptr;
-    std::array<pbx_conference_mcu_call*, 3> mcu_{}; // each for the room's share of that index
+    participant_media devices_{*this, conference_, *this};
     std::unique_ptr<conference_ivr> ivr_;
     pbx_timer input_timer_;
     phase phase_ = phase::fresh;
-    media_phase media_phase_ = media_phase::none;
-    packet caller_channels_;                // his last offer or selection
-    std::vector<const mcu_share*> awaited_; // which other members are calling
 };
 
 } // namespace tarv_os

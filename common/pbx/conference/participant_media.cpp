@@ -1,5 +1,5 @@
-// The choice of media between a participant and the MCU devices of his room.
-#include "common/pbx/conference/participant.h"
+#include "common/pbx/conference/participant_media.h"
+
 #include "common/pbx/conference/share_filter.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
@@ -9,33 +9,48 @@
 
 namespace tarv_os {
 
-std::vector<pbx_conference_mcu_call*> pbx_conference_user_call::mcu_legs() const {
+std::vector<pbx_conference_mcu_call*> participant_media::mcu_legs() const {
     std::vector<pbx_conference_mcu_call*> legs(mcu_.begin(), mcu_.end());
     std::erase(legs, nullptr);
     return legs;
 }
 
-bool pbx_conference_user_call::uses_device(const mcu_share& share) const {
+bool participant_media::uses_device(const mcu_share& share) const {
     return std::ranges::any_of(mcu_legs(), [&](auto* leg) { return &leg->share() == &share; });
 }
 
-void pbx_conference_user_call::device_changed(const mcu_share& share) {
+void participant_media::device_changed(const mcu_share& share) {
     if (std::ranges::count(awaited_, &share))
         start_mcu_legs(reoffer::no);
 }
 
+void participant_media::enter(conference_rooms::room_ptr room) {
+    room_ = std::move(room);
+    if (phase_ == phase::none)
+        return request_offer();
+    phase_ = phase::unpausing;
+    leg_media& caller = leg_.links().peer()->media();
+    caller.join(leg_);
+    caller.end().channel_xmit(channel_event_unpause{});
+}
+
+void participant_media::leave(const cause_ie& cause) {
+    awaited_.clear();
+    for (size_t slot = 0; slot < mcu_.size(); slot++)
+        drop_mcu_leg(slot, cause);
+}
+
 // ---- From the caller
 
-void pbx_conference_user_call::channel_xmit(event e) {
-    trace("channel_xmit:", &e);
-    if (const auto* ack = e.as<channel_event_unpause_ack>(); ack && media().partner()) {
-        pbx_connector_api& caller = *media().partner();
+void participant_media::take_channel_event(event& e) {
+    if (const auto* ack = e.as<channel_event_unpause_ack>(); ack && leg_.media().partner()) {
+        pbx_connector_api& caller = *leg_.media().partner();
         caller.channel_xmit(channel_event_unpause_ack{ack->ref});
         caller.channel_xmit(channel_event_unpause_start{ack->ref});
         caller.channel_xmit(channel_event_unpause_done{ack->ref, channels().encode()});
     } else if (e.is<channel_event_unpause_done>()) {
-        media_phase_ = media_phase::none;
-        if (phase_ == phase::in_conference)
+        phase_ = phase::none;
+        if (room_)
             request_offer();
     } else if (e.is<ph_event_dtmf, ph_event_dtmf_start>()) {
         for (pbx_conference_mcu_call* leg : mcu_legs())
@@ -44,34 +59,35 @@ void pbx_conference_user_call::channel_xmit(event e) {
     }
 }
 
-void pbx_conference_user_call::request_offer() {
-    if (pbx_connector_api* caller = links().peer())
-        caller->media().join(*this);
-    media_phase_ = media_phase::offer_requested;
+void participant_media::request_offer() {
+    if (pbx_connector_api* caller = leg_.links().peer())
+        caller->media().join(leg_);
+    phase_ = phase::offer_requested;
     channels_to_caller(channels_command::request, {});
 }
 
-void pbx_conference_user_call::take_caller_media(call_media& media) {
+void participant_media::take_channels(call_media& media) {
     if (media.command == channels_command::proposal) {
         caller_channels_ = std::move(media.channels);
-        media_phase_ = media_phase::caller_offered;
+        phase_ = phase::caller_offered;
         start_mcu_legs(reoffer::yes);
     } else if (media.command == channels_command::select) {
         caller_channels_ = std::move(media.channels);
-        media_phase_ = media_phase::caller_selected;
+        phase_ = phase::caller_selected;
         forward_selection();
     }
 }
 
-void pbx_conference_user_call::start_mcu_legs(reoffer existing) {
-    if (phase_ != phase::in_conference || media_phase_ != media_phase::caller_offered || !room_)
+void participant_media::start_mcu_legs(reoffer existing) {
+    if (phase_ != phase::caller_offered)
         return;
     awaited_.clear();
-    for (size_t slot = 0; slot < std::min(mcu_.size(), room_->shares.size()) && !ended(); slot++) {
+    for (size_t slot = 0; slot < std::min(mcu_.size(), room_->shares.size()) && !leg_.ended();
+         slot++) {
         const mcu_share& share = *room_->shares[slot];
         const pbx_registration* device = conference_->registration_of(share.device);
         if (!device && share.has(conference_media::audio))
-            return finish(cause_ie::of(cause_temporary_failure));
+            return to_.finish(cause_ie::of(cause_temporary_failure));
         if (!device)
             continue;
         const channels offer =
@@ -85,26 +101,25 @@ void pbx_conference_user_call::start_mcu_legs(reoffer existing) {
         else if (existing == reoffer::yes)
             mcu_[slot]->reoffer(offer.encode());
     }
-    if (!ended() && awaited_.empty() && mcu_legs().empty())
-        finish(cause_ie::of(cause_temporary_failure));
+    if (!leg_.ended() && awaited_.empty() && mcu_legs().empty())
+        to_.finish(cause_ie::of(cause_temporary_failure));
 }
 
-void pbx_conference_user_call::place_mcu_leg(size_t slot, const pbx_registration& device,
-                                             packet offer) {
-    mcu_[slot] = &pbx().legs().make<pbx_conference_mcu_call>(
+void participant_media::place_mcu_leg(size_t slot, const pbx_registration& device, packet offer) {
+    mcu_[slot] = &leg_.pbx().legs().make<pbx_conference_mcu_call>(
         conference_, room_, *room_->shares[slot], [this, slot](event& e) { from_mcu(slot, e); });
-    if (!mcu_[slot]->place(device, parties().remote, std::move(offer)))
-        trace("mcu call failed");
+    if (!mcu_[slot]->place(device, leg_.parties().remote, std::move(offer)))
+        to_.trace("mcu call failed");
 }
 
-void pbx_conference_user_call::drop_mcu_leg(size_t slot, const cause_ie& cause) {
+void participant_media::drop_mcu_leg(size_t slot, const cause_ie& cause) {
     if (pbx_conference_mcu_call* leg = std::exchange(mcu_[slot], nullptr)) {
         leg->drop(cause);
         room_->release_device(leg->share());
     }
 }
 
-void pbx_conference_user_call::forward_selection() {
+void participant_media::forward_selection() {
     for (pbx_conference_mcu_call* leg : mcu_legs()) {
         const conference_mcu_device& share = leg->share().device;
         const pbx_registration* device = conference_->registration_of(share);
@@ -115,8 +130,8 @@ void pbx_conference_user_call::forward_selection() {
 
 // ---- From the devices
 
-void pbx_conference_user_call::from_mcu(size_t slot, event& e) {
-    trace("recv mcu call:", &e);
+void participant_media::from_mcu(size_t slot, event& e) {
+    to_.trace("recv mcu call:", &e);
     if (const auto* said = e.as<sig_event_channels>()) {
         if (said->media.command == channels_command::select)
             answer_to_caller();
@@ -128,23 +143,23 @@ void pbx_conference_user_call::from_mcu(size_t slot, event& e) {
     } else if (const auto* release = e.as<sig_event_rel>()) {
         lose_mcu_leg(slot, release->cause);
     } else if (e.is<ph_event_dtmf, ph_event_dtmf_start>()) {
-        media().pass_on(e);
+        leg_.media().pass_on(e);
     }
 }
 
-void pbx_conference_user_call::lose_mcu_leg(size_t slot, const cause_ie& cause) {
+void participant_media::lose_mcu_leg(size_t slot, const cause_ie& cause) {
     const bool had_audio = mcu_[slot]->share().has(conference_media::audio);
     drop_mcu_leg(slot, cause);
     if (had_audio || mcu_legs().empty())
-        finish(cause);
-    else if (media_phase_ == media_phase::caller_offered)
+        to_.finish(cause);
+    else if (phase_ == phase::caller_offered)
         answer_to_caller();
     else
         offer_to_caller();
 }
 
 // When all devices have offered; those that haven't are asked to.
-void pbx_conference_user_call::offer_to_caller() {
+void participant_media::offer_to_caller() {
     channels merged{.type = channels_type::remote};
     bool complete = true;
     for (pbx_conference_mcu_call* leg : mcu_legs()) {
@@ -159,7 +174,7 @@ void pbx_conference_user_call::offer_to_caller() {
 }
 
 // When all devices have selected.
-void pbx_conference_user_call::answer_to_caller() {
+void participant_media::answer_to_caller() {
     channels merged{.type = channels_type::remote};
     bool one_offers = false;
     for (const pbx_conference_mcu_call* leg : mcu_legs()) {
@@ -171,16 +186,23 @@ void pbx_conference_user_call::answer_to_caller() {
     }
     if (!awaited_.empty()) // whose media must be in the answer too
         return;
-    media_phase_ = media_phase::caller_answered;
+    phase_ = phase::caller_answered;
     channels_to_caller(channels_command::select, merged.encode_as(channels_type::remote));
     if (one_offers)
         for (pbx_conference_mcu_call* leg : mcu_legs())
             leg->request_offer();
 }
 
-void pbx_conference_user_call::channels_to_caller(channels_command command, packet channels) {
-    if (pbx_connector_api* caller = media().partner())
+void participant_media::channels_to_caller(channels_command command, packet channels) {
+    if (pbx_connector_api* caller = leg_.media().partner())
         caller->xmit(sig_event_channels{.media = {std::move(channels), command, -1}});
+}
+
+std::string participant_media::dump() const {
+    std::string out;
+    for (const pbx_conference_mcu_call* leg : mcu_legs())
+        out += leg->dump();
+    return out;
 }
 
 } // namespace tarv_os

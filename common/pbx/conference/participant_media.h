@@ -1,0 +1,73 @@
+// The choice of media between a participant and the MCU devices of his room: asks him for a new
+// offer, divides it among the devices, and merges what these answer.
+#pragma once
+
+#include "common/pbx/conference/conference_legs.h"
+
+namespace tarv_os {
+
+// Belongs to the participant's leg, and owns the calls to the devices until their end.
+class participant_media {
+public:
+    class listener {
+    public:
+        virtual void finish(const cause_ie& cause) = 0; // he can't take part any longer
+        virtual void trace(const char* what, const event* e = nullptr) const = 0;
+
+    protected:
+        ~listener() = default;
+    };
+
+    participant_media(pbx_connector_api& leg, std::shared_ptr<conference_rooms> conference,
+                      listener& to)
+        : leg_(leg), conference_(std::move(conference)), to_(to) {}
+
+    void announcement_begins() { phase_ = phase::announcement; }
+    void enter(conference_rooms::room_ptr room);
+    void leave(const cause_ie& cause);
+
+    void take_channel_event(event& e); // of the caller's
+    void take_channels(call_media& media);
+
+    void device_changed(const mcu_share& share);
+    bool uses_device(const mcu_share& share) const;
+
+    int phase_number() const { return static_cast<int>(phase_); } // for dumps
+    std::string dump() const;
+
+private:
+    enum class phase : uint8_t {
+        none,
+        announcement,
+        unpausing,
+        offer_requested,
+        caller_offered,
+        caller_selected,
+        caller_answered,
+    };
+    using channel_state = pbx_conference_mcu_call::channel_state;
+
+    void request_offer();
+    enum class reoffer : bool { no, yes };
+    void start_mcu_legs(reoffer existing);
+    void place_mcu_leg(size_t slot, const pbx_registration& device, packet offer);
+    void drop_mcu_leg(size_t slot, const cause_ie& cause);
+    void forward_selection();
+    void from_mcu(size_t slot, event& e);
+    void lose_mcu_leg(size_t slot, const cause_ie& cause);
+    void offer_to_caller();
+    void answer_to_caller();
+    void channels_to_caller(channels_command command, packet channels);
+    std::vector<pbx_conference_mcu_call*> mcu_legs() const;
+
+    pbx_connector_api& leg_;
+    const std::shared_ptr<conference_rooms> conference_;
+    listener& to_;
+    conference_rooms::room_ptr room_;               // null until he enters it, and once he has left
+    std::array<pbx_conference_mcu_call*, 3> mcu_{}; // each for the room's share of that index
+    phase phase_ = phase::none;
+    packet caller_channels_;                // his last offer or selection
+    std::vector<const mcu_share*> awaited_; // which other members are calling
+};
+
+} // namespace tarv_os
