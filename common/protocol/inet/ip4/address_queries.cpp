@@ -1,5 +1,6 @@
 #include "common/protocol/inet/ip4/address_queries.h"
 
+#include "common/protocol/inet/ip4/ethernet/ethif.h"
 #include "common/protocol/inet/ip4/ip4_header.h"
 
 namespace tarv_os {
@@ -20,7 +21,7 @@ std::optional<ip_route_info> address_queries::rt_info(ip4_addr destination) cons
         return {};
     if (const netif* interface = interfaces_.at(route->if_num))
         return ip_route_info{interfaces_.source_for(route->if_num).mapped(), route->if_num,
-                             interface->mtu - ip4_header::plain_size};
+                             interface->mtu() - ip4_header::plain_size};
     const ip4_addr source = destination.is_broadcast() ? interfaces_.default_addr() : destination;
     return ip_route_info{source.mapped(), 0, mtu_within_the_box};
 }
@@ -48,24 +49,24 @@ ip_if_info address_queries::get_if(std::string_view name, ip4_addr address) cons
     if (name.empty()) {
         const route_table::match route = routes_.lookup(address);
         found = route ? interfaces_.at(route->if_num) : nullptr;
-        if (found && found->addr == address)
+        if (found && found->ip.addr() == address)
             found = nullptr;
     }
-    return found ? ip_if_info{found->index, found->addr.mapped(), found->mask.mapped()}
+    return found ? ip_if_info{found->index, found->ip.addr().mapped(), found->ip.mask().mapped()}
                  : ip_if_info{0, ip4_addr{}.mapped(), ip4_addr{}.mapped()};
 }
 
 ip4_addr address_queries::other_if_value(int except_if) const {
-    for (const netif* lan : interfaces_.lans())
+    for (const ethif* lan : interfaces_.lans())
         if (const ip4_addr offered = lan->index == except_if ? ip4_addr{} : lan->offered_address())
             return offered;
     return {};
 }
 
 void address_queries::on_probe(socket_event_if_probe_addr& e, serial* asker) {
-    netif* interface = interfaces_.find(interface_name(e.ifname));
+    ethif* lan = as_lan(interfaces_.find(interface_name(e.ifname)));
     const std::optional<mac_addr> mac =
-        interface ? interface->probe(ip4_addr::of(e.addr)) : std::nullopt;
+        lan ? lan->neighbours().resolve_probe(ip4_addr::of(e.addr)) : std::nullopt;
     stack_.send(serial_ref(asker),
                 socket_event_if_probe_addr_result{e.ifname, e.addr, mac.value_or(mac_addr{}),
                                                   mac.has_value()});
@@ -83,8 +84,8 @@ void address_queries::on_check_private(socket_event_addr_check_private& e, seria
 
 void address_queries::on_check_local_host(socket_event_addr_check_local_host& e, serial*) {
     e.result = e.addr == ip4_localhost.mapped() ||
-               std::ranges::any_of(interfaces_.lans(), [&](const netif* lan) {
-                   return lan->addr && lan->addr.mapped() == e.addr;
+               std::ranges::any_of(interfaces_.lans(), [&](const ethif* lan) {
+                   return lan->ip.addr() && lan->ip.addr().mapped() == e.addr;
                });
 }
 
@@ -97,7 +98,8 @@ static socket_event_get_local_addr_result local_addr_is(ip4_addr addr, ip4_addr 
 static socket_event_get_local_addr_result local_addr_of(const netif* interface) {
     if (!interface)
         return local_addr_is({}, {});
-    auto result = local_addr_is(interface->addr, interface->addr ? interface->mask : ip4_addr{});
+    auto result = local_addr_is(interface->ip.addr(),
+                                interface->ip.addr() ? interface->ip.mask() : ip4_addr{});
     result.if_num = interface->index;
     result.if_name = str::to_id8(interface->name);
     return result;
@@ -110,15 +112,15 @@ address_queries::local_addr_result address_queries::default_local_addr() const {
 address_queries::local_addr_result address_queries::local_addr_towards(ip4_addr remote) const {
     const route_table::match route = routes_.lookup(remote);
     const netif* routed = route ? interfaces_.at(route->if_num) : nullptr;
-    if (!route || (routed && routed->addr))
+    if (!route || (routed && routed->ip.addr()))
         return local_addr_of(routed);
     if (!routed && !remote.is_loopback())
         return local_addr_is(remote, ip4_all_ones);
 
     const netif* best = nullptr;
     for (const netif* interface : interfaces_.all()) {
-        if (!interface->addr ||
-            private_nets.contains(interface->addr) != private_nets.contains(remote))
+        if (!interface->ip.addr() ||
+            private_nets.contains(interface->ip.addr()) != private_nets.contains(remote))
             continue;
         best = interface;
         if (best->route_active())
@@ -134,7 +136,7 @@ address_queries::local_addr_for(const socket_event_get_local_addr& e) const {
         if (name != "*")
             return local_addr_towards(remote);
         for (const netif* interface : interfaces_.all())
-            if (interface->route_active() && interface->addr == remote)
+            if (interface->route_active() && interface->ip.addr() == remote)
                 return local_addr_of(interface);
         return local_addr_of(nullptr);
     }

@@ -3,6 +3,7 @@
 #include "common/protocol/inet/core/checksum.h"
 #include "common/protocol/inet/core/icmp_header.h"
 #include "common/protocol/inet/core/packet_head.h"
+#include "common/protocol/inet/ip4/ethernet/ethif.h"
 
 namespace tarv_os {
 
@@ -42,13 +43,13 @@ void ip4_groups::send(message type, ip4_addr address, ip_group& group) {
     packet bytes; // laid out like a message of ICMP
     put_header(bytes, icmp_header{static_cast<uint8_t>(type), 0, address.value});
     store_checksum(bytes, icmp_header::checksum_offset, internet_checksum(bytes));
-    for (netif* lan : interfaces_.lans()) {
-        if (!lan->connected() || !lan->addr || lan->multicast == multicast_mode::off)
+    for (ethif* lan : interfaces_.lans()) {
+        if (!lan->connected() || !lan->ip.addr() || lan->multicast() == multicast_mode::off)
             continue;
         if (std::exchange(group.in_filter, member) != member)
-            lan->set_multicast(address.multicast_mac(), member);
+            lan->receive_group(address.multicast_mac(), member);
         ip4_header header = output_.make_header(
-            {0, lan->addr.mapped(), dst.mapped(), ip_protocol::igmp, 1, ip_priority_top});
+            {0, lan->ip.addr().mapped(), dst.mapped(), ip_protocol::igmp, 1, ip_priority_top});
         header.options = {0x94, 0x04, 0x00, 0x00}; // router alert, RFC 2113
         output_.send_via(*lan, dst, std::move(header), bytes, ip_priority_top);
     }

@@ -30,13 +30,13 @@ void ip4_input::recv(packet data, netif& from, link_cast cast) {
     ip4_header header;
     if (!take_header(data, header))
         return;
-    if (!translating && from.addr && header.dst == from.addr)
+    if (!translating && from.ip.addr() && header.dst == from.ip.addr())
         return deliver(header, std::move(data), {from.index});
     if (const route_table::match found = routes_.lookup(header.dst))
         return route(std::move(header), std::move(data), from, cast, *found.route);
     if (cast != link_cast::unicast)
         return;
-    if (from.addr)
+    if (from.ip.addr())
         up_.icmp.send_error({icmp_type::unreachable}, header.dst, header, std::move(data));
     else if (is_udp_to_port(dhcp_client_port, header, data))
         deliver(header, std::move(data), {from.index});
@@ -55,16 +55,16 @@ void ip4_input::route(ip4_header header, packet data, netif& from, link_cast cas
     }
     const bool outside = translating && unicast && !dst.is_multicast() &&
                          (from.is_outside(header.src) || (to && to->is_outside(dst)));
-    if (!to || dst == to->addr || dst.is_multicast())
+    if (!to || dst == to->ip.addr() || dst.is_multicast())
         return deliver(header, std::move(data), {.if_num = from.index, .outside = outside});
     if (!unicast) {
-        if (dst.is_broadcast() || (from.addr && dst == from.subnet_broadcast()))
+        if (dst.is_broadcast() || from.ip.is_subnet_broadcast(dst))
             deliver(header, std::move(data), {from.index});
         return;
     }
 
     ++counters_.ip[ip4_counters::forwarded];
-    if (to->addr && dst == to->subnet_broadcast())
+    if (to->ip.is_subnet_broadcast(dst))
         deliver(header, data, {from.index});
     if (to == &from)
         redirect(header, std::move(data), route);
@@ -78,9 +78,9 @@ void ip4_input::route(ip4_header header, packet data, netif& from, link_cast cas
 // Those who ignore the error still get their datagram through.
 void ip4_input::forward(const ip4_header& header, packet data, netif& to, const ip_route& route) {
     const ip4_addr next_hop = route.gateway ? route.gateway : header.dst;
-    if (header.dont_fragment && header.length() + data.length() > to.mtu)
+    if (header.dont_fragment && header.length() + data.length() > to.mtu())
         up_.icmp.send_error(
-            {icmp_type::unreachable, icmp_fragmentation_needed, static_cast<uint16_t>(to.mtu)},
+            {icmp_type::unreachable, icmp_fragmentation_needed, static_cast<uint16_t>(to.mtu())},
             header.dst, header, data);
     output_.send_via(to, next_hop, header, std::move(data), output_.priority_of(header.tos));
 }

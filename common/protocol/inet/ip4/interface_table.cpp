@@ -2,6 +2,8 @@
 
 #include "common/os/debug.h"
 #include "common/os/vars.h"
+#include "common/protocol/inet/ip4/ethernet/ethif.h"
+#include "common/protocol/inet/ip4/ppp_factory.h"
 
 namespace tarv_os {
 
@@ -12,6 +14,14 @@ void store_ip_variable(const char* module, const char* name, const std::string& 
         the_vars->create(module, name, -1, {value.c_str(), value.size() + 1}, vars_type::text);
 }
 
+ethif* as_lan(netif* interface) {
+    return interface && interface->is_lan() ? static_cast<ethif*>(interface) : nullptr;
+}
+
+ppp_link* as_link(netif* interface) {
+    return interface && !interface->is_lan() ? static_cast<ppp_link*>(interface) : nullptr;
+}
+
 std::vector<netif*> interface_table::all() const {
     std::vector<netif*> present;
     for (const auto& slot : slots_)
@@ -20,9 +30,11 @@ std::vector<netif*> interface_table::all() const {
     return present;
 }
 
-std::vector<netif*> interface_table::lans() const {
-    std::vector<netif*> present = all();
-    std::erase_if(present, [](const netif* interface) { return !interface->is_lan(); });
+std::vector<ethif*> interface_table::lans() const {
+    std::vector<ethif*> present;
+    for (const auto& slot : slots_)
+        if (ethif* lan = as_lan(slot.get()))
+            present.push_back(lan);
     return present;
 }
 
@@ -52,7 +64,7 @@ netif& interface_table::put(std::unique_ptr<netif> attached) {
 
 ip4_addr interface_table::source_for(int index) const {
     const netif* interface = at(index);
-    return interface && interface->addr ? interface->addr : default_addr_;
+    return interface && interface->ip.addr() ? interface->ip.addr() : default_addr_;
 }
 
 void interface_table::forget_default() {
@@ -63,18 +75,18 @@ void interface_table::forget_default() {
 // While the first interface waits for its address no other takes its place.
 void interface_table::choose_default() {
     forget_default();
-    for (const netif* lan : lans()) {
-        if (lan->disabled)
+    for (const ethif* lan : lans()) {
+        if (lan->is_disabled())
             continue;
-        if (lan->index == 1 && !lan->configured)
+        if (lan->index == 1 && !lan->ip.is_configured())
             return;
-        if (!lan->addr)
+        if (!lan->ip.addr())
             continue;
-        default_addr_ = lan->addr;
-        default_mask_ = lan->mask;
-        debug::printf("ipproc: default local addr %A mask %A", lan->addr.bytes(),
-                      lan->mask.bytes());
-        return store_ip_variable("IP0", "ADDR", lan->addr.str());
+        default_addr_ = lan->ip.addr();
+        default_mask_ = lan->ip.mask();
+        debug::printf("ipproc: default local addr %A mask %A", default_addr_.bytes(),
+                      default_mask_.bytes());
+        return store_ip_variable("IP0", "ADDR", default_addr_.str());
     }
 }
 
@@ -83,8 +95,8 @@ ip4_addr interface_table::mask_for(ip4_addr address) const {
         return {};
     const ip4_addr natural = address.natural_mask();
     for (const netif* interface : all())
-        if (interface->addr && (interface->addr & natural) == (address & natural))
-            return interface->mask;
+        if (interface->ip.addr() && (interface->ip.addr() & natural) == (address & natural))
+            return interface->ip.mask();
     return natural;
 }
 

@@ -5,6 +5,13 @@
 
 namespace tarv_os {
 
+class ethif;
+class ppp_link;
+
+// Null when it isn't one.
+ethif* as_lan(netif* interface);
+ppp_link* as_link(netif* interface);
+
 class interface_table {
 public:
     netif* at(int index) const {
@@ -20,7 +27,7 @@ public:
     int highest_lan() const { return highest_lan_; }
 
     std::vector<netif*> all() const; // in the order of their indexes
-    std::vector<netif*> lans() const;
+    std::vector<ethif*> lans() const;
 
     // The address that the box uses where no interface says which.
     ip4_addr default_addr() const { return default_addr_; }

@@ -6,39 +6,33 @@
 
 namespace tarv_os {
 
-constexpr uint32_t smallest_mtu = 576;
 constexpr ip4_addr multicast_net{0xe0000000};
 constexpr char lease_owner[] = "DHCP";
 
-static ip4_addr usable_mask(ip4_addr addr, ip4_addr mask) {
-    return mask.value >> 24 ? mask : addr.natural_mask();
-}
-
-static int mtu_of(const ethif_config& config, int otherwise) {
-    return config.mtu >= smallest_mtu ? std::min<uint32_t>(config.mtu, ip_max_length) : otherwise;
+static ip_if_state alarm_state(const ethif& lan) {
+    return lan.connected()          ? ip_if_state::connected
+           : lan.ip.is_configured() ? ip_if_state::configured
+                                    : ip_if_state::none;
 }
 
 // ---- Addresses
 
-void interface_setup::set_address(netif& lan, ip4_addr addr, ip4_addr mask) {
-    lan.addr = addr;
-    lan.mask = usable_mask(addr, mask);
-    lan.configured = true;
+void interface_setup::set_address(ethif& lan, ip4_addr addr, ip4_addr mask) {
+    lan.ip.set(addr, mask);
     s_.routes.add({addr, ip4_all_ones, {}, 0, 0, lan.name});
-    s_.routes.add({lan.subnet(), lan.mask, {}, 0, lan.index, lan.name});
-    s_.routes.add({lan.subnet_broadcast(), ip4_all_ones, ip4_all_ones, 0, lan.index, lan.name});
+    s_.routes.add({lan.ip.subnet(), lan.ip.mask(), {}, 0, lan.index, lan.name});
+    s_.routes.add({lan.ip.subnet_broadcast(), ip4_all_ones, ip4_all_ones, 0, lan.index, lan.name});
 }
 
-void interface_setup::forget_address(netif& lan) {
-    if (!lan.addr)
+void interface_setup::forget_address(ethif& lan) {
+    if (!lan.ip.addr())
         return;
-    if (lan.addr == s_.table.default_addr())
+    if (lan.ip.addr() == s_.table.default_addr())
         s_.table.forget_default();
-    s_.routes.remove(lan.addr, ip4_all_ones, 0);
-    s_.routes.remove(lan.subnet(), lan.mask, lan.index);
-    s_.routes.remove(lan.subnet_broadcast(), ip4_all_ones, lan.index);
-    lan.addr = lan.mask = {};
-    lan.configured = false;
+    s_.routes.remove(lan.ip.addr(), ip4_all_ones, 0);
+    s_.routes.remove(lan.ip.subnet(), lan.ip.mask(), lan.index);
+    s_.routes.remove(lan.ip.subnet_broadcast(), ip4_all_ones, lan.index);
+    lan.ip.forget();
 }
 
 void interface_setup::set_dns(ip4_addr primary, ip4_addr secondary) {
@@ -61,23 +55,21 @@ void interface_setup::del_route_list(int if_num, str::view routes) {
 
 // ---- Ethernet
 
-bool interface_setup::takes_change(netif& lan, const ethif_config& config) {
-    const bool leased = lan.lease.action == socket_event_if_config::bound;
-    const bool moved = config.addr != lan.addr ||
-                       (config.addr && usable_mask(config.addr, config.mask) != lan.mask);
-    return (leased || !moved) && !(lan.index == 1 && config.disabled && !lan.disabled) &&
-           static_cast<ethif&>(lan).reconfigure(config) && mtu_of(config, lan.mtu) == lan.mtu;
+bool interface_setup::takes_change(ethif& lan, const ethif_config& config) {
+    const bool disables_first = lan.index == 1 && config.disabled && !lan.is_disabled();
+    return (lan.lease.is_bound() || lan.ip.is(config.addr, config.mask)) && !disables_first &&
+           lan.reconfigure(config);
 }
 
-void interface_setup::set_up(netif& lan, const ethif_config& config) {
+void interface_setup::set_up(ethif& lan, const ethif_config& config) {
     if (config.addr)
         set_address(lan, config.addr, config.mask);
     if (!dns_[0] && !config.host_dhcp)
         set_dns(config.dns, config.dns2);
     add_route_list(lan.index, config.rt, lan.name.c_str());
-    lan.multicast = !config.mcast     ? multicast_mode::off
-                    : config.bc_mcast ? multicast_mode::as_broadcast
-                                      : multicast_mode::on;
+    lan.use_multicast(!config.mcast     ? multicast_mode::off
+                      : config.bc_mcast ? multicast_mode::as_broadcast
+                                        : multicast_mode::on);
     if (config.mcast)
         s_.routes.add({multicast_net, multicast_net, multicast_net, 0, lan.index, lan.name});
 }
@@ -85,8 +77,9 @@ void interface_setup::set_up(netif& lan, const ethif_config& config) {
 bool interface_setup::apply_ethif(const char* name, arguments options) {
     auto* port = modman::find_interface<ethernet_if>(name);
     const int index = s_.table.index_for(name);
-    netif* lan = s_.table.at(index);
-    if (!port || !index || !ip_config::is_interface_name(name) || (lan && !lan->is_lan()))
+    netif* known = s_.table.at(index);
+    ethif* lan = as_lan(known);
+    if (!port || !index || !ip_config::is_interface_name(name) || known != lan)
         return false;
     const auto [config, changed] = s_.config.update_ethif(name, options);
     if (s_.config.restart_required)
@@ -99,8 +92,8 @@ bool interface_setup::apply_ethif(const char* name, arguments options) {
             ethif::create(s_.stack, s_.for_interfaces, index, name, *port, config);
         if (!made)
             return false;
-        lan = &s_.table.put(std::move(made));
-        lan->mtu = mtu_of(config, lan->mtu);
+        lan = made.get();
+        s_.table.put(std::move(made));
         s_.mib.interface_attached(*lan);
     } else if (takes_change(*lan, config)) {
         s_.routes.remove_owned_by(lan->name);
@@ -109,7 +102,7 @@ bool interface_setup::apply_ethif(const char* name, arguments options) {
         return true;
     }
     set_up(*lan, config);
-    if (lan->lease.action == socket_event_if_config::bound) {
+    if (lan->lease.is_bound()) {
         forget_lease(*lan);
         use_lease(*lan);
     } else {
@@ -119,32 +112,32 @@ bool interface_setup::apply_ethif(const char* name, arguments options) {
 }
 
 void interface_setup::if_state(int if_num, bool up) {
-    const netif* lan = s_.table.at(if_num);
-    if (!lan || !lan->is_lan())
+    const ethif* lan = as_lan(s_.table.at(if_num));
+    if (!lan)
         return;
     if (up && !s_.table.default_addr())
         s_.table.choose_default();
     ip_log& log = s_.for_interfaces.get_log();
-    if (lan->disabled)
+    if (lan->is_disabled())
         for (const ip_alarm type :
              {ip_alarm::interface_down, ip_alarm::not_configured, ip_alarm::dhcp_silent})
             log.clear_alarm(if_num, type);
     else if (up)
-        log.clear_alarm(if_num, ip_alarm::interface_down, lan->alarm_state());
+        log.clear_alarm(if_num, ip_alarm::interface_down, alarm_state(*lan));
     else
         log.raise_alarm(if_num, ip_alarm::interface_down, "Interface down");
 }
 
 // ---- Leases
 
-void interface_setup::forget_lease(netif& lan) {
-    del_route_list(lan.index, lan.lease.routes);
+void interface_setup::forget_lease(ethif& lan) {
+    del_route_list(lan.index, lan.lease.last().routes);
     s_.routes.remove({}, {}, lan.index);
     forget_address(lan);
 }
 
-void interface_setup::use_lease(netif& lan) {
-    const socket_event_if_config& lease = lan.lease;
+void interface_setup::use_lease(ethif& lan) {
+    const socket_event_if_config& lease = lan.lease.last();
     if (const ip4_addr addr = ip4_addr::of(lease.addr))
         set_address(lan, addr, ip4_addr::of(lease.mask));
     if (const ip4_addr gateway = ip4_addr::of(lease.gateway))
@@ -157,25 +150,25 @@ void interface_setup::use_lease(netif& lan) {
 }
 
 void interface_setup::on_lease(socket_event_if_config& e) {
-    netif* lan = s_.table.find(interface_name(e.ifname));
+    ethif* lan = as_lan(s_.table.find(interface_name(e.ifname)));
     if (!lan)
         return;
     const int32_t action = e.action;
-    lan->awaits_lease = action == e.pending || action == e.server_silent;
+    lan->lease.follow(action);
     if (action == e.pending)
         s_.table.choose_default();
     if (action == e.lost || action == e.bound) {
-        const ip4_addr before = lan->addr;
+        const ip4_addr before = lan->ip.addr();
         forget_lease(*lan);
         s_.layers.tcp->address_removed(before.mapped());
-        lan->lease = std::move(e);
+        lan->lease.replace_by(std::move(e));
         if (action == socket_event_if_config::bound)
             use_lease(*lan);
     }
     ip_log& log = s_.for_interfaces.get_log();
     if (action == socket_event_if_config::server_silent)
         log.raise_alarm(lan->index, ip_alarm::dhcp_silent, "DHCP server not responding", {},
-                        lan->alarm_state());
+                        alarm_state(*lan));
     else
         log.clear_alarm(lan->index, ip_alarm::dhcp_silent);
 }
@@ -184,8 +177,9 @@ void interface_setup::on_lease(socket_event_if_config& e) {
 
 bool interface_setup::apply_pppif(const char* name, arguments options) {
     const int index = s_.table.index_for(name);
-    netif* link = s_.table.at(index);
-    if (!ppp_ || !index || !ip_config::is_interface_name(name) || (link && link->is_lan()))
+    netif* known = s_.table.at(index);
+    ppp_link* link = as_link(known);
+    if (!ppp_ || !index || !ip_config::is_interface_name(name) || known != link)
         return false;
     const auto [config, changed, switched] = s_.config.update_pppif(name, options);
     if (s_.config.restart_required)
@@ -199,19 +193,19 @@ bool interface_setup::apply_pppif(const char* name, arguments options) {
     s_.routes.remove_owned_by(link ? link->name : name);
     if (link)
         s_.table.remove(index);
-    std::unique_ptr<netif> made = ppp_->create(index, name, s_.for_interfaces, config);
+    std::unique_ptr<ppp_link> made = ppp_->create(index, name, s_.for_interfaces, config);
     if (!made)
         return false;
-    link = &s_.table.put(std::move(made));
+    const netif& put = s_.table.put(std::move(made));
     if (is_new)
-        s_.mib.interface_attached(*link);
+        s_.mib.interface_attached(put);
     return true;
 }
 
 void interface_setup::stop_links(uint16_t which) {
     for (int index = s_.table.count(); which <= 1 && --index;)
-        if (netif* link = s_.table.at(index);
-            link && !link->is_lan() && (link->type == netif_type::pptp) == (which == 1))
+        if (ppp_link* link = as_link(s_.table.at(index));
+            link && (link->type == netif_type::pptp) == (which == 1))
             link->disable();
 }
 

@@ -40,12 +40,12 @@ public:
     const std::array<ip4_addr, 2>& dns_servers() const { return dns_; }
 
 private:
-    bool takes_change(netif& lan, const ethif_config& config);
-    void set_up(netif& lan, const ethif_config& config);
-    void set_address(netif& lan, ip4_addr addr, ip4_addr mask);
-    void forget_address(netif& lan);
-    void forget_lease(netif& lan);
-    void use_lease(netif& lan);
+    bool takes_change(ethif& lan, const ethif_config& config);
+    void set_up(ethif& lan, const ethif_config& config);
+    void set_address(ethif& lan, ip4_addr addr, ip4_addr mask);
+    void forget_address(ethif& lan);
+    void forget_lease(ethif& lan);
+    void use_lease(ethif& lan);
 
     services s_;
     ppp_factory* ppp_; // may be null

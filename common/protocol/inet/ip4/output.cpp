@@ -1,6 +1,7 @@
 #include "common/protocol/inet/ip4/output.h"
 
 #include "common/protocol/inet/core/packet_head.h"
+#include "common/protocol/inet/ip4/ethernet/ethif.h"
 #include "common/protocol/inet/ip4/input.h"
 
 namespace tarv_os {
@@ -41,8 +42,8 @@ void ip4_output::send(const ip_envelope& envelope, packet data) {
     netif* interface = interfaces_.at(envelope.if_num);
     if (!interface)
         report(ip_alarm::unknown_interface, envelope.if_num, d);
-    else if (interface->is_lan())
-        send_on_lan(*interface, std::move(d));
+    else if (ethif* lan = as_lan(interface))
+        send_on_lan(*lan, std::move(d));
     else
         send_on_link(*interface, std::move(d));
 }
@@ -56,10 +57,10 @@ void ip4_output::send_by_route(datagram d) {
         return;
     }
     netif* interface = interfaces_.at(route->if_num);
-    if (interface && interface->addr == dst)
+    if (interface && interface->ip.addr() == dst)
         interface = nullptr;
     if (!d.header.src)
-        d.header.src = interface ? interface->addr : interfaces_.default_addr();
+        d.header.src = interface ? interface->ip.addr() : interfaces_.default_addr();
 
     if (!interface && !dst.is_broadcast())
         return input_.deliver(d.header, std::move(d.data));
@@ -70,26 +71,26 @@ void ip4_output::send_by_route(datagram d) {
 
     if (interface)
         input_.deliver(d.header, d.data);
-    for (netif* lan : interfaces_.lans())
-        if (!interface || (interface->is_lan() && lan->multicast != multicast_mode::off))
+    for (ethif* lan : interfaces_.lans())
+        if (!interface || (interface->is_lan() && lan->multicast() != multicast_mode::off))
             send_via(*lan, next_hop, d);
 }
 
-void ip4_output::send_on_lan(netif& lan, datagram d) {
+void ip4_output::send_on_lan(ethif& lan, datagram d) {
     const ip4_addr dst = d.header.dst;
     if (!lan.connected())
         return report(ip_alarm::route_down, lan.index, d);
-    if (dst == lan.addr)
+    if (dst == lan.ip.addr())
         return report(ip_alarm::route_loop, lan.index, d);
-    if (dst.is_multicast() || dst.is_broadcast() || (lan.addr && dst == lan.subnet_broadcast())) {
-        if (lan.multicast != multicast_mode::off ||
+    if (dst.is_multicast() || dst.is_broadcast() || lan.ip.is_subnet_broadcast(dst)) {
+        if (lan.multicast() != multicast_mode::off ||
             (dst.is_broadcast() && is_udp_to_port(dhcp_server_port, d.header, d.data)))
             send_via(lan, dst.is_multicast() ? dst : ip4_all_ones, std::move(d));
         return;
     }
     if (!lan.route_active())
         return report(ip_alarm::unconfigured_interface, lan.index, d);
-    if (lan.has_in_subnet(dst))
+    if (lan.ip.has_in_subnet(dst))
         return send_via(lan, dst, std::move(d));
     if (const ip_route* route = routes_.find_gateway(dst, lan.index))
         return send_via(lan, route->gateway, std::move(d));
@@ -99,7 +100,7 @@ void ip4_output::send_on_lan(netif& lan, datagram d) {
 void ip4_output::send_on_link(netif& link, datagram d) {
     const ip4_addr dst = d.header.dst;
     if (!link.route_active()) {
-        if (link.seconds_in_state() <= seconds_that_a_link_is_missed)
+        if (link.clock.seconds_since_change() <= seconds_that_a_link_is_missed)
             report(ip_alarm::route_down, link.index, d);
     } else if (dst.is_broadcast() || dst.is_multicast()) {
         input_.deliver(d.header, std::move(d.data));
@@ -116,7 +117,7 @@ void ip4_output::send_via(netif& interface, ip4_addr next_hop, datagram d) {
 
 void ip4_output::send_via(netif& interface, ip4_addr next_hop, ip4_header header, packet data,
                           uint8_t priority) {
-    if (const int room = interface.mtu - header.length(); data.length() > room) {
+    if (const int room = interface.mtu() - header.length(); data.length() > room) {
         // Two of the same size rather than a full one and a crumb.
         const int half = static_cast<int>(rounded_up((data.length() + 1) / 2, 8));
         const int size = std::max(std::min(room / 8 * 8, half), 8);

@@ -37,7 +37,7 @@ private:
     };
 
     void send_by_route(datagram d);
-    void send_on_lan(netif& lan, datagram d);
+    void send_on_lan(ethif& lan, datagram d);
     void send_on_link(netif& link, datagram d);
     void send_via(netif& interface, ip4_addr next_hop, datagram d);
     void report(ip_alarm cause, int if_num, const datagram& d);

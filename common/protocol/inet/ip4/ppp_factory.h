@@ -8,13 +8,23 @@ namespace tarv_os {
 
 struct pppif_config;
 
+class ppp_link : public netif {
+public:
+    using netif::netif; // of any type but a LAN
+
+    virtual void enable() {}
+    virtual void disable() {}
+    virtual void dial() {}
+    virtual void drop() {}
+};
+
 class ppp_factory {
 public:
     virtual ~ppp_factory() = default;
 
     // Null when it can't be made. The record is valid as long as the stack, and follows its lines.
-    virtual std::unique_ptr<netif> create(int index, const char* name, net_prot& stack,
-                                          const pppif_config& config) = 0;
+    virtual std::unique_ptr<ppp_link> create(int index, const char* name, net_prot& stack,
+                                             const pppif_config& config) = 0;
     virtual void configure(arguments stack_options) = 0;
 };
 

@@ -38,7 +38,7 @@ std::optional<int> static_routes::interface_of(route_config& route, ip_alarm ala
         raise(alarm, "Route to nonexistent interface", "if", route.interface.c_str());
     } else if (route.gateway) {
         for (const netif* interface : interfaces_.all())
-            if (interface->has_in_subnet(route.gateway))
+            if (interface->ip.has_in_subnet(route.gateway))
                 return interface->index;
         route.error = lib_string("No interface to gateway %A", route.gateway.bytes());
         raise(alarm, "No interface to gateway", "gw", route.gateway.str());

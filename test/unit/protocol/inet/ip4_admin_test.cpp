@@ -11,9 +11,9 @@ namespace {
 class ip4_admin : public testing::Test, protected ip_rig {};
 
 // A link that dials when it is needed, and tells what it is asked to do.
-struct stub_link final : netif {
+struct stub_link final : ppp_link {
     static inline std::string did;
-    stub_link(int index, const char* name) : netif(netif_type::isdn, index, name) {
+    stub_link(int index, const char* name) : ppp_link(netif_type::isdn, index, name) {
         did += "made ";
     }
 
@@ -28,8 +28,8 @@ struct stub_link final : netif {
 };
 
 struct stub_links final : ppp_factory {
-    std::unique_ptr<netif> create(int index, const char* name, net_prot& stack,
-                                  const pppif_config& config) override {
+    std::unique_ptr<ppp_link> create(int index, const char* name, net_prot& stack,
+                                     const pppif_config& config) override {
         stack.add_route_list(index, config.rt, name);
         return std::make_unique<stub_link>(index, name);
     }

@@ -1,5 +1,7 @@
 #include "common/protocol/inet/ip4/admin/ip4_mib.h"
 
+#include "common/protocol/inet/ip4/ethernet/ethif.h"
+
 namespace tarv_os {
 
 namespace {
@@ -125,7 +127,7 @@ void ip4_mib::on_set(mib_event_set& e, serial* sender) {
 
 // ---- Rows. All indexes but those of routes begin with an interface's.
 
-const netif* ip4_mib::interface_in(const row& index, size_t size) const {
+netif* ip4_mib::interface_in(const row& index, size_t size) const {
     return index.size() == size ? interfaces_.at(static_cast<int>(index[0])) : nullptr;
 }
 
@@ -139,7 +141,7 @@ std::optional<ip4_mib::row> ip4_mib::next_interface(const row& after) const {
 std::optional<ip4_mib::row> ip4_mib::next_address(const row& after) const {
     for (const netif* interface : interfaces_.all())
         if (const row index =
-                with_address({static_cast<uint32_t>(interface->index)}, interface->addr);
+                with_address({static_cast<uint32_t>(interface->index)}, interface->ip.addr());
             index > after)
             return index;
     return {};
@@ -152,11 +154,11 @@ std::optional<ip4_mib::row> ip4_mib::next_route(const row& after) const {
 
 std::optional<ip4_mib::row> ip4_mib::next_neighbour(const row& after) const {
     const uint32_t first = after.empty() ? 0 : after[0];
-    for (const netif* interface : interfaces_.all()) {
-        const auto index = static_cast<uint32_t>(interface->index);
+    for (const ethif* lan : interfaces_.lans()) {
+        const auto index = static_cast<uint32_t>(lan->index);
         if (index < first)
             continue;
-        if (const auto next = interface->next_neighbour(
+        if (const auto next = lan->neighbours().next(
                 index == first ? address_up_to(std::span(after).subspan(1)) : std::nullopt))
             return with_address({index}, *next);
     }
@@ -172,11 +174,11 @@ std::optional<mib_var> ip4_mib::interface_cell(const mib_cell& cell) const {
 
 std::optional<mib_var> ip4_mib::address_cell(const mib_cell& cell) const {
     const netif* interface = interface_in(cell.row, 5);
-    if (!interface || address_in(std::span(cell.row).subspan(1)) != interface->addr)
+    if (!interface || address_in(std::span(cell.row).subspan(1)) != interface->ip.addr())
         return {};
-    const mib_var columns[] = {mib_address(interface->addr.mapped()), mib_integer(interface->index),
-                               mib_address(interface->mask.mapped()), mib_integer(1),
-                               mib_integer(interface->mtu)};
+    const mib_var columns[] = {
+        mib_address(interface->ip.addr().mapped()), mib_integer(interface->index),
+        mib_address(interface->ip.mask().mapped()), mib_integer(1), mib_integer(interface->mtu())};
     return columns[cell.column - 1];
 }
 
@@ -203,14 +205,14 @@ std::optional<mib_var> ip4_mib::route_cell(const mib_cell& cell) const {
 }
 
 std::optional<mib_var> ip4_mib::neighbour_cell(const mib_cell& cell) const {
-    const netif* interface = interface_in(cell.row, 5);
+    const ethif* lan = as_lan(interface_in(cell.row, 5));
     const std::optional<ip4_addr> address =
-        interface ? address_in(std::span(cell.row).subspan(1)) : std::nullopt;
-    const std::optional<mac_addr> mac = address ? interface->neighbour_mac(*address) : std::nullopt;
+        lan ? address_in(std::span(cell.row).subspan(1)) : std::nullopt;
+    const std::optional<mac_addr> mac = address ? lan->neighbours().mac_of(*address) : std::nullopt;
     if (!mac)
         return {};
     const mib_var dynamic = mib_integer(3);
-    const mib_var columns[] = {mib_integer(interface->index),
+    const mib_var columns[] = {mib_integer(lan->index),
                                {mib_type::octets, octets(*mac)},
                                mib_address(address->mapped()),
                                dynamic};

@@ -25,7 +25,7 @@ private:
     std::optional<mib_binding> lookup(const mib_request& request);
     void send_trap(uint32_t specific, int if_num);
 
-    const netif* interface_in(const row& index, size_t size) const;
+    netif* interface_in(const row& index, size_t size) const;
     std::optional<row> next_interface(const row& after) const;
     std::optional<row> next_address(const row& after) const;
     std::optional<row> next_route(const row& after) const;

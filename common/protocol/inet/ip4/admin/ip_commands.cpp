@@ -2,6 +2,7 @@
 
 #include "common/os/debug.h"
 #include "common/protocol/inet/ip4/admin/ip_forms.h"
+#include "common/protocol/inet/ip4/ethernet/ethif.h"
 
 namespace tarv_os {
 
@@ -103,15 +104,15 @@ ip_commands::answer ip_commands::module_form(const command& c) {
     return write(c, lines, [this] { return status_.module_info(); });
 }
 
-bool ip_commands::is_last_enabled(const netif& lan) const {
-    return std::ranges::all_of(status_.interfaces.lans(), [&](const netif* other) {
-        return other == &lan || other->disabled;
+bool ip_commands::is_last_enabled(const ethif& lan) const {
+    return std::ranges::all_of(status_.interfaces.lans(), [&](const ethif* other) {
+        return other == &lan || other->is_disabled();
     });
 }
 
 ip_commands::answer ip_commands::interface_form(const command& c, const char* id) {
     ethif_config* record = status_.config.find_ethif(id);
-    const netif* lan = status_.interfaces.find(id);
+    const ethif* lan = as_lan(status_.interfaces.find(id));
     if (!record || !lan || writer_.busy())
         return "";
     option_line posted = posted_fields(c.words);
@@ -135,9 +136,10 @@ ip_commands::answer ip_commands::interface_form(const command& c, const char* id
 
 ip_commands::answer ip_commands::link_operation(const command& c) {
     const str::view operation = str::args_value(c.words, "/op");
-    netif* link = status_.interfaces.find(str::args_value(c.words, "/id"));
-    if (link && operation == "info")
-        return status_.connection(*link);
+    netif* interface = status_.interfaces.find(str::args_value(c.words, "/id"));
+    if (interface && operation == "info")
+        return status_.connection(*interface);
+    ppp_link* link = as_link(interface);
     if (!link || c.user_level || !status_.config.find_pppif(link->name))
         return status_.link_list(operation);
 

@@ -35,7 +35,7 @@ private:
     answer link_form(const command& c);
     answer write(const command& c, const std::vector<std::string>& lines, later_answer then);
     std::string change_line(str::view record, const std::string& options) const;
-    bool is_last_enabled(const netif& lan) const;
+    bool is_last_enabled(const ethif& lan) const;
 
     serial& stack_;
     ip_status status_;

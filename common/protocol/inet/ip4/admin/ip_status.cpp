@@ -1,6 +1,7 @@
 #include "common/protocol/inet/ip4/admin/ip_status.h"
 
 #include "common/protocol/inet/ip4/admin/ip_forms.h"
+#include "common/protocol/inet/ip4/ethernet/ethif.h"
 
 namespace tarv_os {
 
@@ -30,15 +31,15 @@ std::string ip_status::route_list() const {
 
 std::string ip_status::address_tables() const {
     std::string xml = "<info>";
-    for (const netif* lan : interfaces.lans())
+    for (const ethif* lan : interfaces.lans())
         xml += lib_string("<ni ifnum='%u' id='%s'%s>", lan->index, str::xml_escape(lan->name),
-                          lan->addr ? lib_string(" ip='%A'", lan->addr.bytes()) : "") +
-               lan->address_table_xml() + "</ni>";
+                          lan->ip.addr() ? lib_string(" ip='%A'", lan->ip.addr().bytes()) : "") +
+               lan->neighbours().table_xml() + "</ni>";
     return xml + "</info>";
 }
 
 static std::string state_change_time(netif& interface) {
-    const std::optional<int64_t> date = interface.date_of_state_change();
+    const std::optional<int64_t> date = interface.clock.date_of_change();
     if (!date)
         return "**.**.** **:**";
     const time_t local = *date + kernel::get_local_offset();
@@ -57,7 +58,7 @@ std::string ip_status::interface_line(netif& interface) const {
     return lib_string("<ni ifnum='%u' id='%s' name='%s' type='%s' ip='%A' state='%s' time='%s'/>",
                       interface.index, str::xml_escape(interface.name),
                       display_name(config.find_pppif(interface.name)),
-                      types[static_cast<int>(interface.type)], interface.addr.bytes(),
+                      types[static_cast<int>(interface.type)], interface.ip.addr().bytes(),
                       interface.state_text(), state_change_time(interface));
 }
 
@@ -114,7 +115,7 @@ std::string ip_status::module_info() const {
 
 std::string ip_status::interface_info(const char* id) const {
     ethif_config* record = config.find_ethif(id);
-    const netif* lan = interfaces.find(id);
+    const ethif* lan = as_lan(interfaces.find(id));
     if (!record || !lan)
         return {};
     xml_io xml;
@@ -133,8 +134,8 @@ std::string ip_status::interface_info(const char* id) const {
     show_ethif_form(xml, info, *record, config.restart_required);
     record->error = {};
 
-    add_address("act-addr", lan->addr);
-    add_address("act-mask", lan->mask);
+    add_address("act-addr", lan->ip.addr());
+    add_address("act-mask", lan->ip.mask());
     add_address("act-dns1", setup.dns_servers()[0]);
     add_address("act-dns2", setup.dns_servers()[1]);
     if (const ip_route* route = routes.default_route())

@@ -69,6 +69,16 @@ std::string arp::table_xml() const {
     return xml;
 }
 
+std::optional<ip4_addr> arp::next(std::optional<ip4_addr> after) const {
+    const auto found = after ? entries_.upper_bound(*after) : entries_.begin();
+    return found == entries_.end() ? std::nullopt : std::optional(found->first);
+}
+
+std::optional<mac_addr> arp::mac_of(ip4_addr address) const {
+    const arp_entry* entry = find(address);
+    return entry ? std::optional(entry->mac) : std::nullopt;
+}
+
 // ---- Asking
 
 void arp::transmit(const mac_addr& dst, const arp_message& message) {

@@ -65,12 +65,13 @@ public:
 
     void receive(const packet& message);
     void send_ip(packet datagram, ip4_addr next_hop, uint8_t priority);
+    // Whether a host has the address, as far as is known; it is asked if that is not.
     std::optional<mac_addr> resolve_probe(ip4_addr address);
     void announce(ip4_addr address); // nothing for 0
 
-    using entry_map = std::map<ip4_addr, std::unique_ptr<arp_entry>>;
-    const entry_map& entries() const { return entries_; }
     std::string table_xml() const;
+    std::optional<ip4_addr> next(std::optional<ip4_addr> after) const; // or the first of all
+    std::optional<mac_addr> mac_of(ip4_addr address) const;
 
     bool proxy = false;
     bool checks_mac = false;
@@ -87,7 +88,7 @@ private:
     void transmit(const mac_addr& dst, const arp_message& message);
 
     link& link_;
-    entry_map entries_;
+    std::map<ip4_addr, std::unique_ptr<arp_entry>> entries_;
     ip4_addr probed_; // while the interface has no address
 };
 

@@ -1,10 +1,17 @@
 #include "common/protocol/inet/ip4/ethernet/ethif.h"
 
+#include "common/protocol/inet/core/ip_api.h"
 #include "common/protocol/inet/core/mib2.h"
 #include "common/protocol/inet/core/packet_head.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
+
+constexpr uint32_t smallest_mtu = 576;
+
+static int mtu_of(const ethif_config& config, int otherwise) {
+    return config.mtu >= smallest_mtu ? std::min<uint32_t>(config.mtu, ip_max_length) : otherwise;
+}
 
 std::unique_ptr<ethif> ethif::create(const serial& parent, net_prot& stack, int index,
                                      const char* name, ethernet_if& port,
@@ -15,8 +22,9 @@ std::unique_ptr<ethif> ethif::create(const serial& parent, net_prot& stack, int 
 
 ethif::ethif(const serial& parent, net_prot& stack, int index, const char* name, ethernet_if& port,
              const ethif_config& config)
-    : netif(netif_type::lan, index, name), serial(parent, "ETHIF", 0),
-      stack_(stack), nat_{config.nat_on, config.nat_addr, config.nat_mask}, vlan_(port, config) {
+    : netif(netif_type::lan, index, name), serial(parent, "ETHIF", 0), stack_(stack),
+      mtu_(mtu_of(config, netif::mtu())), nat_{config.nat_on, config.nat_addr, config.nat_mask},
+      vlan_(port, config) {
     take_switches(config);
 }
 
@@ -44,7 +52,7 @@ void ethif::take_switches(const ethif_config& config) {
     trace = config.trace;
     arp_.proxy = config.proxy_arp;
     arp_.checks_mac = config.check_arp;
-    set_enabled(port_enabled_, !config.disabled);
+    protocol_enabled_ = !config.disabled;
 }
 
 bool ethif::reconfigure(const ethif_config& config) {
@@ -53,13 +61,7 @@ bool ethif::reconfigure(const ethif_config& config) {
         stack_.if_state(index, *link_up_);
     return vlan_.are_those_of(config) &&
            nat_ == nat_setting{config.nat_on, config.nat_addr, config.nat_mask} &&
-           (host_ ? host_->is_that_of(config) : !config.host_dhcp);
-}
-
-void ethif::set_enabled(bool port, bool protocol) {
-    port_enabled_ = port;
-    protocol_enabled_ = protocol;
-    disabled = !port || !protocol;
+           (host_ ? host_->is_that_of(config) : !config.host_dhcp) && mtu_of(config, mtu_) == mtu_;
 }
 
 bool ethif::is_outside(ip4_addr address) const {
@@ -78,16 +80,16 @@ void ethif::xmit_frame(const mac_addr& dst, uint16_t type, uint8_t priority, pac
 }
 
 void ethif::transmit(packet datagram, uint8_t priority, ip4_addr next_hop) {
-    if (disabled)
+    if (is_disabled())
         return;
     if (!next_hop.is_broadcast() && !next_hop.is_multicast())
         return arp_.send_ip(std::move(datagram), next_hop, priority);
-    const bool to_all = next_hop.is_broadcast() || multicast == multicast_mode::as_broadcast;
+    const bool to_all = next_hop.is_broadcast() || multicast_ == multicast_mode::as_broadcast;
     xmit_frame(to_all ? mac_broadcast : next_hop.multicast_mac(), ether_type::ip4, priority,
                std::move(datagram));
 }
 
-void ethif::set_multicast(const mac_addr& group, bool receive) {
+void ethif::receive_group(const mac_addr& group, bool receive) {
     access_->set_multicast(group, receive);
 }
 
@@ -114,7 +116,7 @@ void ethif::serial_timeout(context_t) {
 void ethif::on_frame(ph_event_recv_result& e) {
     access_->recv_ready();
     ethernet_header header;
-    if (disabled || !take_header(e.data, header))
+    if (is_disabled() || !take_header(e.data, header))
         return;
     if (header.type == ether_type::ip4)
         stack_.recv(std::move(e.data), index,
@@ -124,7 +126,7 @@ void ethif::on_frame(ph_event_recv_result& e) {
 }
 
 void ethif::on_link_info(ph_event_link_info& e) {
-    set_enabled(e.enabled, protocol_enabled_);
+    port_enabled_ = e.enabled;
     if (std::exchange(link_up_, e.link_up).value_or(false) != e.link_up)
         stack_.if_state(index, e.link_up);
 }
@@ -159,8 +161,8 @@ const char* ethif::state_text() const {
     return !port_enabled_       ? "interface disabled"
            : !protocol_enabled_ ? "protocol disabled"
            : !connected()       ? "down"
-           : configured         ? "up"
-           : awaits_lease       ? "down (dhcp pending)"
+           : ip.is_configured() ? "up"
+           : lease.is_awaited() ? "down (dhcp pending)"
                                 : "down (not configured)";
 }
 
@@ -176,10 +178,10 @@ std::optional<mib_var> ethif::if_entry(uint32_t column) const {
     const mib_var first_columns[] = {mib_integer(index),
                                      {mib_type::octets, octets(name)},
                                      mib_integer(ethernet_csmacd),
-                                     mib_integer(mtu),
+                                     mib_integer(mtu_),
                                      {mib_type::gauge, speed},
                                      {mib_type::octets, octets(mac_)},
-                                     mib_integer(disabled ? down : up),
+                                     mib_integer(is_disabled() ? down : up),
                                      mib_integer(connected() ? up : down),
                                      {mib_type::ticks, 0u}};
     constexpr uint32_t out_queue_length = 21, specific = 22;
@@ -188,16 +190,6 @@ std::optional<mib_var> ethif::if_entry(uint32_t column) const {
     if (column == specific)
         return mib_var{mib_type::oid, oid_make(0, 0)};
     return mib_var{column == out_queue_length ? mib_type::gauge : mib_type::counter, 0u};
-}
-
-std::optional<ip4_addr> ethif::next_neighbour(std::optional<ip4_addr> after) const {
-    const auto next = after ? arp_.entries().upper_bound(*after) : arp_.entries().begin();
-    return next == arp_.entries().end() ? std::nullopt : std::optional(next->first);
-}
-
-std::optional<mac_addr> ethif::neighbour_mac(ip4_addr address) const {
-    const auto found = arp_.entries().find(address);
-    return found == arp_.entries().end() ? std::nullopt : std::optional(found->second->mac);
 }
 
 } // namespace tarv_os

@@ -12,6 +12,27 @@ struct ph_event_link_info;
 struct ph_event_restart;
 struct ph_event_wlan_arp_req;
 
+enum class multicast_mode : uint8_t { off, on, as_broadcast };
+
+// What the DHCP client has told of the address.
+class lan_lease {
+public:
+    using report = socket_event_if_config;
+
+    bool is_bound() const { return last_.action == report::bound; }
+    bool is_awaited() const { return is_awaited_; }
+    const report& last() const { return last_; }
+
+    void follow(int32_t action) {
+        is_awaited_ = action == report::pending || action == report::server_silent;
+    }
+    void replace_by(report lease) { last_ = std::move(lease); }
+
+private:
+    report last_{.action = report::lost};
+    bool is_awaited_ = false;
+};
+
 class ethif final : public netif, serial, arp::link {
 public:
     MEM_CLASS(ethif, "ethif")
@@ -24,28 +45,31 @@ public:
           const ethif_config& config);
 
     bool reconfigure(const ethif_config& config); // false: only a restart applies it all
+    bool is_disabled() const { return !port_enabled_ || !protocol_enabled_; }
 
     void transmit(packet datagram, uint8_t priority, ip4_addr next_hop) override;
-    bool connected() const override { return !disabled && link_up_.value_or(false); }
-    bool route_active() const override { return connected() && configured; }
-    void announce() override { arp_.announce(addr); }
-    std::optional<mac_addr> probe(ip4_addr address) override { return arp_.resolve_probe(address); }
-    void set_multicast(const mac_addr& group, bool receive) override;
+    bool connected() const override { return !is_disabled() && link_up_.value_or(false); }
+    bool route_active() const override { return connected() && ip.is_configured(); }
+    int mtu() const override { return mtu_; }
     bool is_outside(ip4_addr address) const override;
-    ip4_addr offered_address() const override;
-    void enable() override { set_enabled(port_enabled_, true); }
-    void disable() override { set_enabled(port_enabled_, false); }
+
+    void announce() { arp_.announce(ip.addr()); } // to those on the link
+    arp& neighbours() { return arp_; }
+    const arp& neighbours() const { return arp_; }
+    ip4_addr offered_address() const; // for other interfaces to proxy
+
+    multicast_mode multicast() const { return multicast_; }
+    void use_multicast(multicast_mode mode) { multicast_ = mode; }
+    void receive_group(const mac_addr& group, bool receive);
 
     const char* state_text() const override;
-    void add_actual_values(xml_io& xml, xml_io::index element) const override;
-    std::string address_table_xml() const override { return arp_.table_xml(); }
     std::optional<mib_var> if_entry(uint32_t column) const override;
-    std::optional<ip4_addr> next_neighbour(std::optional<ip4_addr> after) const override;
-    std::optional<mac_addr> neighbour_mac(ip4_addr address) const override;
+    void add_actual_values(xml_io& xml, xml_io::index element) const;
+
+    using netif::name;
+    lan_lease lease;
 
 private:
-    using netif::name;
-
     // The network whose addresses are translated for the others.
     struct nat_setting {
         bool on;
@@ -55,7 +79,6 @@ private:
 
     bool open(ethernet_if& port, const ethif_config& config);
     void take_switches(const ethif_config& config);
-    void set_enabled(bool port, bool protocol);
 
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t) override;
@@ -68,7 +91,7 @@ private:
 
     void xmit_frame(const mac_addr& dst, uint16_t type, uint8_t priority, packet data) override;
     bool proxy_check(ip4_addr address) const override;
-    ip4_addr own_address() const override { return addr; }
+    ip4_addr own_address() const override { return ip.addr(); }
     const mac_addr& own_mac() const override { return mac_; }
     void report_mac_change(const std::string& line) override;
 
@@ -77,10 +100,12 @@ private:
     mac_addr mac_{};
     arp arp_{*this, *this};
     p_timer host_timer_{*this};
+    const int mtu_;
     const nat_setting nat_;
     vlan_settings vlan_;
     std::optional<host_mode> host_;
     std::optional<bool> link_up_; // none until the driver has said
+    multicast_mode multicast_ = multicast_mode::off;
     bool port_enabled_ = true;
     bool protocol_enabled_ = true;
 };

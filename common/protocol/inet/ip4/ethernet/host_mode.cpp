@@ -49,8 +49,8 @@ void host_mode::route_to(ip4_addr address) {
 }
 
 void host_mode::on_lease(const dhcp_event_result& e) {
-    interface_.addr = interface_.mask = {};
-    interface_.configured = true;
+    interface_.ip.forget();
+    interface_.ip.serve_host(true);
     route_to(ip4_addr::of(e.addr));
     if (const ip4_addr mask = ip4_addr::of(e.mask))
         mask_ = mask;
@@ -63,7 +63,7 @@ void host_mode::on_address(const vars_notify& e) {
     route_to(ip4_addr::parse(told));
     mask_ = told.empty() ? ip4_addr{} : config_.host_mask;
     gateway_ = told.empty() ? ip4_addr{} : config_.host_gw;
-    interface_.configured = static_cast<bool>(addr_);
+    interface_.ip.serve_host(static_cast<bool>(addr_));
 }
 
 void host_mode::add_attributes(xml_io& xml, xml_io::index element) const {

@@ -1,0 +1,30 @@
+// What an interface is in the IP network.
+#pragma once
+
+#include "common/protocol/inet/ip4/ip4_addr.h"
+
+namespace tarv_os {
+
+class interface_address {
+public:
+    ip4_addr addr() const { return addr_; } // 0: none
+    ip4_addr mask() const { return mask_; }
+    ip4_addr subnet() const { return addr_ & mask_; }
+    ip4_addr subnet_broadcast() const { return {addr_.value | ~mask_.value}; }
+    bool has_in_subnet(ip4_addr other) const { return addr_ && (other & mask_) == subnet(); }
+    bool is_subnet_broadcast(ip4_addr other) const { return addr_ && other == subnet_broadcast(); }
+    bool is(ip4_addr addr, ip4_addr mask) const; // as they are set
+    bool is_configured() const { return is_configured_; }
+
+    void set(ip4_addr addr, ip4_addr mask); // one that is too short gives way to that of the class
+    void forget() { *this = {}; }
+    // Without an address of its own: it leads to another system in the box.
+    void serve_host(bool has_address) { is_configured_ = has_address; }
+
+private:
+    ip4_addr addr_;
+    ip4_addr mask_;
+    bool is_configured_ = false; // by its line, or by a lease
+};
+
+} // namespace tarv_os
