@@ -57,6 +57,10 @@ bool client_poll::on_timeout() {
     return true;
 }
 
+std::string client_poll::key() const {
+    return signature_.secret(signature_.client_nonce, number_.value_or(0));
+}
+
 void client_poll::send() {
     xml_io document;
     const auto update = document.add_tag(xml_io::none, "update");

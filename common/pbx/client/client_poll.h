@@ -4,6 +4,8 @@
 #include "common/lib/packet.h"
 #include "common/os/timer.h"
 
+#include <string>
+
 namespace tarv_os {
 
 struct client_signature;
@@ -21,7 +23,7 @@ public:
     bool on_timeout();          // false when the client has gone
     void drop() { held_ = {}; } // without an answer
 
-    uint32_t number() const { return number_.value_or(0); } // of the next update
+    std::string key() const; // by which the next update enciphers secrets
 
 private:
     void send();

@@ -15,7 +15,6 @@
 #include "common/pbx/users/pbx_location.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"
-#include "common/pbx/users/user_templates.h"
 
 namespace tarv_os {
 
@@ -70,21 +69,6 @@ pbx_api& pbx_client_session::pbx() const {
     return client_.pbx();
 }
 
-std::string pbx_client_session::dialable(std::string_view number) const {
-    return dialling_.normalize_and_dial(number, own_extensions::recognised)
-        .value_or(std::string(number));
-}
-
-sig_party pbx_client_session::party(std::string_view number, std::string_view name) const {
-    constexpr size_t max_number = 256, max_name = 128;
-    sig_party named;
-    if (!number.empty())
-        named.number = party_number::from_text(dialable(number), max_number);
-    if (!name.empty())
-        named.name = ucs2_text::from_utf8(name, max_name);
-    return named;
-}
-
 pbx_client_calls& pbx_client_session::calls() const {
     return parts_->calls;
 }
@@ -107,19 +91,6 @@ pbx_client_chats& pbx_client_session::chats() const {
 
 pbx_client_endpoints& pbx_client_session::endpoints() const {
     return parts_->endpoints;
-}
-
-phone_user_config pbx_client_session::inherited_phone_config() const {
-    phone_user_config inherited;
-    inherited.apply_defaults(phone_second_directory::enabled,
-                             client_.options().ldap_guest_password.value());
-    inherited.merge_elements(user_->templates().inherited_phone_config());
-    return inherited;
-}
-
-void pbx_client_session::reload_phone_config() {
-    phone_ = inherited_phone_config();
-    phone_.merge_elements(user_->record().phone);
 }
 
 // ---- What the client module shows
@@ -182,10 +153,10 @@ pbx_client_session::login_result pbx_client_session::login(const pbx_client_requ
     signature_.user = request["username"];
     signature_.password = login_password(*user);
     signature_.client_nonce = request.number("nonce");
-    reply_number_ = request.number("seq");
+    replies_.start(request.number("seq"));
     if (signature_.password.empty() ||
-        !((request.has("profile") && is_signed(request, ":" + request["profile"])) ||
-          is_signed(request)))
+        !((request.has("profile") && replies_.accepts(request, ":" + request["profile"])) ||
+          replies_.accepts(request)))
         return fail("authentication failed (invalid password)");
 
     user_ = user;
@@ -201,8 +172,7 @@ pbx_client_session::login_result pbx_client_session::login(const pbx_client_requ
 
 void pbx_client_session::start(uint32_t profile) {
     state_ = state::connected;
-    reload_phone_config();
-    dialling_ = phone_.loc;
+    phone_.emplace(client_, *user_);
     parts_ = std::make_unique<parts>(*this);
     settings().report_site();
     contacts().report(profile);
@@ -222,7 +192,7 @@ packet pbx_client_session::redirect(const pbx_address& to) {
         lib_string("http://%#a%s/%s/%s/client.htm", to.addr, port, to.path, client_.name());
     xml_body_writer answer(xml_declaration::none, "redirect");
     answer.root().attribute("target", target).number_attribute("session", id());
-    return sign(answer, "redirect:" + target);
+    return replies_.sign(answer, "redirect:" + target);
 }
 
 packet pbx_client_session::connect() {
@@ -237,39 +207,17 @@ packet pbx_client_session::connect() {
         .text_if_any("domain", settings.has_domain ? signature_.realm : "")
         .text_if_any("location", user_->location().name())
         .attribute("guid", lib_string("%.16H", user_->record().guid));
-    return sign(answer, "connect");
+    return replies_.sign(answer, "connect");
 }
 
 // ---- Signed requests
 
-bool pbx_client_session::is_signed(const pbx_client_request& request,
-                                   std::string_view words) const {
-    return !signature_.password.empty() && request.has("seq") && request.has("digest") &&
-           request.number("seq") == reply_number_ &&
-           signature_.verify(request["digest"], reply_number_,
-                             request["message"] + std::string(words));
-}
-
-packet pbx_client_session::sign(xml_body_writer& answer, std::string_view words) {
-    answer.root()
-        .number_attribute("seq", reply_number_)
-        .attribute("digest", lib_string("%.20H", signature_.of_reply(reply_number_, words)));
-    ++reply_number_;
-    return answer.to_packet();
-}
-
-packet pbx_client_session::reply(const char* element) {
-    xml_body_writer answer(xml_declaration::none, element);
-    answer.root().number_attribute("session", id());
-    return sign(answer, element);
-}
-
 packet pbx_client_session::close(const pbx_client_request& request) {
     if (state_ != state::connected || !request.is("message", "close-request") ||
-        !is_signed(request))
+        !replies_.accepts(request))
         return {};
     state_ = state::closed;
-    return reply("close");
+    return replies_.make("close");
 }
 
 packet pbx_client_session::run(const pbx_client_request& request) {
@@ -278,9 +226,10 @@ packet pbx_client_session::run(const pbx_client_request& request) {
     if (request.is("message", "password-update"))
         return change_password(request);
     for (const pbx_client_method* method : pbx_client_method::named(request["message"]))
-        if (method->given.fit(request) && is_signed(request, method->given.signed_words(request))) {
+        if (method->given.fit(request) &&
+            replies_.accepts(request, method->given.signed_words(request))) {
             method->run(*this, request);
-            return reply("ok");
+            return replies_.make("ok");
         }
     return {};
 }
@@ -288,13 +237,12 @@ packet pbx_client_session::run(const pbx_client_request& request) {
 // The text is enciphered, and filled up with zeros to a length that tells nothing of its own.
 packet pbx_client_session::change_password(const pbx_client_request& request) {
     constexpr client_arguments given("encrypted");
-    if (!given.fit(request) || !is_signed(request, given.signed_words(request)))
+    if (!given.fit(request) || !replies_.accepts(request, given.signed_words(request)))
         return {};
     std::array<uint8_t, 24> enciphered{};
     size_t end = 0;
     str::hex_to_bytes(request["encrypted"], enciphered, &end);
-    const std::string key = signature_.secret(signature_.server_nonce, reply_number_);
-    const std::vector<uint8_t> plain = rc4(enciphered, key);
+    const std::vector<uint8_t> plain = rc4(enciphered, replies_.key());
     if (end != 2 * enciphered.size() || end != request["encrypted"].size() || plain.back())
         return packet("<error/>");
     if (const std::string_view password = text_in(plain); !password.empty()) {
@@ -303,7 +251,7 @@ packet pbx_client_session::change_password(const pbx_client_request& request) {
             return packet("<error/>");
         user_->rewrite([&](user_record& record) { record.password = stored; });
     }
-    return reply("ok");
+    return replies_.make("ok");
 }
 
 } // namespace tarv_os

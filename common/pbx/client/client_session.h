@@ -3,7 +3,9 @@
 //   client.h            the module "pbx_client", which owns the sessions
 //   client_request.h    the table of requests, to which each part adds its own
 //   client_signature.h  how client and PBX prove that they know the password
-//   client_poll.h       the notifications on their way to the client
+//   client_replies.h    the answers to its signed requests
+//   client_poll.h       the notifications on their way to it
+//   client_phone.h      what it shares with its user's phones
 //   client_options.h    lists that a client sends
 //   calls/      the user's calls, the displays of special objects, and who can be reached
 //   contacts/   his profiles and contacts, his own presence, and who may see it
@@ -14,13 +16,13 @@
 // Nothing that a request names need exist: then it does nothing, and is answered all the same.
 #pragma once
 
-#include "common/lib/document/xml_body.h"
+#include "common/pbx/client/client_phone.h"
 #include "common/pbx/client/client_poll.h"
+#include "common/pbx/client/client_replies.h"
 #include "common/pbx/client/client_request.h"
 #include "common/pbx/client/client_signature.h"
 #include "common/pbx/front_end.h"
 #include "common/pbx/pbx_observers.h"
-#include "common/pbx/phone/phone_user_config.h"
 
 namespace tarv_os {
 
@@ -45,9 +47,8 @@ public:
     pbx_client& client() const { return client_; }
     pbx_api& pbx() const;
     pbx_user& user() const { return *user_; }
-    // What his phones are configured with, as it is now, and how he dials, as it was at the login.
-    const phone_user_config& phone() const { return phone_; }
-    const number_settings& dialling() const { return dialling_; }
+    client_phone& phone() { return *phone_; }
+    const client_phone& phone() const { return *phone_; }
 
     // One element, which leaves with the next answer to the client. Nothing for an empty packet.
     //
@@ -55,12 +56,7 @@ public:
     //     update.root().number_attribute("id", id_).flag("hold", held);
     //     session.queue_notification(update.to_packet());
     void queue_notification(packet element) { poll_.queue(std::move(element)); }
-
-    // What to dial for a number that the client has given, and a party of that number and name.
-    std::string dialable(std::string_view number) const;
-    sig_party party(std::string_view number, std::string_view name) const;
-    const client_signature& signature() const { return signature_; }
-    uint32_t poll_number() const { return poll_.number(); }
+    std::string notification_key() const { return poll_.key(); } // to encipher secrets in it
 
     pbx_client_calls& calls() const;
     pbx_client_contacts& contacts() const;
@@ -68,9 +64,6 @@ public:
     pbx_client_searches& searches() const;
     pbx_client_chats& chats() const;
     pbx_client_endpoints& endpoints() const;
-
-    phone_user_config inherited_phone_config() const; // the defaults, and what his templates say
-    void reload_phone_config();
 
     // ---- For the client module
 
@@ -96,11 +89,8 @@ private:
 
     static void describe(const void* session, packet& into);
     void user_ends(pbx_user& user) override;
-    bool is_signed(const pbx_client_request& request, std::string_view words = {}) const;
     packet change_password(const pbx_client_request& request);
     void start(uint32_t profile);
-    packet sign(xml_body_writer& answer, std::string_view words);
-    packet reply(const char* element);
     packet connect();
     packet redirect(const pbx_address& to);
 
@@ -110,13 +100,12 @@ private:
     const uint32_t version_;
     const std::string launcher_;
     state state_ = state::closed;
-    uint32_t reply_number_ = 0; // that the next request must have, and its answer
+    client_replies replies_{signature_};
     client_poll poll_;
 
     pbx_user* user_ = nullptr; // once he has logged in
     std::optional<login_place> place_;
-    phone_user_config phone_;
-    number_settings dialling_;
+    std::optional<client_phone> phone_;
     std::unique_ptr<parts> parts_;
 };
 

@@ -32,7 +32,7 @@ void client_leg_request(pbx_client_session& session, const pbx_client_request& r
 }
 
 sig_party target_of(const pbx_client_session& session, const pbx_client_request& request) {
-    return session.party(request["number"], request["name"]);
+    return session.phone().party(request["number"], request["name"]);
 }
 
 // ---- One call

@@ -56,7 +56,7 @@ void pbx_client_calls::remove(const pbx_client_call& call) {
 
 pbx_connector_api* pbx_client_calls::initiate(std::string_view device, std::string_view number,
                                               std::string_view name) {
-    const sig_party target = session_.party(number, name);
+    const sig_party target = session_.phone().party(number, name);
     pbx_user& user = session_.user();
     if (const pbx_registration* phone = user.registrations().find_device(device))
         return pbx_client_makecall::place(*phone, target);

@@ -10,7 +10,7 @@ namespace tarv_os {
 
 void client_audioconf::dial(const std::string& hw, const std::string& room) {
     state_ = state::ordered;
-    room_ = session_.party(room, {}).number;
+    room_ = session_.phone().party(room, {}).number;
     session_.user().calls().add_connector_info(*this);
     pbx_connector_api* order = session_.calls().initiate(hw, room, {});
     if (!order || order->ended())

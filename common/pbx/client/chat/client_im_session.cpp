@@ -118,7 +118,7 @@ void pbx_client_im_session::remove(party& leaving, uint8_t cause) {
 void pbx_client_im_session::invite(request asked) {
     party& invited =
         add(std::make_unique<party>(im_direction::outgoing), asked["number"], asked["name"]);
-    if (invited.call(session_.user(), session_.party(asked["number"], asked["name"])))
+    if (invited.call(session_.user(), session_.phone().party(asked["number"], asked["name"])))
         return greet(invited);
     if (invited.retired()) // he has declined at once
         return;

@@ -71,10 +71,9 @@ void answer_reporting_challenge(pbx_client_session& session, const pbx_client_re
     xml_body_writer result(xml_declaration::none, "reporting-auth-result");
     result.root().attribute("challenge", challenge);
     if (account.is_complete()) {
-        const client_signature& signature = session.signature();
         const auto proof = reporting_proof(account, session.user(), challenge);
-        const std::string key = signature.secret(signature.client_nonce, session.poll_number());
-        result.root().attribute("encrypted", lib_string("%H", rc4(proof, key)));
+        result.root().attribute("encrypted",
+                                lib_string("%H", rc4(proof, session.notification_key())));
     }
     session.queue_notification(result.to_packet());
 }

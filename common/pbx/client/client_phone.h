@@ -1,0 +1,31 @@
+// What a client shares with its user's phones: their configuration, and how he dials.
+#pragma once
+
+#include "common/pbx/phone/phone_user_config.h"
+#include "common/voip/party.h"
+
+namespace tarv_os {
+
+class pbx_client;
+class pbx_user;
+
+class client_phone {
+public:
+    client_phone(const pbx_client& client, const pbx_user& user);
+
+    const phone_user_config& config() const { return config_; }
+    phone_user_config inherited() const; // the defaults, and what his templates say
+    void reload();
+
+    const number_settings& dialling() const { return dialling_; } // as it was at the login
+    // Whom he means by a number and a name that he has given to the client.
+    sig_party party(std::string_view number, std::string_view name) const;
+
+private:
+    const pbx_client& client_;
+    const pbx_user& user_;
+    phone_user_config config_;
+    number_settings dialling_;
+};
+
+} // namespace tarv_os

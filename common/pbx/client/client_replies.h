@@ -1,0 +1,28 @@
+// The signed requests of a client and their answers, which are signed and numbered as well.
+#pragma once
+
+#include "common/lib/document/xml_body.h"
+
+namespace tarv_os {
+
+class pbx_client_request;
+struct client_signature;
+
+class client_replies {
+public:
+    explicit client_replies(const client_signature& signature) : signature_(signature) {}
+
+    void start(uint32_t number) { number_ = number; }
+    // The digest covers the message's name and these words.
+    bool accepts(const pbx_client_request& request, std::string_view words = {}) const;
+    std::string key() const; // by which the next request enciphers secrets
+
+    packet sign(xml_body_writer& answer, std::string_view words);
+    packet make(const char* element); // with nothing but the session's id
+
+private:
+    const client_signature& signature_;
+    uint32_t number_ = 0; // that the next request must have, and its answer
+};
+
+} // namespace tarv_os
