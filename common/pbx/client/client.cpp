@@ -55,7 +55,8 @@ void pbx_client::end(pbx_client_session& session, const char* reason) {
 
 void pbx_client::serial_event(serial*, event& e) {
     if (const auto* close = e.as<serial_event_close>())
-        kept_.erase(close->closing);
+        if (const auto place = places_.extract(close->closing))
+            kept_.erase(place.mapped());
 }
 
 void pbx_client::serial_timeout(context_t session) {

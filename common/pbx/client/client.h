@@ -10,6 +10,7 @@
 #include "common/os/serial_ptr.h"
 #include "common/protocol/ldap/ldap_api.h"
 
+#include <list>
 #include <map>
 
 namespace tarv_os {
@@ -48,7 +49,8 @@ public:
     template <class Object>
     Object& keep(std::unique_ptr<Object> object) {
         Object& kept = *object;
-        kept_[&kept] = std::move(object);
+        kept_.push_back(std::move(object));
+        places_[&kept] = std::prev(kept_.end());
         return kept;
     }
 
@@ -75,7 +77,8 @@ private:
     pbx_client_options options_;
     const serial_ptr<ldapapi> internal_directory_;
     const serial_ptr<ldapapi> external_directory_;
-    std::map<const serial*, std::unique_ptr<serial>> kept_;
+    std::list<std::unique_ptr<serial>> kept_; // in the order in which they came, and end with this
+    std::map<const serial*, std::list<std::unique_ptr<serial>>::iterator> places_;
     std::map<uint32_t, std::unique_ptr<pbx_client_session>> sessions_;
 };
 

@@ -1,6 +1,7 @@
 #include "common/lib/crypto/cipher.h"
 #include "common/os/log_events.h"
 #include "common/pbx/admin/listings.h"
+#include "common/pbx/client/client.h"
 #include "common/pbx/front_end.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/users/pbx_user.h"
@@ -163,6 +164,29 @@ TEST_F(pbx_client_sessions, change_the_password) {
     EXPECT_EQ(client.ask("call-clear", {{"id", "7"}}), "ok");
     EXPECT_EQ(pbx_client_app(*this).log_in("anna", "secret-anna"), bad_login);
     EXPECT_NE(pbx_client_app(*this).log_in("anna", "new"), bad_login);
+}
+
+TEST_F(pbx_client_sessions, what_outlives_them_ends_in_the_order_in_which_it_came) {
+    struct farewell final : serial {
+        explicit farewell(std::string& said) : serial("FAREWELL"), said(said) {}
+        ~farewell() override { said += number; }
+        std::string& said;
+        char number = 0;
+    };
+    std::string said;
+    std::array<std::unique_ptr<farewell>, 3> searches;
+    for (auto& each : searches)
+        each = std::make_unique<farewell>(said);
+    std::ranges::sort(searches); // wherever they stand in memory
+    {
+        const char* const words[] = {"pbx_client", "SECOND"};
+        pbx_client second(pbx().module(), words);
+        for (char number = '1'; auto& each : searches) {
+            each->number = number++;
+            second.keep(std::move(each));
+        }
+    }
+    EXPECT_EQ(said, "123");
 }
 
 TEST(pbx_client_redirection, leads_to_the_pbx_that_serves_the_user) {
