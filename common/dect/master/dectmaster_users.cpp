@@ -51,13 +51,13 @@ void dectmaster::write_handset_extras(dectendpoint_if& handset, xml_io& xml, xml
     if (!endpoint)
         return;
     write_endpoint_status(context_, *endpoint, xml, gw);
-    endpoint->monitors.tell(&dectmaster_ep_monitor::write_xml, xml, gw);
+    endpoint->monitors().tell(&dectmaster_ep_monitor::write_xml, xml, gw);
 }
 
 packet dectmaster::check_handset_edit(dectendpoint_if& handset, arguments form) {
     packet answer;
     if (const dectmaster_ep* endpoint = endpoints_.find(handset.ipei))
-        endpoint->monitors.tell([&](dectmaster_ep_monitor& monitor) {
+        endpoint->monitors().tell([&](dectmaster_ep_monitor& monitor) {
             if (!answer)
                 answer = monitor.form_command(form);
         });

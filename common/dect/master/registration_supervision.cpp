@@ -1,6 +1,5 @@
 #include "common/dect/master/registration_supervision.h"
 
-#include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/master_context.h"
 
 namespace tarv_os {
@@ -10,7 +9,7 @@ registration_supervision::registration_supervision(master_context& master)
                            master.self, [this] { check(); }, 15000) {}
 
 void registration_supervision::check() {
-    if (master_.role.acting() && master_.endpoints.failed_count())
+    if (master_.role.acting() && failed_)
         any_down_.raise(master_.log, "PBX registration of any user is down.", master_.name);
     else
         any_down_.clear(master_.log);

@@ -12,13 +12,15 @@ class registration_supervision {
 public:
     explicit registration_supervision(master_context& master);
 
-    void check();       // at once
+    void count_failed(int change) { failed_ += change; } // registrations of handsets
+    void check();                                        // at once
     void check_later(); // in three minutes, unless a check is due already
     void emergency_down();
     void emergency_up();
 
 private:
     master_context& master_;
+    int failed_ = 0;
     master_alarm any_down_{0x30202};
     master_alarm emergency_down_{0x30203};
     part_timer timer_;

@@ -180,7 +180,7 @@ void dectmaster_call::move_to(const running_trunk& trunk) {
     line("%s < Trunk down", ipei_);
     sig_event_setup setup = dialling_.repeat();
     trunk.address(setup);
-    open_pbx_side(trunk.endpoint->pbx(), setup.media.channel != 0);
+    open_pbx_side(trunk.endpoint->pbx().shared(), setup.media.channel != 0);
     to_pbx(std::move(setup));
     phase_ = phase::begun;
     if (dectmaster_ep* endpoint = get_ep())

@@ -72,7 +72,7 @@ void incoming_calls::choose_ring(sig_event_setup& setup) const {
 }
 
 void incoming_calls::offer(dectmaster_ep& at, serial* listener, sig_event_setup& setup) {
-    if (!at.stack() || !listener)
+    if (!at.pbx().stack() || !listener)
         return;
     const auto refuse = [&](cause_ie cause) {
         master_.self.send(*listener, sig_event_accept{.cause = cause});
@@ -90,7 +90,7 @@ void incoming_calls::offer(dectmaster_ep& at, serial* listener, sig_event_setup&
     }
 
     dectmaster_call& call =
-        master_.calls.add(*endpoint, at.pbx(), master_call_table::from::pbx, setup);
+        master_.calls.add(*endpoint, at.pbx().shared(), master_call_table::from::pbx, setup);
     if (!call.pbx_call()) {
         refuse(cause_ie::of(cause_temporary_failure));
         return call.radio_event(nullptr, sig_event_rel{}); // which ends it

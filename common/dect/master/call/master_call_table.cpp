@@ -29,7 +29,7 @@ dectmaster_call& master_call_table::add(const dectmaster_ep& endpoint, const sha
 dectmaster_call_if* master_call_table::add_for_leg(dectmaster_radio_call_if& leg,
                                                    dectmaster_ep& endpoint, sig_event_setup& setup,
                                                    const std::vector<event>& facilities) {
-    dectmaster_call& call = add(endpoint, endpoint.pbx(), from::handset, setup);
+    dectmaster_call& call = add(endpoint, endpoint.pbx().shared(), from::handset, setup);
     setup.facilities = call.fty_encode(facilities);
     call.legs.select(leg);
     return &call;

@@ -130,17 +130,17 @@ void offered_calls::call_pbx(offered& call) {
     if (!to && !call.has_media())
         return refuse(call);
     if (!to)
-        to = &master_.calls.add(*endpoint, endpoint->pbx(), master_call_table::from::handset,
-                                call.setup);
+        to = &master_.calls.add(*endpoint, endpoint->pbx().shared(),
+                                master_call_table::from::handset, call.setup);
     connect(call, *to);
 }
 
 // False: none is up.
 bool offered_calls::choose_trunk(dectmaster_ep& endpoint, sig_event_setup& setup) {
-    const running_trunk* trunk = master_.trunks.at(endpoint.stack());
+    const running_trunk* trunk = master_.trunks.at(endpoint.pbx().stack());
     if ((!trunk || !trunk->is_healthy()) && master_.options.pbx_kind() == pbx_type::zuk)
         endpoint.refresh_registration(false, true);
-    trunk = master_.trunks.at(endpoint.stack());
+    trunk = master_.trunks.at(endpoint.pbx().stack());
     if (trunk)
         trunk->address(setup);
     return trunk;
@@ -158,7 +158,7 @@ bool offered_calls::prepare_for_pbx(offered& call, dectmaster_ep& endpoint) {
         drop_rtp_dtmf(setup.media.channels);
     constexpr uint8_t telephony[] = {0x91, 0x81};
     setup.hlc = octets(telephony, sizeof telephony);
-    return endpoint.stack();
+    return endpoint.pbx().stack();
 }
 
 void offered_calls::connect(offered& call, dectmaster_call_if& to) {

@@ -35,7 +35,7 @@ void paging::start(dectmaster_call_if& call, dectmaster_ep* endpoint, const sig_
                    const std::vector<event>& facilities) {
     call.legs.paged = endpoint ? endpoint->ipei() : "";
     if (endpoint)
-        endpoint->calls.put_tail(call.legs);
+        endpoint->add(call.legs);
     if (!call.legs.setup) {
         call.legs.setup = setup_for_radios(setup, endpoint ? endpoint->ipei() : any_handset,
                                            master_.options.allow_rtp_dtmf);

@@ -14,7 +14,7 @@ dectfty_ep::dectfty_ep(dectfty& module, dectmaster_ep& endpoint)
     : dtmffty_ep(module, module.master().trunk_is_sip() ? forwards::locally : forwards::in_network,
                  facilities::convert),
       module_(module), ipei_(endpoint.ipei()), endpoint_(&endpoint) {
-    endpoint.monitors.add(*this);
+    endpoint.add(*this);
 }
 
 dectendpoint_if* dectfty_ep::handset() const {

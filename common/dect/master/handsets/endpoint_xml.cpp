@@ -29,7 +29,7 @@ static void write_locations(const master_context& master, const dectmaster_ep& e
 
 void write_endpoint_status(const master_context& master, const dectmaster_ep& endpoint, xml_io& xml,
                            xml_io::index handset) {
-    if (endpoint.is_reg_failed())
+    if (endpoint.state() == ep_state::failed)
         xml.add_attrib(handset, "reg-failed", "1");
     write_locations(master, endpoint, xml, handset);
     write_features(master, endpoint, xml, xml.add_tag(handset, "ep"));

@@ -79,7 +79,7 @@ void handset_locations::refresh(dectmaster_ep& endpoint, dectmaster_reg& radio) 
     const bool was_there = remove(endpoint.ipei(), radio.handle());
     add(endpoint.ipei(), radio.handle());
     if (!was_there)
-        endpoint.monitors.tell(&dectmaster_ep_monitor::location_changed);
+        endpoint.monitors().tell(&dectmaster_ep_monitor::location_changed);
 }
 
 void handset_locations::unregister_unless_forwarded(dectmaster_ep& endpoint) {
@@ -125,11 +125,11 @@ void handset_locations::take_features(dectmaster_ep& endpoint, const handset_loc
 
     // Some devices announce the handset in place of themselves.
     voip_provider* const provider = master_.neighbours.trunks;
-    if (endpoint.stack() && provider && master_.options.speaks_sip() &&
+    signaling* const stack = endpoint.pbx().stack();
+    if (stack && provider && master_.options.speaks_sip() &&
         str::view(kernel::get_manufacturer()) == "Surmo")
-        provider->set_user_agent(*endpoint.stack(), master_.options.ipdect_user_agent
-                                                        ? nullptr
-                                                        : features.oem.or_null());
+        provider->set_user_agent(
+            *stack, master_.options.ipdect_user_agent ? nullptr : features.oem.or_null());
 }
 
 static void start_registration(const master_context& master, dectmaster_ep& endpoint) {
@@ -197,7 +197,7 @@ void handset_locations::update(dectmaster_reg& radio, const handset_location& wh
     } else if (std::ranges::all_of(at, [&](context_t each) { return each == here; })) {
         confirm(where.ipei, radio, true);
         register_over_trunk(*endpoint, again);
-        endpoint->monitors.tell(&dectmaster_ep_monitor::location_changed);
+        endpoint->monitors().tell(&dectmaster_ep_monitor::location_changed);
     } else {
         pending_[where.ipei] = std::make_unique<dectmaster_location_upd>(
             master_.self, here, [this, ipei = where.ipei] { old_radio_silent(ipei); });
@@ -243,13 +243,13 @@ void handset_locations::old_radio_confirmed(dectmaster_ep& endpoint) {
     confirm(ipei, *radio, true);
     pending_.erase(ipei);
     register_over_trunk(endpoint, repeated::no);
-    endpoint.monitors.tell(&dectmaster_ep_monitor::location_changed);
+    endpoint.monitors().tell(&dectmaster_ep_monitor::location_changed);
     move_calls(endpoint, there);
 }
 
 // Those that no radio has answered yet also ring where the handset is now.
 void handset_locations::move_calls(dectmaster_ep& endpoint, context_t radio) {
-    for (leg_offer& offer : endpoint.calls)
+    for (leg_offer& offer : endpoint.offered_calls())
         if (!offer.selected() && !offer.has_radio(radio))
             master_.calls.offer(offer.call(), radio, leg_offer::leg_kind::paged);
 }
@@ -276,7 +276,7 @@ void handset_locations::given_up(dectmaster_reg& radio, const std::string& ipei)
     if (endpoint->cf_counter())
         return;
     endpoint->unregister();
-    endpoint->monitors.tell(&dectmaster_ep_monitor::location_changed);
+    endpoint->monitors().tell(&dectmaster_ep_monitor::location_changed);
 }
 
 void handset_locations::radio_gone(context_t handle) {
@@ -314,7 +314,7 @@ void handset_locations::register_at(dectmaster_reg& radio, const handset_locatio
         start_registration(master_, *endpoint);
         if (!pending_.contains(where.ipei)) {
             master_.users.location_update(where.ipei, here);
-            endpoint->monitors.tell(&dectmaster_ep_monitor::location_changed);
+            endpoint->monitors().tell(&dectmaster_ep_monitor::location_changed);
         }
     }
     const auto waiting = pending_.find(where.ipei);
@@ -329,7 +329,7 @@ void handset_locations::complete(dectmaster_reg& radio, const handset_location& 
     take_features(*endpoint, where);
     start_registration(master_, *endpoint);
     master_.displays.transmit(where.ipei, radio.handle());
-    endpoint->monitors.tell(&dectmaster_ep_monitor::location_changed);
+    endpoint->monitors().tell(&dectmaster_ep_monitor::location_changed);
 }
 
 } // namespace tarv_os

@@ -10,6 +10,7 @@
 #include "common/dect/master/radios/radio_gatekeeper.h"
 #include "common/dect/master/radios/radio_supervision.h"
 #include "common/dect/master/registration_supervision.h"
+#include "common/dect/master/trunks/trunk_operations.h"
 #include "common/dect/master/trunks/trunk_table.h"
 
 namespace tarv_os {
@@ -18,7 +19,7 @@ master_endpoints::master_endpoints(master_context& master)
     : master_(master), last_context_(first_endpoint) {}
 
 static void release_monitors(dectmaster_ep& endpoint) {
-    while (dectmaster_ep_monitor* monitor = endpoint.monitors.first()) {
+    while (dectmaster_ep_monitor* monitor = endpoint.monitors().first()) {
         monitor->stop_observing();
         monitor->endpoint_changed(nullptr);
     }
@@ -48,9 +49,13 @@ dectmaster_ep* master_endpoints::find_context(context_t context) const {
     return found == by_context_.end() ? nullptr : found->second;
 }
 
-context_t master_endpoints::enter(dectmaster_ep& made) {
-    by_context_.emplace(++last_context_, &made);
-    return last_context_;
+std::unique_ptr<dectmaster_ep> master_endpoints::make(dectmaster_ep::serves what,
+                                                      dectendpoint_if* handset,
+                                                      const ep_registration_config& config) {
+    const context_t context = ++last_context_;
+    auto made = std::make_unique<dectmaster_ep>(master_, context, what, handset, config);
+    by_context_.emplace(context, made.get());
+    return made;
 }
 
 // ---- What the database tells
@@ -67,9 +72,8 @@ dectmaster_ep* master_endpoints::add_endpoint(dectendpoint_if& handset) {
     tell_standbys(master_, handset, standby_masters::handset_change::added);
     if (handset.subscription.empty())
         return nullptr;
-    return (endpoints_[handset.ipei] = std::make_unique<dectmaster_ep>(
-                master_, dectmaster_ep::serves::handset, &handset, ep_registration_config{}))
-        .get();
+    auto made = make(dectmaster_ep::serves::handset, &handset, {});
+    return (endpoints_[handset.ipei] = std::move(made)).get();
 }
 
 // Nobody has claimed one without an id.
@@ -126,8 +130,8 @@ void master_endpoints::replace(dectendpoint_if& handset) {
         return release_monitors(*old);
     }
 
-    while (dectmaster_ep_monitor* monitor = old->monitors.first()) {
-        now->monitors.add(*monitor);
+    while (dectmaster_ep_monitor* monitor = old->monitors().first()) {
+        now->add(*monitor);
         monitor->endpoint_changed(now);
     }
     start(*now);
@@ -189,14 +193,12 @@ void master_endpoints::rebuild_emergency() {
         close(std::move(emergency_));
     if (!master_.role.acting() || (name.empty() && number.empty()))
         return;
-    emergency_ =
-        std::make_unique<dectmaster_ep>(master_, dectmaster_ep::serves::emergency, nullptr,
-                                        ep_registration_config{.name = name, .number = number});
+    emergency_ = make(dectmaster_ep::serves::emergency, nullptr, {.name = name, .number = number});
     emergency_->start_registration();
 }
 
 void master_endpoints::refresh_emergency(const signaling* only_on) {
-    if (!emergency_ || (only_on && emergency_->stack() != only_on))
+    if (!emergency_ || (only_on && emergency_->pbx().stack() != only_on))
         return;
     const bool was_up = emergency_->is_registered();
     emergency_->refresh_registration(true, true);
@@ -219,7 +221,7 @@ void master_endpoints::remove_all() {
 }
 
 std::unique_ptr<dectmaster_ep> master_endpoints::make_trunk(const ep_registration_config& config) {
-    return std::make_unique<dectmaster_ep>(master_, dectmaster_ep::serves::trunk, nullptr, config);
+    return make(dectmaster_ep::serves::trunk, nullptr, config);
 }
 
 void master_endpoints::add(dectmaster_eps_monitor& monitor) {
@@ -239,7 +241,7 @@ void master_endpoints::forget(std::unique_ptr<dectmaster_ep> endpoint) {
 
 void master_endpoints::close(std::unique_ptr<dectmaster_ep> endpoint) {
     dectmaster_ep& gone = *endpoint;
-    const bool waits = gone.owns_signaling();
+    const bool waits = gone.pbx().owns_stack();
     gone.close();
     master_.displays.forget(gone.ipei());
     if (waits) {
@@ -250,23 +252,10 @@ void master_endpoints::close(std::unique_ptr<dectmaster_ep> endpoint) {
 }
 
 void master_endpoints::bury(std::unique_ptr<dectmaster_ep> endpoint) {
-    for (const auto& call : endpoint->dummy_calls_)
+    for (const auto& call : endpoint->pbx().dummy_calls())
         dummy_calls_.erase(call.get());
     by_context_.erase(endpoint->context());
-    endpoint->listener_ = {};
     retire(std::move(endpoint));
-}
-
-void master_endpoints::closing_event(dectmaster_ep& at, serial* sender, event& e) {
-    if (e.is<sig_event_setup>()) {
-        master_.self.send(sender, sig_event_accept{});
-    } else if (e.is<sig_event_listen_cancel_complete>() && at.signaling_) {
-        if (call* listener = at.listener_.take())
-            master_.self.send(*at.signaling_.get(), serial_event_close{.closing = listener});
-        at.signaling_.unregister();
-    } else if (e.is<ras_event_unregister_confirm>()) {
-        bury(std::move(closing_.extract(at.context()).mapped()));
-    }
 }
 
 // ---- Events of their signalings
@@ -275,22 +264,23 @@ void master_endpoints::pbx_event(context_t context, serial* sender, event& e) {
     dectmaster_ep* const at = find_context(context);
     if (!at)
         return;
-    if (at->state() == ep_state::closing)
-        closing_event(*at, sender, e);
-    else if (auto* setup = e.as<sig_event_setup>())
+    if (at->state() == ep_state::closing) {
+        if (at->pbx().closing_event(sender, e))
+            bury(std::move(closing_.extract(context).mapped()));
+    } else if (auto* setup = e.as<sig_event_setup>()) {
         master_.incoming.offer(*at, sender, *setup);
-    else if (const auto* up = e.as<ras_event_registration_up>())
+    } else if (const auto* up = e.as<ras_event_registration_up>()) {
         on_registration_up(*at, *up);
-    else if (const auto* down = e.as<ras_event_registration_down>())
+    } else if (const auto* down = e.as<ras_event_registration_down>()) {
         on_registration_down(*at, *down);
-    else if (const auto* update = e.as<ras_event_registration_update>())
+    } else if (const auto* update = e.as<ras_event_registration_update>()) {
         at->registration_update(*update);
-    else if (at->what() != dectmaster_ep::serves::trunk)
-        return;
-    else if (e.is<sig_event_rel, sig_event_status>())
-        master_.trunks.answer_received(at->stack());
-    else if (const auto* facility = e.as<sig_event_facility>(); facility && master_.trunk_mode())
-        on_facility(*at, *facility);
+    } else if (at->what() == dectmaster_ep::serves::trunk) {
+        if (e.is<sig_event_rel, sig_event_status>())
+            master_.trunks.answer_received(at->pbx().stack());
+        else if (const auto* facility = e.as<sig_event_facility>())
+            on_facility(*at, *facility);
+    }
 }
 
 void master_endpoints::emergency_changed() {
@@ -304,7 +294,8 @@ void master_endpoints::emergency_changed() {
 void master_endpoints::on_registration_up(dectmaster_ep& at, const ras_event_registration_up& up) {
     if (at.handset())
         master_.displays.clear(at, key_not_registered);
-    at.registration_up(up);
+    if (at.registration_up(up) && master_.trunk.protocol == pbx_protocol::h323)
+        add_dummy_call(at);
     if (&at == emergency_.get())
         emergency_changed();
     master_.registrations.check();
@@ -323,23 +314,26 @@ void master_endpoints::on_registration_down(dectmaster_ep& at,
 // To the trunk itself, or to the handset of the number that it names.
 void master_endpoints::on_facility(dectmaster_ep& trunk, const sig_event_facility& e) {
     dectmaster_ep* const to = e.cdpn.digit_count() ? find_number(e.cdpn.digits()) : &trunk;
-    if (to)
-        to->facility_received(e);
+    if (!to)
+        return;
+    const trunk_operation told = read_trunk_operation(e);
+    if (told.asks_for_status)
+        master_.trunks.send_status(*to);
+    else if (told.messages)
+        to->monitors().tell(&dectmaster_ep_monitor::mwi_set, *told.messages);
 }
 
 // ---- Dummy calls
 
 void master_endpoints::add_dummy_call(dectmaster_ep& registered) {
-    auto made = std::make_unique<dectmaster_gk_dummy_call>(master_.self, registered.pbx(),
-                                                           master_.call_options);
-    dummy_calls_[made.get()] = registered.context();
-    registered.dummy_calls_.push_back(std::move(made));
+    if (registered.pbx().owns_stack())
+        dummy_calls_[registered.pbx().add_dummy_call()] = registered.context();
 }
 
 void master_endpoints::closed(serial* object) {
     const auto call = dummy_calls_.extract(object);
     if (dectmaster_ep* owner = call ? find_context(call.mapped()) : nullptr)
-        std::erase_if(owner->dummy_calls_, [&](const auto& each) { return each.get() == object; });
+        owner->pbx().dummy_call_ended(object);
 }
 
 } // namespace tarv_os

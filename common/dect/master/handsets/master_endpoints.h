@@ -21,7 +21,6 @@ public:
     dectmaster_ep* find_number(std::string_view number) const;
     dectmaster_ep* find_context(context_t context) const; // trunks included, and closing ones
     dectmaster_ep* emergency() const { return emergency_.get(); }
-    size_t failed_count() const { return failed_count_; } // but for the emergency number
 
     // Masters with trunks to a PBX that knows only one place of a handset claim it by their ids.
     bool may_register(const dectendpoint_if& handset) const;
@@ -49,10 +48,8 @@ public:
     void add(dectmaster_eps_monitor& monitor); // and tells it of all endpoints
 
 private:
-    friend class dectmaster_ep;
-    context_t enter(dectmaster_ep& made); // gives the context by which its events find it
-    void add_dummy_call(dectmaster_ep& registered);
-
+    std::unique_ptr<dectmaster_ep> make(dectmaster_ep::serves what, dectendpoint_if* handset,
+                                        const ep_registration_config& config);
     dectmaster_ep* add_endpoint(dectendpoint_if& handset); // null for one without subscription
     void start(dectmaster_ep& made);
     void replace(dectendpoint_if& handset);
@@ -64,7 +61,7 @@ private:
     void on_registration_up(dectmaster_ep& at, const ras_event_registration_up& up);
     void on_registration_down(dectmaster_ep& at, const ras_event_registration_down& down);
     void on_facility(dectmaster_ep& trunk, const sig_event_facility& e);
-    void closing_event(dectmaster_ep& at, serial* sender, event& e);
+    void add_dummy_call(dectmaster_ep& registered);
 
     master_context& master_;
     context_t last_context_;
@@ -73,7 +70,6 @@ private:
     std::unique_ptr<dectmaster_ep> emergency_;
     std::map<context_t, std::unique_ptr<dectmaster_ep>> closing_;
     std::map<const serial*, context_t> dummy_calls_; // and whose they are
-    size_t failed_count_ = 0;
     observer_list<dectmaster_eps_monitor> monitors_;
 };
 

@@ -47,7 +47,7 @@ void radio_gatekeeper::radio_message(dectmaster_reg& radio, dect_message& messag
     } else if (const auto* shown = std::get_if<mwi_shown>(&message)) {
         const dectmaster_ep* endpoint = master_.endpoints.find(shown->ipei);
         if (endpoint && shown->ack)
-            endpoint->monitors.tell(&dectmaster_ep_monitor::mwi_acknowledge, shown->ack);
+            endpoint->monitors().tell(&dectmaster_ep_monitor::mwi_acknowledge, shown->ack);
     } else if (auto* airsync = std::get_if<airsync_message>(&message)) {
         if (master_.options.pari_active)
             master_.radios.tell_airsync(radio, {.data = std::move(airsync->whole)});

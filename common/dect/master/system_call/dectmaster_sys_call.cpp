@@ -85,7 +85,7 @@ void dectmaster_sys_call::number_complete() {
     if (!emergency || !emergency->is_registered())
         return clear(tone::refused);
     play(tone::off);
-    if (!call(emergency->pbx(), {"EM-CALL", "EM-FTY", "EM-CHANNEL"}, number_))
+    if (!call(emergency->pbx().shared(), {"EM-CALL", "EM-FTY", "EM-CHANNEL"}, number_))
         clear(tone::refused);
 }
 
@@ -117,7 +117,7 @@ void dectmaster_sys_call::login_complete() {
     phase_ = phase::awaits_login;
     play(tone::awaits_login);
     if (dectmaster_ep* endpoint = master_.endpoints.find(ipei_))
-        endpoint->monitors.add(*this);
+        endpoint->add(*this);
 }
 
 void dectmaster_sys_call::endpoint_changed(dectmaster_ep* replacement) {

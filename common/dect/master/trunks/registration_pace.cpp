@@ -25,7 +25,7 @@ bool registration_pace::register_next() {
         dectmaster_ep& endpoint = *at->second;
         last_ = at->first;
         const bool wants_it = endpoint.is_registered() || endpoint.state() == ep_state::registering;
-        if (!wants_it || (filtered_ && endpoint.stack() != only_on_.get()))
+        if (!wants_it || (filtered_ && endpoint.pbx().stack() != only_on_.get()))
             continue;
         endpoint.refresh_registration(false, true);
         return true;

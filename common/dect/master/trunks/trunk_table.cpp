@@ -4,6 +4,7 @@
 #include "common/dect/master/master_context.h"
 #include "common/dect/master/role_change.h"
 #include "common/dect/master/trunks/registration_pace.h"
+#include "common/dect/master/trunks/trunk_operations.h"
 
 namespace tarv_os {
 
@@ -136,13 +137,23 @@ bool trunk_table::any_healthy(bool primary) const {
 
 void trunk_table::set_state(running_trunk& trunk, trunk_line_state state) {
     trunk.state = state;
-    trunk.endpoint->send_status();
+    send_status(*trunk.endpoint);
+}
+
+void trunk_table::send_status(const dectmaster_ep& to) const {
+    signaling* const stack = to.pbx().stack();
+    if (!stack || master_.options.pbx_kind() != pbx_type::zuk)
+        return;
+    const bool in_use = std::ranges::any_of(trunks_, [&](const running_trunk& each) {
+        return each.endpoint.get() == &to && each.state == trunk_line_state::active;
+    });
+    master_.self.send(*stack, trunk_status(in_use && master_.role.acting()));
 }
 
 void trunk_table::apply_states() {
     for (const running_trunk& trunk : trunks_)
         if (trunk.state == trunk_line_state::active)
-            trunk.endpoint->send_status();
+            send_status(*trunk.endpoint);
 }
 
 void trunk_table::supervise(running_trunk& trunk) {
@@ -173,7 +184,7 @@ void trunk_table::fail(running_trunk& trunk) {
         return;
     trunk.state = trunk_line_state::down;
     trunk_down(trunk);
-    trunk.endpoint->send_status();
+    send_status(*trunk.endpoint);
 }
 
 // ---- What follows

@@ -22,7 +22,7 @@ struct running_trunk {
     trunk_line_state state = trunk_line_state::unknown;
     std::unique_ptr<dectmaster_status_monitor> monitor; // null: it isn't supervised
 
-    signaling* stack() const { return endpoint->stack(); }
+    signaling* stack() const { return endpoint->pbx().stack(); }
     bool runs(const trunk_line& line) const; // that line, and no other
     bool is_healthy() const {
         return !monitor || (!monitor->is_failing() && state != trunk_line_state::down);
@@ -54,7 +54,8 @@ public:
     trunk_use in_use() const { return in_use_; }
     bool may_switch_back() const;
     void switch_to_primary();
-    void apply_states(); // the master has begun or ceased to act
+    void apply_states();                             // the master has begun or ceased to act
+    void send_status(const dectmaster_ep& to) const; // whether it is a trunk in use
 
     void answer_received(const signaling* from); // to a status inquiry
     void fail(running_trunk& trunk);             // without answers; its monitor may end

@@ -105,7 +105,7 @@ TEST(dect_feature_codes, are_switched_by_the_letters_of_the_first_line) {
         feature_rig rig(lib_string("/enable %s", options), letters);
         EXPECT_TRUE(rig.configure(lib_string("/enable %s", options), "ignored"));
         EXPECT_TRUE(str::contains(rig.command("xml-info", "FTY"), codes));
-        rig.master().find_ep_by_number("10")->monitors.tell(&dectmaster_ep_monitor::mwi_set, 3);
+        rig.master().find_ep_by_number("10")->monitors().tell(&dectmaster_ep_monitor::mwi_set, 3);
         const std::string expected = *mwi ? lib_string("mwi=%s", mwi) : "";
         EXPECT_EQ(rig.users().find_handset(rig.ipei)->fc.view(), expected);
         EXPECT_FALSE(rig.configure("", "")) << "switched off only by a restart";

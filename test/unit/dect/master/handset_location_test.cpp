@@ -78,7 +78,7 @@ TEST(handset_locations, a_handset_moves_when_its_old_radio_lets_it_go) {
     rig.hall.say(located(location_step::registration));
     EXPECT_EQ(rig.pbx_side().heard(), "RAS_START");
     watched_endpoint watcher;
-    rig.endpoint().monitors.add(watcher);
+    rig.endpoint().add(watcher);
 
     rig.attic.say(located(location_step::update));
     EXPECT_EQ(rig.hall.heard(), "<lc ipei=\"000010000011\"/>\n");
@@ -178,7 +178,7 @@ TEST(handset_locations, a_changed_user_keeps_where_his_handset_is) {
     roaming_rig rig;
     rig.hall.say(located(location_step::registration));
     watched_endpoint watcher;
-    rig.endpoint().monitors.add(watcher);
+    rig.endpoint().add(watcher);
     rig.endpoint().cf_counter_up();
     dectmaster_ep* const old = &rig.endpoint();
 

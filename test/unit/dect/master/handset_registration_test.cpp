@@ -91,7 +91,7 @@ TEST(handset_registration, works_over_real_stacks) {
         run_for(5 * ticks_per_second);
         const dectmaster_ep* endpoint = rig.master().find_ep_by_number("10");
         EXPECT_TRUE(endpoint->is_registered()) << protocol;
-        EXPECT_EQ(endpoint->registered_address(), at) << protocol;
+        EXPECT_EQ(endpoint->handset()->registered_at, at) << protocol;
         rig.users().delete_handset(annas_handset);
         run_for(5 * ticks_per_second);
         registrar.last<ras_event_unregistration>();

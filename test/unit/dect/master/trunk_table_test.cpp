@@ -46,7 +46,7 @@ struct trunk_rig final : dect_master_rig, master_state_monitor {
 
     bool stands_at(const char* number, const char* addr) const {
         const dectmaster_ep* endpoint = master().find_ep_by_number(number);
-        return endpoint->is_registered() && endpoint->stack() == &at(addr);
+        return endpoint->is_registered() && endpoint->pbx().stack() == &at(addr);
     }
     // "Active Standby": the states on the page.
     std::string states() {
@@ -98,7 +98,7 @@ TEST(trunk_table, tells_handsets_of_their_messages) {
     trunk_rig rig("/pbx ZUK" + one_of_each);
     rig.add_handset("anna", "10", "000010000011");
     rig.run(1);
-    rig.master().find_ep_by_number("10")->monitors.add(lamp);
+    rig.master().find_ep_by_number("10")->add(lamp);
     const auto tell = [&](const char* number, std::string_view hex) {
         std::array<uint8_t, 26> bytes{};
         packet element;
@@ -187,7 +187,7 @@ TEST(trunk_table, a_handset_that_leaves_as_it_registers_is_not_announced) {
     rig.add_handset("anna", "10", "000010000011");
     rig.run(1);
     leaver.endpoint = rig.master().find_ep_by_number("10");
-    leaver.endpoint->monitors.add(leaver);
+    leaver.endpoint->add(leaver);
     rig.at(one).forget();
     leaver.endpoint->refresh_registration(false, true);
     serial_queue_run();
@@ -315,7 +315,7 @@ public:
              (handset = rig_.users().next_handset(handset ? handset->ipei : ""));) {
             const dectmaster_ep* endpoint = rig_.master().find_ep(*handset);
             EXPECT_TRUE(handset->is_anonymous() ||
-                        (endpoint->is_registered() && endpoint->stack() != &rig_.at(three)));
+                        (endpoint->is_registered() && endpoint->pbx().stack() != &rig_.at(three)));
         }
     }
 

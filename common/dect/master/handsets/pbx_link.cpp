@@ -1,6 +1,8 @@
-// What an endpoint registers with at the PBX.
-#include "common/dect/master/handsets/dectmaster_ep.h"
+#include "common/dect/master/handsets/pbx_link.h"
+
+#include "common/dect/dectuser_if.h"
 #include "common/dect/master/master_context.h"
+#include "common/voip/ras_event.h"
 
 namespace tarv_os {
 
@@ -40,44 +42,28 @@ static uint64_t signaling_options(const master_options& options) {
     return base | sip << 32;
 }
 
-// In trunk mode only trunks register.
-bool dectmaster_ep::owns_signaling() const {
-    return signaling_ && (what_ == serves::trunk || !master_.trunk_mode());
-}
+// ---- Who registers
 
-endpoint_addr dectmaster_ep::identity(const ep_registration_config& config) const {
+static endpoint_addr identity(const ep_registration_config& config, const dectuser_if* user) {
     endpoint_addr own;
     if (config.name || config.number) {
         own.h323 = ucs2_text::from_utf8(config.name.view());
         own.set_e164(config.number.or_null());
-    } else if (const dectuser_if* user = handset_ ? handset_->get_user() : nullptr) {
+    } else if (user) {
         own = user->address;
     }
     return own;
 }
 
-text dectmaster_ep::password(const text& given) const {
-    if (master_.options.reg_system_password)
-        return master_.users.admin_password();
-    const dectuser_if* user = handset_ ? handset_->get_user() : nullptr;
-    if (given || !user || user->password.empty())
-        return given;
-    return user->password;
+// The one in force; none for none.
+static text password(const master_context& master, const text& own, const dectuser_if* user) {
+    if (master.options.reg_system_password)
+        return master.users.admin_password();
+    return own || !user || user->password.empty() ? own : text(user->password);
 }
 
 static octets protect(voip_provider& provider, const text& password) {
     return password ? provider.protect_password(password.c_str()) : octets();
-}
-
-void dectmaster_ep::update_key(const text& own) {
-    voip_provider* const provider = master_.neighbours.trunks;
-    if (!provider || !owns_signaling())
-        return;
-    const text now = password(own);
-    if (master_.trunk_mode() && master_.users.settings().uses_srtp())
-        return provider->set_password(*signaling_.get(), now.c_str());
-    const octets key = protect(*provider, now);
-    master_.self.send(*signaling_.get(), ras_event_update_key{.key{byte_view(key)}});
 }
 
 // It registers under one alias. With "auth-name" that is the number, and the name authenticates.
@@ -91,30 +77,32 @@ static packet alias_of(const endpoint_addr& own, bool prefer_number) {
     return alias;
 }
 
-void dectmaster_ep::create_signaling(const ep_registration_config& config) {
+// ---- The signaling
+
+void pbx_link::open(context_t context, const ep_registration_config& config,
+                    const dectuser_if* user) {
     constexpr uint16_t h323_port = 1720;
     voip_provider* const provider = master_.neighbours.trunks;
     if (!provider)
         return;
-    const bool srtp_trunk = master_.trunk_mode() && master_.users.settings().uses_srtp();
+    const bool is_trunk = master_.trunk_mode();
+    const bool srtp_trunk = is_trunk && master_.users.settings().uses_srtp();
     const trunk_settings& trunk = master_.trunk;
     const bool as_configured = ip_addr_is_any(config.gk);
     const bool auth_name = master_.options.auth_name;
-    const endpoint_addr own = identity(config);
-    const dectuser_if* user = handset_ ? handset_->get_user() : nullptr;
+    const endpoint_addr own = identity(config, user);
 
     signaling_config wanted{.addr = as_configured ? trunk.gk : config.gk,
                             .port = config.port == h323_port ? uint16_t{0} : config.port,
-                            .voip_type = what_ == serves::trunk ? voip_type::gateway
-                                                                : voip_type::reg_endpoint,
+                            .voip_type = is_trunk ? voip_type::gateway : voip_type::reg_endpoint,
                             .gk_id = trunk.gk_id,
                             .alt_gk = as_configured ? trunk.alt_gk : ip_addr(),
                             .alias = alias_of(own, auth_name),
                             .authorization_name = user ? user->auth : text(),
-                            .key = protect(*provider, password(config.password)),
+                            .key = protect(*provider, password(master_, config.password, user)),
                             .options = signaling_options(master_.options),
                             .user = &master_.self,
-                            .context = context_,
+                            .context = context,
                             .name = "MASTER_EP-SIG",
                             .trace = master_.self.trace};
     wanted.mask.bytes.fill(0xff);
@@ -125,23 +113,16 @@ void dectmaster_ep::create_signaling(const ep_registration_config& config) {
     signaling* const made = provider->create_voip_signaling(wanted);
     if (!made)
         return;
+    is_own_ = true;
     signaling_ = {master_.self, *provider, *made};
-    configure_signaling(*provider, config.gk_port);
+    configure(*provider, config.gk_port);
     if (srtp_trunk)
-        update_key(config.password);
-
-    listener_ = made->create_call(master_.self, context_, master_.call_options, "MASTER_EP-LISTEN",
+        update_key(user, config.password);
+    listener_ = made->create_call(master_.self, context, master_.call_options, "MASTER_EP-LISTEN",
                                   master_.self.trace);
-    if (listener_ && what_ == serves::trunk) {
-        enter(ep_state::registered);
-        registered_address_ = config.gk;
-        master_.self.send(*listener_, sig_event_listen{});
-    } else {
-        master_.self.send(*made, ras_event_stop{});
-    }
 }
 
-void dectmaster_ep::configure_signaling(voip_provider& provider, uint16_t gk_port) {
+void pbx_link::configure(voip_provider& provider, uint16_t gk_port) {
     const trunk_settings& trunk = master_.trunk;
     signaling& made = *signaling_.get();
     provider.mark_relay_signaling(made);
@@ -160,6 +141,82 @@ void dectmaster_ep::configure_signaling(voip_provider& provider, uint16_t gk_por
     provider.set_terminal_type(made, gateway_terminal);
     if (master_.options.pbx_kind() == pbx_type::zuk)
         provider.set_rtd_timer(made, true);
+}
+
+void pbx_link::update_key(const dectuser_if* user, const text& own) {
+    voip_provider* const provider = master_.neighbours.trunks;
+    if (!provider || !owns_stack())
+        return;
+    const text now = password(master_, own, user);
+    if (master_.trunk_mode() && master_.users.settings().uses_srtp())
+        return provider->set_password(*stack(), now.c_str());
+    const octets key = protect(*provider, now);
+    master_.self.send(*stack(), ras_event_update_key{.key{byte_view(key)}});
+}
+
+// ---- Its registration
+
+bool pbx_link::listen() {
+    if (listener_)
+        master_.self.send(*listener_, sig_event_listen{});
+    return listener_;
+}
+
+bool pbx_link::register_there() {
+    if (!owns_stack() || !listen())
+        return false;
+    master_.self.send(*stack(), ras_event_start{});
+    return true;
+}
+
+void pbx_link::unregister() {
+    if (owns_stack())
+        master_.self.send(*stack(), ras_event_stop{});
+}
+
+// ---- Its end
+
+// One that closed in time has no listener any more, and may outlive the master.
+pbx_link::~pbx_link() {
+    if (listener_ && owns_stack())
+        master_.self.send(*stack(), serial_event_close{.closing = listener_});
+}
+
+void pbx_link::close() {
+    if (!owns_stack()) // the trunk listens on for the others
+        return;
+    if (listener_)
+        master_.self.send(*listener_, sig_event_listen_cancel{});
+    else
+        signaling_.unregister();
+}
+
+bool pbx_link::closing_event(serial* sender, event& e) {
+    if (e.is<ras_event_unregister_confirm>()) {
+        listener_ = {};
+        return true;
+    }
+    if (e.is<sig_event_setup>()) {
+        master_.self.send(sender, sig_event_accept{});
+    } else if (e.is<sig_event_listen_cancel_complete>() && signaling_) {
+        if (call* listener = listener_.take())
+            master_.self.send(*stack(), serial_event_close{.closing = listener});
+        signaling_.unregister();
+    }
+    return false;
+}
+
+// ---- Dummy calls
+
+const serial* pbx_link::add_dummy_call() {
+    return dummy_calls_
+        .emplace_back(std::make_unique<dectmaster_gk_dummy_call>(master_.self, signaling_,
+                                                                 master_.call_options))
+        .get();
+}
+
+void pbx_link::dummy_call_ended(const serial* call) {
+    std::erase_if(dummy_calls_, [&](const auto& each) { return each.get() == call; });
 }
 
 } // namespace tarv_os
