@@ -9,7 +9,8 @@
 
 namespace tarv_os {
 
-constexpr uint32_t error_signaling_timeout = 0x60004;
+constexpr uint32_t error_unexpected_message = 0x60001, error_status_inquiry = 0x60002,
+                   error_connection_failed = 0x60003, error_signaling_timeout = 0x60004;
 
 static uint32_t ticks_in(h323_call_state state) { // 0: as long as it takes
     using enum h323_call_state;
@@ -37,83 +38,38 @@ h323_call::h323_call(h323_signaling& signaling, q931_reference reference)
     data_.own_peer = settings().own_peer;
 }
 
-h323_call::~h323_call() {
-    leave_connection();
-    drop_ras_request();
-    if (srtp_budget_)
-        kernel::free_mips(srtp_budget_);
-}
-
 void h323_call::describe(const void* object, packet& into) {
     const auto& it = *static_cast<const h323_call*>(object);
-    into.put_tail(lib_string("state=%i user=%x", it.state_, it.user_ ? it.user_->level() : 0));
+    const h323_call_user* user = it.holder_.user();
+    into.put_tail(lib_string("state=%i user=%x", it.state_, user ? user->level() : 0));
 }
 
 const h323_settings& h323_call::settings() const {
     return signaling_.settings();
 }
 
+bool h323_call::has_option(uint32_t option) const {
+    const h323_call_user* user = holder_.user();
+    return user && user->has_option(option);
+}
+
+void h323_call::report_error(uint32_t code, std::string_view message) {
+    if (h323_call_user* user = holder_.user())
+        user->report_error(code, message);
+}
+
 void h323_call::finish() {
     ended_ = true;
     deferred_.clear();
-    drop_ras_request();
-    if (connection_ && !is_incoming() && !settings().keeps_connections() && !connection_->kept)
-        connection_->shut_down();
-    leave_connection();
+    admission_.drop();
+    connection_.end();
     delete_if_forsaken();
     signaling_.calls().ended(*this);
 }
 
 void h323_call::delete_if_forsaken() {
-    if (ended_ && !user_ && !offers_.are_open())
+    if (ended_ && !holder_.exists())
         send(signaling_.provider(), sig_event_delete{this});
-}
-
-// ---- Its connection, its user
-
-static h323_socket::call_key key_of(const h323_call& call) {
-    return {call.is_incoming() ? h323_socket::direction::in : h323_socket::direction::out,
-            call.reference().length ? call.reference().value : uint16_t{0xffff}};
-}
-
-void h323_call::use_connection(h323_socket& connection) {
-    connection_ = &connection;
-    sockets_ = connection.provider();
-    peer_ = connection.peer();
-    connection.join(key_of(*this), *this);
-}
-
-void h323_call::leave_connection() {
-    if (h323_socket* left = std::exchange(connection_, nullptr))
-        left->leave(key_of(*this), *this);
-}
-
-void h323_call::lose_connection() {
-    leave_connection();
-    handle(sig_event_ll_disc{});
-}
-
-void h323_call::set_user(h323_call_user& user) {
-    user_ = &user;
-}
-
-void h323_call::lose_user() {
-    user_ = nullptr;
-    lose_channel();
-    delete_if_forsaken();
-}
-
-void h323_call::lose_channel() {
-    if (awaits_channel_)
-        send(*this, sig_event_channel_initialized{});
-}
-
-bool h323_call::has_option(uint32_t option) const {
-    return user_ && user_->has_option(option);
-}
-
-h323_channel* h323_call::channel() const {
-    return user_ ? user_->channel() : nullptr;
 }
 
 // ---- Events
@@ -129,94 +85,34 @@ void h323_call::serial_timeout(context_t) {
 void h323_call::handle(event e) {
     if (ended_)
         return;
-    if (awaits_channel_)
-        return handle_while_waiting(std::move(e));
+    if (channel_.is_awaited()) {
+        if (e.is<sig_event_channel_initialized>()) {
+            channel_.initialized();
+            replay();
+        } else if (!channel_.take_while_awaited(e)) {
+            defer(std::move(e));
+        }
+        return;
+    }
 
     call_input in(std::move(e));
     if (auto* info = in.e.as<sig_event_info>())
         data_.take_digits(*info);
     const bool timeout = in.is<sig_event_timeout>();
     const h323_call_state before = state_;
-    if (channel())
-        channel()->collect_messages();
-    const row verdict = run(in);
-    const h323_call_state next = verdict ? *verdict : by_default(in);
+    if (h323_channel* channel = channel_.get())
+        channel->collect_messages();
+    const verdict found = step(in);
+    const h323_call_state next = found ? *found : by_default(in);
     enter(next);
     if (timeout && next != before && before != h323_call_state::disconnect_request &&
         before != h323_call_state::overlap_receiving)
         report_error(error_signaling_timeout,
                      lib_string("Signaling Timeout(%u->%u)", before, next));
-    if (channel())
-        channel()->flush_messages();
+    if (h323_channel* channel = channel_.get())
+        channel->flush_messages();
     if (state_ == h323_call_state::null && !ended_)
         finish();
-}
-
-void h323_call::handle_while_waiting(event e) {
-    if (e.is<sig_event_channel_initialized>()) {
-        awaits_channel_ = false;
-        return replay();
-    }
-    const auto* received = e.as<sig_event_receive>();
-    if (e.is<sig_event_disc, sig_event_rel, sig_event_ll_disc>() ||
-        (received && received->message.type == q931_type::release_complete))
-        close_channel();
-    if (const auto* offer = e.as<sig_event_channels>(); offer && channel()) {
-        const call_media& media = offer->media;
-        if (media.channels && channel()->h245_user_channels(media))
-            return;
-        if (!media.channels && media.command == channels_command::none)
-            channel()->h245_init(); // no media will come
-    }
-    deferred_.push_back(std::move(e));
-}
-
-h323_call::row h323_call::run(call_input& in) {
-    switch (state_) {
-    case h323_call_state::null:
-        return in_null(in);
-    case h323_call_state::call_initiated:
-        return in_call_initiated(in);
-    case h323_call_state::overlap_sending:
-        return in_overlap_sending(in);
-    case h323_call_state::outgoing_proceeding:
-        return in_outgoing_proceeding(in);
-    case h323_call_state::call_delivered:
-        return in_call_delivered(in);
-    case h323_call_state::call_present:
-        return in_call_present(in);
-    case h323_call_state::call_received:
-        return in_call_received(in);
-    case h323_call_state::incoming_proceeding:
-        return in_incoming_proceeding(in);
-    case h323_call_state::active:
-        return in_active(in);
-    case h323_call_state::disconnect_request:
-        return in_disconnect_request(in);
-    case h323_call_state::disconnect_indication:
-        return in_disconnect_indication(in);
-    case h323_call_state::overlap_receiving:
-        return in_overlap_receiving(in);
-    case h323_call_state::outgoing_admission:
-        return in_outgoing_admission(in);
-    case h323_call_state::admission_incomplete:
-        return in_admission_incomplete(in);
-    case h323_call_state::disengage:
-        return in_disengage(in);
-    case h323_call_state::connecting:
-        return in_connecting(in);
-    case h323_call_state::release_wait:
-        return in_release_wait(in);
-    case h323_call_state::incoming_admission:
-        return in_incoming_admission(in);
-    case h323_call_state::independent_connecting:
-        return in_independent_connecting(in);
-    case h323_call_state::independent_connected:
-        return in_independent_connected(in);
-    case h323_call_state::independent_waiting:
-        return in_independent_waiting(in);
-    }
-    return {};
 }
 
 // ---- States
@@ -227,10 +123,9 @@ void h323_call::enter(h323_call_state next) {
     if (next == state_)
         return;
     state_ = next;
-    retries_ = 0;
     changed_in_replay_ = true;
     start_timer();
-    if (state_ != h323_call_state::null && !awaits_channel_)
+    if (state_ != h323_call_state::null && !channel_.is_awaited())
         replay();
 }
 
@@ -241,8 +136,13 @@ void h323_call::start_timer() {
         timer_.stop();
 }
 
+void h323_call::prolong_timer() {
+    if (timer_.running())
+        start_timer();
+}
+
 h323_call_state h323_call::defer(call_input& in, h323_call_state next) {
-    deferred_.push_back(std::move(in.e));
+    defer(std::move(in.e));
     return next;
 }
 
@@ -253,8 +153,51 @@ void h323_call::replay() {
         changed_in_replay_ = false;
         for (event& e : std::exchange(deferred_, {}))
             handle(std::move(e));
-    } while (changed_in_replay_ && !awaits_channel_);
+    } while (changed_in_replay_ && !channel_.is_awaited());
     replaying_ = false;
+}
+
+// ---- What all states have
+
+// For what a state has no answer to.
+h323_call_state h323_call::by_default(call_input& in) {
+    using enum q931_type;
+    if (in.is<sig_event_ll_disc>()) {
+        const h323_call_state next = fail(cause_channel_unavailable);
+        report_error(error_connection_failed, "Signaling TCP failed");
+        return next;
+    }
+    if (in.is(status_enquiry)) {
+        messages_.status(static_cast<uint8_t>(state_));
+        report_error(error_status_inquiry, "Status Inquiry");
+        return state_;
+    }
+    if (!in.message ||
+        in.is(release_complete, notify, q931_type::information, q931_type::status, escape))
+        return state_;
+
+    messages_.release_complete();
+    if (data_.release.cause.empty())
+        data_.release.cause = in.message->rel().cause;
+    const h323_call_state next = end_at_once();
+    if (state_ != h323_call_state::disconnect_request && state_ != h323_call_state::disengage &&
+        state_ != h323_call_state::release_wait)
+        report_error(error_unexpected_message,
+                     lib_string("Unexpected Message(%x), State=%u", in.message->type(), state_));
+    return next;
+}
+
+h323_call_state h323_call::fail(uint8_t cause) {
+    data_.set_cause(cause);
+    return end_at_once();
+}
+
+// Who takes a call that is still offered gets its release then.
+h323_call_state h323_call::end_at_once() {
+    channel_.close();
+    if (h323_call_user* user = holder_.user())
+        user->release(std::move(data_.release));
+    return h323_call_state::null;
 }
 
 } // namespace tarv_os

@@ -27,7 +27,7 @@ void h323_call_user::close() {
     remove();
     refuse_offers();
     if (h323_call* left = call_.take())
-        left->lose_user();
+        left->holder().lose_user();
 }
 
 void h323_call_user::describe(const void* object, packet& into) {
@@ -89,7 +89,7 @@ void h323_call_user::on_accept(sig_event_accept& e) {
         offered = offers_.front();
         offers_.pop_front();
     }
-    if ((offered && offered->offers().answer(*this, taker, e)) || !taker)
+    if ((offered && offered->holder().answer(*this, taker, e)) || !taker)
         return;
     taker->send_bound(sig_event_accept_complete{.cancelled = true});
     taker->release_without_call({});
@@ -99,7 +99,7 @@ void h323_call_user::on_accept(sig_event_accept& e) {
 
 void h323_call_user::take(h323_call& offered) {
     call_ = &offered;
-    offered.set_user(*this);
+    offered.holder().set_user(*this);
     signaling_.users().active().put_tail(*this);
     call_id = offered.data().call_id;
     conf_id = offered.data().conference_id;
@@ -110,7 +110,7 @@ void h323_call_user::place_call(event setup) {
     call_ = signaling_.calls().create_outgoing();
     if (!call_)
         return release_without_call(own_cause(cause_channel_unavailable));
-    call_->set_user(*this);
+    call_->holder().set_user(*this);
     call_->data().call_id = call_id;
     call_->data().conference_id = conf_id;
     held_release_.reset();
@@ -183,7 +183,7 @@ void h323_call_user::on_close(serial_event_close& e) {
     if (held_release_)
         send_bound(*std::exchange(held_release_, {}));
     else if (call_)
-        call_->lose_channel();
+        call_->channel().lose();
 }
 
 // ---- What the channel asks
@@ -204,11 +204,11 @@ h323_media_settings h323_call_user::media_settings() {
 }
 
 h323_peer_media* h323_call_user::peer_media() {
-    return call_ ? &call_->peer_media() : nullptr;
+    return call_ ? &call_->channel().peer_media() : nullptr;
 }
 
 socket_provider* h323_call_user::h245_sockets() {
-    return call_ ? call_->sockets() : nullptr;
+    return call_ ? call_->connection().sockets() : nullptr;
 }
 
 octets h323_call_user::shared_secret() {
@@ -216,7 +216,7 @@ octets h323_call_user::shared_secret() {
 }
 
 int h323_call_user::take_srtp_budget() {
-    return call_ ? call_->take_srtp_budget() : 0;
+    return call_ ? call_->channel().take_srtp_budget() : 0;
 }
 
 guid h323_call_user::conference_id() {
@@ -251,7 +251,7 @@ void h323_call_user::channel_initialized(bool failed) {
 
 void h323_call_user::mark_channel_initialized() {
     if (call_)
-        call_->await_channel();
+        call_->channel().await();
 }
 
 void h323_call_user::h245_ended() {

@@ -74,7 +74,7 @@ user_user& message_sender::add_element(draft& message, h225_body body) const {
 
 template <class Ask>
 void message_sender::add_media(draft& message, Ask ask_channel) {
-    h323_channel* channel = call_.channel();
+    h323_channel* channel = call_.channel().get();
     if (!channel || !call_.data().voice)
         return;
     h323_media_message& media = message.element->media;
@@ -106,7 +106,7 @@ void message_sender::add_release_element(draft& message) const {
 // The token's hash covers the whole message, so the element is encoded last.
 void message_sender::send(draft message) {
     const h235_credentials& credentials = call_.data().credentials;
-    if (!call_.connection()) {
+    if (!call_.connection().get()) {
         behind_ = {};
         return;
     }
@@ -121,9 +121,9 @@ void message_sender::send(draft message) {
 void message_sender::transmit(packet message) {
     if (asking_channel_)
         return behind_.add(std::move(message));
-    call_.connection()->send_tpkt(std::move(message));
+    call_.connection().get()->send_tpkt(std::move(message));
     for (packet& next : std::exchange(behind_, {}))
-        call_.connection()->send_tpkt(std::move(next));
+        call_.connection().get()->send_tpkt(std::move(next));
 }
 
 // ---- Placing a call
@@ -131,7 +131,7 @@ void message_sender::transmit(packet message) {
 void message_sender::fill_setup(user_user& element, const sig_event_setup& setup) const {
     const call_data& data = call_.data();
     const h323_settings& settings = call_.settings();
-    const h323_socket& connection = *call_.connection();
+    const h323_socket& connection = *call_.connection().get();
     element.conference_id = data.conference_id;
     element.source = {std::string(data.calling.digits()), data.calling_name, setup.src_url};
     element.destination = {std::string(data.called.digits()), data.called_name, setup.dst_url};

@@ -1,7 +1,9 @@
 #include "common/protocol/h323/provider/h323_calls.h"
 
 #include "common/os/debug.h"
-#include "common/protocol/h323/call/h323_call.h"
+#include "common/protocol/h323/call/h323_incoming_call.h"
+#include "common/protocol/h323/call/h323_outgoing_call.h"
+#include "common/protocol/h323/call/independent_transaction.h"
 #include "common/protocol/h323/provider/h323.h"
 #include "common/protocol/h323/provider/h323_signaling.h"
 
@@ -16,18 +18,29 @@ h323_call& h323_calls::add(std::unique_ptr<h323_call> call) {
     return calls_.put_tail(std::move(call));
 }
 
-h323_call* h323_calls::create_outgoing() {
+std::optional<q931_reference> h323_calls::free_reference() {
     if (outgoing_references_.size() == h323::max_call_reference)
-        return nullptr;
+        return {};
     uint16_t value = 0;
     do
         value = owner_.provider().next_call_reference();
     while (!outgoing_references_.insert(value).second);
-    return &add(std::make_unique<h323_call>(owner_, q931_reference{.value = value}));
+    return q931_reference{.value = value};
 }
 
-h323_call& h323_calls::create_without_reference() {
-    return add(std::make_unique<h323_call>(owner_, q931_dummy_reference));
+h323_call* h323_calls::create_outgoing() {
+    const auto reference = free_reference();
+    return reference ? &add(std::make_unique<h323_outgoing_call>(owner_, *reference)) : nullptr;
+}
+
+h323_call* h323_calls::create_status_enquiry() {
+    const auto reference = free_reference();
+    return reference ? &add(std::make_unique<independent_transaction>(owner_, *reference))
+                     : nullptr;
+}
+
+h323_call& h323_calls::create_facility() {
+    return add(std::make_unique<independent_transaction>(owner_, q931_dummy_reference));
 }
 
 void h323_calls::ended(h323_call& call) {
@@ -60,8 +73,9 @@ void h323_calls::receive(h323_socket& connection, const packet& octets) {
     using enum h323_socket::direction;
     h323_call* call = connection.find_call({from_called_side ? out : in, value});
     if (!call && !from_called_side) {
-        call = &add(std::make_unique<h323_call>(owner_, q931_reference{length, true, value}));
-        call->use_connection(connection);
+        call =
+            &add(std::make_unique<h323_incoming_call>(owner_, q931_reference{length, true, value}));
+        call->connection().use(connection);
     }
     if (call)
         call->handle(sig_event_receive{std::move(*message)});

@@ -11,6 +11,7 @@
 namespace tarv_os {
 
 class q931_message;
+struct q931_reference;
 
 // Owns each call until it has ended and nobody holds it any more.
 class h323_calls {
@@ -18,8 +19,9 @@ public:
     explicit h323_calls(h323_signaling& owner);
     ~h323_calls();
 
-    h323_call* create_outgoing();          // null when all reference values are in use
-    h323_call& create_without_reference(); // for a single FACILITY
+    h323_call* create_outgoing();       // null when all reference values are in use
+    h323_call* create_status_enquiry(); // the same
+    h323_call& create_facility();       // outside calls
     void receive(h323_socket& connection, const packet& octets);
 
     void ended(h323_call& call);
@@ -29,6 +31,7 @@ public:
     std::vector<serial_ptr<h323_call>> all() const;
 
 private:
+    std::optional<q931_reference> free_reference();
     h323_call& add(std::unique_ptr<h323_call> call);
     void receive_without_call(h323_socket& connection, const q931_message& facility);
 

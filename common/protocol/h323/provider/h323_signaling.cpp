@@ -106,11 +106,11 @@ void h323_signaling::on_vendor_data(ras_event_tarvelonics_data& e, serial*) {
 }
 
 void h323_signaling::on_facility(sig_event_facility& e, serial*) {
-    calls_.create_without_reference().handle(std::move(e));
+    calls_.create_facility().handle(std::move(e));
 }
 
 void h323_signaling::on_status_inquiry(sig_event_status_inq& e, serial*) {
-    if (h323_call* transaction = calls_.create_outgoing())
+    if (h323_call* transaction = calls_.create_status_enquiry())
         transaction->handle(e);
 }
 

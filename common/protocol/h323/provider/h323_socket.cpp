@@ -14,7 +14,7 @@ h323_socket::h323_socket(h323_signaling& owner, socket_provider& provider, direc
 
 h323_socket::~h323_socket() {
     for (h323_call* call : calls())
-        call->leave_connection();
+        call->connection().leave();
     if (connection_)
         owner_->send(provider_.get(), serial_event_close{.closing = connection_});
     owner_->provider().remove_connection(number_);
@@ -145,8 +145,10 @@ void h323_socket::on_ended(socket_event_shutdown&) {
     owner_->send(provider_.get(), serial_event_close{.closing = connection_.take()});
     const std::unique_ptr<h323_socket> self = owner_->connections().release(*this);
     owner_->connection_ended(*this);
-    for (h323_call* call : calls())
-        call->lose_connection();
+    for (h323_call* call : calls()) {
+        call->connection().leave();
+        call->handle(sig_event_ll_disc{});
+    }
 }
 
 } // namespace tarv_os

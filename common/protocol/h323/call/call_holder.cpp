@@ -1,5 +1,6 @@
-#include "common/protocol/h323/call/call_offers.h"
+#include "common/protocol/h323/call/call_holder.h"
 
+#include "common/os/debug.h"
 #include "common/protocol/h323/call/h323_call.h"
 #include "common/protocol/h323/call/h323_call_user.h"
 #include "common/protocol/h323/provider/h323_signaling.h"
@@ -7,17 +8,17 @@
 
 namespace tarv_os {
 
-void call_offers::offer(const sig_event_setup& setup) {
+void call_holder::offer(const sig_event_setup& setup) {
     h323_call_users& users = call_.signaling().users();
     for (h323_call_user& listener : users.listeners())
         offer_to(listener, setup);
-    if (are_open())
+    if (is_offered())
         return;
     offer_to(users.refuser(), setup);
     call_.send(users.refuser(), sig_event_accept{});
 }
 
-void call_offers::offer_to(h323_call_user& listener, sig_event_setup setup) {
+void call_holder::offer_to(h323_call_user& listener, sig_event_setup setup) {
     if (!listener.has_option(call_option::h245_tunneling) ||
         !listener.has_option(call_option::faststart)) {
         setup.media.faststart = {};
@@ -29,18 +30,18 @@ void call_offers::offer_to(h323_call_user& listener, sig_event_setup setup) {
     listener.add_offer(call_, std::move(setup));
 }
 
-bool call_offers::answer(const h323_call_user& listener, h323_call_user* taker,
+bool call_holder::answer(const h323_call_user& listener, h323_call_user* taker,
                          sig_event_accept& accept) {
     if (!std::erase(listeners_, &listener))
         return false;
     if (taker)
         hand_over(*taker);
-    else if (!are_open())
+    else if (!is_offered())
         refuse(accept);
     return true;
 }
 
-void call_offers::hand_over(h323_call_user& taker) {
+void call_holder::hand_over(h323_call_user& taker) {
     listeners_.clear();
     taker.take(call_);
     for (event& e : std::exchange(held_, {}))
@@ -51,7 +52,7 @@ void call_offers::hand_over(h323_call_user& taker) {
     taker.release(std::move(call_.data().release));
 }
 
-void call_offers::refuse(sig_event_accept& accept) {
+void call_holder::refuse(sig_event_accept& accept) {
     held_.clear();
     if (call_.has_ended())
         call_.delete_if_forsaken();
@@ -62,6 +63,35 @@ void call_offers::refuse(sig_event_accept& accept) {
         call_.handle(sig_event_rel{.cause = accept.cause,
                                    .user_user = std::move(accept.user_user),
                                    .facilities = std::move(accept.facilities)});
+}
+
+// ---- Its user
+
+h323_call_user* call_holder::user() const {
+    return user_;
+}
+
+bool call_holder::exists() const {
+    return user_ || is_offered();
+}
+
+void call_holder::set_user(h323_call_user& user) {
+    user_ = &user;
+}
+
+void call_holder::lose_user() {
+    user_ = nullptr;
+    call_.channel().lose();
+    call_.delete_if_forsaken();
+}
+
+void call_holder::deliver(event e) {
+    if (user_)
+        user_->send_bound(std::move(e));
+    else if (is_offered())
+        held_.push_back(std::move(e));
+    else
+        debug::printf("receive_event %x ignored", e.number());
 }
 
 } // namespace tarv_os

@@ -1,14 +1,12 @@
 // The end of a call. In order it goes: the media session, the DRQ, RELEASE COMPLETE, the DCF, and
 // then SIG_REL.
-#include "common/protocol/h323/call/h323_call.h"
-#include "common/protocol/h323/call/h323_call_user.h"
-#include "common/protocol/h323/channel/h323_channel.h"
+#include "common/protocol/h323/call/h323_basic_call.h"
 
 namespace tarv_os {
 
 // ---- By the peer
 
-h323_call::row h323_call::peer_clears(call_input& in) {
+h323_call::verdict h323_basic_call::peer_clears(call_input& in) {
     if (in.is(q931_type::release_complete) || in.is<sig_event_ll_disc>())
         return on_peer_release(in);
     if (!in.is(q931_type::disconnect))
@@ -17,89 +15,73 @@ h323_call::row h323_call::peer_clears(call_input& in) {
     return deliver(in.message->disc(), h323_call_state::disconnect_indication);
 }
 
-h323_call_state h323_call::on_peer_release(call_input& in) {
+h323_call_state h323_basic_call::on_peer_release(call_input& in) {
     store_release(in);
     return disengage();
 }
 
-void h323_call::store_release(call_input& in) {
+void h323_basic_call::store_release(call_input& in) {
     decode(in);
     if (in.message)
-        data_.release = in.message->rel();
+        data().release = in.message->rel();
 }
 
 // ---- By the call logic
 
 // Only a device of the own make knows DISCONNECT. To others tones are announced by PROGRESS.
-h323_call_state h323_call::disconnect(call_input& in) {
-    const bool is_active = state_ == h323_call_state::active;
-    if (data_.own_peer && (channel() || !is_active)) {
-        send_.disconnect(in.e);
+h323_call_state h323_basic_call::disconnect(call_input& in) {
+    const bool is_active = state() == h323_call_state::active;
+    if (data().own_peer && (channel().get() || !is_active)) {
+        messages().disconnect(in.e);
         return h323_call_state::disconnect_request;
     }
     if (!in.e.as<sig_event_disc>()->in_band_info || !(is_incoming() || is_active))
         return release(in);
-    send_.progress(in.e);
-    return state_;
+    messages().progress(in.e);
+    return state();
 }
 
 // The event comes again when it is time for its RELEASE COMPLETE.
-h323_call_state h323_call::release(call_input& in) {
+h323_call_state h323_basic_call::release(call_input& in) {
     defer(in);
     return end_media();
 }
 
 // ---- Steps
 
-h323_call_state h323_call::release_by_itself() {
-    deferred_.push_back(sig_event_rel{});
+h323_call_state h323_basic_call::release_by_itself() {
+    defer(sig_event_rel{});
     return end_media();
 }
 
-h323_call_state h323_call::end_media() {
-    if (channel())
-        channel()->h245_end_session();
-    else
-        send(*this, sig_event_end_session{});
+h323_call_state h323_basic_call::end_media() {
+    channel().end_session();
     return h323_call_state::release_wait;
 }
 
-h323_call_state h323_call::disengage() {
-    close_channel();
-    send_drq();
+h323_call_state h323_basic_call::disengage() {
+    channel().close();
+    admission().disengage();
     return h323_call_state::disengage;
-}
-
-h323_call_state h323_call::fail(uint8_t cause) {
-    data_.set_cause(cause);
-    return end_at_once();
-}
-
-// Who takes a call that is still offered gets its release then.
-h323_call_state h323_call::end_at_once() {
-    close_channel();
-    if (user_)
-        user_->release(std::move(data_.release));
-    return h323_call_state::null;
 }
 
 // ---- States
 
-h323_call::row h323_call::in_disconnect_request(call_input& in) {
+h323_call::verdict h323_basic_call::in_disconnect_request(call_input& in) {
     if (in.is(q931_type::disconnect)) {
         store_release(in);
         return end_media();
     }
     if (in.is<sig_event_disc>())
-        return state_;
+        return state();
     if (in.is<sig_event_timeout>())
         return release_by_itself();
-    return in.is(q931_type::call_proceeding) ? row() : in_disconnect_indication(in);
+    return in.is(q931_type::call_proceeding) ? verdict() : in_disconnect_indication(in);
 }
 
-h323_call::row h323_call::in_disconnect_indication(call_input& in) {
+h323_call::verdict h323_basic_call::in_disconnect_indication(call_input& in) {
     if (in.is(q931_type::disconnect, q931_type::call_proceeding))
-        return state_;
+        return state();
     if (in.is_release())
         return release(in);
     if (in.is(q931_type::user_information) || in.is<sig_event_user_info>())
@@ -107,28 +89,28 @@ h323_call::row h323_call::in_disconnect_indication(call_input& in) {
     return during_call(in);
 }
 
-h323_call::row h323_call::in_release_wait(call_input& in) {
+h323_call::verdict h323_basic_call::in_release_wait(call_input& in) {
     if (in.is_release())
         return defer(in);
     if (!in.is<sig_event_end_session, sig_event_timeout, sig_event_ll_disc>())
         return facilities(in);
-    send_drq();
+    admission().disengage();
     return h323_call_state::disengage;
 }
 
-h323_call::row h323_call::in_disengage(call_input& in) {
+h323_call::verdict h323_basic_call::in_disengage(call_input& in) {
     if (in.is<sig_event_timeout>())
-        return repeat_ras_request() ? state_ : end_at_once();
+        return repeat_request() ? state() : end_at_once();
     if (in.is<sig_event_dcf, sig_event_unreg>())
         return end_at_once();
     if (in.is_release()) {
-        close_channel();
-        send_.release_complete(in.e);
-        return state_;
+        channel().close();
+        messages().release_complete(in.e);
+        return state();
     }
     if (in.is<sig_event_ll_disc>() ||
         in.is(q931_type::call_proceeding, q931_type::alerting, q931_type::connect))
-        return state_;
+        return state();
     return {};
 }
 
