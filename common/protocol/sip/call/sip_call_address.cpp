@@ -16,7 +16,7 @@ namespace tarv_os {
 static sip_socket_addr address_facing_peer(const sip_call& call) {
     if (call.client() && !ip_addr_is_any(call.client()->local().addr))
         return call.client()->local();
-    return {call.sig_app.get_local_addr(), call.sig_app.get_local_port()};
+    return {call.sig_app.addresses.local(), call.sig_app.addresses.local_port()};
 }
 
 void sip_init_call_id(sip_call& call) {
@@ -73,7 +73,7 @@ static std::string own_party_at(const sip_call& call, const sip_call_party& part
 }
 
 static text registered_aor(const sip_signaling& sig_app) {
-    const sip_reg* reg = sig_app.current_reg();
+    const sip_reg* reg = sig_app.registrations.current();
     return reg ? reg->aor() : text();
 }
 
@@ -122,7 +122,8 @@ void sip_init_from(sip_call& call) {
 }
 
 void sip_init_contact(sip_call& call) {
-    text contact = call.route.kind() == sip_route_kind::registrar ? call.sig_app.local_uri() : "";
+    text contact =
+        call.route.kind() == sip_route_kind::registrar ? call.sig_app.addresses.contact() : "";
     if (contact.empty()) {
         const sip_socket_addr local = address_facing_peer(call);
         sip_address address = sip_address::from_number_and_host(
@@ -142,7 +143,8 @@ static text identity_domain(const sip_call& call) {
     case sip_route_kind::direct:
         return call.provider.settings.remote_domain_in_from ? call.client()->domain : text();
     case sip_route_kind::registrar:
-        return call.sig_app.current_reg() ? call.sig_app.current_reg()->domain() : text();
+        return call.sig_app.registrations.current() ? call.sig_app.registrations.current()->domain()
+                                                    : text();
     case sip_route_kind::none:
         break;
     }

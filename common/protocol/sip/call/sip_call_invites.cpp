@@ -190,7 +190,7 @@ void sip_call_invites::cancel(unsigned code) {
 
     sip_tac& cancel = call_.requests.add(
         sip_purpose::cancel, sip_tac::create(client, invite.cseq(), invite.destination()));
-    sip_reg* registration = call_.sig_app.current_reg();
+    sip_reg* registration = call_.sig_app.registrations.current();
     if (registration && call_.sig_app.config.voip_type != sip_voip_type::registrar)
         cancel.set_auth_data(registration->auth(), sip_method::cancel);
     cancel.xmit_cancel_request(call_.dialog, invite, request);

@@ -57,7 +57,8 @@ sip_client* sip_call_route::find_endpoint(context_t reference) {
         break;
     case sip_voip_type::reg_endpoint:
     case sip_voip_type::reg_gateway:
-        if (const sip_reg* reg = sig_app.current_reg(); reg && !ip_addr_is_any(reg->proxy().addr)) {
+        if (const sip_reg* reg = sig_app.registrations.current();
+            reg && !ip_addr_is_any(reg->proxy().addr)) {
             call_.note(
                 "sip_call::get_client(0x%X) Call to SIP server where we're registered at ...",
                 number);
@@ -150,7 +151,7 @@ sip_client& sip_call_route::make_direct_endpoint(const text& aor, sip_socket_add
     call_.note("sip_call::get_client(0x%X) Call to %s at %#a:%u ...", call_.call_number, aor,
                to.addr, to.port);
     kind_ = sip_route_kind::direct;
-    call_.sig_app.set_local_addr(call_.provider.get_local_addr(to.addr).addr);
+    call_.sig_app.addresses.use_local(call_.provider.get_local_addr(to.addr).addr);
     return make_endpoint(aor, to, host);
 }
 
@@ -286,13 +287,13 @@ void sip_call_route::turn_to(const sip_socket_addr& found, const text& host) {
 ip_addr sip_call_route::local_addr() {
     const sip_client* client = call_.client();
     const bool known = client && !ip_addr_is_any(client->local().addr);
-    return known ? client->local().addr : call_.sig_app.get_local_addr();
+    return known ? client->local().addr : call_.sig_app.addresses.local();
 }
 
 ip_addr sip_call_route::local_media_addr() {
     const sip_client* client = call_.client();
     const ip_addr& fixed = call_.provider.settings.fixed_media_addr;
-    const ip_addr& peer = client ? client->remote().addr : call_.sig_app.server().addr;
+    const ip_addr& peer = client ? client->remote().addr : call_.sig_app.addresses.server().addr;
     const ip_addr local = ip_addr_is_any(fixed) ? call_.provider.get_local_addr(peer).addr : fixed;
     call_.note("sip_call::get_local_media_addr() fixed_media_addr=%a local_media_addr=%a", fixed,
                local);

@@ -51,7 +51,8 @@ void sip_send_soft_key(sip_signaling& sig_app, const sip_call* call,
                        const fty_event_cisco_remotecc_request& key) {
     const bool joins = key.text1 == "Conference";
     const bool single = key.text1 == "RmLastConf" || key.text1 == "Park" || key.text1 == "HLog";
-    const sip_call* second = joins && sig_app.reg_up() ? other_call_of(sig_app, call) : nullptr;
+    const sip_call* second =
+        joins && sig_app.registrations.up() ? other_call_of(sig_app, call) : nullptr;
     if ((!single && !second) || !sig_app.port())
         return;
     sig_app.note("sip_signaling::cisco_remotecc_softkeyevent(%s.%u) %x and %x", sig_app.name(),
@@ -59,8 +60,8 @@ void sip_send_soft_key(sip_signaling& sig_app, const sip_call* call,
 
     // The NOTIFY with the result finds the call by this Call-ID.
     const text call_id = lib_string("%8.8x", call ? call->call_number : kernel::get_random());
-    const ip_addr local = sig_app.get_local_addr();
-    const sip_socket_addr& server = sig_app.server();
+    const ip_addr local = sig_app.addresses.local();
+    const sip_socket_addr& server = sig_app.addresses.server();
     sip_refer_request refer{.refer_to = lib_string("cid:1234567890@%a", local),
                             .content_id = lib_string("<1234567890@%a>", local),
                             .body = softkey_body(key, call, second)};
@@ -69,21 +70,21 @@ void sip_send_soft_key(sip_signaling& sig_app, const sip_call* call,
     const sip_dialog dialog{.request_uri = lib_string("sip:%#a", server.addr),
                             .from = lib_string("<sip:%#a>;tag=12345", local),
                             .to = lib_string("<sip:%#a>", server.addr),
-                            .contact = sig_app.local_uri(),
+                            .contact = sig_app.addresses.contact(),
                             .call_id = call_id};
-    sip_tac::create(sig_app, sig_app.next_cseq(), {.addr = server.addr, .port = server.port})
+    sig_app.requests.create({.addr = server.addr, .port = server.port})
         .xmit_refer_request(dialog, refer);
 }
 
 // The Call-ID of a remote control is the number of the call that it is about.
-void sip_signaling::on_refer_response(sip_tac& refer, const SIPMessage& response) {
-    const sip_call* about = provider.find_call(str::to_unsigned(refer.call_id(), 16));
-    const bool known =
-        about && !about->is_control() && about->client() && &about->client()->port() == port();
+void sip_interface_requests::on_refer_response(sip_tac& refer, const SIPMessage& response) {
+    const sip_call* about = sig_app_.provider.find_call(str::to_unsigned(refer.call_id(), 16));
+    const bool known = about && !about->is_control() && about->client() &&
+                       &about->client()->port() == sig_app_.port();
     const bool hopeless =
-        refer.is_signed() || config.account.password.empty(); // is reported in any case
+        refer.is_signed() || sig_app_.config.account.password.empty(); // is reported in any case
     if (known || hopeless)
-        answer_challenge(refer, response, lib_string("sip:%a", server_.addr));
+        answer_challenge(refer, response, lib_string("sip:%a", sig_app_.addresses.server().addr));
 }
 
 } // namespace tarv_os

@@ -38,7 +38,7 @@ bool sip_admission::find_interface(const sip_server_transaction& tas, const SIPM
     sip_signaling* const found = client_.port().find_sig_app({tas.source_addr(), tas.source_port()},
                                                              request.request_uri(), tas.method());
     client_.serve_at(found);
-    if (found && found->registers() && tas.method() == sip_method::subscribe)
+    if (found && found->config.registers() && tas.method() == sip_method::subscribe)
         watcher_ = tas.source_addr();
     return found;
 }

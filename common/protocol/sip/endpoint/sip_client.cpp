@@ -124,7 +124,8 @@ void sip_client::set_addr_port(const sip_socket_addr& to, const text& host) {
          host);
     remote_ = {to.addr, to.port ? to.port : provider.default_port()};
     host_name_ = host;
-    const sip_reg* reg = sig_app && sig_app->registers() ? sig_app->current_reg() : nullptr;
+    const sip_reg* reg =
+        sig_app && sig_app->config.registers() ? sig_app->registrations.current() : nullptr;
     if (reg && !ip_addr_is_any(reg->local().addr))
         local_ = reg->local();
     else
@@ -150,7 +151,7 @@ sip_tac& sip_client::new_request() {
 }
 
 std::string sip_client::get_user_agent() {
-    return sig_app ? sig_app->get_user_agent() : std::string();
+    return sig_app ? std::string(sig_app->config.user_agent.view()) : std::string();
 }
 
 std::string sip_client::get_local_addr_text() {

@@ -55,7 +55,7 @@ bool sip_failover::at_same_make() const {
 // ---- Where they register
 
 void sip_failover::start() {
-    if (sig_app_.registers() && !primary_) {
+    if (sig_app_.config.registers() && !primary_) {
         primary_ = std::make_unique<sip_reg>(sig_app_, "SIP_REG_1");
         secondary_ = std::make_unique<sip_reg>(sig_app_, "SIP_REG_2");
     }
@@ -183,14 +183,14 @@ void sip_failover::activate(sip_reg& reg) {
 }
 
 void sip_failover::take_addresses(const sip_reg& reg) {
-    sig_app_.use_server(reg.proxy());
-    sig_app_.set_local_addr(reg.local().addr);
+    sig_app_.addresses.use_server(reg.proxy());
+    sig_app_.addresses.use_local(reg.local().addr);
     parts_.nat_keepalive.enable(reg.nat_detected());
 }
 
 void sip_failover::report_again() {
     if (up_)
-        sig_app_.send_bound(ras_event_registration_up{.addr = sig_app_.server().addr,
+        sig_app_.send_bound(ras_event_registration_up{.addr = sig_app_.addresses.server().addr,
                                                       .alias = sig_app_.config.aliases,
                                                       .own_peer = active_->same_make(),
                                                       .v6 = active_->same_make()});
@@ -228,7 +228,8 @@ void sip_failover::fail_over(const sip_reg& failed) {
 }
 
 void sip_failover::fail_start(const char* reason, const char* details) {
-    log("REGISTRATION-DN", {sig_app_.known_local_addr(), sig_app_.get_local_port()}, reason);
+    log("REGISTRATION-DN", {sig_app_.addresses.known_local(), sig_app_.addresses.local_port()},
+        reason);
     sig_app_.send(sig_app_, ras_event_registration_down{.info = alarm_xml(details)});
 }
 

@@ -1,5 +1,6 @@
 #include "common/protocol/sip/interface/sip_interface_config.h"
 
+#include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
@@ -40,6 +41,34 @@ void sip_interface_config::find_names(const sip_settings& settings) {
         endpoint_id = lib_string("%.*H", 6, byte_view(kernel::get_mac()));
     if (account.user.empty())
         account.user = str::copy(user, longest_authorization_name);
+}
+
+bool sip_interface_fits(const sip_signaling& existing, const signaling_config& wanted) {
+    const sip_interface_config& config = existing.config;
+    existing.note("sip_signaling::compare_config(%s.%u) ...", existing.name(), existing.level());
+    existing.note("sip_signaling::compare_config(%s.%u) Checking addr=%a mask=%a addr2=%a ...",
+                  existing.name(), existing.level(), wanted.addr, wanted.mask, wanted.alt_gk);
+    if (wanted.addr != config.addr || wanted.mask != config.mask ||
+        wanted.alt_gk != config.alt_addr)
+        return false;
+
+    existing.note("sip_signaling::compare_config(%s.%u) Checking domain=%s config.domain=%s...",
+                  existing.name(), existing.level(), wanted.gk_id, config.domain);
+    if (wanted.gk_id != config.domain ||
+        sip_asks_for_federation(existing.provider, wanted) != config.federation)
+        return false;
+
+    existing.note("sip_signaling::compare_config(%s.%u) Checking alias list 0x%X and 0x%X ...",
+                  existing.name(), existing.level(), wanted.alias.length(),
+                  config.aliases.length());
+    if (wanted.alias.empty() ? !config.aliases.empty()
+                             : !sip_alias_list_covers(wanted.alias, config.aliases))
+        return false;
+
+    existing.note("sip_signaling::compare_config(%s.%u) Checking auth key ...", existing.name(),
+                  existing.level());
+    return wanted.authorization_name.view() == config.authorization_name.view() &&
+           sip_password::from_protected(wanted.key) == config.account.password;
 }
 
 } // namespace tarv_os

@@ -40,4 +40,7 @@ struct sip_interface_config {
     ip_addr alt_addr;   // where calls go that the first address doesn't answer
 };
 
+// Whether an interface that exists is what the call layer wants, all but its options.
+bool sip_interface_fits(const sip_signaling& existing, const signaling_config& wanted);
+
 } // namespace tarv_os

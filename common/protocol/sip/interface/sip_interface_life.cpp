@@ -45,7 +45,7 @@ void sip_interface_life::get_transport() {
                                          .protocol = provider_.protocol(),
                                          .mutual_tls = config.federation,
                                          .tls_name = config.local_domain});
-    sig_app_.transport = &port;
+    sig_app_.requests.transport = &port;
     port.interfaces.put_tail(sig_app_);
 }
 
@@ -72,7 +72,7 @@ bool sip_interface_life::await_addresses() {
     if (parts_.hosts.looking_up())
         return false;
     const auto& proxies = parts_.hosts.proxies();
-    return !sig_app_.registers() || proxies[0].addr_count() || proxies[1].addr_count();
+    return !sig_app_.config.registers() || proxies[0].addr_count() || proxies[1].addr_count();
 }
 
 void sip_interface_life::ask_stun_server() {
@@ -92,7 +92,7 @@ bool sip_interface_life::await_mapping() {
         ask_stun_server();
     }
     const sip_port& port = *sig_app_.port();
-    if (!sig_app_.registers() || port.reliable() || port.mapped().port)
+    if (!sig_app_.config.registers() || port.reliable() || port.mapped().port)
         return true;
 
     if (mapping_polls_ < patience && (++mapping_polls_ == patience || port.stun_failed())) {
@@ -134,7 +134,7 @@ void sip_interface_life::stun_server_found() {
 }
 
 void sip_interface_life::lookup_failed() {
-    if (sig_app_.registers() && !parts_.failover.up())
+    if (sig_app_.config.registers() && !parts_.failover.up())
         parts_.failover.fail_start("DNS lookup failed", "DNS lookup failed");
 }
 
@@ -149,8 +149,8 @@ void sip_interface_life::use_addresses() {
 // One that registers learns it from its registrations.
 void sip_interface_life::take_proxy_address() {
     const sip_host& proxy = parts_.hosts.proxies()[0];
-    if (!sig_app_.registers() && proxy.addr_count())
-        sig_app_.use_server(proxy.get_addr());
+    if (!sig_app_.config.registers() && proxy.addr_count())
+        sig_app_.addresses.use_server(proxy.get_addr());
 }
 
 // ---- Stopping

@@ -28,9 +28,9 @@ void sip_proxy_check::stop() {
 void sip_proxy_check::run() {
     for (const sip_host& proxy : hosts_.proxies()) {
         for (const sip_socket_addr& to : proxy.addrs()) {
-            sig_app_.find_local_addr(to.addr);
-            unanswered_.push_back(
-                &sig_app_.send_options({.addr = to.addr, .port = to.port, .name = proxy.name}, {}));
+            sig_app_.addresses.find_local(to.addr);
+            unanswered_.push_back(&sig_app_.requests.send_options(
+                {.addr = to.addr, .port = to.port, .name = proxy.name}, {}));
         }
     }
     if (unanswered_.empty())
@@ -61,7 +61,7 @@ void sip_nat_keepalive::enable(bool needed) {
 }
 
 void sip_nat_keepalive::send() {
-    const sip_socket_addr& server = sig_app_.server();
+    const sip_socket_addr& server = sig_app_.addresses.server();
     sig_app_.port()->send_keepalive(server.addr, server.port);
     start_timer();
 }

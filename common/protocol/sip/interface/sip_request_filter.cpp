@@ -23,14 +23,14 @@ bool sip_accepts_sender(const sip_signaling& sig_app, const ip_addr& sender) {
     };
     switch (sig_app.config.voip_type) {
     case sip_voip_type::gateway:
-        return sig_app.config.federation || is_near_sender(sig_app.server().addr) ||
+        return sig_app.config.federation || is_near_sender(sig_app.addresses.server().addr) ||
                any_proxy_address(sig_app, is_near_sender);
     case sip_voip_type::reg_endpoint:
     case sip_voip_type::reg_gateway:
-        return sig_app.has(sip_option::direct_sig) || is_sender(sig_app.server().addr) ||
+        return sig_app.has(sip_option::direct_sig) || is_sender(sig_app.addresses.server().addr) ||
                any_proxy_address(sig_app, is_sender) ||
                (sig_app.provider.is_local_addr(sender) &&
-                sig_app.provider.is_local_addr(sig_app.server().addr));
+                sig_app.provider.is_local_addr(sig_app.addresses.server().addr));
     case sip_voip_type::enum_gateway:
         return true;
     case sip_voip_type::registrar:
@@ -51,7 +51,7 @@ static bool gateway_takes(const sip_signaling& gateway, const ip_addr& sender,
                           std::string_view request_uri) {
     gateway.provider.note("find_sig_app [%s.%u] federation=%u remote_filter:%a/%a sender=%a",
                           gateway.name(), gateway.level(), gateway.config.federation,
-                          gateway.server().addr, gateway.config.mask, sender);
+                          gateway.addresses.server().addr, gateway.config.mask, sender);
     if (gateway.calls.listeners().empty())
         return false;
     if (!gateway.config.federation && gateway.has(sip_option::local_domain_as_filter) &&
@@ -66,7 +66,7 @@ static bool is_own_uri(const sip_signaling& sig_app, std::string_view uri) {
     const auto occurs = [&](std::string_view own) {
         return !own.empty() && str::contains(uri, own.substr(0, own.find(';')));
     };
-    const sip_reg* reg = sig_app.current_reg();
+    const sip_reg* reg = sig_app.registrations.current();
     return reg && (occurs(reg->contact()) || occurs(reg->gruu()));
 }
 
@@ -75,10 +75,10 @@ static bool registration_takes(sip_signaling& sig_app, const ip_addr& sender,
     using enum sip_reg::state_id;
     const sip_reg* primary = sig_app.registrations.primary();
     const sip_reg::state_id state = primary ? primary->state() : idle;
-    if (!sig_app.reg_up() && state != registering && state != registered)
+    if (!sig_app.registrations.up() && state != registering && state != registered)
         return false;
     sig_app.provider.note("find_sig_app [%s.%u] request_uri=%s contact_uri=%s", sig_app.name(),
-                          sig_app.level(), request_uri, sig_app.local_uri());
+                          sig_app.level(), request_uri, sig_app.addresses.contact());
     // The sender comes first: its test may ask the IP stack, and scripts expect that question.
     if (sip_accepts_sender(sig_app, sender) &&
         (sig_app.config.voip_type == sip_voip_type::reg_gateway ||

@@ -78,8 +78,8 @@ void sip_server_subscriptions::recv_response(sip_tac& subscribe, SIPMessage& res
     sip_outbound_subscription* const subscription = find_sender(response);
     if (!subscription || !subscription->awaits(subscribe))
         return;
-    if (sig_app_.answer_challenge(subscribe, response,
-                                  lib_string("sip:%s", sig_app_.registrations.domain().c_str())))
+    if (sig_app_.requests.answer_challenge(
+            subscribe, response, lib_string("sip:%s", sig_app_.registrations.domain().c_str())))
         return;
     if (!subscription->recv_response(subscribe, response))
         remove(*subscription);
@@ -98,7 +98,7 @@ bool sip_server_subscriptions::on_timer(context_t timer) {
     sip_outbound_subscription* const subscription = found->second;
     if (subscription->ending())
         remove(*subscription);
-    else if (sig_app_.registers() && !sig_app_.reg_up())
+    else if (sig_app_.config.registers() && !sig_app_.registrations.up())
         subscription->start_timer(resubscribe_ticks);
     else
         subscription->subscribe();

@@ -3,10 +3,8 @@
 
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
-#include "common/protocol/sip/provider/sip_aliases.h"
+#include "common/protocol/sip/provider/sip_options_answer.h"
 #include "common/protocol/sip/provider/sip_provider.h"
-
-#include <cstdlib>
 
 namespace tarv_os {
 
@@ -17,8 +15,7 @@ std::string sip_own_from(str::view aor, str::view endpoint_id) {
 
 sip_signaling::sip_signaling(sip_provider& provider, const signaling_config& given)
     : signaling(given.name, provider.level(), given.trace, &provider),
-      sip_debug(provider.debug_trace), provider(provider),
-      cseq_(static_cast<uint16_t>(std::rand())), config_(provider, given) {
+      sip_debug(provider.debug_trace), provider(provider), config_(provider, given) {
     if (trace)
         debug::printf("SIP-Signaling(%s.%u) ...", name(), level());
     note("sip_signaling::sip_signaling(%s.%u) voip_type=%u listen_port=%u domain=%s addr=%a/%a "
@@ -28,8 +25,8 @@ sip_signaling::sip_signaling(sip_provider& provider, const signaling_config& giv
 
     hosts.set_default_proxy();
     config_.find_names(provider.settings);
-    if (!registers())
-        server_ = {config.addr, provider.default_port()};
+    if (!config.registers())
+        addresses.use_server({config.addr, provider.default_port()});
     calls.begin();
 
     // The call layer goes on to set proxy, STUN server and domain, and sends no RAS_START.
@@ -49,7 +46,7 @@ sip_signaling::~sip_signaling() {
 
     if (sip_port* used = port()) {
         used->interfaces.remove(*this);
-        used->forget_user(*this);
+        used->forget_user(requests);
         used->try_delete();
     }
 }
@@ -58,7 +55,7 @@ sip_signaling::~sip_signaling() {
 
 void sip_signaling::serial_event(serial* sender, event& e) {
     note("sip_signaling::serial_event(%s) reg_up=%u ras_stop_pending=%u ...", e.type()->name,
-         reg_up(), life.stop_postponed());
+         registrations.up(), life.stop_postponed());
     dispatch<&sip_signaling::on_close, &sip_signaling::on_start, &sip_signaling::on_stop,
              &sip_signaling::on_unregister, &sip_signaling::on_registration_up,
              &sip_signaling::on_registration_down, &sip_signaling::on_update_key,
@@ -80,6 +77,11 @@ void sip_signaling::serial_timeout(context_t timer) {
         note("sip_signaling::serial_timeout() Unknown subscription 0x%X", timer);
 }
 
+void sip_signaling::on_own_data(ras_event_tarvelonics_data& e, serial*) {
+    if (const sip_reg* active = registrations.active())
+        requests.send_options(active->destination(), sip_own_data_body(e));
+}
+
 void sip_signaling::on_registration_up(ras_event_registration_up& up, serial* sender) {
     registrations.on_up(up, sender);
 }
@@ -91,7 +93,7 @@ void sip_signaling::on_registration_down(ras_event_registration_down& down, seri
 
 void sip_signaling::on_update_key(ras_event_update_key& e, serial*) {
     config_.account.password = sip_password::from_protected(e.key.view());
-    auth_ = {};
+    requests.forget_credentials();
     for (sip_reg* reg : registrations.all())
         reg->set_password(config.account.password);
 }
@@ -117,36 +119,11 @@ sip_signaling::create_facility_entity(serial& user, context_t context, uint16_t 
                                              trace || traced);
 }
 
-sip_call* sip_signaling::find_call_by_call_id(const sip_dialog_key& dialog) const {
+sip_call* sip_signaling::find_call(const sip_dialog_key& dialog) const {
     return port() ? port()->find_call(dialog) : nullptr;
 }
 
 // ---- Configuration
-
-bool sip_signaling::compare_config(const signaling_config& wanted) const {
-    note("sip_signaling::compare_config(%s.%u) ...", name(), level());
-    note("sip_signaling::compare_config(%s.%u) Checking addr=%a mask=%a addr2=%a ...", name(),
-         level(), wanted.addr, wanted.mask, wanted.alt_gk);
-    if (wanted.addr != config.addr || wanted.mask != config.mask ||
-        wanted.alt_gk != config.alt_addr)
-        return false;
-
-    note("sip_signaling::compare_config(%s.%u) Checking domain=%s config.domain=%s...", name(),
-         level(), wanted.gk_id, config.domain);
-    if (wanted.gk_id != config.domain ||
-        sip_asks_for_federation(provider, wanted) != config.federation)
-        return false;
-
-    note("sip_signaling::compare_config(%s.%u) Checking alias list 0x%X and 0x%X ...", name(),
-         level(), wanted.alias.length(), config.aliases.length());
-    if (wanted.alias.empty() ? !config.aliases.empty()
-                             : !sip_alias_list_covers(wanted.alias, config.aliases))
-        return false;
-
-    note("sip_signaling::compare_config(%s.%u) Checking auth key ...", name(), level());
-    return wanted.authorization_name.view() == config.authorization_name.view() &&
-           sip_password::from_protected(wanted.key) == config.account.password;
-}
 
 void sip_signaling::reuse(const signaling_config& wanted) {
     hosts.set_stun_server({});
@@ -160,7 +137,7 @@ void sip_signaling::reuse(const signaling_config& wanted) {
 void sip_signaling::set_proxy(const std::array<str::view, 4>& names) {
     note("sip_signaling::set_proxy(%s.%u) proxy='%s' alt1='%s' alt2='%s' alt3='%s' mask=%a ...",
          name(), level(), names[0], names[1], names[2], names[3],
-         registers() ? ip_addr() : config.mask);
+         config.registers() ? ip_addr() : config.mask);
     hosts.set_proxies(names);
     life.proxies_configured();
 }
@@ -195,35 +172,6 @@ void sip_signaling::update() {
         reg->trace = trace;
         reg->debug_trace = debug_trace;
     }
-}
-
-// ---- Addresses
-
-const ip_addr& sip_signaling::find_local_addr(const ip_addr& towards) {
-    if (ip_addr_is_any(local_addr_))
-        local_addr_ = provider.get_local_addr(towards).addr;
-    return local_addr_;
-}
-
-std::string sip_signaling::get_local_addr_text() {
-    return lib_string("%#a", get_local_addr());
-}
-
-uint16_t sip_signaling::get_local_port() {
-    if (const sip_reg* active = registrations.active(); active && active->local().port)
-        return active->local().port;
-    return config.listen_port || !port() ? config.listen_port : port()->local_port();
-}
-
-std::string sip_signaling::local_uri() {
-    if (!registers())
-        return lib_string("sip:%#a:%u;transport=%s", get_local_addr(), config.listen_port,
-                          provider.transport_name());
-    const sip_reg* active = registrations.active();
-    if (!active)
-        return {};
-    const bool by_gruu = provider.settings.microsoft_stuff && !active->gruu().empty();
-    return (by_gruu ? active->gruu() : active->contact()).c_str();
 }
 
 } // namespace tarv_os

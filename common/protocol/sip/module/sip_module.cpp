@@ -177,7 +177,7 @@ sip_signaling* sip::reusable_signaling(const signaling_config& config) const {
          config.port);
     if (config.port && config.port != old->config.listen_port)
         return nullptr;
-    return old->compare_config(config) ? old : nullptr;
+    return sip_interface_fits(*old, config) ? old : nullptr;
 }
 
 signaling* sip::create_voip_signaling(const signaling_config& wanted) {

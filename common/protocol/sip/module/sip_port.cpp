@@ -89,7 +89,9 @@ sip_transaction_user* sip_port::find_owner(const sip_new_request& request) {
     if (!owner)
         owner = find_client_by_address(request);
     if (!owner && request.method == sip_method::options)
-        owner = find_sig_app(request.source, message.request_uri(), request.method);
+        if (sip_signaling* asked =
+                find_sig_app(request.source, message.request_uri(), request.method))
+            owner = &asked->requests;
     if (!owner && request.method == sip_method::invite)
         owner = find_client_by_alias(request);
     if (owner || !makes_endpoint(request))
@@ -125,7 +127,7 @@ sip_transaction_user* sip_port::find_notify_target(const SIPMessage& notify) con
     const std::string_view tag = sip_get_tag(notify.header(sip_header::to));
     for (sip_signaling& sig_app : interfaces) {
         if (sig_app.subscriptions.find(call_id, tag))
-            return &sig_app;
+            return &sig_app.requests;
         const std::array registrations{sig_app.registrations.primary(),
                                        sig_app.registrations.secondary()};
         for (sip_reg* reg : registrations)
@@ -133,7 +135,7 @@ sip_transaction_user* sip_port::find_notify_target(const SIPMessage& notify) con
                 return reg;
         for (const sip_reg* reg : registrations)
             if (reg && registration_has_uri(*reg, sip_get_uri(notify.request_uri())))
-                return &sig_app;
+                return &sig_app.requests;
     }
     return nullptr;
 }

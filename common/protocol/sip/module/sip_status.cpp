@@ -112,7 +112,7 @@ void status_report::gateway(sip_signaling& sig_app) {
     address("STUN", sig_app.hosts.stun_server().get_addr());
     port_addresses(*sig_app.port());
     proxies(sig_app);
-    line("\t\t Filter: %a/%a", sig_app.server().addr, sig_app.config.mask);
+    line("\t\t Filter: %a/%a", sig_app.addresses.server().addr, sig_app.config.mask);
     stun_and_subscriptions(sig_app);
 }
 
@@ -125,7 +125,7 @@ void status_report::registrar_side(sip_signaling& sig_app) {
 
 void status_report::registration(sip_signaling& sig_app) {
     line("\t\t init_state: %u(%u)", sig_app.life.state(), sig_app.life.seconds_to_next_try());
-    const sip_reg* reg = sig_app.current_reg();
+    const sip_reg* reg = sig_app.registrations.current();
     if (!reg)
         return line("\t\t State: Disabled");
 

@@ -107,7 +107,7 @@ std::optional<sdp_intake::result> sdp_intake::look_at_answer() {
     if (record_.coders.empty() || entry_has_address(record_.coders.front())) {
         if (carrier_ == carrier::provisional && session_->audio_direction() == direction::inactive)
             return result::no_change;
-    } else if (carrier_ == carrier::ack && call_.sig_app.registers()) {
+    } else if (carrier_ == carrier::ack && call_.sig_app.config.registers()) {
         direction_ = direction::sendonly;
     } else if (call_.provider.settings.take_zero_addr_for_hold) {
         direction_ = direction::inactive;

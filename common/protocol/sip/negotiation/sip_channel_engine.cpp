@@ -32,7 +32,8 @@ static bool uses_mapped_addr(const sip_call& call) {
     const size_t servers = call.sig_app.hosts.stun_server().addr_count();
     bool mapped = servers && provider.nat().type() >= stun_nat_type::full_cone_nat;
     if (mapped) {
-        ip_addr peer = call.client() ? call.client()->remote().addr : call.sig_app.server().addr;
+        ip_addr peer =
+            call.client() ? call.client()->remote().addr : call.sig_app.addresses.server().addr;
         if (call.client() && ip_addr_is_any(peer))
             peer = sdp::first_addr(call.media.net().record);
         mapped = provider.is_outside_local_net(peer);

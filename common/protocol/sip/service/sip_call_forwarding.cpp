@@ -33,21 +33,21 @@ void sip_publish_forwarding(sip_call& control_call, const sig_party* target) {
 
     const sip_reg* registration = sig_app.registrations.active();
     const text server_name = registration ? registration->proxy_name() : text();
-    const sip_socket_addr& server = sig_app.server();
+    const sip_socket_addr& server = sig_app.addresses.server();
     sip_tac& service =
-        sip_tac::create(sig_app, next_service_cseq(),
+        sip_tac::create(sig_app.requests, next_service_cseq(),
                         {.addr = server.addr, .port = server.port, .name = server_name});
     control_call.requests.add(sip_purpose::forwarding, service);
     service.xmit_service_request({.request_uri = aor,
                                   .from = "<" + aor + ">;tag=00000001",
                                   .to = "<" + aor + ">",
-                                  .contact = sig_app.local_uri(),
+                                  .contact = sig_app.addresses.contact(),
                                   .call_id = control_call.dialog.call_id()},
                                  body);
 }
 
-void sip_signaling::on_forwarding_result(const sip_transaction& service, bool accepted) {
-    sip_call* asker = find_call_by_call_id({.call_id = service.call_id()});
+void sip_interface_requests::on_forwarding_result(const sip_transaction& service, bool accepted) {
+    sip_call* asker = sig_app_.find_call({.call_id = service.call_id()});
     if (!asker || !asker->requests.take(sip_purpose::forwarding, service))
         return;
 

@@ -58,7 +58,7 @@ private:
         return true;
     }
     bool on(const fty_event_mwi_interrogate& request) {
-        return sig_app_.reg_up() && sip_subscribe_for_messages(call_, request);
+        return sig_app_.registrations.up() && sip_subscribe_for_messages(call_, request);
     }
 
     bool on(const fty_event_presence_publish& state) {
@@ -115,7 +115,7 @@ private:
     // Only servers that take routing rules can be told where calls are to go.
     template <class Result>
     bool divert(uint16_t procedure, const sig_party* target) {
-        if (client_.provider.settings.microsoft_stuff && sig_app_.reg_up())
+        if (client_.provider.settings.microsoft_stuff && sig_app_.registrations.up())
             sip_publish_forwarding(call_, target);
         else
             connect(Result{.procedure = procedure, .error = 1});
@@ -125,7 +125,7 @@ private:
     void connect(event result) { connect_control_call(call_, std::move(result)); }
 
     text presentity() const {
-        if (sig_app_.registers())
+        if (sig_app_.config.registers())
             return client_.aor;
         const sip_call_party& called = call_.parties.called();
         if (sip_is_sip_uri(called.id))

@@ -125,8 +125,8 @@ private:
 
     void offer_as_call() {
         sip_signaling& sig_app = *client_.sig_app;
-        const SIP_URI called(sig_app.reg_up() ? SIP_To(request_).address
-                                              : std::string(request_.request_uri()));
+        const SIP_URI called(sig_app.registrations.up() ? SIP_To(request_).address
+                                                        : std::string(request_.request_uri()));
         sip_control_offer offer{
             .calling = identity_.party(),
             .called = called.get_number(),

@@ -75,7 +75,7 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
     note_function("recv_notify");
     if (admission.require_interface(tas, request, "recv_notify")) {
         const std::string_view event_text = request.header(sip_header::event);
-        if (str::after_prefix(event_text, "server-mode-") && sig_app->reg_up()) {
+        if (str::after_prefix(event_text, "server-mode-") && sig_app->registrations.up()) {
             sig_app->send_bound(ras_event_registration_update{.info = event_text});
             tas.xmit_response(200);
             return linger();
@@ -102,7 +102,7 @@ static void offer_publication(sip_client& client, const SIPMessage& publish) {
     };
     sip_control_offer offer{
         .calling = party_in(sip_header::from),
-        .called = party_in(sig_app.reg_up() ? sip_header::to : sip_header::request_uri)};
+        .called = party_in(sig_app.registrations.up() ? sip_header::to : sip_header::request_uri)};
     offer.facilities.emplace_back(
         fty_event_presence_publish{.status = document.first_tuple().status,
                                    .activity = document.first_person().activity,

@@ -54,9 +54,9 @@ static event facility_of(const cisco_remotecc_request& request, const sip_call* 
 static sip_call* call_named_by(const sip_signaling& sig_app, const remotecc_dialog& dialog) {
     const sip_dialog_key given{dialog.call_id, dialog.remote_tag, dialog.local_tag};
     for (const sip_dialog_key& key : {given, given.swapped()}) {
-        if (sip_call* call = sig_app.find_call_by_call_id(key))
+        if (sip_call* call = sig_app.find_call(key))
             return call;
-        if (sip_call* call = sig_app.find_call_by_call_id({key.call_id, key.remote_tag}))
+        if (sip_call* call = sig_app.find_call({key.call_id, key.remote_tag}))
             return call;
     }
     return nullptr;
@@ -75,7 +75,8 @@ static void take_remote_control(sip_client& client, const SIPMessage& refer) {
         return call->give_facility(std::move(facility));
 
     sip_control_offer offer{
-        .route = sig_app.reg_up() ? sip_route_kind::registrar : sip_route_kind::registered_client,
+        .route = sig_app.registrations.up() ? sip_route_kind::registrar
+                                            : sip_route_kind::registered_client,
         .called = SIP_URI(refer.request_uri()).get_number({.name_limit = name_limit})};
     offer.facilities.push_back(std::move(facility));
     offer_control_call(client, sig_app, std::move(offer));

@@ -180,23 +180,23 @@ static void follow_subscription_state(sip_signaling& sig_app,
     }
 }
 
-void sip_signaling::recv_notify(sip_tas& tas, SIPMessage& notify) {
-    note("sip_signaling::recv_notify() ...");
+void sip_interface_requests::recv_notify(sip_tas& tas, SIPMessage& notify) {
+    sig_app_.note("sip_signaling::recv_notify() ...");
     sip_outbound_subscription* const subscription =
-        subscriptions.find(notify.call_id(), sip_get_tag(notify.header(sip_header::to)));
+        sig_app_.subscriptions.find(notify.call_id(), sip_get_tag(notify.header(sip_header::to)));
 
     unsigned code = 200;
     if (!subscription) {
-        note("sip_signaling::recv_notify() No subscription found.");
-        const bool from_server = sip_accepts_sender(*this, tas.source_addr());
-        code = from_server ? deliver_notification(*this, nullptr, notify).value_or(200) : 481;
+        sig_app_.note("sip_signaling::recv_notify() No subscription found.");
+        const bool from_server = sip_accepts_sender(sig_app_, tas.source_addr());
+        code = from_server ? deliver_notification(sig_app_, nullptr, notify).value_or(200) : 481;
     } else if (SIP_Event(notify).package != subscription->package) {
         code = 400;
     } else if (!subscription->ending()) {
-        if (const auto answer = deliver_notification(*this, subscription, notify))
+        if (const auto answer = deliver_notification(sig_app_, subscription, notify))
             code = *answer;
         else
-            follow_subscription_state(*this, *subscription, notify);
+            follow_subscription_state(sig_app_, *subscription, notify);
     }
 
     if (code == 200)

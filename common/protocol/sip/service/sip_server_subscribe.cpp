@@ -42,7 +42,7 @@ bool sip_subscribe_at_server(sip_call& control_call, sip_event_package package, 
 
     sip_outbound_subscription& made = sig_app.subscriptions.add(config);
     made.link(control_call);
-    made.subscribe(sig_app, notifier);
+    made.subscribe(sig_app.requests, notifier);
     return true;
 }
 
@@ -62,7 +62,7 @@ bool sip_subscribe_for_messages(sip_call& control_call, const fty_event_mwi_inte
     if (!can_subscribe(sig_app))
         return false;
     const std::string resource = mailbox_uri(request, control_call, sig_app.registrations.domain());
-    const std::string contact = sig_app.local_uri();
+    const std::string contact = sig_app.addresses.contact();
 
     for (sip_outbound_subscription& known : sig_app.subscriptions.all()) {
         const bool same_parties = known.message_centre == request.message_centre &&
@@ -88,7 +88,7 @@ bool sip_subscribe_for_messages(sip_call& control_call, const fty_event_mwi_inte
          .served_user = request.served_user,
          .message_centre = request.message_centre});
     made.link(control_call);
-    made.subscribe(sig_app, control_call.client()->destination());
+    made.subscribe(sig_app.requests, control_call.client()->destination());
     return true;
 }
 

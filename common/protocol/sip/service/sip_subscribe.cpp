@@ -122,7 +122,7 @@ private:
 
     sip_call* find_dialling_call() const {
         for (const std::string_view id : {request_.call_id(), std::string_view(event_.call_id)})
-            if (sip_call* const call = sig_app_.find_call_by_call_id({.call_id = id}))
+            if (sip_call* const call = sig_app_.find_call({.call_id = id}))
                 return call;
         return client_.calls.incoming().first();
     }
@@ -149,10 +149,10 @@ private:
             return lib_string("%s:%u;maddr=%a;transport=%s", sip_get_uri(uri),
                               sig_app_.config.listen_port ? sig_app_.config.listen_port
                                                           : client_.port().local_port(),
-                              sig_app_.get_local_addr(), transport);
+                              sig_app_.addresses.local(), transport);
         std::string contact(uri);
         if (target_.maddr.empty())
-            contact += lib_string(";maddr=%a", sig_app_.get_local_addr());
+            contact += lib_string(";maddr=%a", sig_app_.addresses.local());
         if (target_.transport.empty())
             contact += lib_string(";transport=%s", transport);
         return contact;
@@ -201,9 +201,9 @@ private:
 
     // The resource lies in another domain than its subscriber.
     bool is_federated() const {
-        return !target_.user.empty() && !target_.host.empty() && !sig_app_.registers() &&
+        return !target_.user.empty() && !target_.host.empty() && !sig_app_.config.registers() &&
                !client_.domain.empty() && !str::equal_nocase(target_.host, client_.domain) &&
-               target_.get_host_addr() != sig_app_.get_local_addr();
+               target_.get_host_addr() != sig_app_.addresses.local();
     }
 
     static sig_party party_of(const SIP_URI& uri, bool with_domain) {

@@ -55,7 +55,7 @@ void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMes
 
     // The new call is likely to leave by SIP again, and must then say what the REFER said.
     const sip_signaling& sig_app = call.sig_app;
-    if (sig_app.reg_up() || sig_app.config.voip_type == sip_voip_type::gateway ||
+    if (sig_app.registrations.up() || sig_app.config.voip_type == sip_voip_type::gateway ||
         sig_app.config.voip_type == sip_voip_type::enum_gateway) {
         const bool named = refer.has_header(sip_header::referred_by);
         initiate.id = call.transfer.keep(

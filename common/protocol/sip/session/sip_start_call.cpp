@@ -41,7 +41,7 @@ unsigned admit_call(const SIPMessage& invite, int mips) {
 // ---- Its dialog and media
 
 sip_route_kind route_of_caller(const sip_signaling& sig_app) {
-    if (sig_app.registers())
+    if (sig_app.config.registers())
         return sip_route_kind::registrar;
     return sig_app.config.voip_type == sip_voip_type::registrar ? sip_route_kind::registered_client
                                                                 : sip_route_kind::direct;

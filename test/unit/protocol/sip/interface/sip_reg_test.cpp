@@ -99,7 +99,7 @@ TEST(sip_reg, tells_what_the_server_says_of_it_once) {
     EXPECT_EQ(byte_view(up.data).characters(), "one");
     EXPECT_EQ(up.diversion, "absence-reason=lunch");
     EXPECT_TRUE(up.own_peer && up.v6 && up.hot_desk);
-    EXPECT_EQ(rig.line->local_uri(), "sip:g@example.com;gr=1");
+    EXPECT_EQ(rig.line->addresses.contact(), "sip:g@example.com;gr=1");
     EXPECT_EQ(rig.user.heard(), "RAS_REGISTRATION_UP");
 
     EXPECT_EQ(rig.seconds_of_silence(), 18u);

@@ -117,7 +117,7 @@ TEST(sip_signaling, only_a_start_ends_a_stop) {
     sip_registrant rig;
     rig.start_registered();
     rig.user.tell(ras_event_start{});
-    EXPECT_TRUE(rig.line->reg_up());
+    EXPECT_TRUE(rig.line->registrations.up());
     rig.dial();
     rig.answer(180, "", primary, "INVITE");
     rig.user.tell(ras_event_stop{});
@@ -251,10 +251,10 @@ TEST(sip_signaling, a_gateway_takes_the_address_of_its_newest_proxy) {
     EXPECT_EQ(rig.dns.asked(), "A old, A new");
     rig.dns.answer("old", {dns_a{ip_addr::v4(10, 0, 0, 7)}});
     rig.dns.answer("new", {dns_a{secondary}});
-    EXPECT_EQ(gateway.server(), (sip_socket_addr{secondary, 5064}));
+    EXPECT_EQ(gateway.addresses.server(), (sip_socket_addr{secondary, 5064}));
 
     rig.provider().set_proxy(gateway, "", "", "", "");
-    EXPECT_EQ(gateway.server(), rig.peer.addr);
+    EXPECT_EQ(gateway.addresses.server(), rig.peer.addr);
 }
 
 // ---- NAT and keep-alives

@@ -65,8 +65,9 @@ protected:
                                                          .source = sent.from,
                                                          .reply = sent.from,
                                                          .multicast = sent.multicast});
-        if (auto* sig_app = dynamic_cast<sip_signaling*>(owner))
-            return sig_app->config.domain.c_str();
+        for (const sip_signaling& sig_app : port().interfaces)
+            if (owner == &sig_app.requests)
+                return sig_app.config.domain.c_str();
         auto* client = dynamic_cast<sip_client*>(owner);
         if (!client || port().endpoints.all().count() == known)
             return client ? client->aor.c_str() : "nobody";
