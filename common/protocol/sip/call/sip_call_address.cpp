@@ -74,7 +74,7 @@ static std::string own_party_at(const sip_call& call, const sip_call_party& part
 
 static text registered_aor(const sip_signaling& sig_app) {
     const sip_reg* reg = sig_app.registrations.current();
-    return reg ? reg->aor() : text();
+    return reg ? reg->identity.aor : text();
 }
 
 text sip_own_domain(const sip_signaling& sig_app) {
@@ -143,8 +143,9 @@ static text identity_domain(const sip_call& call) {
     case sip_route_kind::direct:
         return call.provider.settings.remote_domain_in_from ? call.client()->domain : text();
     case sip_route_kind::registrar:
-        return call.sig_app.registrations.current() ? call.sig_app.registrations.current()->domain()
-                                                    : text();
+        return call.sig_app.registrations.current()
+                   ? call.sig_app.registrations.current()->identity.domain
+                   : text();
     case sip_route_kind::none:
         break;
     }

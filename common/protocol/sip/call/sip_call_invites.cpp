@@ -192,7 +192,7 @@ void sip_call_invites::cancel(unsigned code) {
         sip_purpose::cancel, sip_tac::create(client, invite.cseq(), invite.destination()));
     sip_reg* registration = call_.sig_app.registrations.current();
     if (registration && call_.sig_app.config.voip_type != sip_voip_type::registrar)
-        cancel.set_auth_data(registration->auth(), sip_method::cancel);
+        cancel.set_auth_data(registration->login.answer(), sip_method::cancel);
     cancel.xmit_cancel_request(call_.dialog, invite, request);
 
     if (invite.reason == sip_reinvite_reason::call_setup)

@@ -58,14 +58,16 @@ sip_client* sip_call_route::find_endpoint(context_t reference) {
     case sip_voip_type::reg_endpoint:
     case sip_voip_type::reg_gateway:
         if (const sip_reg* reg = sig_app.registrations.current();
-            reg && !ip_addr_is_any(reg->proxy().addr)) {
+            reg && !ip_addr_is_any(reg->server.addr().addr)) {
             call_.note(
                 "sip_call::get_client(0x%X) Call to SIP server where we're registered at ...",
                 number);
             kind_ = sip_route_kind::registrar;
-            const std::string domain = reg->domain().empty() ? lib_string("%#a", reg->proxy().addr)
-                                                             : reg->domain().c_str();
-            return &make_endpoint(called_party_at(call_, domain), reg->proxy(), reg->proxy_name());
+            const std::string domain = reg->identity.domain.empty()
+                                           ? lib_string("%#a", reg->server.addr().addr)
+                                           : reg->identity.domain.c_str();
+            return &make_endpoint(called_party_at(call_, domain), reg->server.addr(),
+                                  reg->server.name());
         }
         break;
     }

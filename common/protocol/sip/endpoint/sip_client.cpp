@@ -126,8 +126,8 @@ void sip_client::set_addr_port(const sip_socket_addr& to, const text& host) {
     host_name_ = host;
     const sip_reg* reg =
         sig_app && sig_app->config.registers() ? sig_app->registrations.current() : nullptr;
-    if (reg && !ip_addr_is_any(reg->local().addr))
-        local_ = reg->local();
+    if (reg && !ip_addr_is_any(reg->identity.local.addr))
+        local_ = reg->identity.local;
     else
         local_ = {provider.get_local_addr(to.addr).addr, port().local_port()};
     port().endpoints.refile(*this);

@@ -40,16 +40,16 @@ bool sip_failover::idle() const {
 }
 
 std::string sip_failover::aor() const {
-    return active_ ? active_->aor().c_str() : "";
+    return active_ ? active_->identity.aor.c_str() : "";
 }
 
 const text& sip_failover::domain() const {
-    return active_ ? active_->domain() : sig_app_.config.domain;
+    return active_ ? active_->identity.domain : sig_app_.config.domain;
 }
 
 bool sip_failover::at_same_make() const {
     const sip_reg* reg = current();
-    return reg && reg->registered() && reg->same_make();
+    return reg && reg->registered() && reg->last_up().own_peer;
 }
 
 // ---- Where they register
@@ -97,7 +97,7 @@ bool sip_failover::must_move(const sip_reg& reg) const {
     if (primary ? calls_hold_secondary() : parts_.hosts.looking_up_registrars())
         return false;
     const sip_socket_addr addr = server_for(reg).second;
-    return !ip_addr_is_any(addr.addr) && addr != reg.configured_server() && !provider_.stopped();
+    return !ip_addr_is_any(addr.addr) && addr != reg.server.configured() && !provider_.stopped();
 }
 
 bool sip_failover::servers_have_moved() const {
@@ -177,14 +177,14 @@ void sip_failover::activate(sip_reg& reg) {
     active_ = &reg;
     up_ = true;
     diversion_ = reg.last_up().diversion;
-    log("REGISTRATION-UP", reg.local());
+    log("REGISTRATION-UP", reg.identity.local);
     sig_app_.send_bound(reg.last_up());
     take_addresses(reg);
 }
 
 void sip_failover::take_addresses(const sip_reg& reg) {
-    sig_app_.addresses.use_server(reg.proxy());
-    sig_app_.addresses.use_local(reg.local().addr);
+    sig_app_.addresses.use_server(reg.server.addr());
+    sig_app_.addresses.use_local(reg.identity.local.addr);
     parts_.nat_keepalive.enable(reg.nat_detected());
 }
 
@@ -192,13 +192,13 @@ void sip_failover::report_again() {
     if (up_)
         sig_app_.send_bound(ras_event_registration_up{.addr = sig_app_.addresses.server().addr,
                                                       .alias = sig_app_.config.aliases,
-                                                      .own_peer = active_->same_make(),
-                                                      .v6 = active_->same_make()});
+                                                      .own_peer = active_->last_up().own_peer,
+                                                      .v6 = active_->last_up().own_peer});
 }
 
 void sip_failover::on_down(ras_event_registration_down& down, const serial* sender) {
     if (const sip_reg* reg = own_reg(sender)) {
-        log("REGISTRATION-DN", reg->local(),
+        log("REGISTRATION-DN", reg->identity.local,
             reg == primary_.get() ? "Primary registration failed"
                                   : "Secondary registration failed");
         if (reg == current())
@@ -244,7 +244,7 @@ void sip_failover::log(const char* what, const sip_socket_addr& local, str::view
 
 packet sip_failover::alarm_xml(str::view message) const {
     if (active_)
-        return sip_alarm_xml(active_->aor(), message);
+        return sip_alarm_xml(active_->identity.aor, message);
     const sip_interface_config& config = sig_app_.config;
     return sip_alarm_xml(config.domain.empty() ? lib_string("<%s@%a>", config.user, config.addr)
                                                : lib_string("<%s@%s>", config.user, config.domain),

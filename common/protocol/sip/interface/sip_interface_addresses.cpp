@@ -14,8 +14,8 @@ const ip_addr& sip_interface_addresses::find_local(const ip_addr& towards) {
 
 uint16_t sip_interface_addresses::local_port() const {
     const sip_reg* active = sig_app_.registrations.active();
-    if (active && active->local().port)
-        return active->local().port;
+    if (active && active->identity.local.port)
+        return active->identity.local.port;
     const uint16_t configured = sig_app_.config.listen_port;
     return configured || !sig_app_.port() ? configured : sig_app_.port()->local_port();
 }
@@ -28,8 +28,8 @@ std::string sip_interface_addresses::contact() {
     const sip_reg* active = sig_app_.registrations.active();
     if (!active)
         return {};
-    const bool by_gruu = provider.settings.microsoft_stuff && !active->gruu().empty();
-    return (by_gruu ? active->gruu() : active->contact()).c_str();
+    const bool by_gruu = provider.settings.microsoft_stuff && !active->identity.gruu.empty();
+    return (by_gruu ? active->identity.gruu : active->identity.contact).c_str();
 }
 
 } // namespace tarv_os

@@ -38,8 +38,9 @@ sip_reg::~sip_reg() {
 void sip_reg::describe(const void* object, packet& into) {
     // Asking a timer whether it runs changes nothing.
     sip_reg& reg = *const_cast<sip_reg*>(static_cast<const sip_reg*>(object));
-    into.put_tail(lib_string("state=%i aor=%s time=%i/%i last_reason=%u", reg.state_, reg.aor_,
-                             reg.timer_.remaining(), reg.timer_.interval(), reg.last_failure_));
+    into.put_tail(lib_string("state=%i aor=%s time=%i/%i last_reason=%u", reg.state_,
+                             reg.identity_.aor, reg.timer_.remaining(), reg.timer_.interval(),
+                             reg.last_failure_));
 }
 
 // ---- States
@@ -63,7 +64,7 @@ void sip_reg::change_state(state_id next) {
 void sip_reg::report_down(sip_down_reason reason, str::view message, unsigned code) {
     send_bound(ras_event_registration_down{
         .reason = static_cast<uint16_t>(reason),
-        .info = message.empty() ? packet() : sip_alarm_xml(aor_, message, code)});
+        .info = message.empty() ? packet() : sip_alarm_xml(identity_.aor, message, code)});
 }
 
 void sip_reg::initialize(sip_transport& on, sip_reg_config config) {
@@ -83,20 +84,21 @@ void sip_reg::initialize(sip_transport& on, sip_reg_config config) {
     if (config_.account.user.empty())
         config_.account.user = config_.user;
 
-    domain_ = config_.domain;
-    aor_ = sip_address(domain_, config_.user).to_short_uri();
-    redirections_.clear();
-    use_next_server();
+    login.set_account(std::move(config_.account));
+    identity_.domain = config_.domain;
+    identity_.aor = sip_address(identity_.domain, config_.user).to_short_uri();
+    server_.configure(config_.server, config_.server_name);
+    turn_to_next_server();
     begin();
 }
 
 void sip_reg::begin() {
     note("sip_reg::initialize(%s.%u) proxy=%#a:%u(%s) domain=%s key_len=%u reg_ttl_req=%u "
          "delay=%usec ...",
-         name(), level(), proxy_.addr, proxy_.port, proxy_name_, domain_,
-         config_.account.password.protected_bytes().size(), config_.ttl, 0);
+         name(), level(), server_.addr().addr, server_.addr().port, server_.name(),
+         identity_.domain, login.account().password.protected_bytes().size(), config_.ttl, 0);
     change_state(state_id::initializing);
-    local_ = {};
+    identity_.local = {};
     probing_ = false;
     timeouts_ = tries_without_address_ = 0;
     timer_.start(1);
@@ -110,7 +112,7 @@ void sip_reg::cancel() {
     timer_.stop();
     if (sip_tac* pending = pending_.take())
         pending->cancel();
-    redirections_.clear();
+    server_.forget_redirections();
     if (idle())
         return;
 
@@ -132,13 +134,8 @@ void sip_reg::probe_first() {
 void sip_reg::fail(state_id next) {
     change_state(next);
     close_connection();
-    if (redirected_ || !redirections_.empty())
-        use_next_server();
-}
-
-void sip_reg::set_password(const sip_password& password) {
-    config_.account.password = password;
-    auth_ = {};
+    if (server_.is_redirected())
+        turn_to_next_server();
 }
 
 void sip_reg::serial_event(serial*, event& e) {
@@ -148,27 +145,19 @@ void sip_reg::serial_event(serial*, event& e) {
 // ---- The way to the server
 
 sip_destination sip_reg::destination() const {
-    return {
-        .connection = connection_, .addr = proxy_.addr, .port = proxy_.port, .name = proxy_name_};
+    return {.connection = connection_,
+            .addr = server_.addr().addr,
+            .port = server_.addr().port,
+            .name = server_.name()};
 }
 
-void sip_reg::use_server(const sip_socket_addr& addr, const text& host_name) {
-    proxy_name_ = host_name;
-    if (std::exchange(proxy_, addr) == addr)
+void sip_reg::turn_to_next_server() {
+    if (!server_.use_next(provider.default_port()))
         return;
     close_connection();
     connection_ = {};
-    auth_ = {};
+    login.forget();
     watch_.forget();
-}
-
-void sip_reg::use_next_server() {
-    redirected_ = !redirections_.empty();
-    if (!redirected_)
-        return use_server(config_.server, config_.server_name);
-    const sip_target_uri next = std::move(redirections_.front());
-    redirections_.pop_front();
-    use_server({next.addr, next.port ? next.port : provider.default_port()}, next.host);
 }
 
 // The server can't open another one to this side, or only at a high price.
@@ -200,8 +189,9 @@ void sip_reg::serial_timeout(context_t timer) {
 sip_socket_addr sip_reg::find_local_address() {
     if (config_.behind_nat && transport->mapped().port)
         return transport->mapped();
-    const uint16_t ip6_port = ip_addr_is_v4_mapped(proxy_.addr) ? 0 : transport->local_ip6().port;
-    return {provider.get_local_addr(proxy_.addr).addr,
+    const uint16_t ip6_port =
+        ip_addr_is_v4_mapped(server_.addr().addr) ? 0 : transport->local_ip6().port;
+    return {provider.get_local_addr(server_.addr().addr).addr,
             ip6_port ? ip6_port : transport->local_port()};
 }
 
@@ -209,7 +199,7 @@ void sip_reg::on_no_local_address() {
     constexpr unsigned most_tries = 11;
     constexpr uint32_t retry_seconds = 2;
     debug::printf("sip_reg::send_register(%s.%u) No local address for registration of %s", name(),
-                  level(), aor_);
+                  level(), identity_.aor);
     const bool gives_up = ++tries_without_address_ == most_tries;
     if (gives_up && state_ == state_id::unregistering) {
         change_state(state_id::idle);
@@ -226,38 +216,37 @@ void sip_reg::on_no_local_address() {
 }
 
 std::string sip_reg::new_from() const {
-    return sip_own_from(aor_, config_.endpoint_id);
+    return sip_own_from(identity_.aor, config_.endpoint_id);
 }
 
 void sip_reg::send_register(uint32_t expires) {
     constexpr unsigned most_live_registers = 50; // thousands of interfaces start at the same time
     constexpr uint32_t shortest_wait = 2, longest_wait = 10, probe_seconds = 2;
     note("sip_reg::send_register(%s.%u) Send REGISTER to %#a:%u(%s) ...", name(), level(),
-         proxy_.addr, proxy_.port, proxy_name_);
+         server_.addr().addr, server_.addr().port, server_.name());
     if (sip_tac::live_registers() >= most_live_registers && !registered())
         return start_timer(shortest_wait +
                            static_cast<uint32_t>(std::rand()) % (longest_wait - shortest_wait + 1));
 
-    local_ = find_local_address();
-    if (ip_addr_is_any(local_.addr))
+    identity_.local = find_local_address();
+    if (ip_addr_is_any(identity_.local.addr))
         return on_no_local_address();
     tries_without_address_ = 0;
-    note("sip_reg::send_register(%s.%u) Local addr/port is %#a:%u", name(), level(), local_.addr,
-         local_.port);
+    note("sip_reg::send_register(%s.%u) Local addr/port is %#a:%u", name(), level(),
+         identity_.local.addr, identity_.local.port);
 
     probing_ = state_ == state_id::timeout;
-    ntlm_under_way_ = false;
     change_state(expires ? state_id::registering : state_id::unregistering);
-    if (contact_.empty() || (expires && !provider.settings.fixed_contact_addr))
-        contact_ = lib_string("sip:%s%s%#a:%u;transport=%s", sip_escape_user(config_.user),
-                              config_.user.empty() ? "" : "@", local_.addr, local_.port,
-                              provider.transport_name());
+    if (identity_.contact.empty() || (expires && !provider.settings.fixed_contact_addr))
+        identity_.contact = lib_string("sip:%s%s%#a:%u;transport=%s", sip_escape_user(config_.user),
+                                       config_.user.empty() ? "" : "@", identity_.local.addr,
+                                       identity_.local.port, provider.transport_name());
     if (!call_id_)
-        call_id_ = sip_make_call_id(local_.addr);
+        call_id_ = sip_make_call_id(identity_.local.addr);
     const sip_dialog dialog{.request_uri = server_uri(),
                             .from = new_from(),
-                            .to = lib_string("<%s>", aor_),
-                            .contact = contact_,
+                            .to = lib_string("<%s>", identity_.aor),
+                            .contact = identity_.contact,
                             .call_id = call_id_};
 
     if (pending_)
@@ -265,8 +254,8 @@ void sip_reg::send_register(uint32_t expires) {
     pending_ = &sip_tac::create(*this, sip_next_sequence(), destination());
     if (probing_)
         pending_->set_timeout(probe_seconds);
-    if (auth_ && auth_.scheme == sip_auth_scheme::digest)
-        pending_->set_auth_data(auth_, sip_method::register_);
+    if (sip_auth_data& known = login.answer(); known && known.scheme == sip_auth_scheme::digest)
+        pending_->set_auth_data(known, sip_method::register_);
     pending_->xmit_register_request(dialog, {.expires = expires});
 }
 

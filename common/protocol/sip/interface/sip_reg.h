@@ -1,7 +1,8 @@
 // The registration of an interface at a server.
 #pragma once
 
-#include "common/protocol/sip/interface/sip_auth.h"
+#include "common/protocol/sip/interface/sip_reg_login.h"
+#include "common/protocol/sip/interface/sip_reg_server.h"
 #include "common/protocol/sip/interface/sip_reg_watch.h"
 #include "common/protocol/sip/provider/sip_host.h"
 #include "common/protocol/sip/provider/sip_settings.h"
@@ -37,6 +38,13 @@ struct sip_reg_config {
     bool behind_nat = false; // it shows the address that STUN has found
 };
 
+// Who it is at its server.
+struct sip_reg_identity {
+    text domain, aor;
+    text contact, gruu; // without angle brackets; the server gives the second
+    sip_socket_addr local;
+};
+
 // Registers one address of record and keeps it registered. Its interface owns it, and hears
 // RAS_REGISTRATION_UP and RAS_REGISTRATION_DOWN from it.
 class sip_reg final : public serial, public sip_transaction_user, public sip_debug {
@@ -61,7 +69,6 @@ public:
     void cancel();
     void probe_first(); // it registers only once its server has answered a probe
     void connection_lost(tsip_conn_ref lost);
-    void set_password(const sip_password& password);
     void set_ttl(uint32_t seconds) { config_.ttl = seconds; }
     void set_user_agent(const text& product) { config_.user_agent = product; }
 
@@ -69,7 +76,6 @@ public:
     const char* state_name() const;
     bool idle() const { return state_ == state_id::idle; }
     bool registered() const { return state_ == state_id::registered; }
-    const sip_socket_addr& configured_server() const { return config_.server; }
     sip_destination destination() const;
     const ras_event_registration_up& last_up() const { return last_up_; }
     bool nat_detected() const { return nat_detected_; }
@@ -82,29 +88,20 @@ public:
     void recv_notify(sip_tas& tas, SIPMessage& notify) override;
 
     std::string get_user_agent() override { return config_.user_agent.c_str(); }
-    ip_addr get_local_addr() override { return local_.addr; }
-    std::string get_local_addr_text() override { return lib_string("%#a", local_.addr); }
-    uint16_t get_local_port() override { return local_.port; }
-
-    // The server: as configured, or where that has sent it.
-    const sip_socket_addr& proxy() const { return proxy_; }
-    const text& proxy_name() const { return proxy_name_; }
-    bool same_make() const { return same_make_; } // as this device
-    const text& domain() const { return domain_; }
-    const text& aor() const { return aor_; }
-    const text& contact() const { return contact_; } // without angle brackets
-    const text& gruu() const { return gruu_; }
-    const sip_socket_addr& local() const { return local_; }
-    sip_auth_data& auth() { return auth_; } // for further requests to it, which count its uses
+    ip_addr get_local_addr() override { return identity_.local.addr; }
+    std::string get_local_addr_text() override { return lib_string("%#a", identity_.local.addr); }
+    uint16_t get_local_port() override { return identity_.local.port; }
 
     // ---- For its watch
 
     std::string new_from() const; // with a fresh tag
-    // Sends a challenged request again, once. False: the challenge is its final response.
-    bool repeat_with_credentials(sip_tac& request, const SIPMessage& challenge);
+    std::string server_uri() const { return lib_string("sip:%s", identity_.domain); }
     void ended_by_server();
 
     sip_provider& provider;
+    const sip_reg_identity& identity = identity_;
+    const sip_reg_server& server = server_;
+    sip_reg_login login{provider};
 
 private:
     static constexpr context_t timer_id = ~context_t{0}; // apart from the numbers of subscriptions
@@ -116,8 +113,7 @@ private:
     void start_timer(uint32_t seconds) { timer_.start(seconds * ticks_per_second); }
     void report_down(sip_down_reason reason, str::view message = {}, unsigned code = 0);
     void fail(state_id next);
-    void use_server(const sip_socket_addr& addr, const text& host_name);
-    void use_next_server();
+    void turn_to_next_server();
     bool keeps_connection() const;
     void close_connection();
 
@@ -125,10 +121,7 @@ private:
     void send_register(uint32_t expires);
     sip_socket_addr find_local_address();
     void on_no_local_address();
-    std::string server_uri() const { return lib_string("sip:%s", domain_); }
     void recv_register_response(sip_tac& tac, SIPMessage& response);
-    bool answer_challenge(sip_tac& tac, const SIPMessage& response);
-    bool answer_ntlm(const SIPMessage& response);
     void on_accepted(const sip_tac& tac, const SIPMessage& ok);
     uint32_t read_contacts(const SIPMessage& ok, const sip_socket_addr& seen_as);
     void on_refused(const SIPMessage& response);
@@ -138,24 +131,17 @@ private:
 
     state_id state_ = state_id::idle;
     sip_reg_config config_;
-    sip_socket_addr proxy_;
-    text proxy_name_;
-    bool same_make_ = false;
-    text domain_, aor_, contact_, gruu_;
-    sip_socket_addr local_;
-    sip_auth_data auth_;
+    sip_reg_server server_;
+    sip_reg_identity identity_;
     sys_timer timer_{*this, timer_id}; // for the next REGISTER
 
     text call_id_;
     serial_ptr<sip_tac> pending_;
     bool probing_ = false; // it is Unregistering only to hear whether the server is back
-    bool ntlm_under_way_ = false;
     tsip_conn_ref connection_;
     bool nat_detected_ = false;
     ras_event_registration_up last_up_;
 
-    bool redirected_ = false;
-    std::deque<sip_target_uri> redirections_; // not yet tried, the best first
     unsigned failures_ = 0, timeouts_ = 0, tries_without_address_ = 0; // each in a row
     unsigned last_failure_ = 0;                                        // a response code
 

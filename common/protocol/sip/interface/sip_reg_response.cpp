@@ -24,7 +24,7 @@ void sip_reg::recv_response(sip_tac& tac, SIPMessage& response) {
 void sip_reg::recv_register_response(sip_tac& tac, SIPMessage& response) {
     const unsigned code = response.response_code();
     note("sip_reg::recv_register_response(%s.%u) result=%u ...", name(), level(), code);
-    if (sip_is_challenge(code) && answer_challenge(tac, response))
+    if (sip_is_challenge(code) && login.repeat_register(tac, response, server_uri()))
         return;
     pending_ = {};
 
@@ -40,43 +40,6 @@ void sip_reg::recv_register_response(sip_tac& tac, SIPMessage& response) {
     } else {
         on_refused(response);
     }
-}
-
-// ---- Challenges
-
-bool sip_reg::answer_challenge(sip_tac& tac, const SIPMessage& response) {
-    // Many servers meet a wrong password with a new nonce, every time.
-    constexpr unsigned most_challenges = 5;
-    if (tac.restart_count() >= most_challenges)
-        return false;
-
-    const SIP_Digest_Authenticate digest(response);
-    if (digest.nonce.empty())
-        return answer_ntlm(response) && tac.restart(auth_, sip_next_sequence());
-    const bool repeated = digest.nonce == auth_.nonce && !digest.stale;
-    calc_auth_data(provider, response.response_code(), "REGISTER", server_uri(), digest,
-                   config_.account, auth_);
-    return !repeated && tac.restart(auth_, sip_next_sequence());
-}
-
-bool sip_reg::answer_ntlm(const SIPMessage& response) {
-    const SIP_NTLM_Authenticate ntlm(response);
-    if (!ntlm.present)
-        return false;
-    const bool has_data = !ntlm.gssapi_data.empty();
-    if (std::exchange(ntlm_under_way_, has_data) && !has_data) {
-        debug::print("DEBUG NTLM authentication failed");
-        return false;
-    }
-    return calc_auth_data(provider, response.response_code(), ntlm, config_.account, auth_);
-}
-
-bool sip_reg::repeat_with_credentials(sip_tac& request, const SIPMessage& challenge) {
-    if (!sip_is_challenge(challenge.response_code()) ||
-        !sip_can_authorize(request, config_.account, aor_))
-        return false;
-    calc_auth_data(provider, challenge, server_uri(), config_.account, auth_);
-    return request.restart(auth_, sip_next_sequence());
 }
 
 // ---- Success
@@ -101,10 +64,10 @@ static uint32_t refresh_interval_for(uint32_t granted, uint32_t expires_header) 
 // The seconds granted to the own Contact; 0 when it isn't there or doesn't tell.
 uint32_t sip_reg::read_contacts(const SIPMessage& ok, const sip_socket_addr& seen_as) {
     constexpr size_t longest_uri = 255, longest_vendor_data = 128;
-    const std::string own = str::to_lower(str::copy(contact_, longest_uri));
+    const std::string own = str::to_lower(str::copy(identity_.contact, longest_uri));
     for (const SIP_Contact& binding : SIP_Contact::all(ok)) {
         if (binding.has_param("pub-gruu") || binding.has_param("gruu"))
-            gruu_ = binding.get_param(binding.has_param("pub-gruu") ? "pub-gruu" : "gruu");
+            identity_.gruu = binding.get_param(binding.has_param("pub-gruu") ? "pub-gruu" : "gruu");
         if (binding.has_param("tarv-param"))
             last_up_.data =
                 octets(base64_decode(binding.get_param("tarv-param"), longest_vendor_data));
@@ -119,19 +82,19 @@ uint32_t sip_reg::read_contacts(const SIPMessage& ok, const sip_socket_addr& see
 
 void sip_reg::on_accepted(const sip_tac& tac, const SIPMessage& ok) {
     constexpr uint32_t shortest_interval = 10;
-    if (proxy_.addr == sip_multicast_addr)
-        proxy_.addr = tac.source_addr();
+    if (server_.addr().addr == sip_multicast_addr)
+        server_.found_at(tac.source_addr());
     connection_ = tac.connection();
     const SIP_Via via(ok);
-    nat_detected_ = via.rport && via.rport != local_.port;
-    same_make_ = str::contains(ok.header(sip_header::server), "tarvelonics");
+    nat_detected_ = via.rport && via.rport != identity_.local.port;
+    const bool same_make = str::contains(ok.header(sip_header::server), "tarvelonics");
 
     const packet confirmed_aliases = SIP_Private_Alias::get_alias_list(ok);
-    last_up_ = {.addr = proxy_.addr,
+    last_up_ = {.addr = server_.addr().addr,
                 .alias = confirmed_aliases ? confirmed_aliases : sip_aliases_of_user(config_.user),
-                .name = ucs2_text::from_utf8(domain_),
-                .own_peer = same_make_,
-                .v6 = same_make_,
+                .name = ucs2_text::from_utf8(identity_.domain),
+                .own_peer = same_make,
+                .v6 = same_make,
                 .diversion = diversion_text_of(ok),
                 .hot_desk = str::contains(ok.header(sip_header::p_login), "mihotdesk")};
     const uint32_t expires = SIP_Expires(ok).value;
@@ -184,7 +147,7 @@ void sip_reg::on_refused(const SIPMessage& response) {
         fail(state_id::rejected);
         report_down(sip_down_reason::rejected, refusal_text_of(response), code);
         if (code == 400 || code == 403)
-            auth_ = {};
+            login.forget();
     }
 
     last_failure_ = code;
@@ -192,34 +155,15 @@ void sip_reg::on_refused(const SIPMessage& response) {
     start_timer(retry_after > retry_step ? retry_after : failures_ * retry_step);
 }
 
-// Where a Contact leads, as far as that is known without asking DNS.
-static sip_target_uri redirection_to(const SIP_Contact& contact) {
-    sip_target_uri target = sip_parse_target_uri(contact.address);
-    const sip_host_cache::entry* known = sip_host_cache::instance().find_addr(target.host);
-    if (ip_addr_is_any(target.addr) && known) {
-        target.addr = known->addr;
-        target.port = target.port ? target.port : known->port;
-    }
-    return target;
-}
-
 void sip_reg::on_redirected(const SIPMessage& response) {
-    constexpr size_t most_redirections = 2;
-    std::vector<SIP_Contact> contacts = SIP_Contact::all(response);
-    std::ranges::stable_sort(contacts, std::greater(), &SIP_Contact::get_q);
-
-    redirections_.clear();
-    for (size_t n = 0; n < std::min(contacts.size(), most_redirections); ++n)
-        if (sip_target_uri target = redirection_to(contacts[n]); !ip_addr_is_any(target.addr))
-            redirections_.push_back(std::move(target));
-    fail(contacts.empty() ? state_id::rejected : state_id::redirected);
+    fail(server_.redirect(response) ? state_id::redirected : state_id::rejected);
     report_down(sip_down_reason::rejected, state_name(), response.response_code());
 }
 
 void sip_reg::on_unauthorized(unsigned code) {
-    const char* which = config_.account.password.empty() ? "No" : "Wrong";
-    debug::printf("SIP: %s password for authorized registration of %s", which, aor_);
-    auth_ = {};
+    const char* which = login.account().password.empty() ? "No" : "Wrong";
+    debug::printf("SIP: %s password for authorized registration of %s", which, identity_.aor);
+    login.forget();
     fail(state_id::rejected);
     report_down(sip_down_reason::unauthorized, lib_string("%s password for authorization", which),
                 code);

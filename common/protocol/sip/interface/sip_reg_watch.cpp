@@ -22,8 +22,8 @@ void sip_reg_watch::begin() {
             reg_.provider, reg_,
             sip_outbound_subscription::config{.package = sip_event_package::reg,
                                               .from = reg_.new_from(),
-                                              .to = lib_string("<%s>", reg_.aor()),
-                                              .contact = reg_.contact()});
+                                              .to = lib_string("<%s>", reg_.identity.aor),
+                                              .contact = reg_.identity.contact});
     subscription_->subscribe(reg_, reg_.destination());
 }
 
@@ -43,7 +43,8 @@ void sip_reg_watch::on_timer() {
 
 void sip_reg_watch::recv_response(sip_tac& subscribe, SIPMessage& response) {
     reg_.note("sip_reg::recv_subscribe_response(%s.%u) ...", reg_.name(), reg_.level());
-    if (!subscription_ || reg_.repeat_with_credentials(subscribe, response))
+    if (!subscription_ ||
+        reg_.login.repeat_once(subscribe, response, reg_.server_uri(), reg_.identity.aor))
         return;
     if (!subscription_->recv_response(subscribe, response))
         subscription_.reset();

@@ -67,7 +67,7 @@ static bool is_own_uri(const sip_signaling& sig_app, std::string_view uri) {
         return !own.empty() && str::contains(uri, own.substr(0, own.find(';')));
     };
     const sip_reg* reg = sig_app.registrations.current();
-    return reg && (occurs(reg->contact()) || occurs(reg->gruu()));
+    return reg && (occurs(reg->identity.contact) || occurs(reg->identity.gruu));
 }
 
 static bool registration_takes(sip_signaling& sig_app, const ip_addr& sender,

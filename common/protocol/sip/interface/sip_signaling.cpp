@@ -95,7 +95,7 @@ void sip_signaling::on_update_key(ras_event_update_key& e, serial*) {
     config_.account.password = sip_password::from_protected(e.key.view());
     requests.forget_credentials();
     for (sip_reg* reg : registrations.all())
-        reg->set_password(config.account.password);
+        reg->login.set_password(config.account.password);
 }
 
 // ---- Calls

@@ -118,7 +118,7 @@ sip_client* sip_port::find_client_by_dialog(const SIPMessage& request) const {
 
 static bool registration_has_uri(const sip_reg& reg, std::string_view uri) {
     return std::ranges::any_of(
-        std::array{&reg.contact(), &reg.gruu(), &reg.aor()},
+        std::array{&reg.identity.contact, &reg.identity.gruu, &reg.identity.aor},
         [&](const text* own) { return !own->empty() && sip_get_uri(*own) == uri; });
 }
 

@@ -130,10 +130,10 @@ void status_report::registration(sip_signaling& sig_app) {
         return line("\t\t State: Disabled");
 
     line("\t\t State: %s", reg->state_name());
-    line("\t\t AOR: %s", reg->aor());
-    line("\t\t Contact: %s", reg->contact());
+    line("\t\t AOR: %s", reg->identity.aor);
+    line("\t\t Contact: %s", reg->identity.contact);
     port_addresses(*sig_app.port());
-    line("\t\t Remote: %#a:%u (%s%s)", reg->proxy().addr, reg->proxy().port,
+    line("\t\t Remote: %#a:%u (%s%s)", reg->server.addr().addr, reg->server.addr().port,
          reg == sig_app.registrations.primary() ? "Primary" : "Secondary",
          reg->state() == sip_reg::state_id::redirected ? "/Redirected" : "");
     proxies(sig_app);

@@ -32,7 +32,7 @@ void sip_publish_forwarding(sip_call& control_call, const sig_party* target) {
         aor, target ? forwarding_uri(*target, sig_app.registrations.domain()) : "", 0));
 
     const sip_reg* registration = sig_app.registrations.active();
-    const text server_name = registration ? registration->proxy_name() : text();
+    const text server_name = registration ? registration->server.name() : text();
     const sip_socket_addr& server = sig_app.addresses.server();
     sip_tac& service =
         sip_tac::create(sig_app.requests, next_service_cseq(),
