@@ -12,8 +12,8 @@ public:
 
 private:
     void start() override {
-        backend.note("webdav_backend::do_head() resource_orig=%s ...", backend.head.uri);
-        backend.tell_provider(file_event_stat{backend.place.path});
+        note("webdav_backend::do_head() resource_orig=%s ...", request.head.uri);
+        backend.tell_provider(file_event_stat{request.place.path});
     }
 
     bool file_event(event& e) override { return dispatch<&dav_head::on_stat>(*this, e); }
@@ -21,8 +21,7 @@ private:
     void on_stat(file_event_stat_result& e) {
         if (e.result != file_result::success)
             return answer_failure(e.result, {not_found});
-        backend.begin_answer("200 OK", backend.content_fields(dav_content_type(backend.place.path)),
-                             e.size);
+        answer.begin("200 OK", answer.content_fields(dav_content_type(request.place.path)), e.size);
     }
 };
 
@@ -32,10 +31,10 @@ public:
 
 private:
     void start() override {
-        backend.note("webdav_backend::do_delete() resource_orig=%s if_hdr=%s ...", backend.head.uri,
-                     backend.head.if_tokens);
-        if (may_change(backend.path))
-            backend.tell_provider(file_event_stat{backend.place.path});
+        note("webdav_backend::do_delete() resource_orig=%s if_hdr=%s ...", request.head.uri,
+             request.head.if_tokens);
+        if (may_change(request.path))
+            backend.tell_provider(file_event_stat{request.place.path});
         else
             answer_locked();
     }
@@ -49,22 +48,39 @@ private:
         if (e.result != file_result::success)
             answer_failure(e.result, {not_found});
         else if (e.directory)
-            backend.tell_provider(file_event_rmdir{backend.place.path});
+            backend.tell_provider(file_event_rmdir{request.place.path});
         else
-            backend.tell_provider(file_event_delete{backend.place.path});
+            backend.tell_provider(file_event_delete{request.place.path});
     }
 
     void on_delete(file_event_delete_result& e) {
-        if (e.result == file_result::busy && backend.close_idle_users())
-            backend.tell_provider(file_event_delete{backend.place.path});
+        if (e.result == file_result::busy && close_idle_users())
+            backend.tell_provider(file_event_delete{request.place.path});
         else
             finish(e.result);
+    }
+
+    // Those who keep the file without need close it; false when there is none.
+    bool close_idle_users() const {
+        bool closed = false;
+        const auto& files = backend.share.files;
+        for (auto [at, end] = files.equal_range(request.path.key()); at != end; ++at) {
+            dav_file& other = *at->second;
+            const uint32_t idle = other.idle_seconds();
+            note("webdav_backend::do_delete_result(busy) File '%s' is in use (%a,%u,%u)",
+                 request.place.path, other.client(), other.position, idle);
+            if (idle > 1) {
+                other.close();
+                closed = true;
+            }
+        }
+        return closed;
     }
 
     void on_rmdir(file_event_rmdir_result& e) { finish(e.result); }
 
     void finish(file_result result) {
-        result == file_result::success ? backend.answer("204 No Content") : answer_failure(result);
+        result == file_result::success ? answer.send("204 No Content") : answer_failure(result);
     }
 };
 
@@ -74,15 +90,15 @@ public:
 
 private:
     void start() override {
-        backend.note("webdav_backend::do_mkcol() resource_orig=%s ...", backend.head.uri);
-        backend.tell_provider(file_event_mkdir{backend.place.path});
+        note("webdav_backend::do_mkcol() resource_orig=%s ...", request.head.uri);
+        backend.tell_provider(file_event_mkdir{request.place.path});
     }
 
     bool file_event(event& e) override { return dispatch<&dav_mkcol::on_mkdir>(*this, e); }
 
     void on_mkdir(file_event_mkdir_result& e) {
         if (e.result == file_result::success)
-            return backend.answer_created(backend.place.path);
+            return answer.send_created(request.place.path);
         answer_failure(e.result, {{file_result::not_found, "409 Conflict"},
                                   {file_result::not_allowed, "405 Not Allowed"},
                                   {file_result::out_of_space, "507 Insufficient Storage"},
@@ -97,26 +113,26 @@ public:
 
 private:
     void start() override {
-        const http_head& head = backend.head;
-        backend.note("webdav_backend::do_%s() resource_orig=%s destination=%s overwrite=%u ...",
-                     moves_ ? "move" : "copy", head.uri, head.destination, head.overwrite);
+        const http_head& head = request.head;
+        note("webdav_backend::do_%s() resource_orig=%s destination=%s overwrite=%u ...",
+             moves_ ? "move" : "copy", head.uri, head.destination, head.overwrite);
         url named;
         named.parse(head.destination);
         const bool same_host =
             head.host.empty() || head.host.starts_with(named.compose(url::with_host));
-        if (!same_host || to_.provider != backend.place.provider)
-            return backend.answer("502 Bad Gateway");
-        locked_ = !may_change(destination_) || (moves_ && !may_change(backend.path));
+        if (!same_host || to_.provider != request.place.provider)
+            return answer.send("502 Bad Gateway");
+        locked_ = !may_change(destination_) || (moves_ && !may_change(request.path));
     }
 
     void body_complete() override {
-        const uint32_t flags = backend.head.overwrite ? uint32_t{file_flag::overwrite} : 0;
+        const uint32_t flags = request.head.overwrite ? uint32_t{file_flag::overwrite} : 0;
         if (locked_)
             answer_locked();
-        else if (moves_ && destination_.key() == backend.path.key())
-            backend.tell_provider(file_event_rename{backend.place.path, to_.path, flags});
+        else if (moves_ && destination_.key() == request.path.key())
+            backend.tell_provider(file_event_rename{request.place.path, to_.path, flags});
         else
-            backend.tell_provider(file_event_copy{backend.place.path, to_.path, flags});
+            backend.tell_provider(file_event_copy{request.place.path, to_.path, flags});
     }
 
     bool file_event(event& e) override {
@@ -126,7 +142,7 @@ private:
 
     void on_copy(file_event_copy_result& e) {
         if (moves_ && e.result == file_result::success)
-            backend.tell_provider(file_event_delete{backend.place.path});
+            backend.tell_provider(file_event_delete{request.place.path});
         else
             finish(e.result);
     }
@@ -140,7 +156,7 @@ private:
 
     void on_delete(file_event_delete_result& e) {
         if (e.result == file_result::is_directory)
-            backend.tell_provider(file_event_rmdir{backend.place.path});
+            backend.tell_provider(file_event_rmdir{request.place.path});
         else
             finish(e.result);
     }
@@ -149,14 +165,14 @@ private:
 
     void finish(file_result result, statuses known = {}) {
         if (result == file_result::success)
-            backend.answer_created(moves_ ? backend.head.uri : backend.place.path);
+            answer.send_created(moves_ ? request.head.uri : request.place.path);
         else
             answer_failure(result, known);
     }
 
-    const bool moves_ = backend.head.method == http_method::move;
+    const bool moves_ = request.head.method == http_method::move;
     // The request has refused one that is no path.
-    const dav_path destination_ = *dav_path::of_destination(backend.head.destination);
+    const dav_path destination_ = *dav_path::of_destination(request.head.destination);
     const dav_place to_ = destination_.locate();
     bool locked_ = false;
 };

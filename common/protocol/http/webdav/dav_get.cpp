@@ -13,20 +13,20 @@ public:
     using dav_method::dav_method;
 
 private:
-    using transfer = webdav_backend::transfer;
+    using transfer = dav_file::transfer;
     static constexpr uint32_t read_size = 4096;
 
     void start() override {
         if (range_)
-            backend.note("webdav_backend::set_range(%s.%u) %u-%u(%u)", backend.name(),
-                         backend.level(), range_->first, range_->last, range_->length());
-        backend.note("webdav_backend::do_get() resource_orig=%s ...", backend.head.uri);
-        if (!backend.place.provider)
+            note("webdav_backend::set_range(%s.%u) %u-%u(%u)", backend.name(), backend.level(),
+                 range_->first, range_->last, range_->length());
+        note("webdav_backend::do_get() resource_orig=%s ...", request.head.uri);
+        if (!request.place.provider)
             backend.tell_self({.complete = true});
-        else if (backend.has_file())
+        else if (file.exists())
             go_to_start();
         else
-            backend.open_file(file_flag::read);
+            open_file(file_flag::read);
     }
 
     bool file_event(event& e) override {
@@ -39,78 +39,78 @@ private:
 
     void on_open(file_event_open_result& e) {
         if (e.result == file_result::success)
-            return backend.tell_file(file_event_fstat{});
+            return file.tell(file_event_fstat{});
         if (e.result != file_result::is_directory)
             return give_up(e.result, {not_found});
-        backend.open_directory();
-        backend.close_file();
+        open_directory();
+        file.close();
     }
 
     void on_fstat(file_event_fstat_result& e) {
         if (e.result != file_result::success)
             return give_up(e.result);
-        backend.file_size = e.size;
+        file.size = e.size;
         go_to_start();
     }
 
     void go_to_start() {
-        if (range_ && !(range_ = range_->within(backend.file_size))) {
-            backend.answer("416 Requested Range Not Satisfiable",
-                           lib_string("Content-Range: */%u\r\n", backend.file_size));
-            return backend.close_file();
+        if (range_ && !(range_ = range_->within(file.size))) {
+            answer.send("416 Requested Range Not Satisfiable",
+                        lib_string("Content-Range: */%u\r\n", file.size));
+            return file.close();
         }
-        if (first() == backend.position)
+        if (first() == file.position)
             begin_file();
         else
-            backend.tell_file(file_event_seek{first()});
+            file.tell(file_event_seek{first()});
     }
 
     void on_seek(file_event_seek_result& e) {
-        if (e.result == file_result::invalid_argument && !backend.position)
+        if (e.result == file_result::invalid_argument && !file.position)
             range_.reset(); // a server may give the whole file instead (RFC 2616, 14.35.2)
         else if (e.result != file_result::success)
             return give_up(e.result);
-        backend.position = first();
+        file.position = first();
         begin_file();
     }
 
     void begin_file() {
-        remaining_ = range_ ? range_->length() : backend.file_size;
+        remaining_ = range_ ? range_->length() : file.size;
         if (range_)
-            backend.begin_answer("206 Partial Content",
-                                 backend.content_fields("application/octet-stream"), remaining_,
-                                 lib_string("Content-Range: bytes %u-%u/%u\r\n", range_->first,
-                                            range_->last, backend.file_size));
+            answer.begin("206 Partial Content", answer.content_fields("application/octet-stream"),
+                         remaining_,
+                         lib_string("Content-Range: bytes %u-%u/%u\r\n", range_->first,
+                                    range_->last, file.size));
         else
-            backend.begin_answer(
-                "200 OK", backend.content_fields(dav_content_type(backend.place.path)), remaining_);
-        remaining_ ? read() : backend.close_file();
+            answer.begin("200 OK", answer.content_fields(dav_content_type(request.place.path)),
+                         remaining_);
+        remaining_ ? read() : file.close();
     }
 
     void read() {
-        backend.enter(transfer::busy);
-        backend.tell_file(file_event_read{range_ ? std::min(read_size, remaining_) : read_size});
+        file.enter(transfer::busy);
+        file.tell(file_event_read{range_ ? std::min(read_size, remaining_) : read_size});
     }
 
     void on_read(file_event_read_result& e) {
-        backend.position += e.data.length();
+        file.position += e.data.length();
         packet bytes = e.data.copy_head(static_cast<int>(std::min(read_size, remaining_)));
         remaining_ -= bytes.length();
-        backend.enter(e.eof || !remaining_ ? transfer::idle : transfer::waiting);
-        backend.send_piece(std::move(bytes), last_if(!remaining_));
+        file.enter(e.eof || !remaining_ ? transfer::idle : transfer::waiting);
+        answer.send_piece(std::move(bytes), last_if(!remaining_));
         if (e.eof && remaining_) // the file is shorter than was promised
-            backend.answer_error();
+            answer.send_error();
         if (e.eof || (!remaining_ && !range_))
-            backend.close_file();
+            file.close();
     }
 
     void piece_sent() override {
-        if (backend.transfer_state() == transfer::waiting && backend.file_is_open())
+        if (file.state() == transfer::waiting && file.is_open())
             read();
     }
 
     void give_up(file_result result, statuses known = {}) {
-        backend.close_file();
+        file.close();
         answer_failure(result, known);
     }
 
@@ -123,32 +123,32 @@ private:
         if (modman::find("CF0"))
             page +=
                 listing_.row({.name = "CF0", .directory = true, .modified = kernel::get_date()});
-        backend.answer_with("200 OK", backend.content_fields("text/html"),
-                            packet(page + listing_.foot));
+        answer.send_whole("200 OK", answer.content_fields("text/html"),
+                          packet(page + listing_.foot));
     }
 
     void on_opendir(file_event_opendir_result& e) {
         if (e.result != file_result::success) {
-            backend.close_directory();
-            return backend.answer_error(e.result);
+            directory.close();
+            return answer.send_error(e.result);
         }
-        backend.begin_answer("200 OK", backend.content_fields("text/html"), std::nullopt);
-        backend.send_piece(packet(listing_.head()), piece::more);
-        backend.tell_directory(file_event_readdir{});
+        answer.begin("200 OK", answer.content_fields("text/html"), std::nullopt);
+        answer.send_piece(packet(listing_.head()), piece::more);
+        directory.tell(file_event_readdir{});
     }
 
     void on_entry(dav_entry& entry) {
         if (!entry.name) {
-            backend.close_directory();
-            return backend.send_piece(packet(listing_.foot), piece::last);
+            directory.close();
+            return answer.send_piece(packet(listing_.foot), piece::last);
         }
-        backend.tell_directory(file_event_readdir{});
-        backend.send_piece(packet(listing_.row(entry)), piece::more);
+        directory.tell(file_event_readdir{});
+        answer.send_piece(packet(listing_.row(entry)), piece::more);
     }
 
-    std::optional<byte_range> range_ = byte_range::read(backend.head.range);
+    std::optional<byte_range> range_ = byte_range::read(request.head.range);
     uint32_t remaining_ = 0; // of the answer's length
-    const dav_listing listing_{backend.path, backend.head.query.find("gallery") != nullptr};
+    const dav_listing listing_{request.path, request.head.query.find("gallery") != nullptr};
 };
 
 } // namespace

@@ -12,36 +12,36 @@ public:
 
 private:
     void start() override {
-        backend.note("webdav_backend::do_lock() resource_orig=%s content_len=%u timeout=%u ...",
-                     backend.head.uri, backend.head.content_length, backend.head.timeout);
+        note("webdav_backend::do_lock() resource_orig=%s content_len=%u timeout=%u ...",
+             request.head.uri, request.head.content_length, request.head.timeout);
         body_limit = max_dav_body;
     }
 
     void body_complete() override {
-        const http_head& head = backend.head;
+        const http_head& head = request.head;
         dav_locks& locks = backend.share.locks;
         if (body.empty() && head.if_tokens.empty())
-            return backend.answer("400 Bad Request");
+            return answer.send("400 Bad Request");
         if (body.empty())
-            return show(locks.refresh(backend.path, head.if_tokens, head.timeout),
+            return show(locks.refresh(request.path, head.if_tokens, head.timeout),
                         "400 Unknown lock token");
         auto lock = webdav_lock::read(body, head.timeout);
         if (lock)
-            return show(locks.add(backend.path, std::move(lock)), "423 Locked");
+            return show(locks.add(request.path, std::move(*lock)), "423 Locked");
         debug::printf("get_lock_properties() decode error!");
-        backend.answer_error();
+        answer.send_error();
     }
 
     void show(const webdav_lock* lock, const char* status_without) {
         if (!lock)
-            return backend.answer(status_without);
+            return answer.send(status_without);
         xml_io document;
         const xml_io::index properties = document.add_tag(xml_io::none, "DAV:prop");
         document.add_attrib(properties, "xmlns:DAV", "DAV:");
         lock->write(document, document.add_tag(properties, "DAV:lockdiscovery"));
         packet discovery("<?xml version=\"1.0\" encoding=\"utf-8\"?>\n");
         document.encode(discovery);
-        backend.answer_with("200 OK", backend.content_fields("text/xml"), std::move(discovery));
+        answer.send_whole("200 OK", answer.content_fields("text/xml"), std::move(discovery));
     }
 };
 
@@ -51,10 +51,10 @@ public:
 
 private:
     void start() override {
-        backend.note("webdav_backend::do_unlock() resource_orig=%s lock_token=%s ...",
-                     backend.head.uri, backend.head.lock_token);
-        backend.share.locks.unlock(backend.path, backend.head.lock_token);
-        backend.answer("204 No Content");
+        note("webdav_backend::do_unlock() resource_orig=%s lock_token=%s ...", request.head.uri,
+             request.head.lock_token);
+        backend.share.locks.unlock(request.path, request.head.lock_token);
+        answer.send("204 No Content");
     }
 };
 

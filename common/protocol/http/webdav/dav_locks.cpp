@@ -24,34 +24,37 @@ static std::string new_lock_token() {
                       n[5]);
 }
 
-std::unique_ptr<webdav_lock> webdav_lock::read(const packet& body, uint32_t timeout) {
+std::optional<webdav_lock> webdav_lock::read(const packet& body, uint32_t timeout) {
     const xml_body_reader document(body, max_dav_body);
     const auto is = [](const xml_body_element& element, std::string_view name) {
         return str::contains(element.name(), name);
     };
     if (!is(document.root(), "lockinfo"))
-        return nullptr;
-    auto lock = std::make_unique<webdav_lock>();
-    lock->token = new_lock_token();
-    lock->timeout = timeout;
+        return std::nullopt;
+    webdav_lock lock{.timeout = timeout, .token = new_lock_token()};
     for (const xml_body_element& part : document.root().children()) {
         if (is(part, "lockscope")) {
-            lock->exclusive = is(part.first_child(), "exclusive");
+            lock.exclusive = is(part.first_child(), "exclusive");
         } else if (is(part, "locktype")) {
-            lock->for_writing = is(part.first_child(), "write");
+            lock.for_writing = is(part.first_child(), "write");
         } else if (is(part, "owner")) {
             for (const xml_body_element& inner : part.children())
                 if (is(inner, "href"))
-                    lock->owner_href = inner.content();
-            if (!lock->owner_href && !part.content().empty())
-                lock->owner_text = part.content();
+                    lock.owner_href = inner.content();
+            if (!lock.owner_href && !part.content().empty())
+                lock.owner_text = part.content();
         } else if (is(part, "timeout")) {
             const text value = part.content();
             if (const size_t at = value.view().find("Second-"); at != std::string_view::npos)
-                lock->timeout = str::to_unsigned(value.view().substr(at + 7), 10);
+                lock.timeout = str::to_unsigned(value.view().substr(at + 7), 10);
         }
     }
     return lock;
+}
+
+bool webdav_lock::has_owner_of(const webdav_lock& other) const {
+    return (owner_text && owner_text == other.owner_text) ||
+           (owner_href && owner_href == other.owner_href);
 }
 
 void webdav_lock::write(xml_io& document, xml_io::index parent) const {
@@ -75,24 +78,24 @@ uint64_t dav_locks::now() {
     return now_ += static_cast<uint32_t>(kernel::get_timestamp() - now_);
 }
 
-void dav_locks::set_expiry(webdav_lock& lock) {
-    if (lock.expiry_)
-        expiries_.erase(*std::exchange(lock.expiry_, std::nullopt));
-    lock.timeout = std::min(lock.timeout, max_lock_timeout);
+void dav_locks::set_expiry(filed_lock& lock, uint32_t timeout) {
+    if (lock.expiry)
+        expiries_.erase(*std::exchange(lock.expiry, std::nullopt));
+    lock.timeout = std::min(timeout, max_lock_timeout);
     if (lock.timeout)
-        lock.expiry_ = expiries_.emplace(now() + lock.timeout * lock_time_units, &lock);
+        lock.expiry = expiries_.emplace(now() + lock.timeout * lock_time_units, &lock);
 }
 
-void dav_locks::remove(webdav_lock& lock) {
-    if (lock.expiry_)
-        expiries_.erase(*lock.expiry_);
-    const auto entry = by_path_.find(lock.key_);
+void dav_locks::remove(filed_lock& lock) {
+    if (lock.expiry)
+        expiries_.erase(*lock.expiry);
+    const auto entry = by_path_.find(lock.key);
     entry->second.remove(lock);
     if (entry->second.empty())
         by_path_.erase(entry);
 }
 
-owning_list<webdav_lock>* dav_locks::locks_of(const dav_path& path) {
+dav_locks::lock_list* dav_locks::locks_of(const dav_path& path) {
     const uint64_t time = expiries_.empty() ? 0 : now();
     while (!expiries_.empty() && expiries_.begin()->first < time)
         remove(*expiries_.begin()->second);
@@ -100,49 +103,42 @@ owning_list<webdav_lock>* dav_locks::locks_of(const dav_path& path) {
     return entry == by_path_.end() ? nullptr : &entry->second;
 }
 
-webdav_lock* dav_locks::named_in(const dav_path& path, std::string_view header) {
+dav_locks::filed_lock* dav_locks::named_in(const dav_path& path, std::string_view header) {
     if (const auto* locks = locks_of(path))
-        for (webdav_lock& lock : *locks)
+        for (filed_lock& lock : *locks)
             if (lock.is_named_in(header))
                 return &lock;
     return nullptr;
 }
 
-static bool same_owner(const webdav_lock& a, const webdav_lock& b) {
-    return (a.owner_text && a.owner_text == b.owner_text) ||
-           (a.owner_href && a.owner_href == b.owner_href);
-}
-
-const webdav_lock* dav_locks::add(const dav_path& path, std::unique_ptr<webdav_lock> lock) {
+const webdav_lock* dav_locks::add(const dav_path& path, webdav_lock lock) {
     if (const auto* others = locks_of(path)) {
-        webdav_lock* replaced = nullptr;
-        for (webdav_lock& other : *others) {
-            if (same_owner(other, *lock))
+        filed_lock* replaced = nullptr;
+        for (filed_lock& other : *others) {
+            if (lock.has_owner_of(other))
                 replaced = &other;
-            else if (other.exclusive || lock->exclusive)
+            else if (other.exclusive || lock.exclusive)
                 return nullptr;
         }
         if (replaced)
             remove(*replaced);
     }
-    lock->key_ = path.key();
-    set_expiry(*lock);
-    owning_list<webdav_lock>& locks = by_path_[lock->key_];
-    return &locks.put_head(std::move(lock));
+    const std::u32string key = path.key();
+    filed_lock& added = by_path_[key].put_head(std::make_unique<filed_lock>(std::move(lock), key));
+    set_expiry(added, added.timeout);
+    return &added;
 }
 
 const webdav_lock* dav_locks::refresh(const dav_path& path, std::string_view header,
                                       uint32_t timeout) {
-    webdav_lock* lock = named_in(path, header);
-    if (lock) {
-        lock->timeout = timeout;
-        set_expiry(*lock);
-    }
+    filed_lock* lock = named_in(path, header);
+    if (lock)
+        set_expiry(*lock, timeout);
     return lock;
 }
 
 void dav_locks::unlock(const dav_path& path, std::string_view header) {
-    if (webdav_lock* lock = named_in(path, header))
+    if (filed_lock* lock = named_in(path, header))
         remove(*lock);
 }
 

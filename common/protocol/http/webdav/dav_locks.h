@@ -11,34 +11,26 @@
 
 namespace tarv_os {
 
-class webdav_lock final : public list_element {
-public:
-    MEM_CLASS(webdav_lock, "webdav_lock")
-
+struct webdav_lock {
     // With a new token; none when the body is no "lockinfo".
-    static std::unique_ptr<webdav_lock> read(const packet& body, uint32_t timeout);
+    static std::optional<webdav_lock> read(const packet& body, uint32_t timeout);
     void write(xml_io& document, xml_io::index parent) const; // as an "activelock"
 
     bool is_named_in(std::string_view header) const { return header.find(token) != header.npos; }
+    bool has_owner_of(const webdav_lock& other) const;
 
     bool for_writing = true;
     bool exclusive = true;
     uint32_t timeout = 0; // in seconds; 0: never
     text owner_text, owner_href;
     std::string token;
-
-private:
-    friend class dav_locks;
-    using expiries = std::multimap<uint64_t, webdav_lock*>;
-    std::u32string key_;
-    std::optional<expiries::iterator> expiry_;
 };
 
 // What it gives out is valid until the next call.
 class dav_locks {
 public:
     // In place of one of the same owner. Null when another's lock is in the way.
-    const webdav_lock* add(const dav_path& path, std::unique_ptr<webdav_lock> lock);
+    const webdav_lock* add(const dav_path& path, webdav_lock lock);
     // These two take the lock whose token stands in the header.
     const webdav_lock* refresh(const dav_path& path, std::string_view header, uint32_t timeout);
     void unlock(const dav_path& path, std::string_view header);
@@ -47,15 +39,28 @@ public:
     bool allow_change(const dav_path& path, std::string_view if_header);
 
 private:
-    owning_list<webdav_lock>* locks_of(const dav_path& path); // null for none
-    webdav_lock* named_in(const dav_path& path, std::string_view header);
+    struct filed_lock;
+    using expiries = std::multimap<uint64_t, filed_lock*>;
+    using lock_list = owning_list<filed_lock>;
+
+    struct filed_lock : webdav_lock, list_element {
+        MEM_CLASS(filed_lock, "webdav_lock")
+        filed_lock(webdav_lock lock, std::u32string key)
+            : webdav_lock(std::move(lock)), key(std::move(key)) {}
+
+        const std::u32string key;
+        std::optional<expiries::iterator> expiry;
+    };
+
+    lock_list* locks_of(const dav_path& path); // null for none
+    filed_lock* named_in(const dav_path& path, std::string_view header);
     uint64_t now();
-    void set_expiry(webdav_lock& lock);
-    void remove(webdav_lock& lock);
+    void set_expiry(filed_lock& lock, uint32_t timeout);
+    void remove(filed_lock& lock);
 
     // Each list has a lock, the newest first.
-    std::unordered_map<std::u32string, owning_list<webdav_lock>> by_path_;
-    webdav_lock::expiries expiries_;
+    std::unordered_map<std::u32string, lock_list> by_path_;
+    expiries expiries_;
     uint64_t now_ = 0; // the kernel's time stamp, which doesn't wrap here
 };
 

@@ -4,17 +4,27 @@ namespace tarv_os {
 
 void dav_method::take_body(packet piece) {
     body.join(piece.copy_head(body_limit - body.length()));
-    if (backend.body_complete)
+    if (has_whole_body)
         body_complete();
     else
         backend.ask_for_body();
 }
 
+void dav_method::open_file(uint32_t flags) {
+    if (!file.open(request, flags))
+        answer.send_error();
+}
+
+void dav_method::open_directory() {
+    if (!directory.open(request, backend.tracing))
+        answer.send_error();
+}
+
 void dav_method::answer_failure(file_result result, statuses known) {
     for (const auto& [each, status] : known)
         if (each == result)
-            return backend.answer(status);
-    backend.answer_error(result);
+            return answer.send(status);
+    answer.send_error(result);
 }
 
 std::unique_ptr<dav_method> make_dav_method(webdav_backend& backend) {
@@ -25,7 +35,7 @@ std::unique_ptr<dav_method> make_dav_method(webdav_backend& backend) {
         {move, make_dav_copy},  {propfind, make_dav_propfind}, {proppatch, make_dav_propfind},
         {lock, make_dav_lock},  {unlock, make_dav_unlock}};
     for (const auto& [method, make] : methods)
-        if (method == backend.head.method)
+        if (method == backend.request().head.method)
             return make(backend);
     return nullptr;
 }

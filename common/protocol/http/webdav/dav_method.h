@@ -7,30 +7,49 @@ namespace tarv_os {
 
 class dav_method {
 public:
-    explicit dav_method(webdav_backend& backend) : backend(backend) {}
+    explicit dav_method(webdav_backend& backend)
+        : backend(backend), request(backend.request()), answer(backend.answer), file(backend.file),
+          directory(backend.directory) {}
     dav_method(const dav_method&) = delete;
     virtual ~dav_method() = default;
 
     virtual void start() {}
-    virtual void take_body(packet piece); // by itself: keeps as much as `body_limit` says
+    void on_body(packet piece, bool is_last) {
+        has_whole_body |= is_last;
+        take_body(std::move(piece));
+    }
     virtual void piece_sent() {}
     virtual bool file_event(event&) { return false; } // false for one that it doesn't expect
 
 protected:
+    virtual void take_body(packet piece); // by itself: keeps as much as `body_limit` says
     virtual void body_complete() {}
+    void open_file(uint32_t flags);
+    void open_directory();
+
     bool may_change(const dav_path& path) const { // no lock of another is in the way
-        return backend.share.locks.allow_change(path, backend.head.if_tokens);
+        return backend.share.locks.allow_change(path, request.head.if_tokens);
     }
-    void answer_locked() { backend.answer("423 Locked"); }
+    void answer_locked() { answer.send("423 Locked"); }
 
     // The status that stands for a result; any other is a 500.
     using statuses = std::initializer_list<std::pair<file_result, const char*>>;
     void answer_failure(file_result result, statuses known = {});
     static constexpr std::pair not_found{file_result::not_found, "404 Not Found"};
 
+    template <class... Values>
+    void note(format_for<Values...> format, const Values&... values) const {
+        backend.tracing.note(format, values...);
+    }
+
     webdav_backend& backend;
+    const dav_request& request;
+    dav_answer& answer;
+    dav_file& file;
+    dav_directory& directory;
     int body_limit = 0;
     packet body;
+    bool has_whole_body = false;
 };
 
 std::unique_ptr<dav_method> make_dav_get(webdav_backend& backend);

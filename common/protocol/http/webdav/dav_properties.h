@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-class webdav_lock;
+struct webdav_lock;
 
 constexpr int max_dav_body = 3999; // what follows is not read
 

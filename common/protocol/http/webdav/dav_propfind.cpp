@@ -16,20 +16,19 @@ private:
     static constexpr char status[] = "207 Multi-Status";
 
     void start() override {
-        const http_head& head = backend.head;
+        const http_head& head = request.head;
         if (head.method == http_method::proppatch)
-            return backend.note(
-                "webdav_backend::do_proppatch() resource_orig=%s content_len=%u ...", head.uri,
-                head.content_length);
-        backend.note("webdav_backend::do_propfind() resource_orig=%s depth=%u content_len=%u ...",
-                     head.uri, head.depth, head.content_length);
+            return note("webdav_backend::do_proppatch() resource_orig=%s content_len=%u ...",
+                        head.uri, head.content_length);
+        note("webdav_backend::do_propfind() resource_orig=%s depth=%u content_len=%u ...", head.uri,
+             head.depth, head.content_length);
         body_limit = max_dav_body;
     }
 
     void body_complete() override {
         properties_ = dav_properties(body);
-        if (backend.place.provider)
-            backend.tell_provider(file_event_stat{backend.place.path});
+        if (request.place.provider)
+            backend.tell_provider(file_event_stat{request.place.path});
         else
             answer_for_root();
     }
@@ -38,12 +37,12 @@ private:
         const int64_t now = kernel::get_date();
         dav_entry entry{.directory = true, .created = now, .modified = now};
         packet responses = response(entry);
-        const bool on_drive = dav_path::is_on_drive(backend.path.resource);
-        if (backend.head.depth != 0 && (!on_drive || modman::find("CF0"))) {
+        const bool on_drive = dav_path::is_on_drive(request.path.resource);
+        if (request.head.depth != 0 && (!on_drive || modman::find("CF0"))) {
             entry.name = on_drive ? "CF0" : "DRIVE";
             responses.join(response(entry));
         }
-        answer_whole(std::move(responses), backend.place.path);
+        answer_whole(std::move(responses), request.place.path);
     }
 
     bool file_event(event& e) override {
@@ -53,52 +52,52 @@ private:
 
     void on_stat(file_event_stat_result& e) {
         if (e.result != file_result::success)
-            return backend.answer(not_found.second);
+            return answer.send(not_found.second);
         own_response_ = response({{}, e.directory, e.size, e.created, e.modified});
-        if (!e.directory || backend.head.depth == 0)
-            answer_whole(std::move(own_response_), backend.head.uri);
-        else if (backend.head.depth == 1)
-            backend.open_directory();
+        if (!e.directory || request.head.depth == 0)
+            answer_whole(std::move(own_response_), request.head.uri);
+        else if (request.head.depth == 1)
+            open_directory();
         else
-            backend.answer_error();
+            answer.send_error();
     }
 
     void on_opendir(file_event_opendir_result& e) {
         if (e.result != file_result::success) {
-            backend.close_directory();
-            return backend.answer_error(e.result);
+            directory.close();
+            return answer.send_error(e.result);
         }
-        backend.begin_answer(status, fields(backend.head.uri), std::nullopt);
-        backend.send_piece(packet(dav_properties::head), piece::more);
-        backend.tell_directory(file_event_readdir{});
+        answer.begin(status, fields(request.head.uri), std::nullopt);
+        answer.send_piece(packet(dav_properties::head), piece::more);
+        directory.tell(file_event_readdir{});
     }
 
     void on_entry(dav_entry& entry) {
         if (own_response_)
-            backend.send_piece(std::exchange(own_response_, {}), piece::more);
+            answer.send_piece(std::exchange(own_response_, {}), piece::more);
         if (!entry.name) {
-            backend.close_directory();
-            return backend.send_piece(packet(dav_properties::foot), piece::last);
+            directory.close();
+            return answer.send_piece(packet(dav_properties::foot), piece::last);
         }
-        backend.tell_directory(file_event_readdir{});
-        backend.send_piece(response(entry), piece::more);
+        directory.tell(file_event_readdir{});
+        answer.send_piece(response(entry), piece::more);
     }
 
     packet response(const dav_entry& entry) {
-        const dav_path path = backend.path.child(entry.name);
+        const dav_path path = request.path.child(entry.name);
         return properties_.response(path, entry, backend.share.locks.find_lock(path));
     }
 
     std::string fields(std::string_view location) const {
         return lib_string(
             "Content-Location: http://%s%s\r\nContent-Type: text/xml; charset=\"utf-8\"\r\n",
-            str::escape_controls(backend.head.host), location);
+            str::escape_controls(request.head.host), location);
     }
 
     void answer_whole(packet responses, std::string_view location) {
         responses.put_head(dav_properties::head);
         responses.put_tail(dav_properties::foot);
-        backend.answer_with(status, fields(location), std::move(responses));
+        answer.send_whole(status, fields(location), std::move(responses));
     }
 
     dav_properties properties_;

@@ -10,23 +10,23 @@ public:
     using dav_method::dav_method;
 
 private:
-    using transfer = webdav_backend::transfer;
+    using transfer = dav_file::transfer;
 
     void start() override {
-        backend.note("webdav_backend::do_put() resource_orig=%s content_len=%u if_hdr=%s ...",
-                     backend.head.uri, backend.head.content_length, backend.head.if_tokens);
-        locked_ = !may_change(backend.path);
+        note("webdav_backend::do_put() resource_orig=%s content_len=%u if_hdr=%s ...",
+             request.head.uri, request.head.content_length, request.head.if_tokens);
+        locked_ = !may_change(request.path);
         if (!locked_)
-            backend.open_file(file_flag::write | file_flag::create | file_flag::truncate);
+            open_file(file_flag::write | file_flag::create | file_flag::truncate);
     }
 
     void take_body(packet piece) override {
         if (locked_)
             return dav_method::take_body({});
         body.join(std::move(piece));
-        if (backend.transfer_state() == transfer::waiting)
+        if (file.state() == transfer::waiting)
             write();
-        else if (!backend.body_complete)
+        else if (!has_whole_body)
             backend.ask_for_body();
     }
 
@@ -40,26 +40,26 @@ private:
     template <class Result>
     void on_result(Result& e) {
         if (e.result == file_result::success) {
-            backend.enter(transfer::waiting);
+            file.enter(transfer::waiting);
             return write();
         }
-        backend.enter(transfer::idle);
-        backend.close_file();
-        backend.answer_error(e.result);
+        file.enter(transfer::idle);
+        file.close();
+        answer.send_error(e.result);
     }
 
     void write() {
-        if (!backend.file_is_open()) // somebody has deleted it meanwhile
-            return backend.answer_error();
+        if (!file.is_open()) // somebody has deleted it meanwhile
+            return answer.send_error();
         if (!body.empty()) {
-            backend.enter(transfer::busy);
-            backend.tell_file(file_event_write{std::exchange(body, {})});
-        } else if (backend.body_complete) {
-            backend.enter(transfer::idle);
-            backend.answer_created(backend.place.path);
-            backend.close_file();
+            file.enter(transfer::busy);
+            file.tell(file_event_write{std::exchange(body, {})});
+        } else if (has_whole_body) {
+            file.enter(transfer::idle);
+            answer.send_created(request.place.path);
+            file.close();
         }
-        if (!backend.body_complete)
+        if (!has_whole_body)
             backend.ask_for_body();
     }
 

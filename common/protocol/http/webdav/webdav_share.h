@@ -1,7 +1,7 @@
 // The drives of the device as a WebDAV share (RFC 4918).
 //
-// servlet_webdav hands each request to a webdav_backend, which keeps the handles of files and
-// directories, and a dav_method does the work:
+// servlet_webdav hands each request to a webdav_backend, which owns its dav_answer and its handles
+// (dav_file.h), and a dav_method does the work:
 //
 //     dav_get.cpp       GET, with dav_listing for folders
 //     dav_put.cpp       PUT
@@ -15,6 +15,7 @@
 
 namespace tarv_os {
 
+class dav_file;
 class webdav_backend;
 
 // What all web servers of the device have in common; it ends with the last of them.
@@ -25,8 +26,8 @@ public:
     ~webdav_share();
 
     dav_locks locks;
-    // The backends that have a file, by the key of its path. They enter and leave by themselves.
-    using open_files = std::multimap<std::u32string, webdav_backend*>;
+    // By the keys of their paths. They enter and leave by themselves.
+    using open_files = std::multimap<std::u32string, dav_file*>;
     open_files files;
     owning_list<webdav_backend> backends;
 };

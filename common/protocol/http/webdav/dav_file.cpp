@@ -1,0 +1,95 @@
+#include "common/protocol/http/webdav/dav_file.h"
+
+#include "common/lib/str.h"
+#include "common/os/kernel.h"
+#include "common/os/vars.h"
+
+namespace tarv_os {
+
+constexpr uint32_t dav_timestamps_per_second = 8000;
+
+bool dav_handle::take(const dav_request& request, serial* made) {
+    provider_ = request.place.provider;
+    handle_ = made;
+    return exists();
+}
+
+void dav_handle::give_back() {
+    if (exists())
+        user_.send(provider_.get(), serial_event_close{std::exchange(handle_, {}).get()});
+}
+
+// ---- Directories
+
+bool dav_directory::open(const dav_request& request, dav_trace trace) {
+    const dav_place& place = request.place;
+    if (!place.provider ||
+        !take(request, place.provider->create_directory(user_, 0, "WDS-DIR", trace.is_on())))
+        return false;
+    const auto order = the_vars ? the_vars->read("WEBDAV", "SORT-ORDER", -1) : std::nullopt;
+    tell(file_event_opendir{.name = place.path,
+                            .order = order ? str::to_unsigned(order->str()) : 0});
+    return true;
+}
+
+void dav_directory::close() {
+    if (begin_closing())
+        tell(file_event_closedir{});
+}
+
+bool dav_directory::closed() {
+    give_back();
+    return begin_closing();
+}
+
+// ---- Files
+
+bool dav_file::open(const dav_request& request, uint32_t flags) {
+    const dav_place& place = request.place;
+    if (!take(request, place.provider->create_file(user_, 0, "WDS-FILE", trace_.is_on())))
+        return false;
+    client_ = request.client;
+    is_read_ = flags == file_flag::read;
+    listed_ = share_.files.emplace(request.path.key(), this);
+    tell(file_event_open{.name = place.path, .flags = flags});
+    return true;
+}
+
+void dav_file::close() {
+    if (!exists() || !begin_closing())
+        return;
+    tell(file_event_close{});
+    trace_.note("WEBDAV-CLOSE-STATE: %s->%s", "IDLE", "CLOSING");
+}
+
+// A handle closes of itself when its drive is taken away.
+bool dav_file::closed() {
+    trace_.note("WEBDAV-CLOSE-STATE: %s->%s", is_closing() ? "CLOSING" : "IDLE", "CLOSED");
+    give_back();
+    return begin_closing() || transfer_ != transfer::idle;
+}
+
+void dav_file::give_back() {
+    if (listed_)
+        share_.files.erase(*std::exchange(listed_, std::nullopt));
+    dav_handle::give_back();
+}
+
+void dav_file::enter(transfer state) {
+    if (state == transfer_)
+        return;
+    const char* const names[] = {"IDLE", "WAIT", is_read_ ? "READING" : "WRITING"};
+    trace_.note("WEBDAV-%s-STATE: %s->%s", is_read_ ? "GET" : "PUT",
+                names[static_cast<int>(transfer_)], names[static_cast<int>(state)]);
+    transfer_ = state;
+    last_change_ = kernel::get_timestamp();
+}
+
+uint32_t dav_file::idle_seconds() const {
+    const bool is_starting = transfer_ == transfer::idle && !answer_.is_complete();
+    if (is_starting || transfer_ == transfer::busy || is_closing())
+        return 0;
+    return (kernel::get_timestamp() - last_change_) / dav_timestamps_per_second;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,74 @@
+// The handles by which a WebDAV request works on a file or a directory.
+#pragma once
+
+#include "common/protocol/http/webdav/dav_answer.h"
+#include "common/protocol/http/webdav/webdav_share.h"
+
+namespace tarv_os {
+
+// The provider made the handle, and takes it back once it is closed.
+class dav_handle {
+public:
+    explicit dav_handle(serial& user) : user_(user) {}
+    dav_handle(const dav_handle&) = delete;
+
+    bool exists() const { return handle_.get(); }
+    const void* address() const { return handle_.get(); } // for the dump
+    void tell(event e) { user_.send(handle_, std::move(e)); }
+    void give_back();
+
+protected:
+    bool take(const dav_request& request, serial* made);
+    bool begin_closing() { return !std::exchange(is_closing_, true); }
+    bool is_closing() const { return is_closing_; }
+
+    serial& user_; // gets its events
+
+private:
+    serial_ref handle_;
+    serial_ptr<file_provider> provider_;
+    bool is_closing_ = false;
+};
+
+class dav_directory : public dav_handle {
+public:
+    using dav_handle::dav_handle;
+
+    bool open(const dav_request& request, dav_trace trace); // false when there is no handle for it
+    void close();                                           // unless it is closing
+    bool closed();                                          // true when nobody has asked for that
+};
+
+class dav_file : public dav_handle {
+public:
+    dav_file(serial& user, webdav_share& share, const dav_answer& answer, dav_trace trace)
+        : dav_handle(user), share_(share), answer_(answer), trace_(trace) {}
+
+    bool open(const dav_request& request, uint32_t flags); // false when there is no handle for it
+    bool is_open() const { return exists() && !is_closing(); }
+    void close();  // unless it is closing
+    bool closed(); // true when nobody has asked for that, or it wasn't through
+    void give_back();
+
+    enum class transfer : uint8_t { idle, waiting, busy }; // busy: a read or write is out
+    transfer state() const { return transfer_; }
+    void enter(transfer state);
+    uint32_t idle_seconds() const;
+    const ip_addr& client() const { return client_; }
+
+    // For GET, which may go on where the last one has stopped.
+    uint32_t size = 0;
+    uint32_t position = 0;
+
+private:
+    webdav_share& share_;
+    const dav_answer& answer_;
+    const dav_trace trace_;
+    ip_addr client_;
+    bool is_read_ = false;                                     // or written
+    std::optional<webdav_share::open_files::iterator> listed_; // while there is a handle
+    transfer transfer_ = transfer::idle;
+    uint32_t last_change_ = 0; // of the transfer, as a time stamp
+};
+
+} // namespace tarv_os
