@@ -6,11 +6,9 @@
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/pbx_filter.h"
-#include "common/pbx/routing/call_offer.h"
+#include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/transfer.h"
-#include "common/pbx/users/pbx_user.h"
-#include "common/pbx/users/user_identity.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
@@ -229,10 +227,7 @@ void mobility_control::dial_in(uint32_t ticks) {
 
 // Releases the mobile when its user may not call what it has dialled.
 bool mobility_control::check_filter(const pbx_mobility_local& line) {
-    const device_record* device = owner_.identity().find_device(line.parties().device);
-    const std::optional<std::string>& filter = owner_.settings().filter;
-    if (!filter || (device && device->no_filter) ||
-        owner_.pbx().filters().allows(*filter, line.parties().remote.number))
+    if (owner_.pbx().filters().allows(filter_at(line, owner_), line.parties().remote.number))
         return true;
     phone_.release(cause_ie::of(cause_outgoing_calls_barred));
     return false;

@@ -8,7 +8,7 @@
 #include "common/pbx/record/pbx_filter.h"
 #include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/joining.h"
-#include "common/pbx/users/user_identity.h"
+#include "common/pbx/users/number_plan.h"
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {
@@ -104,14 +104,16 @@ call_offer call_attempt::with(std::vector<event> more_facilities) const {
 }
 
 route_result call_attempt::dial(pbx_user& by) {
-    return instead([&] { return look_up(by, own_filter(by), offer_.clone(), branch::main); });
+    return instead(
+        [&] { return look_up(by, filter_at(caller(), by), offer_.clone(), branch::main); });
 }
 
 route_result call_attempt::dial(pbx_user& by, const sig_party& target,
                                 std::vector<event> more_facilities) {
     call_offer offer = with(std::move(more_facilities));
     offer.set_called(target);
-    return instead([&] { return look_up(by, own_filter(by), std::move(offer), branch::main); });
+    return instead(
+        [&] { return look_up(by, filter_at(caller(), by), std::move(offer), branch::main); });
 }
 
 route_result call_attempt::call(pbx_user& object) {
@@ -142,13 +144,6 @@ route_result call_attempt::deflect(pbx_connector_api& dependent, const sig_party
     if (!result)
         dependent.links().serve(&caller());
     return result;
-}
-
-std::string_view call_attempt::own_filter(const pbx_user& by) const {
-    const device_record* device =
-        &by == caller().user() ? by.identity().find_device(caller().parties().device) : nullptr;
-    const std::optional<std::string>& filter = by.settings().filter;
-    return filter && !(device && device->no_filter) ? *filter : std::string_view();
 }
 
 // ---- Digits
@@ -203,7 +198,7 @@ bool call_attempt::take_digits(sig_event_info& info) {
         return false;
     }
 
-    if (!pbx_.filters().allows(own_filter(*caller().user()), dialled_)) {
+    if (!pbx_.filters().allows(filter_at(caller(), *caller().user()), dialled_)) {
         const cause_ie barred = cause_ie::of(cause_outgoing_calls_barred);
         pass_release(caller(), {.cause = barred});
         caller().release(barred);

@@ -13,6 +13,8 @@ namespace tarv_os {
 class pbx_fork;
 
 bool is_busy(const pbx_user& user);
+// The filter for what he calls by that leg; empty for none.
+std::string_view filter_at(const pbx_connector_api& leg, const pbx_user& user);
 
 // Hangs at the calling leg, and ends with the answer. It outlasts a refusal, so that an intercept
 // may still send the call somewhere else.
@@ -67,7 +69,6 @@ private:
     template <class Way>
     route_result instead(Way place);
     call_offer with(std::vector<event> more_facilities) const;
-    std::string_view own_filter(const pbx_user& by) const;
     bool wants_more_digits() const;
     void on_incomplete();
     uint32_t no_reply_time(const pbx_user& user) const;

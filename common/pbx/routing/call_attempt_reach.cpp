@@ -10,6 +10,7 @@
 #include "common/pbx/users/pbx_bool.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_forks.h"
+#include "common/pbx/users/user_identity.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/voip/fty_event.h"
 
@@ -18,6 +19,13 @@ namespace tarv_os {
 bool is_busy(const pbx_user& user) {
     const uint32_t limit = user.settings().busy_out.value_or(user_settings::no_busy_limit);
     return limit != user_settings::no_busy_limit && user.calls().busy() >= std::max(limit, 1u);
+}
+
+std::string_view filter_at(const pbx_connector_api& leg, const pbx_user& user) {
+    const device_record* device =
+        &user == leg.user() ? user.identity().find_device(leg.parties().device) : nullptr;
+    const std::optional<std::string>& filter = user.settings().filter;
+    return filter && !(device && device->no_filter) ? *filter : std::string_view();
 }
 
 static std::string_view diversion_filter(const pbx_user& user) {
