@@ -2,25 +2,22 @@
 
 #include "common/lib/str.h"
 #include "common/protocol/http/http.h"
-#include "common/protocol/http/webdav/dav_path.h"
+#include "common/protocol/http/http_resource.h"
 
 namespace tarv_os {
 
 constexpr uint32_t http_idle_ticks = 9000;
-constexpr int http_receive_size = 8192;
 constexpr uint32_t timestamps_per_second = 8000;
 
 // ---- The connection
 
 http_request::http_request(http& module, cmdx& commands, const origin& from)
     : serial(from.name, mem_stamp_of_block(this), module.trace, &module), module_(module),
-      settings_(module.settings()), commands_(&commands), provider_(&from.provider),
-      local_(from.local), https_(from.https), login_(*this, settings_, from.peer) {
+      settings_(module.settings()), commands_(&commands), local_(from.local), https_(from.https),
+      socket_(*this, from.provider), login_(*this, settings_, from.peer) {
     client = from.peer;
     stream_ = commands.create_cmd(*this, 0, "HTTP_CMD", trace);
-    socket_ = from.provider.create_socket(socket_type::stream, socket_option::keepalive, *this, 0,
-                                          https_ ? "HTTPS_SOCKET" : "HTTP_SOCKET", trace);
-    send(from.listener, socket_event_accept{.socket = socket_});
+    socket_.accept(from.listener, https_ ? "HTTPS_SOCKET" : "HTTP_SOCKET", trace);
     idle_timer_.start(http_idle_ticks);
     created_ = kernel::get_timestamp();
 }
@@ -28,8 +25,7 @@ http_request::http_request(http& module, cmdx& commands, const origin& from)
 // Socket and stream are still there only when the module ends.
 http_request::~http_request() {
     servlet_.reset();
-    if (socket_)
-        send(provider_.get(), serial_event_close{socket_});
+    socket_.close();
     if (stream_.get()) {
         send(stream_, cmd_event_close{});
         send(commands_.get(), serial_event_close{stream_.get()});
@@ -45,9 +41,9 @@ void http_request::serial_event(serial* sender, event& e) {
 
     // The syslog page never ends, so only a receive can tell that its reader has gone.
     const bool listens = want_data_ || state_ == http_method::none || module_.syslog == this;
-    if (listens && socket_ && !shut_down_ && !closing_) {
+    if (listens && socket_.is_open() && !closing_) {
         note("recv_partial");
-        ask_for_data();
+        socket_.receive();
     }
 }
 
@@ -56,34 +52,15 @@ void http_request::serial_timeout(context_t context) {
         debug::printf("ERROR: timeout without servlet");
     else if (context)
         call_servlet([](servlet& s) { s.timeout(); });
-    else if (!shut_down_ && (!servlet_ || servlet_->idle_close()))
-        shut_down();
-}
-
-void http_request::send_to_socket(event e) {
-    if (socket_)
-        send(*socket_, std::move(e));
-}
-
-void http_request::ask_for_data() {
-    send_to_socket(socket_event_recv{http_receive_size, socket_event_recv::partial});
-}
-
-void http_request::shut_down() {
-    shut_down_ = true;
-    send_to_socket(socket_event_shutdown{});
-}
-
-void http_request::abort() {
-    shut_down_ = true;
-    send_to_socket(socket_event_shutdown{.abort = true});
+    else if (socket_.is_open() && (!servlet_ || servlet_->idle_close()))
+        socket_.shut_down();
 }
 
 void http_request::on_accept_complete(socket_event_accept_complete&, serial*) {
-    if (!socket_ || shut_down_)
+    if (!socket_.is_open())
         debug::printf("http: accept_complete on terminated session");
     else if (module_.connected(*this))
-        ask_for_data();
+        socket_.receive();
     else
         debug::printf("http: accept_complete on connected session");
 }
@@ -92,30 +69,30 @@ void http_request::on_recv_result(socket_event_recv_result& e, serial*) {
     idle_timer_.start(http_idle_ticks);
     note("recv %i + %i", input_.length(), e.data.length());
     const bool closed = e.result == socket_event_recv_result::closed;
-    const bool unwanted = shut_down_;
-    shut_down_ |= closed;
-    if (!socket_)
+    const bool is_wanted = socket_.is_open();
+    if (closed)
+        socket_.peer_closed();
+    if (!socket_.exists())
         return;
-    if (!unwanted) {
+    if (is_wanted) {
         input_.join(std::move(e.data));
         receive();
     }
     if (closed) {
         note("closed");
-        shut_down();
+        socket_.shut_down();
     }
 }
 
 void http_request::on_send_result(socket_event_send_result&, serial*) {
-    if (!socket_)
+    if (!socket_.exists())
         return;
     idle_timer_.start(http_idle_ticks);
-    sending_ = false;
-    send_next();
-    if (sending_ || shut_down_)
+    socket_.piece_sent();
+    if (socket_.is_sending() || !socket_.is_open())
         return;
     if (state_ == http_method::none) {
-        close_after_ ? shut_down() : receive();
+        close_after_ ? socket_.shut_down() : receive();
     } else if (request_.header_sent) { // else the result is that of an earlier answer
         note("servlet->send_result");
         call_servlet([](servlet& s) { s.send_result(); });
@@ -123,9 +100,9 @@ void http_request::on_send_result(socket_event_send_result&, serial*) {
 }
 
 void http_request::on_shutdown(socket_event_shutdown&, serial*) {
-    if (!socket_)
+    if (!socket_.exists())
         return;
-    send(provider_.get(), serial_event_close{socket_.take()});
+    socket_.close();
     if (stream_.get())
         send(stream_, cmd_event_close{});
     else
@@ -165,7 +142,7 @@ void http_request::call_servlet(Call call) {
 
 void http_request::on_cmd_read_result(cmd_event_read_result& e, serial*) {
     idle_timer_.start(http_idle_ticks);
-    if (!socket_)
+    if (!socket_.exists())
         return;
     if (!std::exchange(request_.reading, false))
         return debug::printf(
@@ -176,7 +153,7 @@ void http_request::on_cmd_read_result(cmd_event_read_result& e, serial*) {
 }
 
 void http_request::on_cmd_write_result(cmd_event_write_result& e, serial*) {
-    if (!socket_)
+    if (!socket_.exists())
         return;
     if (!servlet_)
         return debug::printf("ASSERT: %s", "ERROR:cmd_write_result: no servlet !!!");
@@ -226,7 +203,7 @@ bool http_request::take_head() {
         debug::printf("error: http header len exceeded, closing");
         [[fallthrough]];
     case http_head_reader::result::endless:
-        shut_down();
+        socket_.shut_down();
         break;
     case http_head_reader::result::incomplete:
         break;
@@ -244,11 +221,11 @@ void http_request::begin_request() {
     note("uri=%s", head.path);
     note("C-len=%u", head.content_length);
 
-    file = nullptr;
-    access_flags = 0;
-    if (!head.refusal)
-        state_ == http_method::propfind || dav_path::is_on_drive(head.uri) ? find_drive()
-                                                                           : find_file();
+    const http_resource named =
+        head.refusal ? http_resource() : http_resource::find(head, settings_);
+    request_.type = named.type;
+    file = named.file;
+    access_flags = named.access_flags;
     if (head.refusal)
         request_.status = {*head.refusal};
     else if (head.digest)
@@ -266,44 +243,8 @@ void http_request::begin_request() {
         send_status();
 
     if (head.expect_continue && state_ != http_method::none)
-        queue_output(packet(head.version_11 ? "HTTP/1.1 100 Continue\r\n\r\n"
+        socket_.send(packet(head.version_11 ? "HTTP/1.1 100 Continue\r\n\r\n"
                                             : "HTTP/1.0 100 Continue\r\n\r\n"));
-}
-
-void http_request::find_file() {
-    file = httpfile::find(head.file_name);
-    if (file) {
-        request_.type = file->type;
-        access_flags = file->flags;
-    } else if (state_ == http_method::get && head.path.starts_with('!')) {
-        note("shellescape");
-        request_.type = httpfile_type::cmd;
-        head.content_type =
-            str::contains(str::url_decode(head.path), "xml_dump") ? "text/xml" : "text/plain";
-    }
-}
-
-void http_request::find_drive() {
-    request_.type = httpfile_type::webdav;
-    access_flags = httpfile_flag::no_domain;
-    const bool two_ends = state_ == http_method::copy || state_ == http_method::move;
-    const auto path = dav_path::of_uri(head.uri);
-    const auto destination = two_ends ? dav_path::of_destination(head.destination) : path;
-    if (!path || !destination) {
-        head.refusal = http_code::bad_request;
-        return;
-    }
-    const bool writes = two_ends || state_ == http_method::post || state_ == http_method::put ||
-                        state_ == http_method::del || state_ == http_method::mkcol;
-    const auto is_public = [&](const dav_path& each) {
-        return settings_.public_paths.grant(
-            each.resource, writes ? path_right::write : path_right::read, settings_.servlet_trace);
-    };
-    if (!is_public(*path) || (two_ends && !is_public(*destination)))
-        return;
-    access_flags = httpfile_flag::is_public;
-    if (settings_.servlet_trace)
-        debug::printf("webdav: nopwd");
 }
 
 void http_request::start_servlet() {
@@ -326,7 +267,7 @@ http_login_request http_request::login_request() const {
 }
 
 void http_request::on_login_result(module_event_login_result& e, serial* sender) {
-    if (!login_.take_result(sender, e) || !socket_)
+    if (!login_.take_result(sender, e) || !socket_.exists())
         return;
     request_.redirect = e.redirect;
     if (const auto refusal = login_.refusal(login_request(), e); refusal && !request_.status)
@@ -355,7 +296,7 @@ void http_request::take_body() {
     } else if (!body.take(input_)) {
         debug::printf("error: http chunk too long (state=%u,src=%a,dst=%a)", state_, client,
                       local_);
-        return shut_down();
+        return socket_.shut_down();
     }
 
     const bool complete = body.complete();

@@ -9,10 +9,10 @@
 #include "common/os/serial_ptr.h"
 #include "common/os/services.h"
 #include "common/os/timer.h"
+#include "common/protocol/http/connection_socket.h"
 #include "common/protocol/http/http_body.h"
 #include "common/protocol/http/http_login.h"
 #include "common/protocol/http/servlet.h"
-#include "common/protocol/inet/socket.h"
 
 namespace tarv_os {
 
@@ -34,7 +34,7 @@ public:
     ~http_request() override;
 
     bool https() const { return https_; }
-    void abort();
+    void abort() { socket_.abort(); }
     void show_log(packet line); // on its syslog page
     void write_status(xml_io& document, xml_io::index parent) const;
 
@@ -54,8 +54,6 @@ private:
     void receive();
     bool take_head();
     void begin_request();
-    void find_file();
-    void find_drive();
     void start_servlet();
     void take_body();
     void end_request();
@@ -64,11 +62,6 @@ private:
     void call_servlet(Call call);
     http_login_request login_request() const;
 
-    void send_to_socket(event e);
-    void ask_for_data();
-    void shut_down();
-    void queue_output(packet bytes);
-    void send_next();
     void refuse(http_code code);
     void send_status();
     void finish_answer();
@@ -100,22 +93,18 @@ private:
     http& module_;
     const http_settings& settings_;
     const serial_ptr<cmdx> commands_;
-    const serial_ptr<socket_provider> provider_;
     const ip_addr local_;
     const bool https_;
     p_timer idle_timer_{*this};
     serial_ref stream_;
-    serial_ptr<socket> socket_;
+    connection_socket socket_;
     http_login login_;
 
     packet input_;
     http_head_reader head_reader_;
-    queue output_;
-    bool sending_ = false; // a SOCKET_SEND waits for its result
     bool want_data_ = false;
     bool close_after_ = false; // no further request is read
     bool closing_ = false;     // nor anything else
-    bool shut_down_ = false;   // by us or by the peer
 
     uint32_t requests_ = 0;
     uint32_t created_ = 0;  // time stamps

@@ -1,37 +1,16 @@
 #include "common/lib/str.h"
+#include "common/protocol/http/command_trace.h"
 #include "common/protocol/http/http.h"
 #include "common/protocol/http/http_request.h"
 
 namespace tarv_os {
 
-constexpr int http_send_size = 8192;
 constexpr uint32_t command_read_size = 50000;
 
-// ---- The queue to the socket
-
-void http_request::queue_output(packet bytes) {
-    if (bytes && socket_ && !shut_down_)
-        output_.put_tail(std::move(bytes));
-    send_next();
-}
-
-void http_request::send_next() {
-    if (sending_ || shut_down_ || output_.empty())
-        return;
-    packet bytes = output_.get();
-    if (bytes.length() >= http_send_size) {
-        packet rest = std::exchange(bytes, {});
-        bytes = rest.take_head(http_send_size);
-        output_.put_head(std::move(rest));
-    }
-    sending_ = true;
-    send_to_socket(socket_event_send{std::move(bytes)});
-}
-
 void http_request::recv_more() {
-    if (!socket_ || shut_down_)
+    if (!socket_.is_open())
         return;
-    ask_for_data();
+    socket_.receive();
     want_data_ = false;
 }
 
@@ -54,9 +33,9 @@ void http_request::send_status() {
 
     const std::string header = status.header(head, fields);
     note("s=%i response=%s", state_, header.substr(0, header.find_first_of("?\r")));
-    queue_output(packet(header));
+    socket_.send(packet(header));
     if (state_ != http_method::head)
-        queue_output(packet(status.body()));
+        socket_.send(packet(status.body()));
     finish_answer();
 }
 
@@ -76,12 +55,12 @@ void http_request::send_response(packet content, piece which) {
         const std::string header = http_content_header(
             head, access_flags, last ? std::optional(content.length()) : std::nullopt);
         note("state=%u  respone=%s", state_, header.substr(0, header.find('\r')));
-        queue_output(packet(header));
+        socket_.send(packet(header));
     }
     const bool ends = last || state_ == http_method::head;
     close_after_ |= ends && request_.chunked && !head.version_11;
     if (state_ != http_method::head)
-        queue_output(request_.chunked && head.version_11 ? http_chunk(std::move(content), which)
+        socket_.send(request_.chunked && head.version_11 ? http_chunk(std::move(content), which)
                                                          : std::move(content));
     if (ends)
         finish_answer();
@@ -100,9 +79,9 @@ void http_request::send(packet header, packet body, piece which, later_content l
     }
     request_.header_sent = true;
     request_.chunked = later == later_content::chunked;
-    queue_output(std::move(header));
+    socket_.send(std::move(header));
     if (state_ != http_method::head)
-        queue_output(std::move(body));
+        socket_.send(std::move(body));
     if (ends)
         finish_answer();
 }
@@ -122,8 +101,8 @@ void http_request::finish_answer() {
     close_after_ |= !request_.body.ended();
     request_.body.data = input_ = {};
 
-    if (close_after_ && !sending_ && !shut_down_)
-        shut_down();
+    if (close_after_ && !socket_.is_sending() && socket_.is_open())
+        socket_.shut_down();
     note("response done");
     answered_ = kernel::get_timestamp();
     end_request();
@@ -132,8 +111,8 @@ void http_request::finish_answer() {
 // ---- Commands
 
 void http_request::cmd_start(packet command) {
-    if (socket_ && command.equal(packet("clog"))) // a capture must not capture itself
-        socket_->options |= socket_option::pcap;
+    if (command.equal(packet("clog")))
+        socket_.keep_out_of_captures();
     const bool flagged = access_flags & httpfile_flag::command_flag;
     send(stream_, cmd_event_start{std::move(command), flagged});
     cmd_read();
@@ -152,36 +131,9 @@ void http_request::send_message(packet data, bool close) {
     send(stream_, module_event_message{.data = std::move(data), .close = close});
 }
 
-static bool only_shows(const http_query::argument& argument) {
-    constexpr std::string_view showing[] = {"xml-modes", "show", "xml-info", "phone-user",
-                                            "xml-config"};
-    return argument.name == "cmd" ? std::ranges::count(showing, argument.value)
-                                  : argument.name == "op" && argument.value == "show";
-}
-
-// An object's GUID differs from box to box, so the line names the object by a search for it.
-static std::string search_by_guid(std::string_view guid) {
-    std::string search = "&amp;cn=<";
-    for (size_t i = 0; i < guid.size(); i += 2)
-        search.append("\\").append(guid.substr(i, 2));
-    return search + ">";
-}
-
 void http_request::trace_command() const {
-    if (!settings_.cfg_trace || std::ranges::any_of(head.query, only_shows))
-        return;
-    std::string query, search;
-    for (auto [name, value] : head.query) {
-        if (name.empty() || value.empty() || name == "xsl" || name == "save")
-            continue;
-        const std::string small = str::to_lower(str::url_decode(name));
-        if (str::contains(small, "pwd") || str::contains(small, "pass"))
-            value = "********";
-        else if (name == "guid" && value != "*")
-            search = search_by_guid(std::exchange(value, "*"));
-        query += lib_string("%s%s=%s", query.empty() ? "?" : "&amp;", name, value);
-    }
-    debug::printf("<command>%s%s</command>", head.uri, get_query("cn") ? query : query + search);
+    if (settings_.cfg_trace)
+        trace_web_command(head);
 }
 
 // ---- What the module has

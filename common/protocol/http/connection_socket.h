@@ -1,0 +1,43 @@
+// The socket of a connection of the web server. Its bytes wait in a queue, of which one piece at a
+// time is on its way.
+#pragma once
+
+#include "common/lib/packet.h"
+#include "common/os/serial_ptr.h"
+#include "common/protocol/inet/socket.h"
+
+namespace tarv_os {
+
+class connection_socket {
+public:
+    connection_socket(serial& connection, socket_provider& provider)
+        : connection_(connection), provider_(&provider) {}
+
+    void accept(serial& listener, const char* name, bool trace);
+    bool exists() const { return socket_; }
+    bool is_open() const { return socket_ && !shut_down_; } // for both directions
+    void keep_out_of_captures();
+
+    void receive();
+    void send(packet bytes); // none: nothing is added
+    void piece_sent();
+    bool is_sending() const { return sending_; }
+
+    void peer_closed() { shut_down_ = true; } // and shut_down() is still to come
+    void shut_down();
+    void abort();
+    void close(); // the last step
+
+private:
+    void tell(event e);
+    void send_next();
+
+    serial& connection_; // gets its events
+    const serial_ptr<socket_provider> provider_;
+    serial_ptr<socket> socket_;
+    queue output_;
+    bool sending_ = false;   // a SOCKET_SEND waits for its result
+    bool shut_down_ = false; // by us or by the peer
+};
+
+} // namespace tarv_os
