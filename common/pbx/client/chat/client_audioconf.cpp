@@ -1,7 +1,7 @@
 #include "common/pbx/client/chat/client_audioconf.h"
 
 #include "common/pbx/client/calls/client_calls.h"
-#include "common/pbx/client/chat/client_im_session.h"
+#include "common/pbx/client/chat/chat_places.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
@@ -28,8 +28,7 @@ void client_audioconf::stop() {
 void client_audioconf::connector_added(pbx_connector_api& leg, const leg_start& start) {
     const bool calls_room = start.setup && start.setup->cdpn.digits() == room_.digits();
     const bool is_room = leg.parties().own.number.digits() == room_.digits();
-    if (state_ != state::ordered || !leg.marks().shown || leg.marks().hidden ||
-        !(calls_room || is_room))
+    if (state_ != state::ordered || !leg.marks().shown || !(calls_room || is_room))
         return;
     state_ = state::dialled;
     watch_leg(leg);
@@ -40,7 +39,7 @@ void client_audioconf::new_state(uint16_t flags) {
         return;
     const party_number number = leg()->parties().remote.number;
     stop();
-    chat_.conference_connected(number);
+    places_.conference_connected(number);
 }
 
 } // namespace tarv_os

@@ -8,14 +8,14 @@
 
 namespace tarv_os {
 
-class pbx_client_im_session;
+class chat_places;
 class pbx_client_session;
 
 // Follows the call until it is connected. Belongs to its chat.
 class client_audioconf final : private pbx_connector_info, private leg_watch {
 public:
-    client_audioconf(pbx_client_session& session, pbx_client_im_session& chat)
-        : session_(session), chat_(chat) {}
+    client_audioconf(pbx_client_session& session, chat_places& places)
+        : session_(session), places_(places) {}
 
     bool is_idle() const { return state_ == state::idle; }
     void dial(const std::string& hw, const std::string& room);
@@ -33,7 +33,7 @@ private:
     void leg_ended() override { stop(); }
 
     pbx_client_session& session_;
-    pbx_client_im_session& chat_;
+    chat_places& places_;
     state state_ = state::idle;
     party_number room_;
 };

@@ -2,6 +2,7 @@
 //
 //   client_im_session.h  one chat, of which the client is the hub
 //   client_im_call.h     one who takes part in it
+//   chat_places.h        where they can meet as well
 //   client_audioconf.h   the call by which it becomes a conference, too
 //   client_im_meeting.h  its meeting at a provider of application sharing
 #pragma once

@@ -7,13 +7,13 @@
 namespace tarv_os {
 
 class pbx_client;
-class pbx_client_im_session;
+class chat_places;
 
 // Belongs to the client module, since it may have to be deleted when its chat has ended.
 class pbx_client_im_meeting final : public serial {
 public:
     MEM_CLASS(pbx_client_im_meeting, "pbx_client_im_meeting")
-    pbx_client_im_meeting(pbx_client& client, pbx_client_im_session& chat);
+    pbx_client_im_meeting(pbx_client& client, chat_places& places);
     ~pbx_client_im_meeting() override;
 
     void create(text name, text owner);
@@ -29,7 +29,7 @@ private:
     void release();
 
     pbx_client& client_;
-    pbx_client_im_session* chat_; // null once it is removed
+    chat_places* places_; // null once it is removed
     std::unique_ptr<serial> provider_;
     std::shared_ptr<appshare_meeting> meeting_;
     bool awaits_result_ = false;

@@ -1,15 +1,11 @@
 #include "common/pbx/client/chat/client_im_session.h"
 
 #include "common/os/debug.h"
-#include "common/os/log_events.h"
 #include "common/pbx/client/chat/client_chats.h"
-#include "common/pbx/client/chat/client_im_meeting.h"
 #include "common/pbx/client/client.h"
 #include "common/pbx/client/client_session.h"
-#include "common/pbx/module/pbx_links.h"
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/users/user_identity.h"
 
 namespace tarv_os {
 
@@ -38,9 +34,7 @@ void pbx_client_im_session::close() {
         remove(left);
         left.leave();
     }
-    conference_.stop();
-    if (meeting_)
-        remove_meeting();
+    places_.close();
     session_.queue_notification(packet(lib_string("<remove-im id=\"%u\"/>", id_)));
     watch("_pbx_client_im_session");
 }
@@ -212,11 +206,8 @@ void pbx_client_im_session::greet(party& joined) const {
         joined.send({.sender = own_name(), .subject = subject_});
     if (has_others(joined))
         send_others(joined);
-    if (!conference_url_.empty())
-        joined.send({.sender = own_name(), .message = conference_url_});
-    if (const appshare_meeting* urls = meeting_ ? meeting_->urls() : nullptr)
-        if (!urls->attendee_url().empty())
-            joined.send({.sender = own_name(), .message = urls->attendee_url()});
+    for (const std::string& url : places_.urls())
+        joined.send({.sender = own_name(), .message = url});
 }
 
 // ---- Messages
@@ -226,8 +217,8 @@ void pbx_client_im_session::send_to_all(const fty_event_im_message& message,
     each([&](party& each) { each.send(message); }, except);
 }
 
-void pbx_client_im_session::report_text(std::string_view sender, std::string_view text,
-                                        const char* direction) const {
+void pbx_client_im_session::show_text(std::string_view sender, std::string_view text,
+                                      const char* direction) const {
     xml_body_writer notice(xml_declaration::none, "recv-im");
     notice.root()
         .number_attribute("id", id_)
@@ -253,7 +244,7 @@ void pbx_client_im_session::set_subject(request asked) {
 }
 
 void pbx_client_im_session::send_text(request asked) {
-    report_text(own_name(), asked["text"], "outgoing");
+    show_text(own_name(), asked["text"], "outgoing");
     send_to_all({.sender = own_name(), .message = asked["text"]});
 }
 
@@ -261,10 +252,23 @@ void pbx_client_im_session::send_typing(request) {
     send_to_all({.sender = own_name(), .typing = true});
 }
 
+void pbx_client_im_session::invite_all(std::string_view url) const {
+    send_to_all({.sender = own_name(), .message = url});
+}
+
+void pbx_client_im_session::meet(request) {
+    places_.meet();
+}
+
+void pbx_client_im_session::open_conference(request asked) {
+    const size_t reserved = asked.number("reserve");
+    places_.open_conference(asked["hw"], reserved ? reserved : parties_.size() + 2);
+}
+
 void pbx_client_im_session::receive(const party& from, const fty_event_im_message& message) {
     const std::string_view sender = message.sender;
     if (!message.message.empty())
-        report_text(sender, message.message, "incoming");
+        show_text(sender, message.message, "incoming");
     if (message.subject) {
         subject_ = message.subject.view();
         report_subject(sender);
@@ -291,87 +295,6 @@ void pbx_client_im_session::receive(const party& from, const fty_event_im_messag
                      .message = message.message,
                      .typing = message.typing},
                     &from);
-}
-
-// ---- Conference and meeting
-
-void pbx_client_im_session::report_places() const {
-    const appshare_meeting* urls = meeting_urls();
-    if (conference_url_.empty() && !urls)
-        return;
-    xml_body_writer notice(xml_declaration::none, "update-im-uc");
-    const xml_body_node root = notice.root();
-    root.number_attribute("id", id_).text_if_any("audioconf", conference_url_);
-    if (urls)
-        root.attribute("meeting-presenter", urls->presenter_url())
-            .attribute("meeting-audience", urls->attendee_url());
-    session_.queue_notification(notice.to_packet());
-}
-
-void pbx_client_im_session::open_conference(request asked) {
-    constexpr size_t last_room = 99;
-    std::string room(session_.pbx().settings().audioconf_format);
-    if (room.empty() || !conference_.is_idle())
-        return;
-    const size_t reserved = asked.number("reserve");
-    const size_t number = reserved ? reserved : parties_.size() + 2;
-    if (const size_t place = room.find("%r"); place != room.npos)
-        room.replace(place, 2, lib_string("%02u", std::min(number, last_room)));
-    conference_url_.clear();
-    conference_.dial(asked["hw"], room);
-}
-
-void pbx_client_im_session::conference_connected(const party_number& number) {
-    conference_url_ = lib_string("tel:%n", number);
-    report_places();
-    send_to_all({.sender = own_name(), .message = conference_url_});
-}
-
-const appshare_meeting* pbx_client_im_session::meeting_urls() const {
-    const appshare_meeting* urls = meeting_ ? meeting_->urls() : nullptr;
-    return urls && !urls->presenter_url().empty() && !urls->attendee_url().empty() ? urls : nullptr;
-}
-
-void pbx_client_im_session::meet(request) {
-    if (meeting_) {
-        session_.client().log(session_, "reuse meeting");
-        if (const appshare_meeting* urls = meeting_urls()) {
-            report_text(own_name(), urls->presenter_url(), "outgoing");
-            send_to_all({.sender = own_name(), .message = urls->attendee_url()});
-        }
-        return;
-    }
-    meeting_ =
-        &session_.client().keep(std::make_unique<pbx_client_im_meeting>(session_.client(), *this));
-    meeting_->create(lib_string("%H", kernel::create_guid()),
-                     lib_string("%s@%s", session_.user().identity().h323(),
-                                session_.pbx().settings().system_name));
-}
-
-void pbx_client_im_session::meeting_created() {
-    session_.client().log(session_, "create meeting");
-    report_places();
-    if (const appshare_meeting* urls = meeting_urls())
-        send_to_all({.sender = own_name(), .message = urls->attendee_url()});
-}
-
-void pbx_client_im_session::meeting_failed(const text& error) {
-    session_.client().log(session_, lib_string("create meeting failed (%s)", error).c_str());
-    if (error) {
-        const std::string told = lib_string("Could not create meeting: %s", error);
-        report_text("ERROR", told, "incoming");
-        if (!session_.client().options().disable_log)
-            session_.pbx().own_serial().send(
-                session_.pbx().links().log,
-                log_event_error{.code = 0x1d0000, .message = told, .source = "zeLKO"});
-    }
-    remove_meeting();
-}
-
-void pbx_client_im_session::remove_meeting() {
-    if (meeting_->urls())
-        session_.client().log(session_, "delete meeting");
-    std::exchange(meeting_, nullptr)->remove();
 }
 
 } // namespace tarv_os

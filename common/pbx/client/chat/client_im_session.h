@@ -2,24 +2,22 @@
 // to the rest.
 #pragma once
 
-#include "common/pbx/client/chat/client_audioconf.h"
+#include "common/pbx/client/chat/chat_places.h"
 #include "common/pbx/client/chat/client_im_call.h"
 
 #include <map>
 
 namespace tarv_os {
 
-class appshare_meeting;
 class pbx_client_chats;
-class pbx_client_im_meeting;
 class pbx_client_request;
 
 // Ends when the last who takes part leaves.
-class pbx_client_im_session final : public retirable {
+class pbx_client_im_session final : public retirable, private chat_places::listener {
 public:
     MEM_CLASS(pbx_client_im_session, "pbx_client_im_session")
     pbx_client_im_session(pbx_client_session& session, pbx_client_chats& all, uint32_t id)
-        : session_(session), all_(all), id_(id), conference_(session, *this) {}
+        : session_(session), all_(all), id_(id), places_(session, id, *this) {}
 
     uint32_t id() const { return id_; }
     void show(std::string_view pseudo) const; // its first notification
@@ -43,9 +41,6 @@ public:
 
     void state_changed(pbx_client_im_call& party);
     void receive(const pbx_client_im_call& from, const fty_event_im_message& message);
-    void conference_connected(const party_number& number);
-    void meeting_created();
-    void meeting_failed(const text& error);
 
 private:
     using party = pbx_client_im_call;
@@ -67,12 +62,11 @@ private:
 
     void follow_state();
     void report_state() const;
-    void report_text(std::string_view sender, std::string_view text, const char* direction) const;
+    void show_text(std::string_view sender, std::string_view text,
+                   const char* direction) const override;
+    void invite_all(std::string_view url) const override;
     void report_subject(std::string_view sender) const;
-    void report_places() const;
     const std::string& own_name() const;
-    const appshare_meeting* meeting_urls() const; // null unless it has both
-    void remove_meeting();
 
     pbx_client_session& session_;
     pbx_client_chats& all_;
@@ -82,9 +76,7 @@ private:
     bool up_ = false; // somebody is connected
     bool closing_ = false;
     std::string subject_;
-    client_audioconf conference_;
-    std::string conference_url_;
-    pbx_client_im_meeting* meeting_ = nullptr; // until it is removed
+    chat_places places_;
 };
 
 } // namespace tarv_os
