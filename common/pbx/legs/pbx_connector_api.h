@@ -37,7 +37,6 @@ struct leg_parties {
 struct leg_marks {
     bool has_media = false; // else it is a call for signalling only
     bool shown = false;     // an ordinary call, which listings and clients show
-    bool hidden = false;
     bool accepts_key_presses = false;
     bool api_disconnect = false;       // an application has asked for its disconnects
     bool no_name = false;              // its party's name is given to nobody

@@ -90,7 +90,7 @@ void pbx_soap_user::connector_added(pbx_connector_api& leg, const leg_start& sta
     const std::string& device = leg.parties().device;
     const bool at_other_device =
         hw_ && !device.empty() && str::utf8_casecmp(device, hw_.view()) != 0;
-    if (at_other_device || leg.marks().hidden)
+    if (at_other_device)
         return;
     pbx_soap_call* call = awaiting_call(start);
     if (!call && !leg.marks().shown)

@@ -96,7 +96,7 @@ private:
             return nullptr;
         const pbx_connector_api* best = nullptr;
         for (const pbx_connector_api* each : call.legs)
-            if (!each->released() && !each->marks().hidden && !each->state().is(call_state::idle) &&
+            if (!each->released() && !each->state().is(call_state::idle) &&
                 !each->state().is(call_state::disconnect_sent) &&
                 !each->state().is(call_state::disconnect_received) &&
                 (!best || each->state().code() > best->state().code()))

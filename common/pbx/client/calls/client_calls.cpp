@@ -27,7 +27,7 @@ void pbx_client_calls::connector_added(pbx_connector_api& leg, const leg_start& 
         for (const auto& [id, call] : calls_)
             if (call->leg() && call->leg()->id() == replaced)
                 return call->watch_leg(leg);
-    if (!leg.marks().shown || leg.marks().hidden)
+    if (!leg.marks().shown)
         return;
     const uint32_t id = next_call_++;
     auto& call = *(calls_[id] = std::make_unique<pbx_client_call>(

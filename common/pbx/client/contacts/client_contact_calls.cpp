@@ -117,7 +117,7 @@ void client_contact_calls::set_flags(uint32_t rights) {
 }
 
 void client_contact_calls::dialog_added(pbx_connector_api& leg, bool to_endpoint) {
-    if (!(rights_ & (pbx_right::dialog | pbx_right::ids)) || leg.marks().hidden || leg.ended())
+    if (!(rights_ & (pbx_right::dialog | pbx_right::ids)) || leg.ended())
         return;
     std::unique_ptr<pbx_client_contact_call>& added = calls_[leg.id()];
     added = std::make_unique<pbx_client_contact_call>(session_, contact_, next_call_++, rights_);
