@@ -82,19 +82,31 @@ void credentials::follow(const sealed& stored) {
     forget();
 }
 
+// Of the entry's values only the element "user" changes: the others are the PBX's filters.
+static ldap_mods values_with(const attribute_edits& secrets,
+                             const std::vector<std::string>& values) {
+    const auto user = find_user_value(values);
+    ldap_mods mods{{ldap_mod_op::replace, "pbx",
+                    edit_element(user == values.end() ? "" : *user, "user", secrets)}};
+    for (auto value = values.begin(); value != values.end(); ++value)
+        if (value != user)
+            mods.push_back({ldap_mod_op::replace, "pbx", *value});
+    return mods;
+}
+
 void credentials::write_entry(const block& password) const {
     const attribute_edits secrets{
         {"pwd", lib_string("%H", under_key(password, *key_))},
         {"key", lib_string("%H", under_key(*key_, password))},
     };
-    const auto user = find_user_value(values_);
-    ldap_mods mods{{ldap_mod_op::replace, "pbx",
-                    edit_element(user == values_.end() ? "" : *user, "user", secrets)}};
-    for (auto value = values_.begin(); value != values_.end(); ++value)
-        if (value != user)
-            mods.push_back({ldap_mod_op::replace, "pbx", *value});
-    database_.directory.write(
-        ldap_event_tarv_add_replace{.dn = ldap_dn_of("_ADMIN_"), .mods = std::move(mods)});
+    const auto renew = [secrets](const ldap_entry* now, ldap_mods& mods) -> uint32_t {
+        if (now)
+            mods = values_with(secrets, now->values("pbx"));
+        return ldap_result::success;
+    };
+    database_.directory.write({.dn = ldap_dn_of("_ADMIN_"),
+                               .mods = values_with(secrets, values_),
+                               .renewal = {.renew = renew}});
 }
 
 bool credentials::set_password(std::string_view password) {

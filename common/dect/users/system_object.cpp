@@ -31,9 +31,7 @@ void system_object::remove() {
     exists_ = false;
     guid_.reset();
     dect_.clear();
-    user_.clear();
-    others_.clear();
-    attributes_.clear();
+    others_ = {};
 }
 
 // Chosen as those of a user.
@@ -45,21 +43,47 @@ static bool is_other_attribute(std::string_view name) {
     return true;
 }
 
+static std::string element_in(const std::string& value) {
+    return std::string(xml_body_reader(value, gw_value::longest).root().name());
+}
+
+system_object::values_of_others system_object::values_of_others::read(const ldap_entry& entry) {
+    values_of_others others;
+    for (const ldap_attribute& attribute : entry.attributes) {
+        const bool is_pbx = str::equal_nocase(attribute.name, "pbx");
+        const std::string element = is_pbx ? element_in(attribute.value) : "";
+        if (element == "user")
+            others.user = attribute.value;
+        else if (is_pbx && element != "dect" && element != "gw" && element != "pseudo")
+            others.pbx.push_back(attribute.value);
+        else if (!is_pbx && is_other_attribute(attribute.name))
+            others.attributes.push_back(attribute);
+    }
+    return others;
+}
+
+void system_object::values_of_others::append_to(ldap_mods& mods) const {
+    const auto put = [&](const std::string& name, const std::string& value) {
+        mods.push_back({ldap_mod_op::replace, name, value});
+    };
+    if (!user.empty())
+        put("pbx", user);
+    for (const std::string& value : pbx)
+        put("pbx", value);
+    for (const ldap_attribute& attribute : attributes)
+        put(attribute.name, attribute.value);
+}
+
 void system_object::follow(const ldap_entry& entry) {
     if (entry.is_deleted())
         return remove();
     exists_ = true;
     if (const std::string_view id = entry.value("guid"); id.size() == std::tuple_size<guid>())
         std::ranges::copy(id, guid_.emplace().begin());
-    user_.clear();
-    others_.clear();
-    attributes_.clear();
+    others_ = values_of_others::read(entry);
     stray_handset_.reset();
-    for (const ldap_attribute& attribute : entry.attributes)
-        if (str::equal_nocase(attribute.name, "pbx"))
-            read_value(attribute.value);
-        else if (is_other_attribute(attribute.name))
-            attributes_.push_back(attribute);
+    for (const std::string& value : entry.values("pbx"))
+        read_value(value);
 
     if (database_.database.roles.master) {
         const bool has_other_id = configured_sys_id_ && configured_sys_id_ != stored_sys_id_;
@@ -81,10 +105,6 @@ void system_object::read_value(const std::string& value) {
     } else if (element == "gw") {
         if (!stray_handset_ && document.root().attribute("name") == database_.system_name.value())
             stray_handset_ = value;
-    } else if (element == "user") {
-        user_ = value;
-    } else if (element != "pseudo") {
-        others_.push_back(value);
     }
 }
 
@@ -171,23 +191,26 @@ void system_object::write() {
         return;
     system_settings stored = settings_;
     stored.inband_dtmf = stored.short_busy_tone = false; // the master has them
-    ldap_mods mods;
-    const auto put = [&](const char* name, std::string value) {
-        mods.push_back({ldap_mod_op::replace, name, std::move(value)});
-    };
-    if (guid_)
-        put("guid", std::string(byte_view(*guid_).characters()));
     xml_io document;
     stored.write_xml({document, xml_io::none});
-    put("pbx", document.encode().str());
-    put("pbx", pseudo_value);
-    if (!user_.empty())
-        put("pbx", user_);
-    for (const std::string& value : others_)
-        put("pbx", value);
-    for (const ldap_attribute& attribute : attributes_)
-        put(attribute.name.c_str(), attribute.value);
-    database_.directory.write({.dn = ldap_dn_of(database_.system_name.value()), .mods = mods});
+    ldap_mods own;
+    if (guid_)
+        own.push_back({ldap_mod_op::replace, "guid", std::string(byte_view(*guid_).characters())});
+    own.push_back({ldap_mod_op::replace, "pbx", document.encode().str()});
+    own.push_back({ldap_mod_op::replace, "pbx", pseudo_value});
+
+    const auto renew = [own](const ldap_entry* now, ldap_mods& mods) -> uint32_t {
+        if (now) {
+            mods = own;
+            values_of_others::read(*now).append_to(mods);
+        }
+        return ldap_result::success;
+    };
+    ldap_mods mods = own;
+    others_.append_to(mods);
+    database_.directory.write({.dn = ldap_dn_of(database_.system_name.value()),
+                               .mods = std::move(mods),
+                               .renewal = {.renew = renew}});
 }
 
 } // namespace tarv_os

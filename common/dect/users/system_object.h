@@ -30,6 +30,16 @@ public:
     void tell_changes(); // what has been read since the last call
 
 private:
+    // What the entry holds beside the values of this system: each write passes it on.
+    struct values_of_others {
+        std::string user; // the element "user" among the values of "pbx"
+        std::vector<std::string> pbx;
+        std::vector<ldap_attribute> attributes;
+
+        static values_of_others read(const ldap_entry& entry);
+        void append_to(ldap_mods& mods) const;
+    };
+
     void remove();
     void read_value(const std::string& value);
     void read_settings(const std::string& value);
@@ -46,9 +56,7 @@ private:
     bool exists_ = false;
     std::optional<guid> guid_;
     std::string dect_; // the value that the settings were read from
-    std::string user_; // the value with the element "user"
-    std::vector<std::string> others_;
-    std::vector<ldap_attribute> attributes_;   // beside "pbx"
+    values_of_others others_;
     std::optional<std::string> stray_handset_; // the first one in the entry
     int cleanups_left_ = 10;
 };

@@ -2,29 +2,13 @@
 #pragma once
 
 #include "common/dect/protocol/users_message.h"
-#include "common/dect/users/dectuser.h"
 #include "common/dect/users/directory_link.h"
 #include "common/dect/users/gw_value.h"
+#include "common/dect/users/user_change.h"
 
-#include <optional>
+#include <list>
 
 namespace tarv_os {
-
-// What isn't set stays as it is; an empty text clears.
-struct submitted_user {
-    std::optional<std::string> cn;
-    std::optional<std::string> dn;
-    std::optional<std::string> guid; // 32 hexadecimal digits; "*": the user of that cn
-    std::optional<std::string> h323;
-    std::optional<std::string> e164;
-    std::optional<std::string> auth;
-    std::optional<std::string> admin; // the name of the rights
-    std::optional<std::string> critical;
-    std::optional<std::string> password;
-    std::optional<std::vector<std::string>> handsets; // the elements "gw"
-};
-
-std::string number_in_directory(const party_number& number); // "+49711555"
 
 class user_writer {
 public:
@@ -50,9 +34,20 @@ public:
     void release_handset(const dectendpoint& handset, directory_link::ended then);
 
 private:
+    // The name and number of a save whose end somebody awaits: until then no other gets them.
+    struct promise {
+        guid to; // zero: a new user
+        std::string cn;
+        std::string digits;
+    };
+    const char* check(const submitted_user& wanted, const dectuser* user, const std::string& cn,
+                      number_check numbers) const;
+    bool is_promised(const dectuser* to_other_than, auto test) const;
+    directory_link::ended keep_promised(promise what, directory_link::ended then);
     void save_value(const dectuser& user, std::string gw, directory_link::ended then = {});
 
     users_context& database_;
+    std::list<promise> promised_;
 };
 
 } // namespace tarv_os

@@ -1,5 +1,6 @@
 #include "common/pbx/admin/object_change.h"
 
+#include "common/pbx/admin/duplicates.h"
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/module/user_store.h"
 #include "common/pbx/pbx_api.h"
@@ -74,9 +75,6 @@ public:
 private:
     const char* find_object();
     const char* check_name() const;
-    const char* check_number() const;
-    const char* check_names_and_devices() const;
-    bool is_another(const pbx_user* found) const { return found && found->cn() != own_cn_; }
 
     pbx_api& pbx_;
     const pbx_object_update& update_;
@@ -107,8 +105,7 @@ const char* modification::prepare(const admin_rights& rights) {
         record_.password =
             update_.pwd->empty() ? std::nullopt : pbx_.secrets().encipher(*update_.pwd);
 
-    const char* error = check_number();
-    return error ? error : check_names_and_devices();
+    return find_duplicate(pbx_, own_cn_, update_, record_);
 }
 
 const char* modification::find_object() {
@@ -142,41 +139,6 @@ const char* modification::check_name() const {
     if (is_reserved_cn(record_.cn) || is_reserved_cn(own_cn_))
         return reserved_name;
     return record_.cn.starts_with(' ') ? "Invalid cn" : nullptr;
-}
-
-// Only what the change sets is checked, so that a clash which came from elsewhere blocks no other
-// change of the object.
-const char* modification::check_number() const {
-    if (!update_.e164 && !update_.node)
-        return nullptr;
-    number_plan& numbers = pbx_.numbers();
-    const pbx_location* node =
-        record_.node.empty() ? &numbers.local() : numbers.locations().find(record_.node);
-    endpoint_addr address;
-    address.set_e164(std::string_view(record_.e164));
-    return node && is_another(node->find_number(address.number.digits())) ? "Duplicate Number"
-                                                                          : nullptr;
-}
-
-const char* modification::check_names_and_devices() const {
-    const user_table& users = pbx_.users();
-    if (update_.h323 && is_another(users.find_user_by_h323(record_.h323)))
-        return "Duplicate Name";
-    if (update_.h323 && is_another(users.find_user_by_device(record_.h323)))
-        return "Conflict with Device Name";
-
-    auto devices = update_.devices.value_or(std::vector<device_record>());
-    if (update_.hw_id)
-        devices.push_back({.hw = record_.hw_id});
-    for (const device_record& device : devices) {
-        if (is_another(users.find_user_by_h323(device.hw)))
-            return "Device conflicts with Name";
-        if (is_another(users.find_user_by_device(device.hw)))
-            return "Duplicate Device";
-    }
-    const auto is_taken = [&](auto& email) { return is_another(users.find_user_by_email(email)); };
-    return update_.email && std::ranges::any_of(record_.emails, is_taken) ? "Duplicate email"
-                                                                          : nullptr;
 }
 
 void modification::send(object_update_pending* requester) {

@@ -5,6 +5,7 @@
 #include "common/pbx/module/pbx_links.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/pbx_filter.h"
+#include "common/pbx/record/record_renewal.h"
 #include "common/pbx/registrar/registrar.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"
@@ -126,7 +127,9 @@ void user_store::take_news(const ldap_entry& entry) {
     if (busy == busy_.end())
         return apply(entry);
     busy->second.stale = true;
-    busy->second.deleted = entry.is_deleted();
+    busy->second.moved.reset();
+    if (entry.value("cn") != busy->first) // renamed, or deleted
+        busy->second.moved = entry;
 }
 
 void user_store::apply(const ldap_entry& entry) {
@@ -189,11 +192,22 @@ bool user_store::is_being_deleted(const std::string& cn) const {
     return busy != busy_.end() && busy->second.deleting;
 }
 
+// Nothing is known of what a deletion under way leaves.
+ldap_renewal user_store::renewal_of(const directory_write& what, const std::string& key) const {
+    if (is_being_deleted(key))
+        return {};
+    if (what.admin)
+        return tarv_os::renewal_of(latest_admin(), *what.admin);
+    return what.user ? tarv_os::renewal_of(latest(key), *what.user) : ldap_renewal();
+}
+
 bool user_store::write(directory_write what) {
     if (!connected())
         return false;
     const context_t context = ++last_context_;
     const std::string key = key_of(what.user ? what.user->guid : guid(), what.cn);
+    if (auto* replace = what.request.as<ldap_event_tarv_add_replace>())
+        replace->renewal = renewal_of(what, key);
     busy_entry& busy = busy_[key];
     ++busy.writes;
     if (what.user)
@@ -277,13 +291,13 @@ void user_store::finish(context_t context, const ldap_event_search_result* read)
     busy_entry& busy = busy_[write.key];
     busy.stale |= read != nullptr;
     if (!--busy.writes) {
-        const bool deleted = busy.deleted;
+        const std::optional<ldap_entry> moved = std::move(busy.moved);
         busy_.erase(write.key);
         if (read && !closing_) {
             for (const ldap_entry& entry : read->entries)
                 take_news(entry);
-            if (deleted && read->entries.empty())
-                remove({}, write.key);
+            if (moved && read->entries.empty())
+                apply(*moved);
         }
     }
     if (write.applied)

@@ -44,6 +44,13 @@ public:
     const user_record& latest(const pbx_user& user) const;
     const user_record* latest(std::string_view cn) const; // of who has or gets the name; or null
     bool is_being_deleted(const std::string& cn) const;   // a change would make the entry anew
+    // Whether a change under way gives another object something that passes the test.
+    bool is_promised(std::string_view to_other_than, auto test) const {
+        return std::ranges::any_of(busy_, [&](const auto& each) {
+            const auto& [cn, entry] = each;
+            return cn != to_other_than && entry.user && !entry.deleting && test(*entry.user);
+        });
+    }
     const admin_record& latest_admin() const;
     const admin_record& admin() const { return admin_; } // in force, with the access lists
 
@@ -55,8 +62,8 @@ private:
         std::optional<user_record> user;
         std::optional<admin_record> admin;
         bool stale = false;    // the PBX's object may differ from the entry even if the writes fail
-        bool deleted = false;  // as the last notification said
         bool deleting = false; // by the last of the writes
+        std::optional<ldap_entry> moved; // the last notification, if the name leads there no more
     };
     struct pending_write {
         std::string key; // of its busy_entry
@@ -78,6 +85,7 @@ private:
 
     pbx_user* find_user(const guid& id, std::string_view cn) const;
     std::string key_of(const guid& id, std::string_view cn) const;
+    ldap_renewal renewal_of(const directory_write& what, const std::string& key) const;
     enum class order : bool { answer_first, search_first };
     void on_written(context_t context, uint32_t result, order how);
     void read_again(context_t context);

@@ -4,6 +4,7 @@
 
 #include "common/os/event.h"
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -183,6 +184,17 @@ struct ldap_event_delete {
     void trace(trace_text& out) const;
 };
 
+// How a change that was made from what its writer had read keeps what others have written since.
+struct ldap_renewal {
+    // The entry as the writer knew it. The guid leads to it under any name; none: a new entry.
+    std::string cn;
+    std::string guid;
+    // The directory in the box calls it when it comes to the change, with the entry as it is then,
+    // or null. It makes the modifications anew where they were made from another state, or refuses
+    // by a result code. It owns all that it uses: the writer may be gone.
+    std::function<uint32_t(const ldap_entry* now, ldap_mods& mods)> renew;
+};
+
 // Creates the entry or replaces the attributes that are named, whatever their operation; one
 // without a value is removed. With the `guid` of an entry of another name it renames that entry.
 struct ldap_event_tarv_add_replace {
@@ -190,6 +202,7 @@ struct ldap_event_tarv_add_replace {
     text dn;
     ldap_mods mods;
     context_t context = 0;
+    ldap_renewal renewal; // none: nothing is kept of the attributes that are named
     void trace(trace_text& out) const;
 };
 

@@ -69,8 +69,10 @@ void ldap_local_conn::on_modify(ldap_event_modify& e) {
 }
 
 void ldap_local_conn::on_add_replace(ldap_event_tarv_add_replace& e) {
-    write<ldap_event_tarv_add_replace_result>(
-        e, [&](auto& cn) { return context_->add_or_replace(cn, e.mods); });
+    write<ldap_event_tarv_add_replace_result>(e, [&](auto& cn) {
+        return e.renewal.renew ? context_->add_or_replace(cn, std::move(e.mods), e.renewal)
+                               : context_->add_or_replace(cn, e.mods);
+    });
 }
 
 void ldap_local_conn::on_delete(ldap_event_delete& e) {

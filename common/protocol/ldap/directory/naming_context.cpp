@@ -103,6 +103,15 @@ uint32_t naming_context::add_or_replace(const std::string& cn, const ldap_mods& 
     return ldap_result::success;
 }
 
+uint32_t naming_context::add_or_replace(const std::string& cn, ldap_mods mods,
+                                        const ldap_renewal& renewal) {
+    const ldap_entry* now = renewal.guid.empty() ? find(cn) : find_by_guid(renewal.guid);
+    if (const uint32_t refused = renewal.renew(now, mods))
+        return refused;
+    const bool keeps_name = now && cn == renewal.cn; // which another may have changed
+    return add_or_replace(keeps_name ? std::string(now->value("cn")) : cn, mods);
+}
+
 uint32_t naming_context::remove(const std::string& cn) {
     const ldap_entry* entry = find(cn);
     if (!entry)

@@ -52,6 +52,7 @@ public:
     uint32_t add(const std::string& cn, const ldap_mods& mods);
     uint32_t modify(const std::string& cn, const ldap_mods& mods);
     uint32_t add_or_replace(const std::string& cn, const ldap_mods& mods);
+    uint32_t add_or_replace(const std::string& cn, ldap_mods mods, const ldap_renewal& renewal);
     uint32_t remove(const std::string& cn);
     // Another server's entry, in place of those of its cn and of its guid.
     void copy(const ldap_entry& original);

@@ -1,0 +1,15 @@
+// Each number and name belongs to one object, from when a change gives it to him.
+#pragma once
+
+#include "common/pbx/record/object_update.h"
+
+namespace tarv_os {
+
+class pbx_api;
+
+// An error text when the record has something that another object has or gets; else null. Only what
+// the change sets is checked, so that a clash which came from elsewhere blocks no other change.
+const char* find_duplicate(pbx_api& pbx, const std::string& own_cn, const pbx_object_update& update,
+                           const user_record& record);
+
+} // namespace tarv_os

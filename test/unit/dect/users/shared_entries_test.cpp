@@ -1,0 +1,187 @@
+// The PBX and the DECT user database change the same entries of one directory, each from what it
+// has read of them.
+#include "test/unit/rig/dect/dect_users_rig.h"
+
+#include "common/pbx/admin/admin_entry.h"
+#include "common/pbx/admin/object_change.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_table.h"
+
+namespace tarv_os {
+namespace {
+
+class shared_entries : public testing::TestWithParam<bool>, public dect_users_rig {
+protected:
+    // Both before the directory has seen any of them, in the one order and in the other.
+    template <class A, class B>
+    void cross(A of_pbx, B of_dect) {
+        if (GetParam())
+            of_pbx();
+        of_dect();
+        if (!GetParam())
+            of_pbx();
+        run_for(1);
+    }
+    const char* modify(const pbx_object_update& update) {
+        return object_modify(pbx(), nullptr, update);
+    }
+    const char* save(const submitted_user& wanted, std::string_view number = {}) {
+        return users().writer().save(wanted, number.empty() ? nullptr : &user(number),
+                                     user_writer::number_check::on,
+                                     [&](bool ok) { ended += ok ? "+" : "-"; });
+    }
+    pbx_user& at_pbx(const char* cn) { return started_pbx::user(cn); }
+    using dect_users_rig::user;
+
+    std::string ended;
+};
+
+INSTANTIATE_TEST_SUITE_P(either, shared_entries, testing::Bool(), [](const auto& order) {
+    return std::string(order.param ? "pbx_first" : "dect_first");
+});
+
+} // namespace
+
+TEST_P(shared_entries, keep_the_changes_of_both) {
+    put_user("Anna", "10",
+             {"<user cfnr=\"20\"/>", "<grp name=\"sales\"/>", "<grp name=\"night\"/>",
+              "<gw name=\"DECT\" ipei=\"000010000001\" subs=\"01\"/>"});
+    const guid anna = at_pbx("Anna").record().guid;
+    cross(
+        [&] {
+            modify({.object = anna, .text = "desk", .groups = {{{.name = "sales"}}}});
+            modify({.object = anna, .h323 = "anna.smith"}); // made from the one under way
+        },
+        [&] {
+            save({.dn = "Anna Smith", .h323 = "Anna", .admin = "cf-grp"}, "10"); // a whole form
+            users().store_handset_fc(*users().find_handset("000010000001"), "cw");
+        });
+    EXPECT_EQ(entry("Anna").value("dn"), "Anna Smith");
+    EXPECT_EQ(entry("Anna").value("h323"), "anna.smith");
+    std::vector<std::string> values = entry("Anna").values("pbx");
+    EXPECT_TRUE(str::contains(values[0], "text=\"desk\"")) << values[0];
+    EXPECT_TRUE(str::contains(values[0], "admin=\"cf-grp\"")) << values[0];
+    values.erase(values.begin());
+    EXPECT_EQ(values, (std::vector<std::string>{
+                          "<grp name=\"sales\"/>",
+                          "<gw name=\"DECT\" subs=\"01\" ipei=\"000010000001\" fc=\"cw\"/>"}));
+    EXPECT_EQ(at_pbx("Anna").record().dn, "Anna Smith");
+    EXPECT_EQ(user("10").address.h323.utf8(), "anna.smith");
+    EXPECT_EQ(ended, "+");
+}
+
+TEST_P(shared_entries, are_changed_under_the_name_that_another_gives_them) {
+    put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
+    put_dect_user("Ben", "20", "");
+    const guid anna = at_pbx("Anna").record().guid, ben = at_pbx("Ben").record().guid;
+    cross(
+        [&] {
+            modify({.object = anna, .cn = "Anna Smith"});
+            modify({.object = ben, .text = "desk"});
+        },
+        [&] {
+            users().store_handset_fc(*users().find_handset("000010000001"), "cw");
+            save({.cn = "Ben Smith", .guid = lib_string("%H", ben)});
+        });
+    EXPECT_TRUE(entry("Anna").attributes.empty());
+    EXPECT_TRUE(str::contains(entry("Anna Smith").values("pbx").back(), "fc=\"cw\""));
+    EXPECT_EQ(at_pbx("Anna Smith").record().guid, anna);
+    EXPECT_TRUE(entry("Ben").attributes.empty());
+    EXPECT_EQ(at_pbx("Ben Smith").record().text, "desk");
+    EXPECT_EQ(user("20").address.cn, "Ben Smith");
+}
+
+TEST_P(shared_entries, stay_deleted) {
+    put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
+    put_dect_user("Ben", "20", "");
+    const guid anna = at_pbx("Anna").record().guid, ben = at_pbx("Ben").record().guid;
+    cross(
+        [&] {
+            object_delete(pbx(), nullptr, anna);
+            modify({.object = ben, .text = "desk"});
+        },
+        [&] {
+            save({.dn = "Anna Smith"}, "10");
+            users().writer().remove(ben, {});
+        });
+    EXPECT_EQ(ended, GetParam() ? "-" : "+");
+    for (const char* name : {"Anna", "Ben"}) {
+        EXPECT_TRUE(entry(name).attributes.empty()) << name;
+        EXPECT_FALSE(pbx().users().find_user_by_cn(name)) << name;
+    }
+}
+
+TEST_P(shared_entries, belong_to_who_makes_them_first) {
+    cross([&] { modify({.cn = "Anna", .text = "of the PBX"}); },
+          [&] { save({.cn = "Anna", .handsets = {{"<gw name=\"DECT\"/>"}}}); });
+    EXPECT_EQ(ended, GetParam() ? "-" : "+");
+    EXPECT_EQ(entry("Anna").values("pbx").size(), 1u);
+}
+
+// Filters and password of the PBX, and the settings of the DECT system in an object of the PBX.
+TEST_P(shared_entries, of_the_systems_are_kept_whole_too) {
+    set_passwords(pbx(), nullptr, {.password = "first"});
+    run_for(1);
+    const guid system = at_pbx("DECT").record().guid;
+    cross(
+        [&] {
+            set_passwords(pbx(), nullptr, {.filters = {{{.name = "local"}}}});
+            modify({.object = system, .groups = {{{.name = "sales"}}}});
+        },
+        [&] {
+            users().secrets().set_password("second");
+            users().set_sys_id("17");
+        });
+    EXPECT_EQ(users().admin_password(), "second");
+    EXPECT_EQ(pbx().store().admin().filters.size(), 1u);
+    const std::vector<std::string> values = entry("DECT").values("pbx");
+    EXPECT_TRUE(std::ranges::count(values, "<grp name=\"sales\"/>"));
+    EXPECT_TRUE(std::ranges::any_of(
+        values, [](const std::string& value) { return str::contains(value, "sys-id=\"17\""); }));
+}
+
+// What is on its way to one user is no other's any more.
+TEST(pbx_changes_under_way, keep_numbers_and_names_unique) {
+    pbx_rig rig;
+    rig.put_user("anna", "10");
+    rig.put_user("ben", "20");
+    const guid anna = rig.user("anna").record().guid;
+    const auto modify = [&](const pbx_object_update& update) {
+        return object_modify(rig.pbx(), nullptr, update);
+    };
+    const pbx_object_update wanted{
+        .object = anna, .h323 = "smith", .e164 = "30", .hw_id = "desk", .email = "a@example.com"};
+    ASSERT_EQ(modify(wanted), nullptr);
+    const std::pair<pbx_object_update, const char*> cases[] = {
+        {{.cn = "eve", .e164 = "30"}, "Duplicate Number"},
+        {{.cn = "eve", .h323 = "Smith"}, "Duplicate Name"},
+        {{.cn = "eve", .h323 = "desk"}, "Conflict with Device Name"},
+        {{.cn = "eve", .devices = {{{.hw = "smith"}}}}, "Device conflicts with Name"},
+        {{.cn = "eve", .hw_id = "desk"}, "Duplicate Device"},
+        {{.cn = "eve", .email = "A@example.com"}, "Duplicate email"},
+        {{.cn = "lab", .e164 = "30", .node = "lab"},
+         nullptr}, // another node has numbers of its own
+        {wanted, nullptr},
+    };
+    for (const auto& [update, error] : cases)
+        EXPECT_STREQ(modify(update), error);
+}
+
+TEST(dectusers_changes_under_way, keep_numbers_and_names_unique) {
+    dect_users_rig rig;
+    rig.put_dect_user("Anna", "10", "");
+    const auto save = [&](const submitted_user& wanted) {
+        return rig.users().writer().save(wanted, nullptr, user_writer::number_check::on,
+                                         [](bool) {});
+    };
+    const submitted_user wanted{
+        .cn = "Anna Smith", .guid = lib_string("%H", rig.user("10").guid), .e164 = "30"};
+    ASSERT_EQ(save(wanted), nullptr);
+    EXPECT_STREQ(save({.cn = "Eve", .e164 = "30"}), "Duplicate Number");
+    EXPECT_STREQ(save({.cn = "anna smith"}), "Long Name already exists");
+    EXPECT_EQ(save(wanted), nullptr);
+    run_for(1);
+    EXPECT_EQ(save({.cn = "Anna"}), nullptr);
+}
+
+} // namespace tarv_os
