@@ -71,8 +71,8 @@ std::string relay::clear_call(arguments words) {
     for (relay_entity* call : calls_.all()) {
         if (words.size() < 2 || call->id != static_cast<uint16_t>(str::to_unsigned(words[1])))
             continue;
-        call->accept.send(sig_event_disc{});
-        call->call.send(sig_event_disc{});
+        call->incoming.send(sig_event_disc{});
+        call->outgoing.send(sig_event_disc{});
         answer += "ok\r\n";
     }
     return answer;

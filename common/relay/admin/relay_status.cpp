@@ -32,8 +32,8 @@ packet call_xml(const relay_entity& call) {
         xml.add_attrib(element, "counter", call.routing.counter());
     if (const cause_ie& cause = call.routing.cause(); !cause.empty())
         xml.add_attrib(element, "cau", cause_text_for_others(cause.value()));
-    add_call_side(xml, xml.add_tag(element, "a"), call.accept);
-    add_call_side(xml, xml.add_tag(element, "b"), call.call);
+    add_call_side(xml, xml.add_tag(element, "a"), call.incoming);
+    add_call_side(xml, xml.add_tag(element, "b"), call.outgoing);
     return xml.encode();
 }
 

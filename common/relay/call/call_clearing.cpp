@@ -65,8 +65,8 @@ static bool preempt_another_call(relay_entity& emergency) {
     for (relay_entity* other : emergency.relay.calls.all()) {
         if (other->routing.has(map_flag::preempts))
             continue;
-        for (relay_connector* leg : {&other->call, &other->accept}) {
-            if (leg->at.id == emergency.call.at.id && leg->has_call() && leg->channel()) {
+        for (relay_connector* leg : {&other->outgoing, &other->incoming}) {
+            if (leg->at.id == emergency.outgoing.at.id && leg->has_call() && leg->channel()) {
                 leg->send(sig_event_rel{});
                 return true;
             }
@@ -76,8 +76,8 @@ static bool preempt_another_call(relay_entity& emergency) {
 }
 
 static void retry(relay_entity& call) {
-    call.accept.send_to_channel(channel_event_pause{});
-    call.accept.paused = true;
+    call.incoming.send_to_channel(channel_event_pause{});
+    call.incoming.paused = true;
     if (call.routing.has(map_flag::preempts) && preempt_another_call(call))
         return call.timer.start(ticks_per_second);
     reset_for_retry(call);
@@ -156,7 +156,8 @@ void on_rel(relay_connector& from, event& e) {
 }
 
 void release_if_idle(relay_entity& call) {
-    if (call.retired() || call.accept.has_call() || call.call.has_call() || call.attempt.lookup)
+    if (call.retired() || call.incoming.has_call() || call.outgoing.has_call() ||
+        call.attempt.lookup)
         return;
     call.relay.records.log(call, "Free");
     call.relay.calls.remove(call);

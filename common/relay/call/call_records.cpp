@@ -135,7 +135,7 @@ std::string sending_coder_text(const relay_connector& leg) {
 }
 
 std::string call_log_text(const relay_entity& call) {
-    const relay_connector &a = call.accept, &b = call.call;
+    const relay_connector &a = call.incoming, &b = call.outgoing;
     const auto dialled = [](const relay_connector& leg) {
         return lib_string("%n%s%s", leg.local, leg.dst_name ? ":" : "", leg.dst_name.utf8());
     };
@@ -187,7 +187,7 @@ void call_records::report(const std::string& word, relay_entity& call, const rel
 
 bool call_records::wants_record(const std::string& word, const relay_entity& call) const {
     const auto suppresses = [](const relay_entity* one) {
-        return one && (one->accept.no_cdr || one->call.no_cdr);
+        return one && (one->incoming.no_cdr || one->outgoing.no_cdr);
     };
     const cdr_mode mode = options_.records;
     return mode != cdr_mode::no && !suppresses(&call) && !suppresses(call.transfer.peer) &&
@@ -208,13 +208,14 @@ std::string call_records::record(const std::string& word, const relay_entity& ca
         query.add("xref", hex(cross_leg->entity.ids.conference()));
     }
     if (leg)
-        query.add("dir", leg->outgoing ? "out" : "in");
-    add_parties(query, call.accept, call.call);
+        query.add("dir", leg->is_called ? "out" : "in");
+    add_parties(query, call.incoming, call.outgoing);
     if (const auto& bearer = call.offer.setup.bc; !bearer.empty())
         query.add("bcaps", element_text(bearer.view()));
     if (const cause_ie& cause = call.routing.cause(); !cause.empty())
         query.add("cause", element_text(cause.view()));
-    if (const relay_connector& voip = call.accept.at.scn ? call.call : call.accept; !voip.at.scn) {
+    if (const relay_connector& voip = call.incoming.at.scn ? call.outgoing : call.incoming;
+        !voip.at.scn) {
         query.add("xcoder", media_record_text(voip.tx_media));
         query.add("rcoder", media_record_text(voip.rx_media));
         query.add("xstats", statistics_text(voip.tx_media));
@@ -249,7 +250,7 @@ bool call_records::passes_filter(relay_entity& call) const {
     };
     const auto is_marked = [](const relay_entity& one) { return one.is_logged; };
     return call.is_logged =
-               is_marked(call) || fits(call.accept) || fits(call.call) ||
+               is_marked(call) || fits(call.incoming) || fits(call.outgoing) ||
                std::ranges::any_of(calls_.with_conference_id(call.ids.conference()), is_marked);
 }
 

@@ -62,15 +62,15 @@ gk_route_result evaluate(relay_entity& call) {
     relay_context& relay = call.relay;
     gk_route_result found = call.routing.next(relay.routes, relay.interfaces,
                                               relay.records.trace_of_routing(relay.gk, call));
-    call.call.local = found.calling;
-    call.call.remote = found.called;
-    call.call.diverting = found.diverting;
+    call.outgoing.local = found.calling;
+    call.outgoing.remote = found.called;
+    call.outgoing.diverting = found.diverting;
     return found;
 }
 
 void take_destination(relay_entity& call, const gk_route_result& found) {
     const gk_interface& to = *found.destination;
-    relay_connector& leg = call.call;
+    relay_connector& leg = call.outgoing;
     leg.at = to.for_leg();
     leg.at.set_time = to.settings().set_time;
     leg.at.private_net = !to.is_registrar() && to.static_reg() &&
@@ -87,7 +87,7 @@ void take_destination(relay_entity& call, const gk_route_result& found) {
 std::optional<sig_event_setup> build_setup(relay_entity& call, const gk_interface& to,
                                            const gk_map& map) {
     const relay_context& relay = call.relay;
-    relay_connector& leg = call.call;
+    relay_connector& leg = call.outgoing;
     const call_numbers numbers =
         map_numbers(call, to, map_direction::out, {leg.local, leg.remote, leg.diverting});
     const auto called = relay.registrar.find_called(to, numbers.called, leg.reg_name);
@@ -123,14 +123,14 @@ std::optional<sig_event_setup> build_setup(relay_entity& call, const gk_interfac
 
 void translate_facilities(relay_entity& call, sig_event_setup& setup) {
     event carrier = sig_event_setup{};
-    setup.facilities = receive_fty(call.accept, carrier, std::move(setup.facilities));
+    setup.facilities = receive_fty(call.incoming, carrier, std::move(setup.facilities));
     if (call.transfer.at == call_transfer::step::rerouting)
         setup.facilities = transfer_setup_facility(call);
     if (!call.diversion.last || !setup.redirecting.digit_count())
         return;
     fty_event_diverting_leg2 diversion = *call.diversion.last;
     diversion.diverting.number = setup.redirecting;
-    if (packet encoded = call.call.encode(std::move(diversion)))
+    if (packet encoded = call.outgoing.encode(std::move(diversion)))
         setup.facilities.add(std::move(encoded));
 }
 
@@ -142,14 +142,14 @@ uint32_t options_of_route(const gk_interface& to, const map_flags& flags) {
 void give_up_attempt(relay_entity& call) {
     if (relay_media_relay* forwarding = call.media_relay.take())
         forwarding->detach();
-    call.call.close();
+    call.outgoing.close();
     call.relay.calls.end_lookup(call.attempt.lookup);
     call.attempt = {};
 }
 
 bool place_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event_setup setup) {
     if (dtmffty_ep* features = to.features()) {
-        hook_features(*features, call.call).user_event(std::move(setup));
+        hook_features(*features, call.outgoing).user_event(std::move(setup));
         return true;
     }
     if (const auto sent = call.relay.completions.send_request(call, to, options, setup))
@@ -180,16 +180,17 @@ bool route_call(relay_entity& call) {
         return wait_for_digits(call);
 
     gk_interface& to = *found.destination;
-    if (!call.call.has_call()) // a transfer may have taken an earlier leg away
+    if (!call.outgoing.has_call()) // a transfer may have taken an earlier leg away
         give_up_attempt(call);
     take_destination(call, found);
     const uint32_t options = options_of_route(to, found.map->flags);
     std::optional<sig_event_setup> setup = build_setup(call, to, *found.map);
     if (!setup)
         return wait_for_digits(call);
-    call.call.create_facility_entity(*to.sig().get());
+    call.outgoing.create_facility_entity(*to.sig().get());
     translate_facilities(call, *setup);
-    if (call.call.has_call() || call.retired()) // one of its facilities has joined it with another
+    if (call.outgoing.has_call() ||
+        call.retired()) // one of its facilities has joined it with another
         return true;
     if (place_call(call, to, options, std::move(*setup)))
         return true;
@@ -198,7 +199,7 @@ bool route_call(relay_entity& call) {
 }
 
 void refuse_unrouted(relay_entity& call) {
-    relay_connector& leg = call.accept;
+    relay_connector& leg = call.incoming;
     leg.play(tone::busy);
     leg.send(sig_event_disc{.cause = call.routing.cause(), .in_band_info = leg.generates_tones()});
     release_if_idle(call);
@@ -207,7 +208,7 @@ void refuse_unrouted(relay_entity& call) {
 void await_digits(relay_entity& call) {
     if (!call.routing.collects_digits())
         return;
-    if (call.call.has_call() || call.call.hook)
+    if (call.outgoing.has_call() || call.outgoing.hook)
         call.timer.stop();
     else
         call.timer.start(call.routing.dial_timeout());
@@ -218,12 +219,12 @@ void route_again(relay_entity& call) {
 }
 
 void reset_for_retry(relay_entity& call, retry_at where) {
-    relay_connector& leg = call.call;
+    relay_connector& leg = call.outgoing;
     if (relayfty_call* hook = leg.hook.take())
         hook->end();
     give_up_attempt(call);
     static_cast<leg_facts&>(leg) = {};
-    call.routing.retry(where, call.accept.sending_complete);
+    call.routing.retry(where, call.incoming.sending_complete);
     call.progress.dial();
 }
 
@@ -231,7 +232,7 @@ void reset_for_retry(relay_entity& call, retry_at where) {
 
 static bool open_outgoing_channel(relay_entity& call, const gk_interface& to,
                                   sig_event_setup& setup) {
-    relay_connector &from = call.accept, &leg = call.call;
+    relay_connector &from = call.incoming, &leg = call.outgoing;
     leg.media = to.media_settings(setup.bc);
     if (!leg.create_channel(leg.media.channel_kind, "RELAY-CH-OUT"))
         return false;
@@ -246,8 +247,8 @@ static bool open_outgoing_channel(relay_entity& call, const gk_interface& to,
 }
 
 bool make_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event_setup& setup) {
-    relay_connector& leg = call.call;
-    leg.outgoing = true;
+    relay_connector& leg = call.outgoing;
+    leg.is_called = true;
     if (leg.create_call(to.sig(), options, "R_CALL"))
         leg.get_call()->conf_id = call.ids.conference();
     if (!leg.has_call() || (call.has_media() && !open_outgoing_channel(call, to, setup))) {
@@ -257,7 +258,7 @@ bool make_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event
     if (call.has_media() && leg.at.id == str::to_id8("TONE"))
         leg.play(tone::ringback);
     leg.create_facility_entity(*to.sig().get());
-    if (call.accept.paused) { // the channels will agree between themselves
+    if (call.incoming.paused) { // the channels will agree between themselves
         setup.media.channels = {};
         setup.media.faststart = {};
     }
@@ -273,11 +274,11 @@ void send_held_setup(relay_entity& call) {
     if (!call.attempt.held_setup || (call.media_relay && !call.media_relay->setup_may_go()))
         return;
     sig_event_setup setup = *std::exchange(call.attempt.held_setup, std::nullopt);
-    relay_connector& leg = call.call;
-    adjust_media(call.accept, setup.media);
+    relay_connector& leg = call.outgoing;
+    adjust_media(call.incoming, setup.media);
     const bool has_offer = static_cast<bool>(setup.media.channels);
     leg.send(std::move(setup));
-    if (std::exchange(call.accept.paused, false) || !has_offer)
+    if (std::exchange(call.incoming.paused, false) || !has_offer)
         call.unpause_both();
 
     std::string& digits = call.attempt.post_dial;
@@ -300,7 +301,7 @@ void send_next_post_dial_digit(relay_entity& call) {
     digits.erase(0, 1);
     const bool pauses = next == '^' || next == ',';
     if (!pauses)
-        send_dtmf(call.call, next);
+        send_dtmf(call.outgoing, next);
     call.timer.start(pauses ? ticks_per_second : between_digits);
 }
 

@@ -49,7 +49,7 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
     using use = relay_entity::use;
     const int16_t channel = setup.media.channel;
     relay_entity& call = relay.calls.create(relay, channel ? use::application : use::signalling);
-    relay_connector& leg = call.accept;
+    relay_connector& leg = call.incoming;
     const auto refuse = [&](uint8_t cause) {
         relay.self.send(listener, sig_event_accept{.cause = cause_ie::of(cause)});
     };
@@ -90,7 +90,7 @@ void accept_register(relay_context& relay, gk_interface& from, serial* listener,
                      sig_event_register& request) {
     relay.note("relay::sig_register() event.fty=%x ...", request.facilities.size());
     relay_entity& call = relay.calls.create(relay, relay_entity::use::application);
-    relay_connector& leg = call.accept;
+    relay_connector& leg = call.incoming;
     if (!from.listens() || !from.sig())
         return relay.calls.remove(call);
     const uint32_t options = take_source(leg, from, 0);
@@ -116,10 +116,10 @@ void accept_register(relay_context& relay, gk_interface& from, serial* listener,
 
 void dummy_call(relay_context& relay, gk_interface& registered) {
     relay_entity& call = relay.calls.create(relay, relay_entity::use::signalling);
-    const uint32_t options = take_source(call.call, registered, 0);
-    if (!call.call.create_call(registered.sig(), options, "R_DUMMY"))
+    const uint32_t options = take_source(call.outgoing, registered, 0);
+    if (!call.outgoing.create_call(registered.sig(), options, "R_DUMMY"))
         return relay.calls.remove(call);
-    call.call.send(sig_event_setup{.sending_complete = true, .user_user = octets("", 1)});
+    call.outgoing.send(sig_event_setup{.sending_complete = true, .user_user = octets("", 1)});
 }
 
 // ---- Its setup
@@ -127,7 +127,7 @@ void dummy_call(relay_context& relay, gk_interface& registered) {
 static void take_parties(relay_entity& call, const gk_interface& from,
                          const sig_event_setup& setup) {
     const relay_context& relay = call.relay;
-    relay_connector& leg = call.accept;
+    relay_connector& leg = call.incoming;
     leg.peer_addr = setup.addr;
     leg.peer_port = setup.port;
     leg.src_name = setup.source_email;
@@ -154,7 +154,7 @@ static void take_parties(relay_entity& call, const gk_interface& from,
 }
 
 static void acknowledge_setup(relay_entity& call) {
-    relay_connector& leg = call.accept;
+    relay_connector& leg = call.incoming;
     if (!call.has_media())
         return;
     if (call.routing.number_is_complete())
@@ -165,12 +165,12 @@ static void acknowledge_setup(relay_entity& call) {
 }
 
 void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) {
-    call.relay.records.call_event("Call", call.accept);
+    call.relay.records.call_event("Call", call.incoming);
     take_diversion(call, setup);
     take_parties(call, from, setup);
     call.offer.setup = std::move(setup);
 
-    const bool at_once = call.accept.at.setup_ack;
+    const bool at_once = call.incoming.at.setup_ack;
     if (at_once)
         acknowledge_setup(call);
     if (!route_call(call))
@@ -209,7 +209,7 @@ static void append_digits(party_number& number, std::string_view digits) {
 
 // A setup without number has passed no map, so all digits do now. Returns those that are new.
 static std::string map_dialled_digits(relay_entity& call, const party_number& digits) {
-    relay_connector& leg = call.accept;
+    relay_connector& leg = call.incoming;
     party_number& dialled = call.offer.dialled;
     const auto from = call.offer.from.lock();
     if (!leg.no_cdpn || !from || dialled.digits().size() >= max_dialled_digits)
@@ -274,24 +274,24 @@ void on_info(sig_event_info& info, relay_connector& from) {
 // ---- The timer
 
 void on_call_timer(relay_entity& call) {
-    if (call.call.has_call())
+    if (call.outgoing.has_call())
         return send_next_post_dial_digit(call);
-    if (!call.accept.has_call())
+    if (!call.incoming.has_call())
         return;
     const bool has_preempted = call.progress.is(relay_call_state::clearing);
     if (has_preempted && call.routing.has(map_flag::preempts)) {
         reset_for_retry(call, retry_at::same_destination); // it has a channel now
     } else if (call.routing.collects_digits() && !has_preempted) {
-        call.relay.records.call_event("Overlap-Timeout", call.accept);
-        call.accept.sending_complete = true;
+        call.relay.records.call_event("Overlap-Timeout", call.incoming);
+        call.incoming.sending_complete = true;
         call.routing.complete_number();
     } else {
         return;
     }
     if (route_call(call))
         return;
-    call.accept.play(tone::busy);
-    call.accept.send(sig_event_rel{.cause = call.routing.cause()});
+    call.incoming.play(tone::busy);
+    call.incoming.send(sig_event_rel{.cause = call.routing.cause()});
 }
 
 } // namespace tarv_os

@@ -221,7 +221,7 @@ private:
         relay_.records.call_event("Retr", from_, &to_);
         to_.send_facility(fty_event_remote_retrieve{});
         from_.held = false;
-        from_.send_coder_settings(call_.call.media);
+        from_.send_coder_settings(call_.outgoing.media);
         from_.send(sig_event_retrieve_ack{});
         release_waiting_transfer(from_);
         from_.send_to_channel(channel_event_unpause{});

@@ -6,11 +6,11 @@
 namespace tarv_os {
 
 bool relay_connector::is_incoming() const {
-    return this == &entity.accept;
+    return this == &entity.incoming;
 }
 
 relay_connector& relay_connector::other() const {
-    return is_incoming() ? entity.call : entity.accept;
+    return is_incoming() ? entity.outgoing : entity.incoming;
 }
 
 call_link<relay_connector> relay_connector::link() {

@@ -37,7 +37,7 @@ struct leg_facts {
     uint16_t peer_port = 0;
     context_t ref = 0; // of its stack for the far endpoint: the same in all calls of one ISDN phone
 
-    bool outgoing = false;
+    bool is_called = false; // by the relay, whichever place it has now
     bool held = false, remote_hold = false;
     bool sending_complete = false, no_cdpn = false;
     bool paused = false; // its channel needs CHANNEL_UNPAUSE

@@ -20,7 +20,7 @@ void relay_entity::let_go() {
         forwarding->detach();
     if (relay_moh_relay* music = moh_relay.take())
         music->close();
-    for (relay_connector* leg : {&accept, &call}) {
+    for (relay_connector* leg : {&incoming, &outgoing}) {
         if (relayfty_call* hook = leg->hook.take())
             hook->end();
         leg->close();
@@ -36,8 +36,8 @@ const char* relay_entity::type_name() const {
 }
 
 void relay_entity::unpause_both() {
-    accept.send_to_channel(channel_event_unpause{});
-    call.send_to_channel(channel_event_unpause{});
+    incoming.send_to_channel(channel_event_unpause{});
+    outgoing.send_to_channel(channel_event_unpause{});
 }
 
 // ---- The dump
@@ -59,7 +59,7 @@ static std::string leg_dump(const char* label, const relay_connector& leg) {
         static_cast<const void*>(leg.channel()), leg.at.id, static_cast<uint32_t>(bit),
         static_cast<uint32_t>(bit >> 32), 24,
         flags_text({{leg.media.moh, "moh"},
-                    {leg.outgoing, "outgoing"},
+                    {leg.is_called, "outgoing"},
                     {leg.held, "held"},
                     {leg.remote_hold, "remote hold"},
                     {leg.at.scn, "scn"},
@@ -94,15 +94,15 @@ void relay_entity::describe(const void* entity, packet& into) {
         lib_string("time %8x | alert time %8x | connect time %8x | disc time %8x",
                    e.progress.begun(), low(dates.alerted), low(dates.connected),
                    low(dates.disconnected)),
-        flags_text(
-            {{e.appl_busy, "appl busy"},
-             {routing.is_settled(), "no retry"},
-             {routing.has(map_flag::wrong_number_ends), "wrong number retry"},
-             {routing.has(map_flag::preempts), "emergency"},
-             {routing.collects_digits(), "enblock"},
-             {routing.number_is_complete(), "sending complete"},
-             {e.completion.inbound, "inbound cc call"},
-             {e.attempt.lookup && !e.accept.has_call() && !e.call.has_call(), "enum closing"}}),
+        flags_text({{e.appl_busy, "appl busy"},
+                    {routing.is_settled(), "no retry"},
+                    {routing.has(map_flag::wrong_number_ends), "wrong number retry"},
+                    {routing.has(map_flag::preempts), "emergency"},
+                    {routing.collects_digits(), "enblock"},
+                    {routing.number_is_complete(), "sending complete"},
+                    {e.completion.inbound, "inbound cc call"},
+                    {e.attempt.lookup && !e.incoming.has_call() && !e.outgoing.has_call(),
+                     "enum closing"}}),
         lib_string("dial to %2x | call retry %x | sp index %x | hop %x | ect link id %i | cgps %n "
                    "| cdps %n",
                    routing.dial_timeout(), routing.destinations_tried(), 0, setup.hops,
@@ -115,8 +115,8 @@ void relay_entity::describe(const void* entity, packet& into) {
     const relay_connector* source = e.transfer.source;
     for (const auto& [label, leg] :
          std::initializer_list<std::pair<const char*, const relay_connector*>>{
-             {"call", &e.call},
-             {"accept", &e.accept},
+             {"call", &e.outgoing},
+             {"accept", &e.incoming},
              {"transfer source", source},
              {"transfer destination", source ? e.transfer.destination.get() : nullptr},
              {"release on connect ack", e.transfer.release_on_connect_ack}})

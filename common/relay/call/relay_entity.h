@@ -98,7 +98,7 @@ public:
     const uint16_t id = mem_stamp(this);           // for people
     const bool appl_busy;
 
-    relay_connector accept{*this}, call{*this};
+    relay_connector incoming{*this}, outgoing{*this};
     call_progress progress;
     relay_call_offer offer;
     destination_search routing;

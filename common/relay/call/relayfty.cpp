@@ -23,7 +23,7 @@ public:
 private:
     dtmffty_call& create_call() override {
         return hook_features(*this,
-                             relay_.calls.create(relay_, relay_entity::use::application).call);
+                             relay_.calls.create(relay_, relay_entity::use::application).outgoing);
     }
     bool check_pin(std::string_view digits) override {
         const auto pin = read("PIN");
@@ -107,13 +107,13 @@ void relayfty_call::network_setup(sig_event_setup& setup, const std::vector<even
     relay_entity& call = leg_->entity;
     gk_interface* const to = interface();
     call.offer.channel = setup.media.channel;
-    if (to && call.call.at.id == id8())
-        call.call.at = to->for_leg();
+    if (to && call.outgoing.at.id == id8())
+        call.outgoing.at = to->for_leg();
     if (!to || !make_call(call, *to, to->call_options(), setup))
         return refuse_unrouted(call);
     if (setup.facilities.empty())
         setup.facilities = encode_network_facility(request);
-    if (std::exchange(call.accept.paused, false))
+    if (std::exchange(call.incoming.paused, false))
         call.unpause_both();
 }
 
@@ -124,9 +124,9 @@ void relayfty_call::user_setup(sig_event_setup setup, const std::vector<event>&)
     relay_entity& call = leg_->entity;
     if (!from)
         return refuse_unrouted(call);
-    if (call.accept.at.id == id8()) { // a recall, which comes from nobody
-        move_to(call.accept);
-        call.accept.at = from->for_leg();
+    if (call.incoming.at.id == id8()) { // a recall, which comes from nobody
+        move_to(call.incoming);
+        call.incoming.at = from->for_leg();
         call.offer.channel = setup.media.channel;
         call.progress.dial();
     }
@@ -168,7 +168,7 @@ void relayfty_call::join(dtmffty_call& other) {
     there->hook = this;
     here->exchange(*there);
     for (relay_entity* call : {&here->entity, &there->entity})
-        if (call->accept.channel() && call->call.channel())
+        if (call->incoming.channel() && call->outgoing.channel())
             call->unpause_both();
 }
 
@@ -176,8 +176,8 @@ void relayfty_call::swap_sides() {
     if (!leg_)
         return;
     relay_entity& call = leg_->entity;
-    call.accept.exchange(call.call);
-    call.accept.paused = true;
+    call.incoming.exchange(call.outgoing);
+    call.incoming.paused = true;
 }
 
 } // namespace tarv_os

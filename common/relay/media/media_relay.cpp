@@ -22,7 +22,7 @@ bool start_media_relay(relay_entity& call, packet& offer) {
         offer = channels::decode(offer).encode_as(channels_type::relay);
     else if (offer)
         offer = channels_to_relay(offer);
-    call.call.send_to_channel(channel_event_init{call.call.media.general});
+    call.outgoing.send_to_channel(channel_event_init{call.outgoing.media.general});
     return true;
 }
 
@@ -53,7 +53,8 @@ bool relay_media_relay::open_pair(serial_ptr<serial> side::*channel, const char*
 bool relay_media_relay::open() {
     if (!open_pair(&side::audio, "FWD-MASTER", "FWD-SLAVE"))
         return false;
-    video_ = relay_.rtpch && (call_->accept.media.video_relay || call_->call.media.video_relay);
+    video_ =
+        relay_.rtpch && (call_->incoming.media.video_relay || call_->outgoing.media.video_relay);
     if (!video_)
         return true;
     if (!open_pair(&side::video, "VIDEO-MASTER", "VIDEO-SLAVE"))
@@ -95,7 +96,7 @@ void relay_media_relay::serial_event(serial* sender, event& e) {
              serial_event_close{(sender == own.audio ? own.audio : own.video).take()});
         close_if_done();
     } else if (e.is<channel_event_init>() && sender == own.audio && call_) {
-        send((of_incoming ? call_->accept : call_->call).channel(), std::move(e));
+        send((of_incoming ? call_->incoming : call_->outgoing).channel(), std::move(e));
     }
 }
 

@@ -18,16 +18,16 @@ bool start_music_source(relay_entity& call) {
         return false;
     }
     call.moh_relay = &made;
-    call.ids.offer_music(call.accept.at.id);
+    call.ids.offer_music(call.incoming.at.id);
     const channel_event_unpause_done local{.channels = packet_from_type(channels_type::local)};
-    call.call.send_to_channel(channel_event_init{{.frame = source_frame, .setting = 0}});
-    call.call.send_to_channel(channel_event_unpause_done(local));
-    call.relay.self.send(made.channel_for(call.call), channel_event_unpause_done(local));
+    call.outgoing.send_to_channel(channel_event_init{{.frame = source_frame, .setting = 0}});
+    call.outgoing.send_to_channel(channel_event_unpause_done(local));
+    call.relay.self.send(made.channel_for(call.outgoing), channel_event_unpause_done(local));
     return true;
 }
 
 bool join_music(relay_entity& call) {
-    const relay_entity* source = call.relay.calls.music_source(call.accept.at.id);
+    const relay_entity* source = call.relay.calls.music_source(call.incoming.at.id);
     if (!source || !source->moh_relay)
         return false;
     relay_moh_relay& made = new_moh_relay(call);
@@ -36,7 +36,7 @@ bool join_music(relay_entity& call) {
         return true;
     }
     made.close();
-    call.accept.send(sig_event_rel{.cause = cause_ie::of(cause_no_circuit)});
+    call.incoming.send(sig_event_rel{.cause = cause_ie::of(cause_no_circuit)});
     call.relay.records.call_event("No-Channel", call);
     return true;
 }
@@ -45,7 +45,7 @@ bool join_music(relay_entity& call) {
 
 relay_moh_relay::relay_moh_relay(relay_entity& call)
     : serial("RELAY-MOH-RELAY", call.id, false, call.relay.self.owner()), relay_(call.relay),
-      call_(call.link()), held_coder_(call.accept.media.general) {}
+      call_(call.link()), held_coder_(call.incoming.media.general) {}
 
 bool relay_moh_relay::open_slave_channel(const serial& master_channel) {
     slave_channel_ = modman::create_channel(forwarding_slave, *this, 0, "FWD-SLAVE", nullptr);
@@ -96,7 +96,7 @@ void relay_moh_relay::serial_event(serial* sender, event& e) {
              serial_event_close{(of_master ? master_channel_ : slave_channel_).take()});
         close_next_channel();
     } else if (of_master && e.is<channel_event_media_initialized>()) {
-        if (serial* source = call_ ? call_->call.channel() : nullptr)
+        if (serial* source = call_ ? call_->outgoing.channel() : nullptr)
             send(*source, std::move(e));
         else
             send(*master_channel_, channel_event_media_reject{});
@@ -111,13 +111,13 @@ coder_config relay_moh_relay::music() const {
 }
 
 void relay_moh_relay::start_music(const relay_moh_relay& master) {
-    if (!call_ || !call_->accept.channel())
+    if (!call_ || !call_->incoming.channel())
         return;
     coder_config local = master.music();
     local.dtmf = local.switch_pcm = false;
     local.local = true;
-    call_->accept.send_coder_settings({master.music(), local});
-    call_->accept.send(
+    call_->incoming.send_coder_settings({master.music(), local});
+    call_->incoming.send(
         sig_event_conn{.media = {master.source_channels_, channels_command::proposal, -1}});
     call_->progress.go_on_in(relay_call_state::connected);
 }
@@ -146,15 +146,15 @@ void relay_moh_relay::leg_released(const relay_connector& leg) {
     }
     leg.entity.ids.withdraw_music();
     for (relay_moh_relay& listener : listeners_)
-        listener.call_->accept.send(sig_event_rel{});
+        listener.call_->incoming.send(sig_event_rel{});
 }
 
 void relay_moh_relay::stop_source_if_unheard() {
     if (!call_ || !listeners_.empty())
         return;
     call_->ids.withdraw_music();
-    call_->call.send(sig_event_disc{});
-    call_->call.send(sig_event_rel{});
+    call_->outgoing.send(sig_event_disc{});
+    call_->outgoing.send(sig_event_rel{});
 }
 
 } // namespace tarv_os

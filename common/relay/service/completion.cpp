@@ -68,8 +68,8 @@ void completion_table::accepted(relay_cc& request) {
         return;
     request.expiry = UINT32_MAX;
     call->progress.connect();
-    call->accept.send(sig_event_conn{
-        .facilities = call->accept.encode_alone(fty_event_cc_request_result{request.no_reply}),
+    call->incoming.send(sig_event_conn{
+        .facilities = call->incoming.encode_alone(fty_event_cc_request_result{request.no_reply}),
         .media = media_selected()});
 }
 
@@ -81,7 +81,7 @@ void completion_table::on_timer() {
         if (relay_.trace)
             debug::printf("no response for cc_request");
         if (record->call)
-            record->call->accept.send(sig_event_rel{});
+            record->call->incoming.send(sig_event_rel{});
         return true;
     });
     if (!records_.empty())
@@ -107,11 +107,11 @@ std::optional<bool> completion_table::send_request(relay_entity& call, gk_interf
         call.relay.note("call independent signaling of CCBS/CCNR (T) request ...");
         if (!make_call(call, port, options, setup))
             return false;
-        packet_list asked = call.call.encode_alone(fty_event_q950_cc_t_request{
+        packet_list asked = call.outgoing.encode_alone(fty_event_q950_cc_t_request{
             request->no_reply, setup.cdpn, true, setup.cgpn, request->number});
         if (asked.empty())
             return false;
-        call.call.send(sig_event_register{std::move(asked)});
+        call.outgoing.send(sig_event_register{std::move(asked)});
     }
     request->expiry = kernel::get_uptime() + seconds_to_accept;
     return true;
@@ -173,7 +173,7 @@ private:
         note_reference("FTY_Q950_CC_REMOTEUSER_FREE", e.cc_reference);
         for (const auto& record : table_.records_)
             if (record->cc_reference == e.cc_reference && record->call)
-                record->call->accept.send_facility(
+                record->call->incoming.send_facility(
                     fty_event_cc_exec_possible{{}, {}, record->id, true});
     }
 
@@ -206,7 +206,7 @@ private:
         if (!record)
             return;
         if (record->call)
-            record->call->accept.send(sig_event_rel{});
+            record->call->incoming.send(sig_event_rel{});
         table_.remove(record->number);
     }
 

@@ -137,7 +137,7 @@ private:
         const std::vector<relay_entity*> all = relay.calls.all();
         const auto asked = std::ranges::find_if(all, [&](const relay_entity* other) {
             return other->completion.inbound &&
-                   other->accept.local.digits().starts_with(from.local.digits());
+                   other->incoming.local.digits().starts_with(from.local.digits());
         });
         relay.note("relay::receive_fty(FTY_Q950_CC_T_CALL) e->inbound_cc_entity=%x",
                    asked == all.end() ? 0 : (*asked)->id);

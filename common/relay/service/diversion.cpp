@@ -95,7 +95,7 @@ private:
 void take_diversion(relay_entity& call, sig_event_setup& setup) {
     std::optional<fty_event_diverting_leg2>& diversion = call.diversion.last;
     std::vector<packet> kept(setup.facilities.begin(), setup.facilities.end());
-    facility_entity* const decoder = call.accept.facilities();
+    facility_entity* const decoder = call.incoming.facilities();
     for (size_t at = kept.size(); decoder && !diversion && at-- > 0;) {
         if (const event facility = decoder->decode(kept[at]);
             facility.is<fty_event_diverting_leg2>()) {

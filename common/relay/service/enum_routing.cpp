@@ -11,7 +11,7 @@ namespace tarv_os {
 static bool ask_for_number(relay_entity& call) {
     constexpr size_t max_digits = 30;
     relay_context& relay = call.relay;
-    const std::string_view digits = call.call.remote.digits();
+    const std::string_view digits = call.outgoing.remote.digits();
     if (!relay.dns || digits.empty() || digits.size() > max_digits)
         return false;
     std::string domain;
@@ -37,13 +37,13 @@ static void try_next_route(relay_entity& call) {
     if (route_call(call))
         return await_digits(call);
     call.relay.note("enum: rerouting failed");
-    call.accept.play(tone::busy);
-    call.accept.send(sig_event_disc{.cause = call.routing.cause()});
+    call.incoming.play(tone::busy);
+    call.incoming.send(sig_event_disc{.cause = call.routing.cause()});
 }
 
 bool start_enum(relay_entity& call) {
     const bool digits_will_come =
-        !call.call.remote.digit_count() && !call.routing.number_is_complete();
+        !call.outgoing.remote.digit_count() && !call.routing.number_is_complete();
     if (digits_will_come || ask_for_number(call))
         return true;
     call.routing.fail({0x81, 0x80 | cause_no_route_to_destination});
@@ -62,14 +62,14 @@ void enum_more_digits(relay_entity& call) {
 // Null when nobody waits for it any more.
 static relay_entity* call_that_asked(relay_context& relay, context_t lookup) {
     relay_entity* const call = relay.calls.end_lookup(lookup);
-    if (!call || (call->accept.has_call() && call->attempt.held_setup))
+    if (!call || (call->incoming.has_call() && call->attempt.held_setup))
         return call;
     release_if_idle(*call);
     return nullptr;
 }
 
 static void send_setup_to_target(relay_entity& call) {
-    const relay_connector& leg = call.call;
+    const relay_connector& leg = call.outgoing;
     sig_event_setup& setup = *call.attempt.held_setup;
     setup.addr = leg.peer_addr;
     setup.port = leg.peer_port;
@@ -87,16 +87,16 @@ static void call_sip_target(relay_entity& call, const enum_target& target) {
     uri += target.host.empty() ? lib_string("%#a", target.addr) : target.host;
     if (target.port)
         uri += lib_string(":%u", target.port);
-    call.call.reg_name = ucs2_text::from_utf8(uri);
-    call.call.remote = {};
-    call.call.peer_addr = {};
+    call.outgoing.reg_name = ucs2_text::from_utf8(uri);
+    call.outgoing.remote = {};
+    call.outgoing.peer_addr = {};
     send_setup_to_target(call);
 }
 
 static void call_h323_target(relay_entity& call, const enum_target& target) {
     constexpr uint8_t isdn_plan = 0x81;
     relay_context& relay = call.relay;
-    relay_connector& leg = call.call;
+    relay_connector& leg = call.outgoing;
     if ((target.user.empty() && target.number.empty()) ||
         (target.host.empty() ? ip_addr_is_any(target.addr) : !relay.dns))
         return try_next_route(call);
@@ -133,8 +133,8 @@ void on_enum_result(relay_context& relay, const dns_event_query_result& answer) 
     relay_entity* const call = call_that_asked(relay, answer.context);
     if (!call)
         return;
-    const gk_interface* to = relay.interfaces.find(call->call.at.id);
-    if (!to || !call->call.has_call())
+    const gk_interface* to = relay.interfaces.find(call->outgoing.at.id);
+    if (!to || !call->outgoing.has_call())
         return try_next_route(*call);
     const bool on_sip = is_sip(to->protocol());
     const bool has_records = log_records(*call, answer);
@@ -165,7 +165,7 @@ void on_enum_host(relay_context& relay, const dns_event_gethostbyname_result& an
     if (answer.result != dns_result::success || ip_addr_is_any(answer.addr))
         return try_next_route(*call);
     relay.note("enum: gethostbyname result addr=%a ctx=0x%x", answer.addr, answer.context);
-    call->call.peer_addr = answer.addr;
+    call->outgoing.peer_addr = answer.addr;
     send_setup_to_target(*call);
 }
 

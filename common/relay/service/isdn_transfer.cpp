@@ -31,9 +31,9 @@ void mark_transferring(relay_connector& first, relay_connector& second) {
 }
 
 relay_connector* leg_at(relay_entity& call, const id8& interface) {
-    if (call.call.at.id == interface)
-        return &call.call;
-    return call.accept.at.id == interface ? &call.accept : nullptr;
+    if (call.outgoing.at.id == interface)
+        return &call.outgoing;
+    return call.incoming.at.id == interface ? &call.incoming : nullptr;
 }
 
 // ---- Path replacement (ISO/IEC 13874)
@@ -65,8 +65,8 @@ void replace_path(relay_connector& from, relay_entity& other) {
         from.other().send_facility(fty_event_remote_retrieve{});
     from.entity.unpause_both();
     other.routing.settle();
-    other.accept.send(sig_event_disc{});
-    other.call.send(sig_event_disc{});
+    other.incoming.send(sig_event_disc{});
+    other.outgoing.send(sig_event_disc{});
     release_if_idle(other);
     release_if_idle(from.entity);
 }
@@ -119,7 +119,7 @@ private:
         relay_entity* const partner = relay.calls.path_partner(call, call.ids.path());
         if (!partner || !relay.options.ext_xfer)
             return;
-        relay_connector& port = partner->call.at.scn ? partner->call : partner->accept;
+        relay_connector& port = partner->outgoing.at.scn ? partner->outgoing : partner->incoming;
         if (!port.at.scn)
             return;
         if (!e.error) {
@@ -157,7 +157,7 @@ private:
     void execute(relay_entity* other) {
         if (!other)
             return;
-        relay_connector& second = other->accept.at.scn ? other->accept : other->call;
+        relay_connector& second = other->incoming.at.scn ? other->incoming : other->outgoing;
         mark_transferring(from, second);
         connect_far_ends(from, second);
     }
@@ -212,7 +212,7 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
     relay_entity& call = released.entity;
     relay_connector* second = nullptr;
     for (relay_entity* other : call.relay.calls.all())
-        for (relay_connector* leg : {&other->call, &other->accept})
+        for (relay_connector* leg : {&other->outgoing, &other->incoming})
             if (!second && other != &call && leg->ref == released.ref &&
                 (released.held || leg->held))
                 second = leg;
@@ -239,7 +239,7 @@ void release_waiting_transfer(const relay_connector& retrieved) {
     for (relay_entity* other : retrieved.entity.relay.calls.all()) {
         if (other == &retrieved.entity || !other->progress.is(relay_call_state::transfer))
             continue;
-        for (relay_connector* leg : {&other->call, &other->accept})
+        for (relay_connector* leg : {&other->outgoing, &other->incoming})
             if (leg->ref == retrieved.ref)
                 leg->other().send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
     }

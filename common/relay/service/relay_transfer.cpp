@@ -21,7 +21,7 @@ static party_number number_to_reach(const relay_connector& at, const relay_conne
 }
 
 static void renumber(relay_entity& call) {
-    for (relay_connector* leg : {&call.accept, &call.call}) {
+    for (relay_connector* leg : {&call.incoming, &call.outgoing}) {
         const relay_connector& other = leg->other();
         leg->dst_name = {};
         leg->local = number_to_reach(other, *leg, other.remote, other.reg_name, leg->remote);
@@ -32,23 +32,24 @@ static void record_join(relay_connector& ending_leg, relay_connector& new_place)
     relay_entity &ending = ending_leg.entity, &going_on = new_place.entity;
     call_records& records = ending.relay.records;
     for (relay_entity* call : {&ending, &going_on})
-        call->accept.no_cdr = call->call.no_cdr = false;
+        call->incoming.no_cdr = call->outgoing.no_cdr = false;
     records.call_event("X", ending_leg, &new_place);
     const relay_call_state reached = going_on.progress.state();
     if (reached != ending.progress.state() && reached == relay_call_state::alerting)
-        records.call_event("Alert", going_on.call);
+        records.call_event("Alert", going_on.outgoing);
     if (reached != ending.progress.state() && reached == relay_call_state::connected)
-        records.call_event("Connect", going_on.call);
-    ending.accept.no_cdr = ending.call.no_cdr = true;
+        records.call_event("Connect", going_on.outgoing);
+    ending.incoming.no_cdr = ending.outgoing.no_cdr = true;
 }
 
 void join_transfer(relay_connector& transferred, relay_connector& replaced) {
     relay_entity &ending = transferred.entity, &going_on = replaced.entity;
     transferred.exchange(replaced);
     for (relay_entity* call : {&ending, &going_on})
-        if (call->accept.channel() && call->call.channel())
+        if (call->incoming.channel() && call->outgoing.channel())
             call->unpause_both();
-    for (relay_connector* leg : {&going_on.accept, &going_on.call, &ending.accept, &ending.call})
+    for (relay_connector* leg :
+         {&going_on.incoming, &going_on.outgoing, &ending.incoming, &ending.outgoing})
         if (leg->remote_hold)
             leg->send_facility(fty_event_remote_retrieve{});
     going_on.progress.take_alert_of(ending.progress);
@@ -57,13 +58,13 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
     renumber(going_on);
     record_join(transferred.other(), replaced);
 
-    for (relay_connector* leg : {&going_on.accept, &going_on.call})
+    for (relay_connector* leg : {&going_on.incoming, &going_on.outgoing})
         if (leg->local || leg->src_name)
             leg->send_facility(fty_event_ct_complete{.redirection = {leg->local, leg->src_name}});
     if (ending.progress.is(relay_call_state::clearing) ||
         going_on.progress.is(relay_call_state::clearing))
         for (relay_connector* leg :
-             {&going_on.call, &going_on.accept, &ending.call, &ending.accept})
+             {&going_on.outgoing, &going_on.incoming, &ending.outgoing, &ending.incoming})
             leg->send(sig_event_rel{});
     for (relay_entity* call : {&ending, &going_on}) {
         call->ids.set_transfer(0); // or whoever repeats it would take the call
@@ -103,7 +104,7 @@ static void join_at_port(relay_entity& call) {
 static bool place_transfer_call(relay_entity& call) {
     if (route_call(call))
         return true;
-    if (call.call.at.scn)
+    if (call.outgoing.at.scn)
         join_at_port(call);
     return false;
 }
@@ -134,15 +135,15 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     call.transfer = {transfer_step::rerouting, old.link(), from.link(), moving.link()};
     old.transfer.peer = call.link();
 
-    call.accept.at = {.id = moving.at.id,
-                      .slot_bit = moving.at.slot_bit,
-                      .tones = moving.at.tones,
-                      .scn = moving.at.scn,
-                      .private_net = moving.at.private_net};
-    call.accept.media = moving.media;
-    call.accept.take_line_of(moving);
-    call.accept.paused = true;
-    call.accept.sending_complete = true;
+    call.incoming.at = {.id = moving.at.id,
+                        .slot_bit = moving.at.slot_bit,
+                        .tones = moving.at.tones,
+                        .scn = moving.at.scn,
+                        .private_net = moving.at.private_net};
+    call.incoming.media = moving.media;
+    call.incoming.take_line_of(moving);
+    call.incoming.paused = true;
+    call.incoming.sending_complete = true;
     call.routing.begin({.source = moving.at.slot_bit,
                         .called = transfer_target(from, asked),
                         .calling = moving.remote,
@@ -150,13 +151,13 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     old.routing.release_counter(relay.routes);
     if (place_transfer_call(call))
         return;
-    call.accept.send(sig_event_rel{});
+    call.incoming.send(sig_event_rel{});
     release_if_idle(call);
 }
 
 packet_list transfer_setup_facility(const relay_entity& call) {
     const relay_connector* source = call.ids.transfer() ? nullptr : call.transfer.source.get();
-    return call.call.encode_alone(
+    return call.outgoing.encode_alone(
         fty_event_ct_setup{call.ids.transfer(), source ? source->remote : party_number()});
 }
 
@@ -169,15 +170,15 @@ void complete_transfer_initiate(relay_entity& call) {
             sig_event_rel{.cause = call.routing.cause(),
                           .facilities = source->encode_alone(fty_event_ct_initiate_result{})});
     if (!call.ids.transfer())
-        call.accept.send_facility(
-            fty_event_ct_complete{.redirection = {call.call.remote, call.call.reg_name}});
+        call.incoming.send_facility(
+            fty_event_ct_complete{.redirection = {call.outgoing.remote, call.outgoing.reg_name}});
 }
 
 void on_transfer_call_released(relay_connector& leg) {
     relay_entity& call = leg.entity;
-    if (!leg.is_incoming() && !call.routing.is_settled() && call.accept.has_call()) {
+    if (!leg.is_incoming() && !call.routing.is_settled() && call.incoming.has_call()) {
         reset_for_retry(call);
-        call.accept.paused = true;
+        call.incoming.paused = true;
         if (place_transfer_call(call))
             return;
     }
@@ -229,12 +230,12 @@ void release_replaced_leg(relay_entity& call) {
 }
 
 bool replaces_another_call(relay_entity& call) {
-    facility_entity* const decoder = call.accept.facilities();
+    facility_entity* const decoder = call.incoming.facilities();
     if (!decoder || call.transfer.at == transfer_step::rerouting)
         return false;
     for (const event& facility : decoder->decode_list(call.offer.setup.facilities)) {
         if (const auto* asked = facility.as<fty_event_ct_setup>();
-            asked && setup_transfer(call.accept, *asked)) {
+            asked && setup_transfer(call.incoming, *asked)) {
             call.offer.setup.facilities = {};
             return true;
         }
@@ -303,7 +304,7 @@ private:
             if (replaced->entity.progress.is(relay_call_state::connected) && to.at.scn)
                 to.play({});
             pause_and_join(to, *replaced);
-            for (relay_connector* leg : {&call.call, &call.accept})
+            for (relay_connector* leg : {&call.outgoing, &call.incoming})
                 leg->send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
         } else if (relay.options.no_blind_xfer && !to.at.scn) {
             fate = known;
