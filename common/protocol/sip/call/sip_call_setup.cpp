@@ -67,7 +67,7 @@ void sip_call::sig_setup(event& e) {
     recv_facility(facilities);
     if (state_ != sip_call_state::waiting)
         return;
-    if (channel() && channel()->media_failed()) {
+    if (channel() && channel()->media.failed()) {
         disconnect_cause_ = cause_no_circuit;
         return call_user_->media_config_failed();
     }

@@ -47,7 +47,7 @@ void sip_client_calls::delist(sip_call& call) {
 void sip_client_calls::bind(sip_call& call) {
     enlist(call, "bind_call");
     if (sip_channel* channel = call.channel())
-        channel->update_local_media_addr(client_.local().addr);
+        channel->media.use_addr(client_.local().addr);
     call.sig_app.registrations.calls_changed();
 }
 

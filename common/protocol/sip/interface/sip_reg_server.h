@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/protocol/sip/provider/sip_host.h"
+#include "common/protocol/sip/sip_forward.h"
 
 #include <deque>
 

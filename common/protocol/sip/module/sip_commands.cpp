@@ -72,10 +72,10 @@ void for_each_call(const sip& provider, call_side side, Action action) {
 void re_key(sip_call& call) {
     sip_channel* channel = call.channel();
     if (call.app_media.type() != channels_type::local || !channel ||
-        !entry_is_srtp(channel->active_audio))
+        !entry_is_srtp(channel->coders.audio()))
         return;
     call.note("sip_call::re_key(0x%X) ...", call.call_number);
-    channel->renew_local_srtp_key();
+    channel->media.renew_key();
     call.send_to_call_user(sig_event_channels{
         .media = {.channels = call.media.app().record.encode_as(channels_type::local),
                   .command = channels_command::proposal}});

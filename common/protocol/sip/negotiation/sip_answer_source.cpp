@@ -20,12 +20,12 @@ static bool relay_can_answer(const sip_call& call) {
     if (!channel || call.app_media.type() != channels_type::relay)
         return false;
     return channels_first_coder(call.media.net().record) == sip_current_coder(call).coder ||
-           (channel->local_fax && !switches_to_fax(call));
+           (channel->preferences.takes_fax() && !switches_to_fax(call));
 }
 
 static void answer_from_channel(sip_call& call) {
     call.media.change_state(sip_media_state::await_answer);
-    call.channel()->get_local_answer();
+    call.channel()->media.answer();
 }
 
 // A far side without T.38 can only choose the present coder when the offer has it.
@@ -77,9 +77,9 @@ void sip_get_answer_for_update(sip_call& call, bool retrieves_call) {
 
 void sip_get_offer(sip_call& call) {
     sip_channel* channel = call.channel();
-    if (ends_in_channel(call) ||
-        (channel && channel->local_fax && call.app_media.type() == channels_type::relay))
-        channel->get_local_offer();
+    if (ends_in_channel(call) || (channel && channel->preferences.takes_fax() &&
+                                  call.app_media.type() == channels_type::relay))
+        channel->media.offer();
     else
         call.app_media.give_channels();
 }

@@ -28,11 +28,11 @@ channels sip_app_media::active_channels() const {
     const sip_channel& channel = *call_.channel();
     const channels& net = said_.net.record;
     channels active{.key = net.key,
-                    .audio = is_local() ? channel.local_transport().audio : net.audio,
-                    .t38 = is_local() ? channel.local_transport().t38 : net.t38,
-                    .coders = {channel.active_audio}};
-    if (channel.active_video.coder)
-        active.add_coder(channel.active_video);
+                    .audio = is_local() ? channel.media.transport().audio : net.audio,
+                    .t38 = is_local() ? channel.media.transport().t38 : net.t38,
+                    .coders = {channel.coders.audio()}};
+    if (channel.coders.video().coder)
+        active.add_coder(channel.coders.video());
     const auto dtmf = std::ranges::find(net.coders, coder::dtmf, &coder_entry::coder);
     if (dtmf != net.coders.end() &&
         channels_payload_type(said_.app.record, coder::dtmf) != no_payload_type)
@@ -67,7 +67,7 @@ call_media sip_app_media::channels_out() {
                         said_.net.record);
     }
     if (media.state() == answer_received && call_.channel() &&
-        call_.channel()->active_audio.coder) {
+        call_.channel()->coders.audio().coder) {
         call_.note("sip_call::channels_out(0x%X) Provide active channel ...", number);
         return hand_out(channels_command::select, active_channels());
     }

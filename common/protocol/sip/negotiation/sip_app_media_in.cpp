@@ -4,6 +4,7 @@
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/negotiation/sip_answer_shape.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/negotiation/sip_coder_preferences.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 #include <algorithm>
@@ -34,6 +35,7 @@ private:
     outcome meet_unasked_select();
     void drop_positions();
     outcome prepare_local_media();
+    void apply_preferences();
     void choose_local_key();
     void clean_coders();
     outcome meet_earlier_channels();
@@ -65,7 +67,7 @@ channels_intake::channels_intake(sip_call& call, sip_descriptions& said, sip_app
                                  const private_event_media& given)
     : call_(call), media_(call.media), channel_(*call.channel()), net_(said.net), app_(said.app),
       last_(last), given_(given),
-      preferences_(channel_.get_preferences(sdp::first_addr(net_.record))),
+      preferences_(channel_.preferences_for(sdp::first_addr(net_.record))),
       record_(channels::decode(given.channels)), command_(given.command), sdp_(given.sdp.str()) {
     if (record_.type == channels_type::none)
         record_.type = last_.type;
@@ -176,7 +178,7 @@ channels_intake::outcome channels_intake::meet_unasked_select() {
         return {};
     if (crossed && first && !app_.empty() && !is_request_for_renegotiation())
         return result::nothing;
-    if (last_.type == channels_type::relay && coders_match(first, channel_.active_audio.coder))
+    if (last_.type == channels_type::relay && coders_match(first, channel_.coders.audio().coder))
         return result::nothing;
     record_.coders.clear();
     command_ = request;
@@ -199,19 +201,34 @@ channels_intake::outcome channels_intake::prepare_local_media() {
     const bool relay = record_.type == channels_type::relay;
     sdp_.clear();
     if (!relay || command_ == proposal || command_ == request)
-        channel_.apply_preferences(record_, preferences_);
+        apply_preferences();
     if (record_.coders.empty())
         return {};
     choose_local_key();
-    if (!channel_.local_media_initialize(record_, command_, preferences_))
+    if (!channel_.media.initialize(record_, command_, preferences_))
         return result::awaits_ports;
 
     const bool had_fingerprint = channels_has_fingerprint(record_);
-    record_.audio = channel_.local_transport().audio;
-    record_.t38 = channel_.local_transport().t38;
+    record_.audio = channel_.media.transport().audio;
+    record_.t38 = channel_.media.transport().t38;
     if (relay && !had_fingerprint)
         record_.audio.fingerprint = {};
     return {};
+}
+
+void channels_intake::apply_preferences() {
+    if (!preferences_.coder)
+        return;
+    const bool local = &preferences_ == &channel_.preferences.local();
+    channel_.note("sip_channel::apply_preferences(%s.%u) Using %s pref %s ...", channel_.name(),
+                  channel_.level(), local ? "local" : "general", coder_text(preferences_.coder));
+    if (!sip_apply_preferences(record_, preferences_,
+                               {.network = net_.record,
+                                .active_coder = channel_.coders.audio().coder,
+                                .local_fax = channel_.preferences.takes_fax(),
+                                .red = call_.provider.settings.red}))
+        channel_.note("sip_channel::apply_preferences(%s.%u) Could not apply coder preferences!",
+                      channel_.name(), channel_.level());
 }
 
 void channels_intake::choose_local_key() {
@@ -221,8 +238,7 @@ void channels_intake::choose_local_key() {
                               ? !record_.key.suite
                               : preferences_.keying == srtp_keying::dtls ||
                                     preferences_.keying == srtp_keying::no_srtp;
-    record_.key =
-        !suite || plain_offer || unwanted ? srtp_key{} : channel_.generate_local_srtp_key(suite);
+    record_.key = !suite || plain_offer || unwanted ? srtp_key{} : channel_.media.make_key(suite);
 }
 
 void channels_intake::clean_coders() {
@@ -257,7 +273,7 @@ bool channels_intake::is_request_for_renegotiation() const {
     };
     const channels& before = app_.record;
     const coder_entry &first = record_.coders.front(), &earlier = before.coders.front();
-    if (const uint16_t active = channel_.active_audio.coder;
+    if (const uint16_t active = channel_.coders.audio().coder;
         active && !coders_match(active, first.coder))
         return because(
             lib_string("Coder change %s->%s", coder_text(active), coder_text(first.coder)));
@@ -331,14 +347,14 @@ void channels_intake::meet_repetition() {
         return call_.app_media.give_channels();
     }
     if (!net_.empty())
-        channel_.active_audio = net_.record.coders.front();
+        channel_.coders.run_audio(net_.record.coders.front());
     call_.process_net_event(sig_event_channels{
         .media = {.channels = net_.record.encode_as(last_.type), .command = select}});
 }
 
 void channels_intake::adopt_source() {
     if (call_.app_media.is_local() && !ends_here())
-        channel_.local_media_deactivate();
+        channel_.media.deactivate();
     last_.type = record_.type;
     if (record_.coders.empty())
         return;
@@ -429,7 +445,7 @@ sip_app_media::result sip_app_media::take_channels(const private_event_media& gi
 const event_type* sip_app_media::take(event& e) {
     const sip_channel* channel = call_.channel();
     private_event_media given;
-    if (!channel || !channel->unpause_pending()) {
+    if (!channel || !channel->pause.unpausing()) {
         given = sip_read_media(e);
         last_.had_sdp = static_cast<bool>(given.sdp);
     }
@@ -457,7 +473,7 @@ const event_type* sip_app_media::await_first_offer(const packet& request) {
     }
     if (call_.media.is_idle())
         call_.media.change_state(sip_media_state::await_offer);
-    else if (!channel.unpause_pending())
+    else if (!channel.pause.unpausing())
         return nullptr;
     call_.media.set_offerer(sip_side::app);
     return &sig_event_channels::type;

@@ -14,13 +14,13 @@ void sip_call_hold::apply_to_channel() {
         return;
     const bool renegotiating = !call_.media.is_idle() && call_.state() >= sip_call_state::connected;
     if (mode_ == direction::inactive || renegotiating)
-        channel->media_inactive();
+        channel->media.media_inactive();
     else if (mode_ == direction::recvonly && !call_.provider.settings.no_recvonly)
-        channel->media_recvonly();
+        channel->media.media_recvonly();
     else if (mode_ == direction::sendonly)
-        channel->media_sendonly();
+        channel->media.media_sendonly();
     else
-        channel->media_sendrecv();
+        channel->media.media_sendrecv();
 }
 
 void sip_call_hold::change_mode(direction next) {

@@ -81,9 +81,9 @@ void sip_call_media::change_state(sip_media_state next, const char* reason) {
     if (!channel || !call_.app_media.is_local())
         return;
     if (before == idle)
-        channel->local_media_deactivate();
+        channel->media.deactivate();
     else if (next == idle)
-        channel->local_media_activate();
+        channel->media.activate();
 }
 
 // ---- When a side says nothing

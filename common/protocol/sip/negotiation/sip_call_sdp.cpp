@@ -62,7 +62,7 @@ private:
 
 bool sdp_intake::decode(const char* description) {
     text_ = description;
-    if (call_.channel() && call_.channel()->general_preferences().no_rtp_dtmf)
+    if (call_.channel() && call_.channel()->preferences.general().no_rtp_dtmf)
         strip_sdp_dtmf(text_);
     session_ = sdp::decode(text_, record_);
     if (!session_)
@@ -87,7 +87,7 @@ bool sdp_intake::decode(const char* description) {
 bool sdp_intake::is_request_for_renegotiation() const {
     if (record_.coders.empty() || !call_.channel())
         return true;
-    const coder_entry &first = record_.coders.front(), &active = call_.channel()->active_audio;
+    const coder_entry &first = record_.coders.front(), &active = call_.channel()->coders.audio();
     if (!active.coder || !coders_match(active.coder, first.coder) || first.addr != active.addr ||
         first.port != active.port || record_.key != net_.record.key ||
         !same_candidates(record_.audio, net_.record.audio))
@@ -134,8 +134,9 @@ std::optional<sdp_intake::result> sdp_intake::look_at_offer() {
         return result::no_change;
     }
     const sip_channel* channel = call_.channel();
-    if (fax && call_.app_media.type() == channels_type::relay && channel && !channel->local_fax &&
-        !channels_has_audio(record_) && !channel->encrypted_media())
+    if (fax && call_.app_media.type() == channels_type::relay && channel &&
+        !channel->preferences.takes_fax() && !channels_has_audio(record_) &&
+        !channel->media.encrypted())
         return result::rejected;
     return {};
 }
@@ -256,7 +257,7 @@ void sdp_intake::take_late_answer() {
             !call_.channel())
             return;
         net_.record.key = record_.key;
-        call_.channel()->local_media_activate();
+        call_.channel()->media.activate();
     } else if (!modifies() && net_.answers()) {
         store_answer("CFNR");
     }
@@ -284,8 +285,8 @@ sdp_intake::result sdp_intake::take(const char* description) {
     if (!net_.empty())
         call_.agreement.settle();
     if (call_.channel() && !net_.empty())
-        call_.channel()->set_remote_recv_port(net_.record.coders.front().addr,
-                                              net_.record.coders.front().port);
+        call_.channel()->pause.note_music_to(net_.record.coders.front().addr,
+                                             net_.record.coders.front().port);
     return result::handled;
 }
 
@@ -335,7 +336,7 @@ sdp::options sip_call_sdp::options() const {
         how.direction = direction::sendrecv; // the peer has asked for all that this side can do
 
     if (!answer && call_.channel()) {
-        const uint8_t keying = call_.channel()->general_preferences().keying;
+        const uint8_t keying = call_.channel()->preferences.general().keying;
         const bool plain = keying == srtp_keying::no_srtp;
         how.no_sdes = plain || (keying == srtp_keying::dtls && channels_has_fingerprint(app));
         how.no_fingerprint = plain || (keying == srtp_keying::sdes && app.key.suite);

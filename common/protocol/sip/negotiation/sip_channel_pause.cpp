@@ -1,11 +1,5 @@
-// The media of a call move when it is held, transferred or joined with another one. The call layer
-// pauses both channels and unpauses them, and passes on what they then tell each other:
-//
-//     UNPAUSE_ACK     the own reference
-//     UNPAUSE_START   the other's reference, when it has come
-//     UNPAUSE_DONE    that again, with the offer that the own peer has open, if any
-//
-// Where both have an offer, or neither has, the references decide who acts.
+#include "common/protocol/sip/negotiation/sip_channel_pause.h"
+
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
@@ -14,20 +8,26 @@
 
 namespace tarv_os {
 
-void sip_channel::pause(channel_event_pause& e) {
-    note("sip_channel::pause(%s.%u) [%u] ...", name(), level(), e.value);
-    if (close_requested_)
-        return;
-    close_media();
-    unpause_ = {};
-    music_coder_ = e.value;
-    change_state(state_id::paused);
+bool sip_channel_pause::take(event& e) {
+    return dispatch<&sip_channel_pause::on_pause, &sip_channel_pause::on_unpause,
+                    &sip_channel_pause::on_ack, &sip_channel_pause::on_start,
+                    &sip_channel_pause::on_done>(*this, e);
+}
 
-    sip_call* own = call();
+void sip_channel_pause::on_pause(channel_event_pause& e) {
+    channel_.note("sip_channel::pause(%s.%u) [%u] ...", channel_.name(), channel_.level(), e.value);
+    if (channel_.close_requested())
+        return;
+    channel_.media.close();
+    own_ = {};
+    music_coder_ = e.value;
+    channel_.change_state(sip_channel::state_id::paused);
+
+    sip_call* own = channel_.call();
     if (!own || !own->client() || own->state() != sip_call_state::connected)
         return;
     if (music_coder_)
-        return offer_music_on_hold(*own);
+        return offer_music(*own);
     if (own->invites.any_open())
         return;
     std::vector<event> hold;
@@ -36,7 +36,7 @@ void sip_channel::pause(channel_event_pause& e) {
     holds_peer_ = true;
 }
 
-void sip_channel::offer_music_on_hold(sip_call& call) {
+void sip_channel_pause::offer_music(sip_call& call) {
     constexpr uint16_t packet_time = 30;
     constexpr uint16_t discard_port = 9; // nothing is received, but port 0 would refuse the stream
     call.app_media.offer_music();
@@ -46,16 +46,16 @@ void sip_channel::offer_music_on_hold(sip_call& call) {
                                      .recv = packet_time,
                                      .rate = narrowband_rate,
                                      .port = discard_port}}};
-    send(owner_,
-         private_event_media{.channels = music.encode(), .command = channels_command::proposal});
+    channel_.send(channel_.owner, private_event_media{.channels = music.encode(),
+                                                      .command = channels_command::proposal});
 }
 
-void sip_channel::set_remote_recv_port(const ip_addr& addr, uint16_t port) const {
-    if (state_ == state_id::paused && music_coder_)
+void sip_channel_pause::note_music_to(const ip_addr& addr, uint16_t port) const {
+    if (channel_.state() == sip_channel::state_id::paused && music_coder_)
         debug::printf("sip_channel::set_remote_recv_port(%s.%u) Start streaming [%u/%u] MOH to "
                       "%#a:%u ...",
-                      name(), level(), music_coder_, channel_coder_to_media_coder(music_coder_),
-                      addr, port);
+                      channel_.name(), channel_.level(), music_coder_,
+                      channel_coder_to_media_coder(music_coder_), addr, port);
 }
 
 // The call layer moves the call to other media: what was said before is void.
@@ -67,7 +67,7 @@ static void end_exchange(sip_call& call) {
             return;
         media.change_state(await_answer, "REDIR");
         media.forget_app();
-        return call.channel()->local_media_deactivate();
+        return call.channel()->media.deactivate();
     }
 
     sip_tac_invite* invite = call.invites.sent();
@@ -84,64 +84,64 @@ static void end_exchange(sip_call& call) {
     media.forget_both();
 }
 
-void sip_channel::unpause(channel_event_unpause&) {
-    if (close_requested_)
+void sip_channel_pause::on_unpause(channel_event_unpause&) {
+    if (channel_.close_requested())
         return;
-    change_state(state_id::unpausing);
-    if (sip_call* own = call()) {
+    channel_.change_state(sip_channel::state_id::unpausing);
+    if (sip_call* own = channel_.call()) {
         end_exchange(*own);
         own->give_up_ports();
     }
-    close_media();
-    unpause_ = {.ref = std::max<uint32_t>(kernel::box_unique_id(), 1), .ack_due = true};
-    continue_unpause();
+    channel_.media.close();
+    own_ = {.ref = std::max<uint32_t>(kernel::box_unique_id(), 1), .ack_due = true};
+    resume();
 }
 
-void sip_channel::unpause_ack(channel_event_unpause_ack& e) {
-    unpause_.peer_ref = e.ref;
-    unpause_.start_due = true;
-    continue_unpause();
+void sip_channel_pause::on_ack(channel_event_unpause_ack& e) {
+    own_.peer_ref = e.ref;
+    own_.start_due = true;
+    resume();
 }
 
 // The other side must not start new media before the old ones have closed.
-void sip_channel::continue_unpause() {
-    if (engine_.closing)
+void sip_channel_pause::resume() {
+    if (channel_.media.closing())
         return;
-    if (std::exchange(unpause_.ack_due, false))
-        send_bound(channel_event_unpause_ack{unpause_.ref});
-    if (std::exchange(unpause_.start_due, false))
-        send_bound(channel_event_unpause_start{unpause_.peer_ref});
+    if (std::exchange(own_.ack_due, false))
+        channel_.send_bound(channel_event_unpause_ack{own_.ref});
+    if (std::exchange(own_.start_due, false))
+        channel_.send_bound(channel_event_unpause_start{own_.peer_ref});
 }
 
-void sip_channel::unpause_start(channel_event_unpause_start& e) {
-    if (!unpause_pending() || e.ref != unpause_.ref)
+void sip_channel_pause::on_start(channel_event_unpause_start& e) {
+    if (!unpausing() || e.ref != own_.ref)
         return;
-    channel_event_unpause_done done{.ref = unpause_.peer_ref ? unpause_.peer_ref : unpause_.ref,
+    channel_event_unpause_done done{.ref = own_.peer_ref ? own_.peer_ref : own_.ref,
                                     .channels = packet_from_type(channels_type::remote)};
-    sip_call* own = call();
-    unpause_.gave_offer =
-        own && (own->media.is(sip_media_state::offer_received, sip_side::network) ||
-                own->media.is(sip_media_state::await_answer, sip_side::app));
-    if (unpause_.gave_offer) {
+    sip_call* own = channel_.call();
+    own_.gave_offer = own && (own->media.is(sip_media_state::offer_received, sip_side::network) ||
+                              own->media.is(sip_media_state::await_answer, sip_side::app));
+    if (own_.gave_offer) {
         own->media.change_state(sip_media_state::await_answer);
         done.channels = own->media.net().record.encode_as(channels_type::remote);
         done.faststart = own->media.net().get_sdp();
     }
-    send_bound(std::move(done));
+    channel_.send_bound(std::move(done));
 }
 
 // What the other side's channels mean for the call; none when it is the other's turn.
-channels_command sip_channel::resolve_unpause(sip_call& call, const channels& theirs,
-                                              const unpause_state& ended) const {
+channels_command sip_channel_pause::resolve(sip_call& call, const channels& theirs,
+                                            const unpause& ended) const {
     const bool ends_here = theirs.type == channels_type::local;
-    if (theirs.type == channels_type::relay && general_.exclusive)
+    if (theirs.type == channels_type::relay && channel_.preferences.general().exclusive)
         return channels_command::proposal; // the preferences say all
     if (!theirs.coders.empty()) {
         if (!ended.gave_offer)
             return channels_command::proposal;
         const bool selects = ended.has_higher_ref() || ends_here;
-        note("sip_channel::unpause_done(%s.%u) Offer/Offer collision - %s ...", name(), level(),
-             selects ? "do coder selection" : "wait for answer from sig_app");
+        channel_.note("sip_channel::unpause_done(%s.%u) Offer/Offer collision - %s ...",
+                      channel_.name(), channel_.level(),
+                      selects ? "do coder selection" : "wait for answer from sig_app");
         return selects ? channels_command::proposal : channels_command::none;
     }
     if (ended.gave_offer || (ended.has_higher_ref() && !ends_here))
@@ -154,29 +154,30 @@ channels_command sip_channel::resolve_unpause(sip_call& call, const channels& th
 }
 
 // Reference 0 hands over channels without an unpause.
-void sip_channel::unpause_done(channel_event_unpause_done& e) {
-    if (e.ref != unpause_.ref || close_requested_)
+void sip_channel_pause::on_done(channel_event_unpause_done& e) {
+    if (e.ref != own_.ref || channel_.close_requested())
         return;
-    sip_call* own = call();
-    if (!e.ref && engine_.own.rtp_port)
-        return media_initialized(); // for a new taker of the running media
-    const unpause_state ended = std::exchange(unpause_, {});
+    sip_call* own = channel_.call();
+    if (!e.ref && channel_.media.transport().rtp_port)
+        return channel_.media.media_initialized(); // for a new taker of the running media
+    const unpause ended = std::exchange(own_, {});
     music_coder_ = 0;
-    change_state(state_id::active);
+    channel_.change_state(sip_channel::state_id::active);
     const channels theirs = channels::decode(e.channels);
     if (!own || (!e.ref && theirs.coders.empty()))
         return;
 
-    note("sip_channel::unpause_done(%s.%u) media_state=%u channels=%u source=%u higher_ref=%s",
-         name(), level(), static_cast<unsigned>(own->media.state()), theirs.coders.size(),
-         static_cast<unsigned>(theirs.type), ended.has_higher_ref() ? "true" : "false");
+    channel_.note(
+        "sip_channel::unpause_done(%s.%u) media_state=%u channels=%u source=%u higher_ref=%s",
+        channel_.name(), channel_.level(), static_cast<unsigned>(own->media.state()),
+        theirs.coders.size(), static_cast<unsigned>(theirs.type),
+        ended.has_higher_ref() ? "true" : "false");
     if (std::exchange(holds_peer_, false))
         own->hold.take_facility(fty_event_retrieve_notify{});
     own->postponed_channels.drop(); // it is of media that have ended
     own->app_media.expect_news();
 
-    call_media media{.channels = std::move(e.channels),
-                     .command = resolve_unpause(*own, theirs, ended)};
+    call_media media{.channels = std::move(e.channels), .command = resolve(*own, theirs, ended)};
     if (media.command == channels_command::none)
         return;
     if (e.faststart)

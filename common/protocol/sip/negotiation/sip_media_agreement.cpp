@@ -18,7 +18,7 @@ void sip_media_agreement::settle() {
     channels_descriptor &net = said_.net, &app = said_.app;
     const channels_descriptor& offer = app.offers() ? app : net;
     const channels_descriptor& answer = app.answers() ? app : net;
-    if (channel->coder_selection(net, app, collision_)) {
+    if (select_coders(*channel)) {
         take_coders(offer, answer);
     } else if (call_.app_media.had_sdp()) { // both ends may know what this side doesn't
         call_.note("sip_call::channels_updated(0x%X) Unknown coder selected.", number);
@@ -38,10 +38,45 @@ void sip_media_agreement::settle() {
         call_.give_security_info();
 }
 
+bool sip_media_agreement::select_coders(sip_channel& channel) {
+    channels &net = said_.net.record, &app = said_.app.record;
+    const bool net_offered = !said_.app.offers();
+    const channels_descriptor& offer = net_offered ? said_.net : said_.app;
+    channels_descriptor& answer = said_.app.answers() ? said_.app : said_.net;
+    const bool ends_here = call_.app_media.type() == channels_type::local;
+    const bool local_answer = net_offered && ends_here;
+
+    if (net.key.suite && net.key.suite == app.key.suite)
+        app.key.tag = net.key.tag; // an answer names the line of the offer that it takes
+    const coder_config& general = channel.preferences.general();
+    const bool usual = &channel.preferences_for(sdp::first_addr(net)) == &general;
+    const bool follow_answer = !net_offered || (!local_answer && usual);
+    channel.note("sip_channel::coder_selection(%s.%u) Follow %s %s's coder preference ...",
+                 channel.name(), channel.level(), net_offered == follow_answer ? "app" : "network",
+                 follow_answer ? "answer" : "offer");
+    if (channel.debug_trace) {
+        offer.dump();
+        answer.dump();
+    }
+
+    const auto order = follow_answer ? sip_coder_order::of_answer : sip_coder_order::of_offer;
+    channel.coders.run(net_offered ? sip_select_for_offer(offer, answer, order)
+                                   : sip_select_from_answer(answer.record));
+    if (!channel.coders.audio().coder)
+        return false;
+    channel.media.take_payload_types(net, app, local_answer);
+    if (net_offered)
+        sip_settle_keying(net, app,
+                          {.keying = general.keying,
+                           .own_fingerprint = call_.app_media.is_local() || collision_,
+                           .own_key = ends_here || collision_});
+    return true;
+}
+
 void sip_media_agreement::take_coders(const channels_descriptor& offer,
                                       const channels_descriptor& answer) {
     sip_channel& channel = *call_.channel();
-    const coder_entry &audio = channel.active_audio, &video = channel.active_video;
+    const coder_entry &audio = channel.coders.audio(), &video = channel.coders.video();
     const uint32_t number = call_.call_number;
     call_.note("sip_call::channels_updated(0x%X) Selected audio coder: %s/%u/%u [0x%x/0x%x]",
                number, coder_text(audio.coder), audio.rate, audio.recv, offer.record.key.suite,
@@ -56,7 +91,7 @@ void sip_media_agreement::take_coders(const channels_descriptor& offer,
                    !coder_among(t38_coders, audio.coder);
     app_coders_ = app.record.coders;
     if (call_.app_media.is_local())
-        channel.local_media_activate();
+        channel.media.activate();
 
     if (!std::exchange(collision_, false))
         return;
@@ -72,7 +107,7 @@ void sip_media_agreement::take_coders(const channels_descriptor& offer,
 
 // A call goes on with its audio when the other side has no T.38.
 bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer) {
-    const uint16_t saved = call_.channel()->saved_audio().coder;
+    const uint16_t saved = call_.channel()->coders.saved_audio().coder;
     if (!saved || coder_among(t38_coders, saved) ||
         !coder_among(t38_coders, channels_first_coder(offer.record)))
         return false;
@@ -91,7 +126,7 @@ void sip_media_agreement::revert() {
     said_.app.clear();
     said_.app.record.coders = app_coders_;
     if (sip_channel* channel = call_.channel(); channel && call_.app_media.is_local())
-        channel->restore_active_coders();
+        channel->coders.restore();
 }
 
 } // namespace tarv_os

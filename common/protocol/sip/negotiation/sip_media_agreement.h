@@ -25,6 +25,7 @@ public:
     bool take_crossed_answer() { return std::exchange(answer_has_crossed_, false); }
 
 private:
+    bool select_coders(sip_channel& channel); // false without one for audio
     void take_coders(const channels_descriptor& offer, const channels_descriptor& answer);
     bool revert_fax_switch(const channels_descriptor& offer);
 

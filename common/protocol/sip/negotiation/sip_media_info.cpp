@@ -18,20 +18,20 @@ void sip_report_media(sip_call& call) {
     const sip_channel* channel = call.channel();
     if (!channel)
         return;
-    const media_transport& own = channel->local_transport();
+    const media_transport& own = channel->media.transport();
     const channels &net = call.media.net().record, &app = call.media.app().record;
-    const channels_type type = own.rtp_port ? channel->local_type() : call.app_media.type();
+    const channels_type type = own.rtp_port ? channel->media.type() : call.app_media.type();
     const bool sdes = net.key.suite && app.key.suite;
     const bool dtls = !sdes && channels_has_fingerprint(net) && channels_has_fingerprint(app);
 
-    const coder_entry& audio = channel->active_audio;
+    const coder_entry& audio = channel->coders.audio();
     const auto direction = [&](uint16_t packet_time) {
         return sig_event_media_info::direction{
             .coder = audio.coder,
             .packet_time = packet_time,
             .silence_compression = (audio.flags & coder_entry::silence_compression) != 0,
             .srtp = sdes || dtls,
-            .video_coder = channel->active_video.coder};
+            .video_coder = channel->coders.video().coder};
     };
     const coder_entry here = app.coders.empty() ? coder_entry{} : app.coders.front();
     sig_event_media_info info{.recv = direction(audio.recv),

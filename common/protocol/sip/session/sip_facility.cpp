@@ -191,7 +191,8 @@ void call_services::on_ct_complete(fty_event_ct_complete& complete) {
     // The answer to a re-INVITE may move the media, which only a channel here can ignore.
     const sip_channel* channel = call_.channel();
     if ((call_.app_media.type() == channels_type::local && !call_.media.app().empty()) ||
-        (call_.app_media.type() == channels_type::relay && channel && channel->local_fax))
+        (call_.app_media.type() == channels_type::relay && channel &&
+         channel->preferences.takes_fax()))
         call_.invites.send_again(sip_reinvite_reason::obsolete);
 }
 

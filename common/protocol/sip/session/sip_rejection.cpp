@@ -173,7 +173,7 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
         if (fax && channels_has_audio(call.media.app().record))
             offer_audio_alone(call);
         else if (call.channel())
-            call.channel()->restore_active_coders();
+            call.channel()->coders.restore();
     }
     if (call.media.speak_for_peer(sip_current_coder(call)))
         call.app_media.give_channels();

@@ -1,0 +1,28 @@
+// The coders that a channel runs.
+#pragma once
+
+#include "common/protocol/sip/negotiation/sip_coder_selection.h"
+
+#include <utility>
+
+namespace tarv_os {
+
+class sip_channel_coders {
+public:
+    const coder_entry& audio() const { return running_.audio; } // coder 0 for none
+    const coder_entry& video() const { return running_.video; }
+    const coder_entry& saved_audio() const { return saved_.audio; }
+
+    void run(const sip_active_coders& agreed) { running_ = agreed; }
+    void run_audio(const coder_entry& entry) { running_.audio = entry; }
+    void rest() { saved_ = std::exchange(running_, {}); } // while an exchange is under way
+    void restore() {                                      // those before the last exchange
+        if (saved_.audio.coder)
+            running_ = saved_;
+    }
+
+private:
+    sip_active_coders running_, saved_;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,52 @@
+// The media of a call move when it is held, transferred or joined with another one. The call layer
+// pauses both channels and unpauses them, and passes on what they then tell each other:
+//
+//     UNPAUSE_ACK     the own reference
+//     UNPAUSE_START   the other's reference, when it has come
+//     UNPAUSE_DONE    that again, with the offer that the own peer has open, if any
+//
+// Where both have an offer, or neither has, the references decide who acts.
+#pragma once
+
+#include "common/protocol/sip/sip_forward.h"
+#include "common/voip/channel_event.h"
+#include "common/voip/sig_event.h"
+
+namespace tarv_os {
+
+class sip_channel_pause {
+public:
+    explicit sip_channel_pause(sip_channel& channel) : channel_(channel) {}
+
+    bool take(event& e);                             // false: it is about something else
+    bool unpausing() const { return own_.ref != 0; } // until the other side's channels have come
+    bool ack_due() const { return own_.ack_due; }    // once old media have closed
+    bool start_due() const { return own_.start_due; }
+    void resume();               // unless old media have still to close
+    void cancel() { own_ = {}; } // the channel closes
+    void note_music_to(const ip_addr& addr, uint16_t port) const;
+
+private:
+    struct unpause {
+        uint32_t ref = 0, peer_ref = 0;
+        bool ack_due = false, start_due = false; // when the old media have closed
+        bool gave_offer = false;
+
+        bool has_higher_ref() const { return ref > peer_ref; }
+    };
+
+    void on_pause(channel_event_pause& e);
+    void on_unpause(channel_event_unpause& e);
+    void on_ack(channel_event_unpause_ack& e);
+    void on_start(channel_event_unpause_start& e);
+    void on_done(channel_event_unpause_done& e);
+    void offer_music(sip_call& call);
+    channels_command resolve(sip_call& call, const channels& theirs, const unpause& ended) const;
+
+    sip_channel& channel_;
+    unpause own_;
+    bool holds_peer_ = false; // for the time of the pause
+    uint16_t music_coder_ = 0;
+};
+
+} // namespace tarv_os

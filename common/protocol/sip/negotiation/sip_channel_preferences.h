@@ -1,0 +1,29 @@
+// Which coders the call layer wants for a channel.
+#pragma once
+
+#include "common/voip/channel_event.h"
+
+namespace tarv_os {
+
+// One set for all peers, and one for those in the local networks. The first that comes counts for
+// both.
+class sip_channel_preferences {
+public:
+    const coder_config& general() const { return general_; }
+    const coder_config& local() const { return local_; }
+    bool takes_fax() const { return general_.fax; } // T.38 can end here
+
+    void set(const coder_config& given) {
+        (given.local ? has_local_ : has_general_) = true;
+        if (!given.local || !has_general_)
+            general_ = given;
+        if (given.local || !has_local_)
+            local_ = given;
+    }
+
+private:
+    coder_config general_, local_;
+    bool has_general_ = false, has_local_ = false;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,83 @@
+// Media that end here or are relayed here.
+#pragma once
+
+#include "common/media/medialib.h"
+#include "common/protocol/sip/sip_forward.h"
+#include "common/voip/channel_event.h"
+#include "common/voip/sig_event.h"
+
+namespace tarv_os {
+
+// Drives the media engine for a channel.
+class sip_local_media final : public medialib {
+public:
+    explicit sip_local_media(sip_channel& channel);
+
+    // Puts the own address and ports into the record. False while the engine gets them: the call
+    // then receives the record again.
+    bool initialize(channels& record, channels_command command, const coder_config& preferences);
+    void activate(); // as far as both sides have agreed
+    void deactivate();
+    void close();
+    bool closing() const { return engine_.closing; }
+
+    bool failed() const { return engine_.error != 0; }
+    bool encrypted() const { return engine_.encrypted; }
+    const media_transport& transport() const { return engine_.own; } // port 0 for none
+    channels_type type() const { return offered_.type; }
+    bool peer_takes_digits() const { return engine_.of_network.dtmf; } // in RTP
+
+    // Those of the coders that have been selected. An answer of the call layer also takes the
+    // network's redundant audio (RFC 2198).
+    void take_payload_types(const channels& of_network, channels& of_app, bool app_answers);
+    const srtp_key& make_key(uint16_t suite); // the last one while that still holds
+    void renew_key();
+
+    // The local channels go to the call as if the call layer had sent them.
+    void offer();
+    void answer();
+    void offer_fax();
+    void use_addr(const ip_addr& addr); // the call has found its endpoint
+
+    void initialized(const media_transport& own) override;
+    void media_closed() override;
+    void media_error(uint32_t code, const char* message, const char* source) override;
+    void ph_fax_recv_result() override;
+    text get_stun_server() override;
+
+private:
+    struct payload_types {
+        uint8_t coder = 0, dtmf = 0, red = 0;
+    };
+
+    struct engine_state {
+        media_transport own;
+        bool initializing = false;
+        bool closing = false;
+        bool for_offer = false;
+        bool mapped = false;      // the ports that count are those outside of the NAT
+        bool addr_is_due = false; // the call had no endpoint yet to tell the own address
+        bool encrypted = false;
+        uint8_t error = 0;
+        payload_types of_network, of_app;
+        std::optional<struct media_config> config; // the last one that it was given
+    };
+
+    void allocate_ports(sip_call& call, const channels& record, const ip_addr& addr,
+                        const coder_config& preferences);
+    void take_transport(const sip_call& call, const media_transport& reported);
+    payload_types payload_types_in(const channels& record) const;
+    struct media_config engine_config(const sip_call& call) const;
+    void report();
+
+    sip_channel& channel_;
+    sip_provider& provider_;
+    const coder_config& preferences_;
+    const coder_entry& audio_; // the coder that runs
+    srtp_key key_;
+    channels offered_; // or answered with its own ports
+    engine_state engine_;
+    coder_config reported_; // the coder that the channel's user was last told to run
+};
+
+} // namespace tarv_os
