@@ -293,12 +293,12 @@ void user_store::finish(context_t context, const ldap_event_search_result* read)
     if (!--busy.writes) {
         const std::optional<ldap_entry> moved = std::move(busy.moved);
         busy_.erase(write.key);
-        if (read && !closing_) {
+        const bool found = read && !read->entries.empty();
+        if (found && !closing_)
             for (const ldap_entry& entry : read->entries)
                 take_news(entry);
-            if (moved && read->entries.empty())
-                apply(*moved);
-        }
+        else if (moved && connected())
+            apply(*moved);
     }
     if (write.applied)
         write.applied(write.ok);

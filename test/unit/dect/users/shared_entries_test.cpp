@@ -111,6 +111,16 @@ TEST_P(shared_entries, stay_deleted) {
     }
 }
 
+TEST_P(shared_entries, are_still_known_when_a_deletion_does_not_find_them) {
+    put_dect_user("Anna", "10", "");
+    const guid anna = at_pbx("Anna").record().guid;
+    cross([&] { object_delete(pbx(), nullptr, anna); },
+          [&] { save({.cn = "Anna Smith", .guid = lib_string("%H", anna)}); });
+    const bool is_gone = entry("Anna Smith").attributes.empty();
+    EXPECT_EQ(is_gone, GetParam());
+    EXPECT_EQ(!pbx().users().find_user_by_cn("Anna Smith"), is_gone);
+}
+
 TEST_P(shared_entries, belong_to_who_makes_them_first) {
     cross([&] { modify({.cn = "Anna", .text = "of the PBX"}); },
           [&] { save({.cn = "Anna", .handsets = {{"<gw name=\"DECT\"/>"}}}); });
