@@ -1,6 +1,6 @@
 #include "common/dect/dectendpoint.h"
 
-#include "common/dect/dectuser_if.h"
+#include "common/dect/handset_user.h"
 #include "common/lib/packet.h"
 #include "common/lib/str.h"
 
@@ -11,7 +11,8 @@ static octets cut_bytes(const octets& bytes, size_t longest) {
 }
 
 dectendpoint::dectendpoint(const source& from)
-    : directory_value(from.directory_value), master_id(from.master_id), mcid(from.mcid) {
+    : directory_value_(from.directory_value), master_id_(from.master_id), mcid_(from.mcid),
+      user_assigned_(from.user_assigned) {
     ipei = from.ipei.substr(0, 15);
     display_name = str::copy_utf8(from.display_name, 96);
     authentication_code = from.authentication_code.substr(0, 15);
@@ -46,10 +47,37 @@ uint16_t dectendpoint::update_from(dectendpoint& read_again) {
     take(authentication_code, read_again.authentication_code,
          authentication_code.empty() ? ac_set : ac_changed);
     take_text(fc, read_again.fc, handset_change::fc);
-    take_text(master_id, read_again.master_id, handset_change::master_id);
-    take(user_assigned, read_again.user_assigned, assignment);
-    directory_value = std::move(read_again.directory_value);
+    take_text(master_id_, read_again.master_id_, handset_change::master_id);
+    take(user_assigned_, read_again.user_assigned_, assignment);
+    directory_value_ = std::move(read_again.directory_value_);
     return changes;
+}
+
+void dectendpoint::become(std::string other_ipei) {
+    ipei = std::move(other_ipei);
+    subscription = {};
+    cki.clear();
+    cipher_key = {};
+    user_assigned_ = false;
+}
+
+bool dectendpoint::give_to(handset_user& user) {
+    user_ = &user;
+    if (!std::exchange(anonymous_, false))
+        return false;
+    stay();
+    time_stamp_ = 0;
+    return true;
+}
+
+void dectendpoint::leave_user(std::string shown, std::string code) {
+    user_ = nullptr;
+    anonymous_ = true;
+    user_assigned_ = false;
+    fc = {};
+    directory_value_ = {};
+    authentication_code = std::move(code);
+    display_name = std::move(shown);
 }
 
 handset_entry dectendpoint::entry() const {
@@ -57,27 +85,23 @@ handset_entry dectendpoint::entry() const {
                         .display = display_name,
                         .pin = authentication_code,
                         .subscription = subscription,
-                        .subscribing = subscribing == subscription_state::subscribing,
+                        .subscribing = is_subscribing(),
                         .cki = cki,
                         .cipher_key = cipher_key,
                         .fc = fc,
-                        .anonymous = anonymous,
-                        .time_stamp = anonymous ? time_stamp : 0,
-                        .master_id = master_id,
-                        .mcid = mcid,
-                        .user_assigned = user_assigned};
-    if (user && user->address.number.digit_count())
-        entry.e164 = user->address.number.digits();
-    entry.hot_desk = user && user->hot_desk;
+                        .anonymous = anonymous_,
+                        .time_stamp = anonymous_ ? time_stamp_ : 0,
+                        .master_id = master_id_,
+                        .mcid = mcid_,
+                        .user_assigned = user_assigned_};
+    if (user_ && user_->address.number.digit_count())
+        entry.e164 = user_->address.number.digits();
+    entry.hot_desk = user_ && user_->hot_desk;
     return entry;
 }
 
 void dectendpoint::set_subscribing(bool on) {
-    subscribing = on ? subscription_state::subscribing : subscription_state::idle;
-}
-
-void dectendpoint::write_export_line(packet& into) const {
-    into.put_tail(byte_view(ipei + ";\r\n"));
+    subscribing_ = on ? subscription_state::subscribing : subscription_state::idle;
 }
 
 } // namespace tarv_os

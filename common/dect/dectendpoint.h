@@ -1,12 +1,16 @@
 // The handset record of the database in the PBX's directory.
 #pragma once
 
-#include "common/dect/dectendpoint_if.h"
+#include "common/dect/handset_record.h"
+#include "common/dect/protocol/handset_entry.h"
 #include "common/os/part_timer.h"
 
 namespace tarv_os {
 
-class dectendpoint final : public dectendpoint_if {
+struct handset_user;
+
+// Owned by its database, and found there again by its IPEI: keep that, not the record.
+class dectendpoint final : public handset_record {
 public:
     MEM_CLASS(dectendpoint, "dectendpoint")
 
@@ -22,42 +26,57 @@ public:
         text directory_value; // the value of the entry that it was read from
         text master_id;
         text mcid;
+        bool user_assigned = false;
     };
     explicit dectendpoint(const source& from);
+    dectendpoint(const dectendpoint&) = delete;
+
+    const handset_user* user() const { return user_; } // null when it belongs to nobody
+    bool is_anonymous() const { return anonymous_; }   // it has subscribed without a user
+    bool is_user_assigned() const { return user_assigned_; }
+    const text& master_id() const { return master_id_; } // of the master that it is bound to
+    bool is_subscribing() const { return subscribing_ == subscription_state::subscribing; }
+    bool is_subscription_confirmed() const { return subscribing_ == subscription_state::confirmed; }
+    handset_entry entry() const; // for radios and other masters
+
+    // ---- For its database
 
     // Takes what another reading of the same handset says, and tells by the bits of handset_change
     // what was different.
     uint16_t update_from(dectendpoint& read_again);
+    void become(std::string other_ipei); // nothing has been agreed on with that one
 
-    dectuser_if* get_user() const override { return user; }
-    bool is_anonymous() const override { return anonymous; }
-    bool is_user_assigned() const override { return user_assigned; }
-    text get_master_id() const override { return master_id; }
-    text get_mcid() const override { return mcid; }
-    context_t get_reg_ref() const override { return last_radio_; }
-    void set_reg_ref(context_t radio) override { last_radio_ = radio; }
-    handset_entry entry() const override;
-    void set_subscribing(bool on) override;
-    bool is_subscription_confirmed() const override {
-        return subscribing == subscription_state::confirmed;
-    }
+    handset_user* owner() const { return user_; }
+    bool give_to(handset_user& user); // whether it was anonymous
+    void leave_user(std::string shown, std::string code);
+    void set_master_id(text id) { master_id_ = std::move(id); }
+    const text& directory_value() const { return directory_value_; }
 
-    void write_export_line(packet& into) const; // of the anonymous handsets
+    uint64_t time_stamp() const { return time_stamp_; }       // of the anonymous subscription
+    void subscribed_at(uint64_t time) { time_stamp_ = time; } // in seconds since 1970
+    void set_subscribing(bool on);
+    void confirm_subscription() { subscribing_ = subscription_state::confirmed; }
 
-    enum class subscription_state : uint8_t { idle, subscribing, confirmed };
+    // One that has lost its user, and doesn't stay, ends with the timer.
+    void ends_with(std::unique_ptr<part_timer> departure) { departure_ = std::move(departure); }
+    void depart(uint32_t ticks) { departure_->start(ticks); }
+    void stay() { departure_->stop(); }
 
-    // Kept by the database.
-    dectuser_if* user = nullptr;
-    text directory_value;
-    text master_id; // of the master that it is bound to
-    text mcid;
-    bool anonymous = false;
-    uint64_t time_stamp = 0; // of the anonymous subscription, in seconds since 1970
-    bool user_assigned = false;
-    subscription_state subscribing = subscription_state::idle;
-    std::unique_ptr<part_timer> departure; // runs when it has lost its user, and ends it
+    context_t last_radio() const { return last_radio_; }
+    void seen_at(context_t radio) { last_radio_ = radio; }
 
 private:
+    enum class subscription_state : uint8_t { idle, subscribing, confirmed };
+
+    handset_user* user_ = nullptr;
+    text directory_value_;
+    text master_id_;
+    text mcid_;
+    bool anonymous_ = false;
+    uint64_t time_stamp_ = 0;
+    bool user_assigned_ = false;
+    subscription_state subscribing_ = subscription_state::idle;
+    std::unique_ptr<part_timer> departure_;
     context_t last_radio_ = 0;
 };
 

@@ -2,8 +2,8 @@
 // box see it, and the observer that it tells of changes. The module `dectusers` offers it.
 #pragma once
 
-#include "common/dect/dectendpoint_if.h"
-#include "common/dect/dectuser_if.h"
+#include "common/dect/dectendpoint.h"
+#include "common/dect/handset_user.h"
 #include "common/dect/protocol/dect_message.h"
 #include "common/dect/system_settings.h"
 #include "common/lib/command_line.h"
@@ -20,15 +20,15 @@ public:
     virtual void system_arguments_changed() {} // the settings
     virtual void users_loaded() {}             // the directory has been read for the first time
 
-    virtual void handset_added(dectendpoint_if&) {}
-    virtual void handset_changed(dectendpoint_if&, uint16_t /*handset_change*/) {}
-    virtual void handset_removed(dectendpoint_if&) {} // it ends when all have been told
+    virtual void handset_added(const dectendpoint&) {}
+    virtual void handset_changed(const dectendpoint&, uint16_t /*handset_change*/) {}
+    virtual void handset_removed(const dectendpoint&) {} // it ends when all have been told
     virtual void subscription_progress(std::string_view /*ipei*/, bool /*complete*/) {}
 
     // Adds attributes to the element of a handset in the pages of the administration.
-    virtual void write_handset_extras(dectendpoint_if&, xml_io&, xml_io::index) {}
+    virtual void write_handset_extras(const dectendpoint&, xml_io&, xml_io::index) {}
     // A form for the handset, with the words of the request; an answer ends the search for one.
-    virtual packet check_handset_edit(dectendpoint_if&, arguments) { return {}; }
+    virtual packet check_handset_edit(const dectendpoint&, arguments) { return {}; }
 
     // To the radio with that registration; for those who have radios.
     virtual void send_to_radio(context_t /*radio*/, const packet& /*message*/) {}
@@ -73,17 +73,17 @@ public:
     virtual void set_short_busy_tone(bool on) = 0;
     virtual void set_sys_id(text id) = 0; // goes before that in the directory
 
-    // ---- Users and handsets; null for none
-    virtual dectuser_if* find_user_by_number(const party_number& number) = 0; // exactly that one
-    virtual dectendpoint_if* find_handset(std::string_view ipei) = 0;
-    virtual dectendpoint_if* find_handset_by_cki(std::string_view cki) = 0;
+    // ---- Handsets; null for none
+    virtual const dectendpoint* find_handset_of(const party_number& number) = 0; // its user's
+    virtual const dectendpoint* find_handset(std::string_view ipei) = 0;
+    virtual const dectendpoint* find_handset_by_cki(std::string_view cki) = 0;
     // The first behind that IPEI; behind the empty one, the first of all.
-    virtual dectendpoint_if* next_handset(std::string_view ipei) = 0;
+    virtual const dectendpoint* next_handset(std::string_view ipei) = 0;
 
     // Each is also written to the directory. A handset without user keeps the change in memory.
-    virtual void store_handset_fc(dectendpoint_if& handset, text state) = 0;
-    virtual void store_handset_ac(dectendpoint_if& handset, std::string_view code) = 0;
-    virtual void store_handset_master_id(dectendpoint_if& handset, text id) = 0;
+    virtual void store_handset_fc(std::string_view ipei, text state) = 0;
+    virtual void store_handset_ac(std::string_view ipei, std::string_view code) = 0;
+    virtual void store_handset_master_id(std::string_view ipei, text id) = 0;
 
     // Takes the handset from its user. False when it has none, or may not be changed here.
     virtual bool unassign_handset(std::string_view ipei) = 0;

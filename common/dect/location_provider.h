@@ -1,6 +1,7 @@
 // What the user database asks of the master that it works for.
 #pragma once
 
+#include "common/lib/ip_addr.h"
 #include "common/os/event.h"
 
 #include <string_view>
@@ -15,6 +16,8 @@ public:
     // The radios at which the handset is located, as the references of their registrations. Empty
     // also for a handset without endpoint.
     virtual std::vector<context_t> radios_of(std::string_view ipei) = 0;
+    // Where its registration at the PBX leads; unspecified without one.
+    virtual ip_addr pbx_of(std::string_view ipei) = 0;
     virtual pbx_type pbx() = 0;
 
 protected:

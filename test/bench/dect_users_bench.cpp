@@ -30,8 +30,7 @@ static void compare_among_many_handsets(benchmark::State& state, void (*deed)(de
 // The directory gives a user another number, and his handset another code.
 static void dect_change_user_among_many(benchmark::State& state) {
     compare_among_many_handsets(state, [](dect_users_rig& rig) {
-        const char* next =
-            rig.users().find_user_by_number(party_number::from_text("11")) ? "12" : "11";
+        const char* next = rig.find_user("11") ? "12" : "11";
         rig.put_dect_user("User 0", next,
                           lib_string("ipei=\"000010000000\" subs=\"0102\" ac=\"%s\"", next));
         if (rig.user(next).handset->authentication_code != next)
@@ -44,8 +43,8 @@ RATIO_BENCHMARK(dect_change_user_among_many);
 // The master stores the state of a handset's features, which goes by way of the directory.
 static void dect_store_state_among_many(benchmark::State& state) {
     compare_among_many_handsets(state, [](dect_users_rig& rig) {
-        dectendpoint_if& handset = *rig.users().find_handset("000010000000");
-        rig.users().store_handset_fc(handset, handset.fc == "cw" ? "dnd" : "cw");
+        const dectendpoint& handset = *rig.users().find_handset("000010000000");
+        rig.users().store_handset_fc(handset.ipei, handset.fc == "cw" ? "dnd" : "cw");
         run_for(5);
     });
 }

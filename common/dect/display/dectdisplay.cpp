@@ -1,6 +1,5 @@
 #include "common/dect/display/dectdisplay.h"
 
-#include "common/dect/dectendpoint_if.h"
 #include "common/dect/display/dectdisplay_call.h"
 #include "common/dect/system_settings.h"
 #include "common/os/kernel.h"
@@ -18,20 +17,17 @@ bool dectdisplay::cmd(bool is_new, arguments args) {
     return true;
 }
 
-handset_display dectdisplay::display_of(const dectendpoint_if& handset) const {
-    return {handset.lines, handset.columns, handset.get_char_coding(), kelto_};
+handset_display dectdisplay::display_of(const displaying_handset& handset) const {
+    return {handset.lines, handset.columns, handset.char_coding, kelto_};
 }
 
 std::unique_ptr<dectdisplay_call_if>
-dectdisplay::create_display_record(const dectendpoint_if* handset) {
-    if (!handset)
-        return std::make_unique<dectdisplay_call>(*this, handset_display{.kelto = kelto_}, 0,
-                                                  text());
-    return std::make_unique<dectdisplay_call>(*this, display_of(*handset), handset->get_lang(),
-                                              handset->get_number());
+dectdisplay::create_display_record(const displaying_handset& handset) {
+    return std::make_unique<dectdisplay_call>(*this, display_of(handset), handset.language,
+                                              handset.number);
 }
 
-octets dectdisplay::idle_text(std::string_view text, const dectendpoint_if& handset) {
+octets dectdisplay::idle_text(std::string_view text, const displaying_handset& handset) {
     const std::string shown = dect_display_text_adapt(text, display_of(handset));
     return octets(shown.data(), shown.size());
 }

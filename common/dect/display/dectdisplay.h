@@ -14,13 +14,14 @@ public:
     dectdisplay(modular& owner, arguments args);
 
     bool cmd(bool is_new, arguments args) override;
-    std::unique_ptr<dectdisplay_call_if> create_display_record(const dectendpoint_if*) override;
-    octets idle_text(std::string_view text, const dectendpoint_if& handset) override;
+    std::unique_ptr<dectdisplay_call_if>
+    create_display_record(const displaying_handset& handset) override;
+    octets idle_text(std::string_view text, const displaying_handset& handset) override;
 
     bool hold_notices() const; // unless the system's settings switch them off
 
 private:
-    handset_display display_of(const dectendpoint_if& handset) const;
+    handset_display display_of(const displaying_handset& handset) const;
 
     const bool kelto_; // the device is of the make whose handsets have formats of their own
     const system_settings_source* users_ = nullptr; // a sub-object that is there as long as this

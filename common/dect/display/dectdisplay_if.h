@@ -8,7 +8,14 @@
 
 namespace tarv_os {
 
-class dectendpoint_if;
+// What the service has to know of a handset.
+struct displaying_handset {
+    uint8_t lines = 0; // 0: unknown
+    uint8_t columns = 0;
+    uint8_t language = 0;
+    uint8_t char_coding = 0;
+    text number; // of its user
+};
 
 // The display of one handset. It keeps a text for each of its calls, numbered from 0 to 6, and one
 // for notices. What an operation returns is for the handset to show, also when it is empty; none
@@ -35,10 +42,10 @@ public:
 
 class dectdisplay_if {
 public:
-    // Without a handset there is nothing to show.
-    virtual std::unique_ptr<dectdisplay_call_if> create_display_record(const dectendpoint_if*) = 0;
+    virtual std::unique_ptr<dectdisplay_call_if>
+    create_display_record(const displaying_handset& handset) = 0;
     // A text for the idle display of a handset, in UTF-8; empty when it can't show any.
-    virtual octets idle_text(std::string_view text, const dectendpoint_if& handset) = 0;
+    virtual octets idle_text(std::string_view text, const displaying_handset& handset) = 0;
 
 protected:
     ~dectdisplay_if() = default;

@@ -102,14 +102,15 @@ private:
     void admin_password_changed() override;
     void system_arguments_changed() override;
     void users_loaded() override;
-    void handset_added(dectendpoint_if& handset) override;
-    void handset_changed(dectendpoint_if& handset, uint16_t mask) override;
-    void handset_removed(dectendpoint_if& handset) override;
+    void handset_added(const dectendpoint& handset) override;
+    void handset_changed(const dectendpoint& handset, uint16_t mask) override;
+    void handset_removed(const dectendpoint& handset) override;
     void subscription_progress(std::string_view ipei, bool complete) override;
-    void write_handset_extras(dectendpoint_if& handset, xml_io& xml, xml_io::index gw) override;
-    packet check_handset_edit(dectendpoint_if& handset, arguments form) override;
+    void write_handset_extras(const dectendpoint& handset, xml_io& xml, xml_io::index gw) override;
+    packet check_handset_edit(const dectendpoint& handset, arguments form) override;
     void send_to_radio(context_t radio, const packet& message) override;
     std::vector<context_t> radios_of(std::string_view ipei) override;
+    ip_addr pbx_of(std::string_view ipei) override;
 
     // ---- dectmaster_if.cpp
     void add_state_monitor(master_state_monitor& monitor) override;
@@ -124,10 +125,10 @@ private:
     dectmaster_call_if* create_master_call(dectmaster_radio_call_if& leg, dectmaster_ep& endpoint,
                                            sig_event_setup& setup,
                                            const std::vector<event>& facilities) override;
-    dectmaster_ep* find_ep(const dectendpoint_if& handset) override;
+    dectmaster_ep* find_ep(const dectendpoint& handset) override;
     dectmaster_ep* find_ep_by_number(std::string_view number) override;
-    void set_handset_fc(dectendpoint_if& handset, text state) override;
-    void set_handset_text(dectendpoint_if& handset, std::string_view pin) override;
+    void set_handset_fc(const dectendpoint& handset, text state) override;
+    void set_handset_text(const dectendpoint& handset, std::string_view pin) override;
     bool unassign_endpoint_handset(dectmaster_ep& endpoint) override;
     void set_idle_display(dectmaster_ep& endpoint, uint8_t key, text shown) override;
     void clear_idle_display(dectmaster_ep& endpoint, uint8_t key) override;

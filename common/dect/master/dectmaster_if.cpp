@@ -60,7 +60,7 @@ dectmaster_call_if* dectmaster::create_master_call(dectmaster_radio_call_if& leg
 
 // ---- Handsets
 
-dectmaster_ep* dectmaster::find_ep(const dectendpoint_if& handset) {
+dectmaster_ep* dectmaster::find_ep(const dectendpoint& handset) {
     return endpoints_.find(handset.ipei);
 }
 
@@ -68,12 +68,12 @@ dectmaster_ep* dectmaster::find_ep_by_number(std::string_view number) {
     return endpoints_.find_number(number);
 }
 
-void dectmaster::set_handset_fc(dectendpoint_if& handset, text state) {
-    context_.users.store_handset_fc(handset, std::move(state));
+void dectmaster::set_handset_fc(const dectendpoint& handset, text state) {
+    context_.users.store_handset_fc(handset.ipei, std::move(state));
 }
 
-void dectmaster::set_handset_text(dectendpoint_if& handset, std::string_view pin) {
-    context_.users.store_handset_ac(handset, pin);
+void dectmaster::set_handset_text(const dectendpoint& handset, std::string_view pin) {
+    context_.users.store_handset_ac(handset.ipei, pin);
 }
 
 bool dectmaster::unassign_endpoint_handset(dectmaster_ep& endpoint) {

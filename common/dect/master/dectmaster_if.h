@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-class dectendpoint_if;
+class dectendpoint;
 class dectmaster_call_if;
 class dectmaster_ep;
 class dectmaster_radio_call_if;
@@ -71,11 +71,11 @@ public:
                                                    dectmaster_ep& endpoint, sig_event_setup& setup,
                                                    const std::vector<event>& facilities) = 0;
 
-    virtual dectmaster_ep* find_ep(const dectendpoint_if& handset) = 0; // null for none
+    virtual dectmaster_ep* find_ep(const dectendpoint& handset) = 0; // null for none
     virtual dectmaster_ep* find_ep_by_number(std::string_view number) = 0;
 
-    virtual void set_handset_fc(dectendpoint_if& handset, text state) = 0;
-    virtual void set_handset_text(dectendpoint_if& handset, std::string_view pin) = 0;
+    virtual void set_handset_fc(const dectendpoint& handset, text state) = 0;
+    virtual void set_handset_text(const dectendpoint& handset, std::string_view pin) = 0;
     virtual bool unassign_endpoint_handset(dectmaster_ep& endpoint) = 0;
     // Of the texts of a handset that is idle, the one with the smallest key is shown.
     virtual void set_idle_display(dectmaster_ep& endpoint, uint8_t key, text shown) = 0;

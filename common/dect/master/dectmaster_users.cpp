@@ -30,15 +30,15 @@ void dectmaster::users_loaded() {
     mobility_.users_complete();
 }
 
-void dectmaster::handset_added(dectendpoint_if& handset) {
+void dectmaster::handset_added(const dectendpoint& handset) {
     endpoints_.handset_added(handset);
 }
 
-void dectmaster::handset_changed(dectendpoint_if& handset, uint16_t mask) {
+void dectmaster::handset_changed(const dectendpoint& handset, uint16_t mask) {
     endpoints_.handset_changed(handset, mask);
 }
 
-void dectmaster::handset_removed(dectendpoint_if& handset) {
+void dectmaster::handset_removed(const dectendpoint& handset) {
     endpoints_.handset_removed(handset);
 }
 
@@ -46,7 +46,7 @@ void dectmaster::subscription_progress(std::string_view ipei, bool complete) {
     mobility_.send(mobility_subscriptions{{{std::string(ipei), complete}}});
 }
 
-void dectmaster::write_handset_extras(dectendpoint_if& handset, xml_io& xml, xml_io::index gw) {
+void dectmaster::write_handset_extras(const dectendpoint& handset, xml_io& xml, xml_io::index gw) {
     const dectmaster_ep* endpoint = endpoints_.find(handset.ipei);
     if (!endpoint)
         return;
@@ -54,7 +54,7 @@ void dectmaster::write_handset_extras(dectendpoint_if& handset, xml_io& xml, xml
     endpoint->monitors().tell(&dectmaster_ep_monitor::write_xml, xml, gw);
 }
 
-packet dectmaster::check_handset_edit(dectendpoint_if& handset, arguments form) {
+packet dectmaster::check_handset_edit(const dectendpoint& handset, arguments form) {
     packet answer;
     if (const dectmaster_ep* endpoint = endpoints_.find(handset.ipei))
         endpoint->monitors().tell([&](dectmaster_ep_monitor& monitor) {
@@ -70,6 +70,11 @@ void dectmaster::send_to_radio(context_t radio, const packet& message) {
 
 std::vector<context_t> dectmaster::radios_of(std::string_view ipei) {
     return locations_.radios_of(ipei);
+}
+
+ip_addr dectmaster::pbx_of(std::string_view ipei) {
+    const dectmaster_ep* endpoint = endpoints_.find(ipei);
+    return endpoint ? endpoint->registered_at() : ip_addr();
 }
 
 } // namespace tarv_os

@@ -85,8 +85,9 @@ void call_dispatch::offer_from_air(sig_event_setup setup) {
             radio, *registration, ipei, call_direction::from_handset, std::move(entity),
             std::move(setup)));
     else if (!take_handover(*registration, ipei, entity, setup))
-        add_call(*registration,
-                 {.ipei = ipei, .record = handset, .dials_anonymously = handset->is_anonymous()})
+        add_call(*registration, {.ipei = ipei,
+                                 .display = handset->display(),
+                                 .dials_anonymously = handset->is_anonymous()})
             .air_setup(std::move(setup), std::move(entity));
 }
 
@@ -197,8 +198,10 @@ void call_dispatch::call_handset(master_offer& offer) {
         // by the ordinary registration beside it.
         dectradio_reg_if* const ordinary =
             parts_.radio.masters.find(offer.registration.reference());
-        to = &add_call(ordinary ? *ordinary : offer.registration,
-                       {.ipei = offer.ipei, .record = offer.handset});
+        to =
+            &add_call(ordinary ? *ordinary : offer.registration,
+                      {.ipei = offer.ipei,
+                       .display = offer.handset ? offer.handset->display() : displaying_handset()});
         if (moved != handovers_.end() && to->attach_handover_out(**moved))
             (*moved)->waiting_call = to;
     }

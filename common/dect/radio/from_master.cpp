@@ -201,16 +201,11 @@ void message_reader::operator()(const location_answer& m) {
     const auto waiting = waiting_messages::read(handset->fc);
     if (result <= roaming && waiting && waiting->to_be_shown())
         parts_.waiting.tell_soon(*handset);
-    if (m.product_id)
-        handset->set_product_id(m.product_id);
-    if (m.sw_version)
-        handset->set_sw_version(m.sw_version);
-    if (m.oem)
-        handset->set_oem(m.oem);
-    if (m.language != dect_unknown)
-        handset->set_lang(m.language);
-    if (m.char_coding != dect_unknown)
-        handset->set_char_coding(m.char_coding);
+    handset->take_features({.language = m.language,
+                            .char_coding = m.char_coding,
+                            .product_id = m.product_id,
+                            .sw_version = m.sw_version,
+                            .oem = m.oem});
     parts_.air.tell(sig_event_dect_location_update_ack{handset->reference, result});
 }
 
@@ -230,7 +225,7 @@ void message_reader::operator()(const idle_display_message& m) {
     if (handset && parts_.radio.display)
         parts_.air.tell(sig_event_dect_idle_display_update{
             handset->reference,
-            parts_.radio.display->idle_text(str::copy_utf8(m.shown, longest), *handset)});
+            parts_.radio.display->idle_text(str::copy_utf8(m.shown, longest), handset->display())});
 }
 
 void message_reader::operator()(const cki_answer& m) {

@@ -1,8 +1,8 @@
 // All that the parts of a DECT radio see of it.
 #pragma once
 
-#include "common/dect/radio/handsets/radio_handsets.h"
 #include "common/dect/radio/radio_options.h"
+#include "common/dect/radio/radio_system.h"
 #include "common/os/serial_ptr.h"
 #include "common/voip/ph_event.h"
 #include "common/voip/signaling.h"
@@ -10,7 +10,6 @@
 namespace tarv_os {
 
 class dectdisplay_if;
-class radio_handsets;
 class radio_leg_factory;
 class radio_masters;
 
@@ -62,7 +61,7 @@ struct radio_context {
     const char* name;      // of the module's instance
     const char* full_name; // "DECT RADIO": with that of the radio
     const radio_options& options;
-    radio_handsets& users;
+    radio_system& users;
     radio_masters& masters;
     radio_leg_factory& legs;
     stream_budget& streams;

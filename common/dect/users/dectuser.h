@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/dect/dectendpoint.h"
-#include "common/dect/dectuser_if.h"
+#include "common/dect/handset_user.h"
 
 #include <memory>
 #include <vector>
@@ -15,7 +15,7 @@ enum class dect_rights : uint8_t { none, full, all_objects, non_critical, cf_grp
 const char* dect_rights_name(dect_rights rights);
 dect_rights dect_rights_from_name(std::string_view name); // none for an unknown one
 
-class dectuser final : public dectuser_if {
+class dectuser final : public handset_user {
 public:
     MEM_CLASS(dectuser, "dectuser")
 
@@ -27,11 +27,10 @@ public:
 
     // Only the handset_table changes it. Without an IPEI it waits for a handset to log in.
     std::unique_ptr<dectendpoint> handset;
-    dectendpoint_if* get_handset() const override { return handset.get(); }
 };
 
 inline dectuser* owner_of(const dectendpoint& handset) { // null for none
-    return static_cast<dectuser*>(handset.user);
+    return static_cast<dectuser*>(handset.owner());
 }
 
 } // namespace tarv_os

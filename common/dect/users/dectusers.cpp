@@ -149,29 +149,24 @@ void dectusers::add_users_monitor(dectusers_monitor& monitor) {
         monitor.handset_added(*handset);
 }
 
-dectuser_if* dectusers::find_user_by_number(const party_number& number) {
-    return users_.find_number(number.digits());
+const dectendpoint* dectusers::find_handset_of(const party_number& number) {
+    const dectuser* user = users_.find_number(number.digits());
+    return user ? user->handset.get() : nullptr;
 }
 
-dectendpoint_if* dectusers::find_handset_by_cki(std::string_view cki) {
-    return handsets_.find_cki(cki);
+void dectusers::store_handset_fc(std::string_view ipei, text state) {
+    if (dectendpoint* handset = handsets_.find(ipei))
+        handsets_.store_fc(*handset, std::move(state));
 }
 
-// Whoever has a handset has it from here.
-static dectendpoint& own(dectendpoint_if& handset) {
-    return static_cast<dectendpoint&>(handset);
+void dectusers::store_handset_ac(std::string_view ipei, std::string_view code) {
+    if (dectendpoint* handset = handsets_.find(ipei))
+        handsets_.store_ac(*handset, code);
 }
 
-void dectusers::store_handset_fc(dectendpoint_if& handset, text state) {
-    handsets_.store_fc(own(handset), std::move(state));
-}
-
-void dectusers::store_handset_ac(dectendpoint_if& handset, std::string_view code) {
-    handsets_.store_ac(own(handset), code);
-}
-
-void dectusers::store_handset_master_id(dectendpoint_if& handset, text id) {
-    handsets_.store_master_id(own(handset), std::move(id));
+void dectusers::store_handset_master_id(std::string_view ipei, text id) {
+    if (dectendpoint* handset = handsets_.find(ipei))
+        handsets_.store_master_id(*handset, std::move(id));
 }
 
 dectusers_if::login_result dectusers::keypad_login(const party_number& identity,

@@ -49,14 +49,20 @@ public:
     void set_short_busy_tone(bool on) override { system_.set_short_busy_tone(on); }
     void set_sys_id(text id) override { system_.set_sys_id(std::move(id)); }
 
-    dectuser_if* find_user_by_number(const party_number& number) override;
-    dectendpoint_if* find_handset(std::string_view ipei) override { return handsets_.find(ipei); }
-    dectendpoint_if* find_handset_by_cki(std::string_view cki) override;
-    dectendpoint_if* next_handset(std::string_view ipei) override { return handsets_.next(ipei); }
+    const dectendpoint* find_handset_of(const party_number& number) override;
+    const dectendpoint* find_handset(std::string_view ipei) override {
+        return handsets_.find(ipei);
+    }
+    const dectendpoint* find_handset_by_cki(std::string_view cki) override {
+        return handsets_.find_cki(cki);
+    }
+    const dectendpoint* next_handset(std::string_view ipei) override {
+        return handsets_.next(ipei);
+    }
 
-    void store_handset_fc(dectendpoint_if& handset, text state) override;
-    void store_handset_ac(dectendpoint_if& handset, std::string_view code) override;
-    void store_handset_master_id(dectendpoint_if& handset, text id) override;
+    void store_handset_fc(std::string_view ipei, text state) override;
+    void store_handset_ac(std::string_view ipei, std::string_view code) override;
+    void store_handset_master_id(std::string_view ipei, text id) override;
     bool unassign_handset(std::string_view ipei) override { return handsets_.unassign(ipei); }
     void delete_handset(std::string_view ipei) override { handsets_.remove(ipei); }
     login_result keypad_login(const party_number& identity, const party_number& dialled) override;

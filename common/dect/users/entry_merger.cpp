@@ -56,7 +56,7 @@ static void merge_user(users_context& database, user_entry read) {
     std::unique_ptr<dectendpoint> handset = std::move(read.handsets.back());
     read.handsets.pop_back();
     for (const auto& surplus : read.handsets)
-        database.directory.remove_value(read.cn, surplus->directory_value.c_str());
+        database.directory.remove_value(read.cn, surplus->directory_value().c_str());
 
     uint16_t changes = 0;
     if (user) {

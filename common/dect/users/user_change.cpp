@@ -35,8 +35,8 @@ struct kept_values {
 std::string handset_value_of(const dectuser& user, std::string_view system) {
     if (!user.handset)
         return gw_value{.name = system}.write(gw_value::in_release);
-    if (!user.handset->directory_value.empty())
-        return std::string(user.handset->directory_value);
+    if (!user.handset->directory_value().empty())
+        return std::string(user.handset->directory_value());
     return gw_value::of(*user.handset, system, user).write(gw_value::in_update);
 }
 

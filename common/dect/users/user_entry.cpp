@@ -34,10 +34,8 @@ static std::unique_ptr<dectendpoint> read_handset(handset_table& handsets, const
             from.cipher_key = bytes_of(gw.ciph, max_cipher_key);
         }
     }
-    std::unique_ptr<dectendpoint> handset = handsets.make(from);
-    handset->user_assigned =
-        gw.user_assigned && !handset->ipei.empty() && !handset->subscription.empty();
-    return handset;
+    from.user_assigned = gw.user_assigned && !from.ipei.empty() && !from.subscription.empty();
+    return handsets.make(from);
 }
 
 std::vector<std::string>::const_iterator
@@ -84,13 +82,8 @@ static void apply_own_attributes(const ldap_entry& entry, user_entry& to) {
     for (const auto& handset : to.handsets) {
         if (shows_name && handset->display_name.empty())
             handset->display_name = str::copy_utf8(to.dn, gw_value::max_display_text);
-        if (!ipei.empty() && handset->ipei != ipei) {
-            handset->ipei = ipei;
-            handset->subscription = {};
-            handset->cki.clear();
-            handset->cipher_key = {};
-            handset->user_assigned = false;
-        }
+        if (!ipei.empty() && handset->ipei != ipei)
+            handset->become(ipei);
         if (!code.empty())
             handset->authentication_code = str::copy(code, gw_value::max_code);
     }

@@ -1,6 +1,7 @@
 #include "common/dect/users/user_listing.h"
 
 #include "common/dect/handset_checks.h"
+#include "common/dect/location_provider.h"
 #include "common/dect/users/dectuser_table.h"
 #include "common/dect/users/gw_value.h"
 #include "common/dect/users/handsets/handset_table.h"
@@ -12,24 +13,23 @@ namespace tarv_os {
 // ---- Pages
 
 static void write_gw(const users_context& database, dectendpoint& handset, xml_body_node user) {
-    const xml_body_node gw =
-        user.add("gw")
-            .attribute("ipei", handset.ipei)
-            .attribute("dsp", handset.display_name)
-            .attribute("ac", handset.authentication_code)
-            .text_if_any("subs", lib_string("%H", handset.subscription))
-            .flag("early-encryption", !handset.cki.empty())
-            .text_if_any("cki", handset.cki)
-            .text_if_any("ciph", lib_string("%H", handset.cipher_key))
-            .attribute("master-id", handset.master_id)
-            .flag("user-assigned", handset.user_assigned)
-            .attribute("fc", handset.fc)
-            .flag("subscribing",
-                  handset.subscribing == dectendpoint::subscription_state::subscribing);
+    const xml_body_node gw = user.add("gw")
+                                 .attribute("ipei", handset.ipei)
+                                 .attribute("dsp", handset.display_name)
+                                 .attribute("ac", handset.authentication_code)
+                                 .text_if_any("subs", lib_string("%H", handset.subscription))
+                                 .flag("early-encryption", !handset.cki.empty())
+                                 .text_if_any("cki", handset.cki)
+                                 .text_if_any("ciph", lib_string("%H", handset.cipher_key))
+                                 .attribute("master-id", handset.master_id())
+                                 .flag("user-assigned", handset.is_user_assigned())
+                                 .attribute("fc", handset.fc)
+                                 .flag("subscribing", handset.is_subscribing());
     database.monitors.tell(&dectusers_monitor::write_handset_extras, handset, gw.document(),
                            gw.index());
-    if (handset.registered_at != ip_addr())
-        user.attribute("reg", lib_string("%a", handset.registered_at));
+    const ip_addr pbx = database.master ? database.master->pbx_of(handset.ipei) : ip_addr();
+    if (!ip_addr_is_any(pbx))
+        user.attribute("reg", lib_string("%a", pbx));
 }
 
 static const char* sort_value(const xml_io& document, std::string_view key) {
@@ -164,7 +164,7 @@ import_result read_import_line(const users_context& database, std::string_view l
     const std::string code = new_authentication_code();
     into.handset = database.handsets.make(
         {.ipei = checked_ipei, .display_name = fields[shown].value, .authentication_code = code});
-    into.handset->user = &into;
+    into.handset->give_to(into);
     return import_result::ok;
 }
 

@@ -28,10 +28,7 @@ TEST(dect_administration, an_imported_user_takes_a_new_handset) {
         run_for(100);
         return answer;
     };
-    const auto dora = [&] {
-        return static_cast<dectuser*>(
-            rig.users().find_user_by_number(party_number::from_text("40")));
-    };
+    const auto dora = [&] { return rig.users().find_handset_of(party_number::from_text("40")); };
 
     EXPECT_EQ(on_pages("Dora;dora;40;Dora D.\r\n", "do-import"),
               "<import status=\"ok\" counter=\"1\" error-counter=\"0\"/>");
@@ -39,7 +36,7 @@ TEST(dect_administration, an_imported_user_takes_a_new_handset) {
     run_for(500);
     rig.kitchen.locate(doras_handset);
     const fake_call_ptr login =
-        rig.kitchen.dial(doras_handset, "*0*40*" + dora()->handset->authentication_code + "#");
+        rig.kitchen.dial(doras_handset, "*0*40*" + dora()->authentication_code + "#");
     rig.wait(500);
     EXPECT_TRUE(login->is_over());
     EXPECT_TRUE(dora_is_called());
@@ -56,7 +53,7 @@ TEST(dect_administration, an_imported_user_takes_a_new_handset) {
     run_for(180 * ticks_per_second); // until the radio has found it
     EXPECT_TRUE(dora_is_called());
 
-    on_pages("", lib_string("submit-user /save Delete /cn Dora /guid %H", dora()->guid));
+    on_pages("", lib_string("submit-user /save Delete /cn Dora /guid %H", dora()->user()->guid));
     EXPECT_FALSE(dora());
     EXPECT_FALSE(dora_is_called());
 }

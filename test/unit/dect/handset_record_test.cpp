@@ -1,6 +1,6 @@
 #include "common/dect/dectendpoint.h"
-#include "common/dect/dectuser_if.h"
 #include "common/dect/handset_checks.h"
+#include "common/dect/handset_user.h"
 
 #include <gtest/gtest.h>
 
@@ -76,10 +76,6 @@ dectendpoint::source known_handset() {
             .mcid = "m"};
 }
 
-struct known_user final : dectuser_if {
-    dectendpoint_if* get_handset() const override { return nullptr; }
-};
-
 } // namespace
 
 TEST(dectendpoint, tells_what_another_reading_changes) {
@@ -111,12 +107,13 @@ TEST(dectendpoint, tells_what_another_reading_changes) {
         for (const auto& [next, changes] : {std::pair(changed, there), {known_handset(), back}}) {
             dectendpoint again(next);
             EXPECT_EQ(record.update_from(again), changes);
-            EXPECT_EQ(record.directory_value, next.directory_value);
+            EXPECT_EQ(record.directory_value(), next.directory_value);
             EXPECT_EQ(record.cki, next.cki);
         }
     }
-    dectendpoint record(known_handset()), assigned(known_handset());
-    assigned.user_assigned = true;
+    source taken = known_handset();
+    taken.user_assigned = true;
+    dectendpoint record(known_handset()), assigned(taken);
     EXPECT_EQ(record.update_from(assigned), assignment);
     EXPECT_TRUE(record.is_user_assigned());
 }
@@ -134,8 +131,8 @@ TEST(dectendpoint, describes_itself_to_radios) {
                         .mcid = "m"};
     EXPECT_EQ(record.entry(), entry);
 
-    known_user user;
-    record.user = &user;
+    handset_user user;
+    record.give_to(user);
     record.set_subscribing(true);
     entry.subscribing = true;
     EXPECT_EQ(record.entry(), entry);

@@ -179,7 +179,7 @@ TEST(two_masters, a_standby_takes_over_until_the_primary_returns) {
 // A line for each handset without user.
 static std::string anonymous_handsets(dectusers_if& users) {
     std::string all;
-    for (const dectendpoint_if* each = users.next_handset(""); each;
+    for (const dectendpoint* each = users.next_handset(""); each;
          each = users.next_handset(each->ipei))
         if (each->is_anonymous())
             all += lib_string("%s %H %s %H\n", each->ipei, each->subscription, each->cki,

@@ -1,6 +1,6 @@
 #include "common/dect/master/call/dectmaster_call.h"
 
-#include "common/dect/dectuser_if.h"
+#include "common/dect/handset_user.h"
 #include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/master_context.h"
 #include "common/dect/master/master_report.h"

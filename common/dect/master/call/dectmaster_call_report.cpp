@@ -1,4 +1,4 @@
-#include "common/dect/dectuser_if.h"
+#include "common/dect/handset_user.h"
 #include "common/dect/master/call/dectmaster_call.h"
 #include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/master_context.h"
@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-static const dectuser_if* user_of(const dectmaster_ep* endpoint) {
-    return endpoint && endpoint->handset() ? endpoint->handset()->get_user() : nullptr;
+static const handset_user* user_of(const dectmaster_ep* endpoint) {
+    return endpoint && endpoint->handset() ? endpoint->handset()->user() : nullptr;
 }
 
 static void write_party(xml_body_node element, const endpoint_addr& party) {
@@ -22,7 +22,7 @@ void dectmaster_call::report_fault(log_event_error fault) const {
         call.attribute("direction", from_ == from::handset ? "Out" : "In")
             .attribute("ipei", ipei_)
             .attribute("duration", call_duration(kernel::get_uptime() - started_));
-        if (const dectuser_if* user = user_of(get_ep()))
+        if (const handset_user* user = user_of(get_ep()))
             write_party(call.add("user"), user->address);
         write_party(call.add("remote"), dialling_.remote());
     });
@@ -30,7 +30,7 @@ void dectmaster_call::report_fault(log_event_error fault) const {
 
 void dectmaster_call::report_abnormal_release(const leg& releasing, const cause_ie& cause) const {
     ++master_.statistics.abnormal_disc;
-    const dectuser_if* user = user_of(get_ep());
+    const handset_user* user = user_of(get_ep());
     const leg* const selected = legs.selected();
 
     xml_body_writer details(xml_declaration::none, "additional");
@@ -90,7 +90,7 @@ void dectmaster_call::write_xml(xml_body_node parent) const {
 
     const xml_body_node handset = call.add("a-leg");
     handset.number_attribute("id", id_).attribute("dir", outgoing ? "Out" : "In");
-    if (const dectuser_if* user = user_of(get_ep()))
+    if (const handset_user* user = user_of(get_ep()))
         write_party(handset, user->address);
     media_.radio.write_xml(handset);
 

@@ -1,7 +1,7 @@
 #include "common/dect/master/feature_codes/dectfty_ep.h"
 
 #include "common/dect/dect_text.h"
-#include "common/dect/dectuser_if.h"
+#include "common/dect/handset_user.h"
 #include "common/dect/master/feature_codes/dectfty.h"
 #include "common/dect/master/feature_codes/dectfty_call.h"
 #include "common/lib/crypto/hmac.h"
@@ -17,7 +17,7 @@ dectfty_ep::dectfty_ep(dectfty& module, dectmaster_ep& endpoint)
     endpoint.add(*this);
 }
 
-dectendpoint_if* dectfty_ep::handset() const {
+const dectendpoint* dectfty_ep::handset() const {
     return endpoint_ ? endpoint_->handset() : nullptr;
 }
 
@@ -40,7 +40,7 @@ dtmffty_call& dectfty_ep::create_call() {
 }
 
 bool dectfty_ep::check_pin(std::string_view digits) {
-    const dectendpoint_if* of = handset();
+    const dectendpoint* of = handset();
     return of && (of->authentication_code.empty() || same_secret(of->authentication_code, digits));
 }
 
@@ -75,7 +75,7 @@ void dectfty_ep::forwarding_off() {
 }
 
 void dectfty_ep::check_interception() {
-    const dectuser_if* user = handset() ? handset()->get_user() : nullptr;
+    const handset_user* user = handset() ? handset()->user() : nullptr;
     if (user && user->address.number.digit_count())
         module_.send(module_.interception(),
                      fty_event_interception_check{.e164 = user->address.number.digits()});

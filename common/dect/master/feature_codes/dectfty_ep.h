@@ -48,7 +48,7 @@ private:
     void forwarding_off() override;
     void check_interception() override;
 
-    dectendpoint_if* handset() const;
+    const dectendpoint* handset() const;
 
     dectfty& module_;
     const std::string ipei_;

@@ -8,7 +8,7 @@
 namespace tarv_os {
 
 dectmaster_ep::dectmaster_ep(master_context& master, context_t context, serves what,
-                             dectendpoint_if* handset, const ep_registration_config& config)
+                             const dectendpoint* handset, const ep_registration_config& config)
     : master_(master), what_(what), context_(context), handset_(handset),
       ipei_(handset ? handset->ipei : "") {
     if (what != serves::trunk && master.trunk_mode())
@@ -24,11 +24,6 @@ void dectmaster_ep::enter(ep_state next) {
     const bool had_failed = std::exchange(state_, next) == ep_state::failed;
     if (what_ == serves::handset)
         master_.registrations.count_failed((next == ep_state::failed) - had_failed);
-}
-
-void dectmaster_ep::set_registered_address(const ip_addr& addr) {
-    if (handset_)
-        handset_->registered_at = addr;
 }
 
 // ---- The registration
@@ -49,7 +44,7 @@ void dectmaster_ep::start_registration() {
 }
 
 void dectmaster_ep::unregister() {
-    set_registered_address({});
+    registered_at_ = {};
     master_.calls.release_pbx(*this);
     pbx_.unregister();
     if (state_ != ep_state::closing)
@@ -61,7 +56,7 @@ bool dectmaster_ep::registration_up(const ras_event_registration_up& up) {
     if (state_ == ep_state::idle || state_ == ep_state::closing || master_.trunk_mode())
         return false;
     enter(ep_state::registered);
-    set_registered_address(up.addr);
+    registered_at_ = up.addr;
     offer_registration_up(up);
     return true;
 }
@@ -88,7 +83,7 @@ void dectmaster_ep::registration_down(const ras_event_registration_down& down) {
     if (state_ == ep_state::idle || state_ == ep_state::closing || master_.trunk_mode())
         return;
     enter(ep_state::failed);
-    set_registered_address({});
+    registered_at_ = {};
     if (handset_)
         monitors_.tell(&dectmaster_ep_monitor::registration_down, down);
 }

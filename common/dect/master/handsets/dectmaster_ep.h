@@ -2,7 +2,7 @@
 // trunk, over which in trunk mode all handsets are reached.
 #pragma once
 
-#include "common/dect/dectendpoint_if.h"
+#include "common/dect/dectendpoint.h"
 #include "common/dect/master/call/leg_offer.h"
 #include "common/dect/master/handsets/pbx_link.h"
 #include "common/lib/document/xml.h"
@@ -50,12 +50,12 @@ public:
 
     enum class serves : uint8_t { handset, emergency, trunk };
     // The master's serial is bound with the context to what the endpoint has at the PBX.
-    dectmaster_ep(master_context& master, context_t context, serves what, dectendpoint_if* handset,
-                  const ep_registration_config& config);
+    dectmaster_ep(master_context& master, context_t context, serves what,
+                  const dectendpoint* handset, const ep_registration_config& config);
 
     serves what() const { return what_; }
-    dectendpoint_if* handset() const { return handset_; } // null when closing, and without one
-    const std::string& ipei() const { return ipei_; }     // its key; empty without a handset
+    const dectendpoint* handset() const { return handset_; } // null when closing, and without one
+    const std::string& ipei() const { return ipei_; }        // its key; empty without a handset
     context_t context() const { return context_; }
     const pbx_link& pbx() const { return pbx_; }
     pbx_link& pbx() { return pbx_; }
@@ -64,6 +64,7 @@ public:
 
     ep_state state() const { return state_; }
     bool is_registered() const { return state_ == ep_state::registered; }
+    const ip_addr& registered_at() const { return registered_at_; } // unspecified on a trunk
 
     void start_registration();
     void unregister(); // releases its calls
@@ -94,9 +95,8 @@ public:
     const list<leg_offer, offer_of_handset>& offered_calls() const { return offered_calls_; }
 
 private:
-    const dectuser_if* user() const { return handset_ ? handset_->get_user() : nullptr; }
+    const handset_user* user() const { return handset_ ? handset_->user() : nullptr; }
     void enter(ep_state next);
-    void set_registered_address(const ip_addr& addr);
     void offer_registration_up(const ras_event_registration_up& up);
 
     // ---- ep_trunk_mode.cpp
@@ -106,11 +106,12 @@ private:
     master_context& master_;
     const serves what_;
     const context_t context_;
-    dectendpoint_if* handset_;
+    const dectendpoint* handset_;
     const std::string ipei_;
     list<leg_offer, offer_of_handset> offered_calls_;
     observer_list<dectmaster_ep_monitor> monitors_;
     ep_state state_ = ep_state::idle;
+    ip_addr registered_at_;
     uint16_t cf_counter_ = 0;
     std::optional<ras_event_registration_up> deferred_up_;
     pbx_link pbx_{master_};

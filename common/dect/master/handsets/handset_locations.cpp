@@ -158,14 +158,14 @@ void handset_locations::confirm(const std::string& ipei, const dectmaster_reg& r
 
 void handset_locations::register_over_trunk(dectmaster_ep& endpoint, repeated again) {
     const text& own_id = master_.options.id.value();
-    dectendpoint_if* const handset = endpoint.handset();
+    const dectendpoint* const handset = endpoint.handset();
     if (!master_.trunk_mode() || !handset)
         return;
-    if (again == repeated::no && (own_id.empty() || handset->get_master_id() == own_id))
+    if (again == repeated::no && (own_id.empty() || handset->master_id() == own_id))
         return;
     endpoint.refresh_registration(true, false);
     if (master_.options.pbx_kind() == pbx_type::wex)
-        master_.users.store_handset_master_id(*handset, own_id);
+        master_.users.store_handset_master_id(handset->ipei, own_id);
 }
 
 void handset_locations::update(dectmaster_reg& radio, const handset_location& where,
@@ -263,7 +263,7 @@ void handset_locations::old_radio_silent(const std::string& ipei) {
 void handset_locations::given_up(dectmaster_reg& radio, const std::string& ipei) {
     dectmaster_ep* const endpoint = master_.endpoints.find(ipei);
     if (!endpoint) {
-        const dectendpoint_if* handset = master_.users.find_handset(ipei);
+        const dectendpoint* handset = master_.users.find_handset(ipei);
         if (handset && handset->is_anonymous() && handset->subscription.empty())
             master_.users.update_subscription({.ipei = ipei}, radio.handle());
         return;

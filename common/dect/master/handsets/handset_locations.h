@@ -11,15 +11,6 @@ namespace tarv_os {
 class dectmaster_location_upd;
 class dectmaster_reg;
 
-// What a handset last told of itself.
-struct handset_features {
-    uint8_t language = dect_unknown;
-    uint8_t char_coding = dect_unknown;
-    text product_id;
-    text sw_version;
-    text oem;
-};
-
 // Knows handsets for as long as they have an endpoint.
 class handset_locations {
 public:

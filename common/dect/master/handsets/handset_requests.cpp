@@ -46,7 +46,7 @@ bool handset_requests::gives_out_indexes() const {
 
 void handset_requests::cipher_index(dectmaster_reg& radio, const cki_request& wanted) {
     constexpr char no_cki[] = "0001";
-    const dectendpoint_if* handset = master_.users.find_handset(wanted.ipei);
+    const dectendpoint* handset = master_.users.find_handset(wanted.ipei);
     cki_answer answer{.ipei = wanted.ipei};
     if (wanted.test_request && handset && !handset->is_subscription_confirmed()) {
         answer.error = "no_index";

@@ -38,9 +38,8 @@ dectmaster_ep* master_endpoints::find(std::string_view ipei) const {
 }
 
 dectmaster_ep* master_endpoints::find_number(std::string_view number) const {
-    const dectuser_if* user =
-        master_.users.find_user_by_number(party_number::from_text(number, 34));
-    const dectendpoint_if* handset = user ? user->get_handset() : nullptr;
+    const dectendpoint* handset =
+        master_.users.find_handset_of(party_number::from_text(number, 34));
     return handset ? find(handset->ipei) : nullptr;
 }
 
@@ -50,7 +49,7 @@ dectmaster_ep* master_endpoints::find_context(context_t context) const {
 }
 
 std::unique_ptr<dectmaster_ep> master_endpoints::make(dectmaster_ep::serves what,
-                                                      dectendpoint_if* handset,
+                                                      const dectendpoint* handset,
                                                       const ep_registration_config& config) {
     const context_t context = ++last_context_;
     auto made = std::make_unique<dectmaster_ep>(master_, context, what, handset, config);
@@ -60,14 +59,14 @@ std::unique_ptr<dectmaster_ep> master_endpoints::make(dectmaster_ep::serves what
 
 // ---- What the database tells
 
-static void tell_standbys(master_context& master, const dectendpoint_if& handset,
+static void tell_standbys(master_context& master, const dectendpoint& handset,
                           standby_masters::handset_change change) {
     if (handset.is_anonymous() && master.role.acting() &&
         master.role.mode() != master_mode::standby)
         master.standbys.anonymous_handset(handset, change);
 }
 
-dectmaster_ep* master_endpoints::add_endpoint(dectendpoint_if& handset) {
+dectmaster_ep* master_endpoints::add_endpoint(const dectendpoint& handset) {
     master_.mobility.handset_added(handset);
     tell_standbys(master_, handset, standby_masters::handset_change::added);
     if (handset.subscription.empty())
@@ -77,20 +76,20 @@ dectmaster_ep* master_endpoints::add_endpoint(dectendpoint_if& handset) {
 }
 
 // Nobody has claimed one without an id.
-static bool is_of_other_master(const master_context& master, const dectendpoint_if& handset) {
+static bool is_of_other_master(const master_context& master, const dectendpoint& handset) {
     const text& own_id = master.options.id.value();
-    const text its_master = handset.get_master_id();
+    const text& its_master = handset.master_id();
     return !own_id.empty() && !its_master.empty() && own_id != its_master;
 }
 
-bool master_endpoints::may_register(const dectendpoint_if& handset) const {
+bool master_endpoints::may_register(const dectendpoint& handset) const {
     return !master_.trunk_mode() || master_.options.pbx_kind() != pbx_type::wex ||
            !is_of_other_master(master_, handset);
 }
 
 // One of several masters only registers the handsets at its own radios.
 void master_endpoints::start(dectmaster_ep& made) {
-    const dectendpoint_if& handset = *made.handset();
+    const dectendpoint& handset = *made.handset();
     const bool is_ours =
         !master_.role.started_as_member() ||
         (!master_.locations.radios_of(made.ipei()).empty() && may_register(handset));
@@ -98,7 +97,7 @@ void master_endpoints::start(dectmaster_ep& made) {
         made.start_registration();
 }
 
-void master_endpoints::handset_added(dectendpoint_if& handset) {
+void master_endpoints::handset_added(const dectendpoint& handset) {
     if (!master_.role.keeps_endpoints())
         return;
     if (find(handset.ipei))
@@ -113,7 +112,7 @@ void master_endpoints::handset_added(dectendpoint_if& handset) {
 }
 
 // The endpoint that it had stays valid until the handler that is running returns.
-void master_endpoints::replace(dectendpoint_if& handset) {
+void master_endpoints::replace(const dectendpoint& handset) {
     master_.mobility.handset_removed(handset);
     dectmaster_ep* const old = find(handset.ipei);
     if (old)
@@ -139,7 +138,7 @@ void master_endpoints::replace(dectendpoint_if& handset) {
         now->cf_counter_up();
 }
 
-void master_endpoints::handset_changed(dectendpoint_if& handset, uint16_t mask) {
+void master_endpoints::handset_changed(const dectendpoint& handset, uint16_t mask) {
     using namespace handset_change;
     constexpr uint16_t registration = subscription_added | subscription_removed | user_h323 |
                                       user_number | user_password | handset_change::mcid;
@@ -164,7 +163,7 @@ void master_endpoints::handset_changed(dectendpoint_if& handset, uint16_t mask) 
 }
 
 // Its endpoint goes in any mode: the record ends.
-void master_endpoints::handset_removed(dectendpoint_if& handset) {
+void master_endpoints::handset_removed(const dectendpoint& handset) {
     const bool keeps = master_.role.keeps_endpoints();
     if (keeps) {
         master_.mobility.handset_removed(handset);
@@ -208,7 +207,7 @@ void master_endpoints::refresh_emergency(const signaling* only_on) {
 
 void master_endpoints::add_all() {
     std::string last;
-    while (dectendpoint_if* next = master_.users.next_handset(last)) {
+    while (const dectendpoint* next = master_.users.next_handset(last)) {
         last = next->ipei;
         handset_added(*next);
     }

@@ -23,13 +23,13 @@ public:
     dectmaster_ep* emergency() const { return emergency_.get(); }
 
     // Masters with trunks to a PBX that knows only one place of a handset claim it by their ids.
-    bool may_register(const dectendpoint_if& handset) const;
+    bool may_register(const dectendpoint& handset) const;
 
     // ---- What the database tells, in any mode
 
-    void handset_added(dectendpoint_if& handset);
-    void handset_changed(dectendpoint_if& handset, uint16_t mask);
-    void handset_removed(dectendpoint_if& handset);
+    void handset_added(const dectendpoint& handset);
+    void handset_changed(const dectendpoint& handset, uint16_t mask);
+    void handset_removed(const dectendpoint& handset);
 
     // ---- What the master changes
 
@@ -48,11 +48,11 @@ public:
     void add(dectmaster_eps_monitor& monitor); // and tells it of all endpoints
 
 private:
-    std::unique_ptr<dectmaster_ep> make(dectmaster_ep::serves what, dectendpoint_if* handset,
+    std::unique_ptr<dectmaster_ep> make(dectmaster_ep::serves what, const dectendpoint* handset,
                                         const ep_registration_config& config);
-    dectmaster_ep* add_endpoint(dectendpoint_if& handset); // null for one without subscription
+    dectmaster_ep* add_endpoint(const dectendpoint& handset); // null for one without subscription
     void start(dectmaster_ep& made);
-    void replace(dectendpoint_if& handset);
+    void replace(const dectendpoint& handset);
     void close(std::unique_ptr<dectmaster_ep> endpoint); // kept until its registration has ended
     void forget(std::unique_ptr<dectmaster_ep> endpoint);
     void bury(std::unique_ptr<dectmaster_ep> endpoint);

@@ -4,7 +4,7 @@ namespace tarv_os {
 
 users_handsets anonymous_transfer::next(dectusers_if& users) {
     users_batch batch(users_command::add_anon, 10);
-    for (const dectendpoint_if* handset = users.next_handset(cursor_); handset;
+    for (const dectendpoint* handset = users.next_handset(cursor_); handset;
          handset = users.next_handset(handset->ipei)) {
         if (!handset->is_anonymous())
             continue;

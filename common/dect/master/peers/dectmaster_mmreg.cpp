@@ -14,7 +14,7 @@ namespace tarv_os {
 constexpr size_t handsets_a_message = 50;
 constexpr uint32_t ticks_between_messages = 50;
 
-mobility_handset mobility_entry(const dectendpoint_if& handset) {
+mobility_handset mobility_entry(const dectendpoint& handset) {
     return {.ipei = handset.ipei,
             .cki = handset.cki,
             .cipher_key = handset.cipher_key,
@@ -108,7 +108,7 @@ void dectmaster_mmreg::stop_transfer() {
 void dectmaster_mmreg::send_handsets() {
     transferring_ = false;
     mobility_batch batch(mobility_command::add, handsets_a_message);
-    for (const dectendpoint_if* next = master_.users.next_handset(last_sent_);
+    for (const dectendpoint* next = master_.users.next_handset(last_sent_);
          next && !batch.full() && batch.add(mobility_entry(*next));
          next = master_.users.next_handset(last_sent_))
         last_sent_ = next->ipei;

@@ -9,10 +9,10 @@
 
 namespace tarv_os {
 
-class dectendpoint_if;
+class dectendpoint;
 struct master_context;
 
-mobility_handset mobility_entry(const dectendpoint_if& handset);
+mobility_handset mobility_entry(const dectendpoint& handset);
 
 // Ends by SERIAL_CLOSE to the master.
 class dectmaster_mmreg final : public serial {

@@ -104,12 +104,12 @@ void mobility_link::inform() {
                        .standbys = standbys.empty() ? packet() : packet(standbys)});
 }
 
-void mobility_link::handset_added(const dectendpoint_if& handset) {
+void mobility_link::handset_added(const dectendpoint& handset) {
     if (is_up())
         send(mobility_handsets{mobility_command::add, {mobility_entry(handset)}});
 }
 
-void mobility_link::handset_removed(const dectendpoint_if& handset) {
+void mobility_link::handset_removed(const dectendpoint& handset) {
     if (is_up())
         send(mobility_handsets{mobility_command::remove, {mobility_entry(handset)}});
 }

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-class dectendpoint_if;
+class dectendpoint;
 class dectmaster_mmreg;
 struct master_context;
 
@@ -32,8 +32,8 @@ public:
     void announce();  // the own name, key and other address
     void configure(); // PARI and early encryption
     void inform();    // the device, its version and its standbys
-    void handset_added(const dectendpoint_if& handset);
-    void handset_removed(const dectendpoint_if& handset);
+    void handset_added(const dectendpoint& handset);
+    void handset_removed(const dectendpoint& handset);
     void users_complete();
     void send(dect_message message); // any other
 

@@ -147,7 +147,7 @@ void standby_masters::radio_changed(const dectmaster_reg& radio, radio_change wh
                                   .value = radio.id()});
 }
 
-void standby_masters::anonymous_handset(const dectendpoint_if& handset, handset_change what) {
+void standby_masters::anonymous_handset(const dectendpoint& handset, handset_change what) {
     if (master_.role.acting() && master_.role.mode() != master_mode::standby)
         send_to_all(users_message(users_handsets{.command = what == handset_change::removed
                                                                 ? users_command::del_anon

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-class dectendpoint_if;
+class dectendpoint;
 class dectmaster_standby_info_timer;
 struct master_context;
 
@@ -36,7 +36,7 @@ public:
     enum class radio_change : uint8_t { update, removal };
     void radio_changed(const dectmaster_reg& radio, radio_change what);
     enum class handset_change : uint8_t { added, removed };
-    void anonymous_handset(const dectendpoint_if& handset, handset_change what);
+    void anonymous_handset(const dectendpoint& handset, handset_change what);
 
     // ---- The list of radios, as it goes to a standby or a mirror and is taken there
 

@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 static std::unique_ptr<dectdisplay_call_if> display_of(const radio_context& radio,
-                                                       const dectendpoint_if* handset) {
+                                                       const displaying_handset& handset) {
     if (!radio.display)
         return {};
     std::unique_ptr<dectdisplay_call_if> display = radio.display->create_display_record(handset);
@@ -18,7 +18,7 @@ static std::unique_ptr<dectdisplay_call_if> display_of(const radio_context& radi
 radio_call_parts::radio_call_parts(radio_call& self, radio_context& radio,
                                    dectradio_reg_if& registration, dectradio_call::handset&& who)
     : self(self), radio(radio), ipei(std::move(who.ipei)), dials_anonymously(who.dials_anonymously),
-      registration(registration), handset(display_of(radio, who.record)) {}
+      registration(registration), handset(display_of(radio, who.display)) {}
 
 dectradio_call::dectradio_call(radio_context& radio, dectradio_reg_if& registration, handset who)
     : radio_call(radio.self, "DECTRADIO-CALL", 0),

@@ -1,6 +1,7 @@
 // What one handset does at a radio: its leg over the air and all its calls at the masters.
 #pragma once
 
+#include "common/dect/display/dectdisplay_if.h"
 #include "common/dect/radio/call/leg_factory.h"
 #include "common/dect/radio/radio_context.h"
 #include "common/dect/radio/registration/dectradio_reg_if.h"
@@ -19,8 +20,8 @@ public:
     // Who is at this end. A broadcast is for all handsets, which have the IPEI "*" together.
     struct handset {
         std::string ipei;
-        const dectendpoint_if* record = nullptr; // read at once; null for one that isn't known
-        bool dials_anonymously = false;          // it has no user, and dials the master's id first
+        displaying_handset display;
+        bool dials_anonymously = false; // it has no user, and dials the master's id first
     };
     // The handset's own calls go to that registration.
     dectradio_call(radio_context& radio, dectradio_reg_if& registration, handset who);

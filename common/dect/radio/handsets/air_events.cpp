@@ -34,16 +34,6 @@ void air_events::on_request(sig_event_dect_req& e) {
 
 // ---- Subscriptions
 
-static void take_products(dectlocalendpoint& handset, std::string_view product_id,
-                          std::string_view sw_version, std::string_view oem = {}) {
-    if (!product_id.empty())
-        handset.set_product_id(product_id);
-    if (!sw_version.empty())
-        handset.set_sw_version(sw_version);
-    if (!oem.empty())
-        handset.set_oem(oem);
-}
-
 // None rather than no bytes.
 static octets bytes_of(std::span<const uint8_t> told) {
     return told.empty() ? octets() : octets(told);
@@ -52,7 +42,7 @@ static octets bytes_of(std::span<const uint8_t> told) {
 void air_events::on_subscription(sig_event_dect_subscription& e) {
     dectlocalendpoint* const handset = parts_.users.find_handset(e.ipei);
     const dectradio_reg* const primary = parts_.masters.primary();
-    const context_t registration = handset   ? handset->get_reg_ref()
+    const context_t registration = handset   ? handset->registration()
                                    : primary ? primary->reference()
                                              : 0;
     parts_.users.update_subscription({.ipei = std::string(e.ipei),
@@ -62,7 +52,8 @@ void air_events::on_subscription(sig_event_dect_subscription& e) {
                                      registration);
     if (!handset)
         return;
-    take_products(*handset, e.product_id, e.sw_version);
+    handset->take_features({.product_id = text::unless_empty(e.product_id),
+                            .sw_version = text::unless_empty(e.sw_version)});
     parts_.air.send_location(location_step::complete, *handset);
 }
 
@@ -87,10 +78,8 @@ void air_events::on_location(sig_event_dect_location_update& e) {
         return value >= least && value != dect_unknown;
     };
     const bool shows_texts = at_least(e.dsp_cap, 4) && at_least(e.cntl_codes, 2) && e.esc & 1;
-    handset->lines = shows_texts ? e.no_of_lines : 0;
-    handset->columns = shows_texts ? e.char_per_line : 0;
-    if (e.language != dect_unknown)
-        handset->set_lang(e.language);
+    handset->set_display_size(shows_texts ? e.no_of_lines : 0, shows_texts ? e.char_per_line : 0);
+    handset->take_features({.language = e.language});
     parts_.air.send_location(location_step::update, *handset);
 }
 
@@ -98,13 +87,14 @@ void air_events::on_location_complete(sig_event_dect_location_complete& e) {
     dectlocalendpoint* const handset = parts_.users.find_reference(e.ref);
     if (!handset)
         return;
-    if (e.language != dect_unknown)
-        handset->set_lang(e.language);
-    if (e.char_coding != dect_unknown)
-        handset->set_char_coding(e.char_coding);
-    else if (handset->get_char_coding() == dect_unknown && handset->lines)
-        handset->set_char_coding(0);
-    take_products(*handset, e.product_id, e.sw_version, e.oem);
+    const displaying_handset known = handset->display();
+    const bool shows_bytes = known.char_coding == dect_unknown && known.lines;
+    handset->take_features(
+        {.language = e.language,
+         .char_coding = e.char_coding == dect_unknown && shows_bytes ? uint8_t{0} : e.char_coding,
+         .product_id = text::unless_empty(e.product_id),
+         .sw_version = text::unless_empty(e.sw_version),
+         .oem = text::unless_empty(e.oem)});
     parts_.air.send_location(location_step::complete, *handset);
 }
 

@@ -76,15 +76,15 @@ void air_relay::admin_password_changed() {
 // ---- What the masters tell of handsets
 
 text air_relay::mcid_of(const dectlocalendpoint& handset) const {
-    const dectradio_reg* const registration = parts_.masters.find(handset.get_reg_ref());
-    return registration && !registration->learned() ? handset.get_mcid() : text();
+    const dectradio_reg* const registration = parts_.masters.find(handset.registration());
+    return registration && !registration->learned() ? handset.mcid() : text();
 }
 
 sig_event_dect_add air_relay::description(const dectlocalendpoint& handset) const {
     octets display;
     if (parts_.radio.display)
-        display = parts_.radio.display->idle_text(handset.display_name, handset);
-    const dectradio_reg* const registration = parts_.masters.find(handset.get_reg_ref());
+        display = parts_.radio.display->idle_text(handset.display_name, handset.display());
+    const dectradio_reg* const registration = parts_.masters.find(handset.registration());
     return {.ref = handset.reference,
             .ipei = handset.ipei,
             .anonymous = handset.is_anonymous(),
@@ -94,7 +94,7 @@ sig_event_dect_add air_relay::description(const dectlocalendpoint& handset) cons
             .cki = handset.cki,
             .cipher_key = byte_view(handset.cipher_key),
             .mcid = mcid_of(handset),
-            .e164 = handset.get_number(),
+            .e164 = handset.number(),
             .dev_mm_support = registration ? registration->dev_mm_support : uint8_t{},
             .user_assigned = handset.is_user_assigned()};
 }
@@ -132,7 +132,7 @@ void air_relay::handset_changed(dectlocalendpoint& handset, uint16_t changes) {
 bool air_relay::handset_removed(dectlocalendpoint& handset, removal how) {
     parts_.calls.stop_anonymous_retry(handset.ipei);
     const auto use = located_.extract(handset.ipei); // given back in the end
-    leave_registration(handset.get_reg_ref());
+    leave_registration(handset.registration());
     if (how == removal::announced || !parts_.radio.air_listener)
         return false;
     tell(sig_event_dect_del{handset.reference});
@@ -150,7 +150,7 @@ void air_relay::send_to_primary_master(const users_message& message) {
 // ---- Uses of registrations
 
 void air_relay::count(const dectlocalendpoint& handset) {
-    dectradio_reg* const registration = parts_.masters.find(handset.get_reg_ref());
+    dectradio_reg* const registration = parts_.masters.find(handset.registration());
     if (parts_.radio.zero_argument || !registration)
         return;
     const auto [known, is_new] = located_.try_emplace(handset.ipei, *registration);
@@ -171,7 +171,7 @@ void air_relay::leave_registration(context_t registration) const {
 
 void air_relay::move_handset(dectlocalendpoint& handset, context_t registration) {
     const std::string ipei = handset.ipei;
-    const context_t before = handset.get_reg_ref();
+    const context_t before = handset.registration();
     if (!parts_.radio.zero_argument)
         located_.erase(ipei);
     parts_.users.update_subscription({.ipei = ipei,
@@ -207,8 +207,9 @@ void air_relay::request(const radio_request& wanted, dectradio_reg* registration
     const dectlocalendpoint* const handset = wanted.ck_request
                                                  ? parts_.users.find_handset_by_cki(wanted.ipei)
                                                  : parts_.users.find_handset(wanted.ipei);
-    dectradio_reg* const own = handset ? parts_.masters.find(handset->get_reg_ref()) : nullptr;
-    if (handset && (zero_argument || !handset->get_reg_ref() || located_.contains(handset->ipei))) {
+    dectradio_reg* const own = handset ? parts_.masters.find(handset->registration()) : nullptr;
+    if (handset &&
+        (zero_argument || !handset->registration() || located_.contains(handset->ipei))) {
         const bool refused =
             wanted.ar_request ? !own || !own->usable() : handset->subscription.empty();
         if (refused)
@@ -230,17 +231,17 @@ void air_relay::request(const radio_request& wanted, dectradio_reg* registration
 // ---- To the masters
 
 void air_relay::send(const dectlocalendpoint& handset, dect_message message) {
-    parts_.masters.send(handset.get_reg_ref(), std::move(message));
+    parts_.masters.send(handset.registration(), std::move(message));
 }
 
 void air_relay::send_location(location_step step, const dectlocalendpoint& handset) {
     send(handset, handset_location{.step = step,
                                    .ipei = handset.ipei,
-                                   .language = handset.get_lang(),
-                                   .char_coding = handset.get_char_coding(),
-                                   .product_id = handset.get_product_id(),
-                                   .sw_version = handset.get_sw_version(),
-                                   .oem = handset.get_oem()});
+                                   .language = handset.features().language,
+                                   .char_coding = handset.features().char_coding,
+                                   .product_id = handset.features().product_id,
+                                   .sw_version = handset.features().sw_version,
+                                   .oem = handset.features().oem});
 }
 
 // ---- All handsets of a registration
@@ -258,10 +259,11 @@ void air_relay::master_lost(context_t registration) {
         return tell(sig_event_dect_any_master_down{});
     for (auto* each = parts_.users.next_of(registration, ""); each;
          each = parts_.users.next_of(registration, each->ipei)) {
-        const char* const notice = dect_text(each->get_lang(), dect_text_id::master_out_of_service);
+        const char* const notice =
+            dect_text(each->features().language, dect_text_id::master_out_of_service);
         octets shown;
         if (notice && parts_.radio.display)
-            shown = parts_.radio.display->idle_text(notice, *each);
+            shown = parts_.radio.display->idle_text(notice, each->display());
         if (!shown.empty())
             tell(sig_event_dect_idle_display_update{each->reference, std::move(shown)});
         tell(sig_event_dect_aux_master_down{each->reference});

@@ -45,6 +45,34 @@ void dectlocalendpoint::set_code(std::string_view code) {
     authentication_code = code;
 }
 
+static void take(text& known, const text& told) {
+    if (told)
+        known = told;
+}
+
+void dectlocalendpoint::take_features(const handset_features& told) {
+    if (told.language != dect_unknown)
+        features_.language = told.language;
+    if (told.char_coding != dect_unknown)
+        features_.char_coding = told.char_coding;
+    tarv_os::take(features_.product_id, told.product_id);
+    tarv_os::take(features_.sw_version, told.sw_version);
+    tarv_os::take(features_.oem, told.oem);
+}
+
+void dectlocalendpoint::set_display_size(uint8_t lines, uint8_t columns) {
+    lines_ = lines;
+    columns_ = columns;
+}
+
+displaying_handset dectlocalendpoint::display() const {
+    return {.lines = lines_,
+            .columns = columns_,
+            .language = features_.language,
+            .char_coding = features_.char_coding,
+            .number = number_};
+}
+
 static void hex_if_any(xml_body_node ep, const char* name, const octets& bytes) {
     if (!bytes.empty())
         ep.attribute(name, lib_string("%H", byte_view(bytes)));
@@ -66,14 +94,14 @@ std::string dectlocalendpoint::xml() const {
         .text_if_any("pin", authentication_code)
         .text_if_any("dsp", display_name)
         .text_if_any("fc", fc)
-        .number_if_any("lang", or_nothing(language_))
-        .number_if_any("number-of-lines", lines)
-        .number_if_any("number-of-characters-per-line", columns)
-        .number_if_any("char-coding", or_nothing(char_coding_))
+        .number_if_any("lang", or_nothing(features_.language))
+        .number_if_any("number-of-lines", lines_)
+        .number_if_any("number-of-characters-per-line", columns_)
+        .number_if_any("char-coding", or_nothing(features_.char_coding))
         .flag("anonymous", anonymous_)
         .flag("user-assigned", user_assigned_)
         .number_if_any("ts", static_cast<int64_t>(time_stamp_))
-        .flag("unknown", is_unknown());
+        .flag("unknown", anonymous_ && !time_stamp_);
     return document.encode().str();
 }
 

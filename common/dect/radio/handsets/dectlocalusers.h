@@ -7,13 +7,13 @@
 #include "common/dect/dectusers_if.h"
 #include "common/dect/radio/handsets/handset_copy.h"
 #include "common/dect/radio/handsets/local_settings.h"
-#include "common/dect/radio/handsets/radio_handsets.h"
+#include "common/dect/radio/radio_system.h"
 #include "common/os/modular.h"
 
 namespace tarv_os {
 
 class dectlocalusers final : public modular_entity,
-                             public radio_handsets,
+                             public radio_system,
                              serial,
                              config_context,
                              dectusers_monitor {
@@ -49,14 +49,14 @@ public:
 
     // ---- Handsets and settings
     const system_settings& settings() const override { return settings_.in_force(); }
-    dectlocalendpoint* find_handset(std::string_view ipei) override { return handsets_.find(ipei); }
-    dectlocalendpoint* find_handset_by_cki(std::string_view cki) override {
+    dectlocalendpoint* find_handset(std::string_view ipei) const { return handsets_.find(ipei); }
+    dectlocalendpoint* find_handset_by_cki(std::string_view cki) const {
         return handsets_.find_cki(cki);
     }
-    dectlocalendpoint* find_reference(context_t reference) override {
+    dectlocalendpoint* find_reference(context_t reference) const {
         return handsets_.find_reference(reference);
     }
-    dectlocalendpoint* next_handset(std::string_view ipei) override { return handsets_.next(ipei); }
+    dectlocalendpoint* next_handset(std::string_view ipei) const { return handsets_.next(ipei); }
     serial* log() const override;
 
 private:

@@ -40,7 +40,7 @@ dectlocalendpoint* handset_copy::next(std::string_view ipei) const {
 
 dectlocalendpoint* handset_copy::next_of(context_t registration, std::string_view ipei) const {
     dectlocalendpoint* handset = next(ipei);
-    while (handset && (handset->get_reg_ref() != registration || handset->told == state::deleted))
+    while (handset && (handset->registration() != registration || handset->told == state::deleted))
         handset = next(handset->ipei);
     return handset;
 }
@@ -78,7 +78,7 @@ void handset_copy::take(const users_handsets& told, context_t registration,
     case users_command::remove:
         for (const handset_entry& each : told.handsets)
             if (dectlocalendpoint* known = find(each.ipei);
-                known && known->get_reg_ref() == registration)
+                known && known->registration() == registration)
                 remove(*known, removal::quiet);
         break;
     case users_command::add_anon: // these are for masters
@@ -93,7 +93,7 @@ void handset_copy::add_or_update(const handset_entry& told, context_t registrati
     if (told.ipei.empty())
         return;
     dectlocalendpoint* const known = find(told.ipei);
-    const bool may_change = !known || known->get_reg_ref() == registration ||
+    const bool may_change = !known || known->registration() == registration ||
                             known->is_anonymous() || known->told == state::deleted;
     if (known && may_change)
         return update(*known, told, registration, system_ac);
@@ -146,7 +146,7 @@ void handset_copy::take_piece(const users_handsets& told, context_t registration
             continue;
         const dectlocalendpoint* known = find(each.ipei);
         // Who is anonymous at one master may have a user at another.
-        if (!known || known->told == state::deleted || known->get_reg_ref() == registration ||
+        if (!known || known->told == state::deleted || known->registration() == registration ||
             !each.anonymous)
             add_or_update(each, registration, system_ac);
         remove_between(each.ipei, std::exchange(cursor, each.ipei), registration);

@@ -8,8 +8,6 @@
 
 namespace tarv_os {
 
-class dectendpoint_if;
-
 // Where a master wants names to be looked up.
 struct directory_settings {
     std::string server; // empty: the own directory

@@ -168,7 +168,7 @@ radio_masters::choice master_table::select_master(std::string_view id, std::stri
     dectlocalendpoint* const handset = parts_.users.find_handset(ipei);
     if (!wanted->usable() || !handset || handset->told == dectlocalendpoint::state::deleted)
         return {outcome::unusable};
-    const dectradio_reg* const before = find(handset->get_reg_ref());
+    const dectradio_reg* const before = find(handset->registration());
     if (before && !before->usable())
         return {outcome::unusable};
     if (before == wanted)

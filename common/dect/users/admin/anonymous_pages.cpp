@@ -8,7 +8,7 @@ packet show_anonymous(users_admin& admin, const users_page_request& request) {
     users_context& database = admin.database;
     handset_table& handsets = database.handsets;
     dectendpoint* const unwanted = handsets.find(request.value("/del").value_or(""));
-    if (unwanted && unwanted->anonymous && request.may_edit())
+    if (unwanted && unwanted->is_anonymous() && request.may_edit())
         handsets.remove_anonymous(*unwanted);
     subscribe_as_asked(database, request);
 
@@ -31,7 +31,7 @@ packet show_anonymous(users_admin& admin, const users_page_request& request) {
 packet export_anonymous(users_admin& admin, const users_page_request&) {
     packet lines = packet::empty_packet();
     for (const dectendpoint* handset : admin.database.handsets.anonymous())
-        handset->write_export_line(lines);
+        lines.put_tail(byte_view(handset->ipei + ";\r\n"));
     return lines;
 }
 

@@ -44,8 +44,8 @@ bool store_anonymous(const dectendpoint& handset) {
         value = lib_string("%s,%s,%H", value, handset.cki, handset.cipher_key);
     const char* const ipei = handset.ipei.c_str();
     const bool stored = the_vars->create(subscriptions, ipei, -1, value, vars_type::password);
-    if (stored && handset.time_stamp)
-        return the_vars->create(times, ipei, -1, std::to_string(handset.time_stamp),
+    if (stored && handset.time_stamp())
+        return the_vars->create(times, ipei, -1, std::to_string(handset.time_stamp()),
                                 vars_type::text);
     the_vars->remove(times, ipei);
     return stored;

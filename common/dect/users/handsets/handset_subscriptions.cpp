@@ -99,23 +99,21 @@ void handset_subscriptions::close_all() {
 
 // Whether somebody has asked for this subscription, or for the cipher key that follows it.
 bool handset_subscriptions::is_wanted(dectendpoint& handset, const users_subscription& agreed) {
-    using state = dectendpoint::subscription_state;
-    if (handset.subscribing == state::subscribing) {
-        handset.subscribing = state::confirmed;
+    if (handset.is_subscribing()) {
+        handset.confirm_subscription();
         expect_key(handset.ipei);
         database_.monitors.tell(&dectusers_monitor::subscription_progress, handset.ipei, true);
         return true;
     }
-    if (handset.subscribing != state::confirmed || handset.subscription != agreed.subscription)
+    if (!handset.is_subscription_confirmed() || handset.subscription != agreed.subscription)
         return false;
-    handset.subscribing = state::idle;
+    handset.set_subscribing(false);
     end_request(handset.ipei);
     return true;
 }
 
 void handset_subscriptions::update(const users_subscription& agreed, context_t radio,
                                    uint64_t time) {
-    using state = dectendpoint::subscription_state;
     dectendpoint* const handset = database_.handsets.find(agreed.ipei);
     const dect_ac_mode mode = database_.system.settings().ac_mode;
     if (!handset) {
@@ -126,16 +124,17 @@ void handset_subscriptions::update(const users_subscription& agreed, context_t r
             database_.handsets.add_subscribed(agreed, radio, time);
         return;
     }
-    if (handset->anonymous && agreed.subscription.empty())
+    if (handset->is_anonymous() && agreed.subscription.empty())
         return database_.handsets.remove_anonymous(*handset);
 
     const bool is_same =
         handset->subscription == agreed.subscription && handset->cipher_key == agreed.cipher_key;
-    if (is_same && handset->time_stamp > time && handset->subscribing == state::idle)
+    if (is_same && handset->time_stamp() > time && !handset->is_subscribing() &&
+        !handset->is_subscription_confirmed())
         return;
     if (!agreed.login && mode != dect_ac_mode::system && !is_wanted(*handset, agreed))
         return;
-    if (handset->anonymous)
+    if (handset->is_anonymous())
         database_.handsets.update_anonymous(*handset, agreed, time);
     else
         database_.writer.save_subscription(*handset, agreed);
@@ -143,8 +142,8 @@ void handset_subscriptions::update(const users_subscription& agreed, context_t r
 
 // A subscription and its cipher key often come within one second, and a device may have no clock.
 static bool tells_more(const handset_entry& told, const dectendpoint& known) {
-    if (told.time_stamp != known.time_stamp)
-        return told.time_stamp > known.time_stamp;
+    if (told.time_stamp != known.time_stamp())
+        return told.time_stamp > known.time_stamp();
     return known.subscription.empty() ? !told.subscription.empty()
                                       : told.subscription == known.subscription &&
                                             known.cipher_key.empty() && !told.cipher_key.empty();
@@ -159,7 +158,7 @@ void handset_subscriptions::add_anonymous(const handset_entry& told, context_t r
     if (!handset) {
         agreed.login = true;
         update(agreed, radio, told.time_stamp);
-    } else if (handset->anonymous) {
+    } else if (handset->is_anonymous()) {
         if (tells_more(told, *handset))
             database_.handsets.update_anonymous(*handset, agreed, told.time_stamp);
     } else {
@@ -171,7 +170,7 @@ void handset_subscriptions::add_anonymous(const handset_entry& told, context_t r
 
 void handset_subscriptions::try_again(dectusers_delayed_anon_creator& creator) {
     const dectendpoint* handset = database_.handsets.find(creator.agreed.ipei);
-    const bool has_user = handset && !handset->anonymous;
+    const bool has_user = handset && !handset->is_anonymous();
     if (has_user && creator.retries_left)
         return creator.next_try.start(1000 - 250 * creator.retries_left--);
     if (!has_user)

@@ -73,8 +73,8 @@ void handset_table::report_changed(dectendpoint& handset, uint16_t changes) {
 
 std::unique_ptr<dectendpoint> handset_table::make(const dectendpoint::source& from) {
     auto made = std::make_unique<dectendpoint>(from);
-    made->departure = std::make_unique<part_timer>(
-        database_.self, [this, handset = made.get()] { drop(*handset); });
+    made->ends_with(std::make_unique<part_timer>(database_.self,
+                                                 [this, handset = made.get()] { drop(*handset); }));
     return made;
 }
 
@@ -107,12 +107,8 @@ std::unique_ptr<dectendpoint> handset_table::take(dectendpoint& handset) {
 
 void handset_table::give(dectendpoint& handset, dectuser& user) {
     std::unique_ptr<dectendpoint> taken = take(handset);
-    if (std::exchange(handset.anonymous, false)) {
-        handset.departure->stop();
-        handset.time_stamp = 0;
+    if (handset.give_to(user))
         forget_anonymous(handset.ipei);
-    }
-    handset.user = &user;
     user.handset = std::move(taken);
 }
 
@@ -124,13 +120,7 @@ std::string handset_table::anonymous_text() const {
 
 void handset_table::leave_user(dectendpoint& handset, std::string_view code) {
     std::unique_ptr<dectendpoint> taken = take(handset);
-    handset.user = nullptr;
-    handset.anonymous = true;
-    handset.user_assigned = false;
-    handset.fc = {};
-    handset.directory_value = {};
-    handset.authentication_code = str::copy(code, gw_value::max_code);
-    handset.display_name = anonymous_text();
+    handset.leave_user(anonymous_text(), str::copy(code, gw_value::max_code));
     known_handset& known = handsets_.find(handset.ipei)->second;
     anonymous_[known.number = ++last_number_] = &handset;
     known.anonymous = std::move(taken);
@@ -138,7 +128,7 @@ void handset_table::leave_user(dectendpoint& handset, std::string_view code) {
 
 // Until the directory has taken note, what it says of that user is out of date.
 directory_link::ended handset_table::note_release(const dectendpoint& handset) {
-    const auto released = *released_.emplace(handset.ipei, handset.user->guid).first;
+    const auto released = *released_.emplace(handset.ipei, handset.user()->guid).first;
     return [this, released](bool) { released_.erase(released); };
 }
 
@@ -149,7 +139,7 @@ void handset_table::drop(dectendpoint& handset) {
     forget_cki(handset);
     handsets_.erase(handset.ipei);
     database_.monitors.tell(&dectusers_monitor::handset_removed, handset);
-    if (handset.anonymous)
+    if (handset.is_anonymous())
         forget_anonymous(handset.ipei);
     database_.subscriptions.end_request(handset.ipei);
 }
@@ -163,13 +153,13 @@ void handset_table::let_go(dectuser& user) {
     if (!leaving || leaving->ipei.empty())
         return user.handset.reset();
     leave_user(*leaving, "");
-    leaving->departure->start(patience);
+    leaving->depart(patience);
 }
 
 void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes) {
     if (released_.contains({read->ipei, user.guid}))
         return; // the entry is older than that
-    read->user = &user;
+    read->give_to(user);
     const auto known = handsets_.find(read->ipei);
     if (known == handsets_.end()) {
         let_go(user);
@@ -202,12 +192,10 @@ void handset_table::remove_user(dectuser& user) {
 // ---- What people do
 
 std::unique_ptr<dectendpoint> handset_table::make_anonymous(std::string_view ipei) {
-    const std::string shown = anonymous_text();
-    std::unique_ptr<dectendpoint> made =
-        make({.ipei = ipei,
-              .display_name = shown,
-              .authentication_code = database_.system.settings().ac});
-    made->anonymous = true;
+    std::string shown = anonymous_text();
+    std::unique_ptr<dectendpoint> made = make({.ipei = ipei});
+    made->leave_user(std::move(shown),
+                     str::copy(database_.system.settings().ac, gw_value::max_code));
     return made;
 }
 
@@ -215,7 +203,7 @@ bool handset_table::add_anonymous(std::string_view ipei) {
     if (ipei.empty() || find(ipei))
         return false;
     std::unique_ptr<dectendpoint> added = make_anonymous(ipei);
-    added->time_stamp = static_cast<uint64_t>(kernel::get_date());
+    added->subscribed_at(static_cast<uint64_t>(kernel::get_date()));
     if (!store_anonymous(*added)) {
         forget_anonymous(ipei);
         return false;
@@ -250,7 +238,7 @@ bool handset_table::unassign(std::string_view ipei) {
     if (!is_hot_desk)
         database_.writer.release_handset(*handset, ended);
     leave_user(*handset, database_.system.settings().ac);
-    handset->time_stamp = static_cast<uint64_t>(kernel::get_date());
+    handset->subscribed_at(static_cast<uint64_t>(kernel::get_date()));
     if (!handset->subscription.empty())
         store_anonymous(*handset);
     report_changed(*handset, changes);
@@ -264,7 +252,7 @@ void handset_table::exchange(dectendpoint& of_user, dectendpoint& anonymous) {
     const std::string shown = of_user.display_name, code = of_user.authentication_code;
     const auto ended = note_release(of_user);
     leave_user(of_user, database_.system.settings().ac);
-    of_user.time_stamp = static_cast<uint64_t>(kernel::get_date());
+    of_user.subscribed_at(static_cast<uint64_t>(kernel::get_date()));
     store_anonymous(of_user);
 
     give(anonymous, user);
@@ -279,7 +267,7 @@ void handset_table::remove(std::string_view ipei) {
     dectendpoint* const handset = find(ipei);
     if (!handset)
         return;
-    if (handset->user)
+    if (handset->user())
         database_.writer.release_handset(*handset, note_release(*handset));
     drop(*handset);
 }
@@ -294,7 +282,7 @@ void handset_table::remove_all_anonymous() {
         if (known.anonymous)
             ipeis.push_back(ipei);
     for (const std::string& ipei : ipeis)
-        if (dectendpoint* handset = find(ipei); handset && handset->anonymous)
+        if (dectendpoint* handset = find(ipei); handset && handset->is_anonymous())
             drop(*handset);
 }
 
@@ -320,7 +308,7 @@ static uint16_t take_subscription(dectendpoint& handset, const users_subscriptio
     handset.subscription = agreed.subscription;
     handset.cki = agreed.cki;
     handset.cipher_key = agreed.cipher_key;
-    handset.time_stamp = time;
+    handset.subscribed_at(time);
     return changes;
 }
 
@@ -339,14 +327,14 @@ void handset_table::add_subscribed(const users_subscription& agreed, context_t r
                                    uint64_t time) {
     std::unique_ptr<dectendpoint> handset = make_anonymous(agreed.ipei);
     take_subscription(*handset, agreed, time_of(agreed, time));
-    handset->set_reg_ref(radio);
+    handset->seen_at(radio);
     store_anonymous(*handset);
     report_added(add(std::move(handset)));
 }
 
 void handset_table::update_anonymous(dectendpoint& handset, const users_subscription& agreed,
                                      uint64_t time) {
-    handset.departure->stop();
+    handset.stay();
     forget_cki(handset);
     const uint16_t changes = take_subscription(handset, agreed, time_of(agreed, time));
     enter_cki(handset);
@@ -369,9 +357,9 @@ void handset_table::store_ac(dectendpoint& handset, std::string_view code) {
 }
 
 void handset_table::store_master_id(dectendpoint& handset, text id) {
-    if (!id || handset.master_id == id)
+    if (!id || handset.master_id() == id)
         return;
-    handset.master_id = std::move(id);
+    handset.set_master_id(std::move(id));
     report_changed(handset, handset_change::master_id);
     database_.writer.save_handset(handset);
 }

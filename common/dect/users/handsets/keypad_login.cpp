@@ -89,7 +89,7 @@ static dectendpoint* find_dialling(const handset_table& handsets, const party_nu
     const std::string_view digits = identity.digits();
     dectendpoint* const handset =
         digits.size() < ipei_digits ? nullptr : handsets.find(digits.substr(0, ipei_digits));
-    return handset && handset->anonymous ? handset : nullptr;
+    return handset && handset->is_anonymous() ? handset : nullptr;
 }
 
 result keypad_login(users_context& database, const party_number& identity,

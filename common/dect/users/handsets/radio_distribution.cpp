@@ -55,7 +55,7 @@ void radio_distribution::queue_change(users_command command, const dectendpoint&
     if (!database_.master)
         return;
     const packet message = write_dect_message(users_message(change));
-    const context_t last_seen = handset.get_reg_ref();
+    const context_t last_seen = handset.last_radio();
     if (agents_.contains(last_seen))
         tell(last_seen, message);
     for (const context_t radio : database_.master->radios_of(handset.ipei))
@@ -162,8 +162,8 @@ void radio_distribution::location_update(std::string_view ipei, context_t radio)
     dectendpoint* const handset = database_.handsets.find(ipei);
     if (!handset)
         return;
-    const context_t before = handset->get_reg_ref();
-    handset->set_reg_ref(radio);
+    const context_t before = handset->last_radio();
+    handset->seen_at(radio);
     if (before != radio && database_.start.operation && agents_.contains(before))
         send(before, location_cancel{.ipei = std::string(ipei)});
 }

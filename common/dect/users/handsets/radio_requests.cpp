@@ -32,7 +32,7 @@ static void take(users_context& database, const users_handsets& told, context_t 
     case users_command::del_anon:
         for (const handset_entry& handset : told.handsets)
             if (dectendpoint* known = database.handsets.find(handset.ipei);
-                known && known->anonymous)
+                known && known->is_anonymous())
                 database.handsets.remove_anonymous(*known);
         break;
     case users_command::del_all_anon:
@@ -62,8 +62,7 @@ static bool may_come_in(const users_context& database, const dectendpoint& hands
     if (!request.ar_request)
         return !handset.subscription.empty();
     return database.database.roles.master &&
-           (database.system.settings().ac_mode == dect_ac_mode::system ||
-            handset.subscribing == dectendpoint::subscription_state::subscribing);
+           (database.system.settings().ac_mode == dect_ac_mode::system || handset.is_subscribing());
 }
 
 std::optional<dect_message> answer_handset_request(const users_context& database,

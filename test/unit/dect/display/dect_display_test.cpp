@@ -1,7 +1,7 @@
 #include "common/dect/display/dectdisplay_call.h"
 
-#include "common/dect/dectendpoint_if.h"
 #include "common/dect/display/dectdisplay.h"
+#include "common/dect/protocol/radio_messages.h"
 #include "common/dect/system_settings.h"
 #include "test/unit/no_script.h"
 #include "test/unit/rig/memory/memory_vars.h"
@@ -48,18 +48,13 @@ struct dect_module final : modular {
     }
 };
 
-struct handset final : dectendpoint_if {
-    explicit handset(uint8_t own_lines = 4, uint8_t own_columns = 16, uint8_t coding = 1)
-        : coding(coding) {
-        lines = own_lines;
-        columns = own_columns;
-    }
-    dectuser_if* get_user() const override { return nullptr; }
-    bool is_anonymous() const override { return false; }
-    uint8_t get_char_coding() const override { return coding; }
-    text get_number() const override { return "23"; }
-    uint8_t coding;
-};
+displaying_handset handset(uint8_t lines = 4, uint8_t columns = 16, uint8_t coding = 1) {
+    return {.lines = lines,
+            .columns = columns,
+            .language = dect_unknown,
+            .char_coding = coding,
+            .number = "23"};
+}
 
 struct displays {
     no_script quiet;
@@ -67,8 +62,8 @@ struct displays {
     dectdisplay& service = module.entity<dectdisplay>("DISPLAY");
     system_settings& settings = module.entity<settings_store>("USERS").of_system;
 
-    std::unique_ptr<dectdisplay_call_if> of(const handset& h) {
-        return service.create_display_record(&h);
+    std::unique_ptr<dectdisplay_call_if> of(const displaying_handset& handset) {
+        return service.create_display_record(handset);
     }
 };
 

@@ -73,7 +73,7 @@ TEST(handset_requests, open_the_system_to_strangers_only_as_configured) {
         const std::string rejected =
             "<master cmd=\"reject\"><ep ipei=\"000010000033\"/></master>\n";
         EXPECT_EQ(radio.heard() == rejected, !open);
-        const dectendpoint_if* handset = rig.users().find_handset(stranger);
+        const dectendpoint* handset = rig.users().find_handset(stranger);
         EXPECT_EQ(handset && handset->is_anonymous(), open);
 
         // The radio gives it up before it has subscribed.

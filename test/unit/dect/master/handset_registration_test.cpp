@@ -32,7 +32,7 @@ TEST(handset_registration, each_handset_has_one_at_the_pbx) {
     sig.send_bound(ras_event_registration_up{.addr = at});
     serial_queue_run();
     EXPECT_TRUE(endpoint.is_registered());
-    EXPECT_EQ(rig.users().find_handset(annas_handset)->registered_at, at);
+    EXPECT_EQ(endpoint.registered_at(), at);
     fake_call_ptr dummy = sig.take_call();
     ASSERT_TRUE(dummy);
     EXPECT_FALSE(dummy->setup().cdpn);
@@ -91,7 +91,7 @@ TEST(handset_registration, works_over_real_stacks) {
         run_for(5 * ticks_per_second);
         const dectmaster_ep* endpoint = rig.master().find_ep_by_number("10");
         EXPECT_TRUE(endpoint->is_registered()) << protocol;
-        EXPECT_EQ(endpoint->handset()->registered_at, at) << protocol;
+        EXPECT_EQ(endpoint->registered_at(), at) << protocol;
         rig.users().delete_handset(annas_handset);
         run_for(5 * ticks_per_second);
         registrar.last<ras_event_unregistration>();

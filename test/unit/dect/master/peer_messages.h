@@ -17,7 +17,7 @@ inline void add_anonymous(dect_master_rig& rig, int count, size_t key_length = 2
 // With a key of two bytes.
 inline size_t count_anonymous(const dect_master_rig& rig) {
     size_t count = 0;
-    for (const dectendpoint_if* each = rig.users().next_handset(""); each;
+    for (const dectendpoint* each = rig.users().next_handset(""); each;
          each = rig.users().next_handset(each->ipei))
         count += each->is_anonymous() && each->subscription.size() == 2;
     return count;

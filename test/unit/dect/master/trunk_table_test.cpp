@@ -75,7 +75,7 @@ TEST(trunk_table, serves_all_handsets_over_the_trunks) {
     EXPECT_EQ(rig.pbx().signalings.size(), 2u);
     EXPECT_EQ(rig.states(), "Active Standby ");
     EXPECT_TRUE(rig.stands_at("10", one));
-    EXPECT_EQ(rig.users().find_handset("000010000011")->get_master_id(), "7");
+    EXPECT_EQ(rig.users().find_handset("000010000011")->master_id(), "7");
 
     const auto& told = rig.at(one).last<sig_event_facility>();
     EXPECT_EQ(told.cgpn.digits(), "11");
@@ -311,7 +311,7 @@ public:
         rig_.cut = {};
         rig_.run(120);
         EXPECT_EQ(rig_.states(), "Active Active Standby ");
-        for (dectendpoint_if* handset = nullptr;
+        for (const dectendpoint* handset = nullptr;
              (handset = rig_.users().next_handset(handset ? handset->ipei : ""));) {
             const dectmaster_ep* endpoint = rig_.master().find_ep(*handset);
             EXPECT_TRUE(handset->is_anonymous() ||

@@ -71,7 +71,7 @@ TEST(dect_air_relay, shows_texts_only_on_displays_that_can) {
                                                     .char_per_line = 20,
                                                     .cntl_codes = row.control_codes,
                                                     .esc = row.escapes});
-        EXPECT_EQ(rig.handset(relayed_handset).lines, row.lines);
+        EXPECT_EQ(rig.handset(relayed_handset).display().lines, row.lines);
     }
 }
 

@@ -22,9 +22,9 @@ public:
             handset_acts();
         if (one_in(3))
             confirm_deletions();
-        for (dectendpoint_if* each = rig_.users().next_handset(""); each;
+        for (const dectlocalendpoint* each = rig_.users().next_handset(""); each;
              each = rig_.users().next_handset(each->ipei))
-            EXPECT_TRUE(is_deleted(*each) || rig_.radio().masters.find(each->get_reg_ref()))
+            EXPECT_TRUE(is_deleted(*each) || rig_.radio().masters.find(each->registration()))
                 << each->ipei;
     }
 
@@ -57,9 +57,8 @@ private:
         const dectlocalendpoint* const known = rig_.users().find_handset(any_ipei());
         return known ? known->reference : 99;
     }
-    static bool is_deleted(const dectendpoint_if& handset) {
-        return static_cast<const dectlocalendpoint&>(handset).told ==
-               dectlocalendpoint::state::deleted;
+    static bool is_deleted(const dectlocalendpoint& handset) {
+        return handset.told == dectlocalendpoint::state::deleted;
     }
     void confirm_deletions() {
         for (const event& e : rig_.air().events)

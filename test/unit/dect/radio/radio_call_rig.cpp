@@ -408,7 +408,8 @@ class played_display final : public dectdisplay_call_if {
     std::string keys_;
 };
 
-std::unique_ptr<dectdisplay_call_if> radio_call_rig::create_display_record(const dectendpoint_if*) {
+std::unique_ptr<dectdisplay_call_if>
+radio_call_rig::create_display_record(const displaying_handset&) {
     return std::make_unique<played_display>();
 }
 

@@ -176,8 +176,8 @@ private:
     void send(context_t, dect_message) override {}
     choice select_master(std::string_view id, std::string_view) override;
     text recording_address() const override { return "radio"; }
-    std::unique_ptr<dectdisplay_call_if> create_display_record(const dectendpoint_if*) override;
-    octets idle_text(std::string_view, const dectendpoint_if&) override { return {}; }
+    std::unique_ptr<dectdisplay_call_if> create_display_record(const displaying_handset&) override;
+    octets idle_text(std::string_view, const displaying_handset&) override { return {}; }
 
     struct owner final : serial { // of the call
         explicit owner(radio_call_rig& rig) : serial("RADIO"), rig(rig) {}

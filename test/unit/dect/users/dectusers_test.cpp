@@ -16,7 +16,7 @@ TEST(dectusers, follows_the_directory) {
     EXPECT_EQ(rig.master.news(), "add(000010000001) loaded settings");
     EXPECT_EQ(rig.user("10").address.cn, "Anna");
     for (const char* other : {"20", "30"})
-        EXPECT_FALSE(rig.users().find_user_by_number(party_number::from_text(other))) << other;
+        EXPECT_FALSE(rig.find_user(other)) << other;
 
     // The handset moves to another user, who comes later in the directory than its loss.
     rig.put_dect_user("Anna", "11", "ac=\"1234\"");
@@ -81,7 +81,7 @@ TEST(dectusers, writes_leave_what_the_pbx_keeps) {
     values.push_back("<gw name=\"DECT\" ipei=\"000010000001\" subs=\"01\"/>");
     rig.put_user("Anna", "10", values);
 
-    rig.users().store_handset_fc(*rig.users().find_handset(ipei), "cw");
+    rig.users().store_handset_fc(ipei, "cw");
     run_for(1);
     values.back() = "<gw name=\"DECT\" subs=\"01\" ipei=\"000010000001\" fc=\"cw\"/>";
     EXPECT_EQ(rig.entry("Anna").values("pbx"), values);
@@ -340,7 +340,7 @@ TEST(dectusers, logs_handsets_in_by_keypad) {
         rig.put_dect_user("Dora", "40", "ac=\"1234\"");
         rig.put_dect_user("Emil", "401", "ac=\"1234\"");
         rig.subscribe(ipei);
-        dectendpoint_if& handset = *rig.users().find_handset(ipei);
+        const dectendpoint& handset = *rig.users().find_handset(ipei);
         const octets subscription = handset.subscription;
 
         EXPECT_EQ(rig.users().keypad_login(identity, party_number(0x80, dialled)), expected);
@@ -350,7 +350,7 @@ TEST(dectusers, logs_handsets_in_by_keypad) {
         if (!user)
             continue;
         const auto user_now = [&] {
-            const dectuser_if* found = rig.users().find_handset(ipei)->get_user();
+            const handset_user* found = rig.users().find_handset(ipei)->user();
             return found ? found->address.number.digits() : "nobody";
         };
         EXPECT_EQ(user_now(), user);
@@ -369,7 +369,7 @@ TEST(dectusers, a_handset_that_logs_out_stays_out) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
     rig.master.news();
-    rig.users().store_handset_fc(*rig.users().find_handset(ipei), "cw");
+    rig.users().store_handset_fc(ipei, "cw");
     EXPECT_TRUE(rig.users().unassign_handset(ipei));
     run_for(5000);
     EXPECT_EQ(rig.master.news(), "change(000010000001,0x1000) change(000010000001,0x12d0)");
@@ -377,7 +377,7 @@ TEST(dectusers, a_handset_that_logs_out_stays_out) {
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
     EXPECT_FALSE(rig.users().find_handset(ipei)->is_anonymous());
 
-    rig.users().store_handset_fc(*rig.users().find_handset(ipei), "dnd");
+    rig.users().store_handset_fc(ipei, "dnd");
     rig.users().delete_handset(ipei);
     run_for(1);
     EXPECT_FALSE(rig.users().find_handset(ipei));
@@ -424,7 +424,7 @@ TEST(dectusers, keeps_handsets_without_user_over_a_restart) {
     run_for(1);
     rig.restart();
     for (const char* each : {ipei, "000010000002"}) {
-        const dectendpoint_if* handset = rig.users().find_handset(each);
+        const dectendpoint* handset = rig.users().find_handset(each);
         ASSERT_TRUE(handset) << each;
         EXPECT_TRUE(handset->is_anonymous());
         EXPECT_FALSE(handset->subscription.empty());
@@ -542,7 +542,7 @@ TEST(dectusers, tells_only_the_radios_that_serve_a_handset) {
     EXPECT_EQ(heard(), "000");
     rig.users().location_update(ipei, 1);
     rig.master.located_at = {1, 2};
-    rig.users().store_handset_ac(*rig.users().find_handset(ipei), "12345678901234567890");
+    rig.users().store_handset_ac(ipei, "12345678901234567890");
     EXPECT_EQ(heard(), "110");
     EXPECT_EQ(rig.master.radios[1].handsets.at(ipei).pin, "123456789012345");
 
@@ -578,7 +578,7 @@ TEST(dectusers, opens_the_system_for_a_handset) {
     EXPECT_TRUE(rig.user("10").handset->subscription.empty());
 
     rig.users().subscription_request(ipei, false);
-    rig.users().find_handset(ipei)->set_subscribing(true);
+    rig.user("10").handset->set_subscribing(true);
     EXPECT_EQ(mode(), "USER");
     rig.master.news();
     rig.subscribe(ipei);

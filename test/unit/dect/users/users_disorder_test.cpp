@@ -27,7 +27,7 @@ public:
         run_for(10000);
         for (auto* each = rig_->users().next_handset(""); each;
              each = rig_->users().next_handset(each->ipei)) {
-            const dectuser_if* user = each->get_user();
+            const handset_user* user = each->user();
             EXPECT_EQ(each->is_anonymous(), !user);
             const std::string gw =
                 user ? rig_->entry(std::string(user->address.cn.view())).values("pbx").back() : "";
@@ -72,7 +72,7 @@ private:
     }
     void store() {
         if (auto* handset = rig_->users().find_handset(ipei()))
-            rig_->users().store_handset_fc(*handset, one_in(2) ? "cw" : "dnd");
+            rig_->users().store_handset_fc(handset->ipei, one_in(2) ? "cw" : "dnd");
     }
     void delete_handset() { rig_->users().delete_handset(ipei()); }
     void add_radio() {

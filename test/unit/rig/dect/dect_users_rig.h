@@ -73,19 +73,19 @@ private:
     void admin_password_changed() override { note("password"); }
     void system_arguments_changed() override { note("settings"); }
     void users_loaded() override { note("loaded"); }
-    void handset_added(dectendpoint_if& handset) override {
+    void handset_added(const dectendpoint& handset) override {
         note(lib_string("add(%s)", handset.ipei));
     }
-    void handset_changed(dectendpoint_if& handset, uint16_t changes) override {
+    void handset_changed(const dectendpoint& handset, uint16_t changes) override {
         note(lib_string("change(%s,0x%x)", handset.ipei, changes));
     }
-    void handset_removed(dectendpoint_if& handset) override {
+    void handset_removed(const dectendpoint& handset) override {
         note(lib_string("remove(%s)", handset.ipei));
     }
     void subscription_progress(std::string_view ipei, bool complete) override {
         note(lib_string("subscribe(%s,%u)", ipei, complete));
     }
-    packet check_handset_edit(dectendpoint_if&, arguments) override {
+    packet check_handset_edit(const dectendpoint&, arguments) override {
         return feature_form.empty() ? packet() : packet(feature_form);
     }
     void send_to_radio(context_t radio, const packet& message) override {
@@ -99,6 +99,7 @@ private:
             radios[radio].sys_config = config->dect.str();
     }
     std::vector<context_t> radios_of(std::string_view) override { return located_at; }
+    ip_addr pbx_of(std::string_view) override { return {}; }
     pbx_type pbx() override { return {}; }
 };
 
@@ -127,11 +128,14 @@ public:
     }
 
     dectusers& users() const { return *module_; }
+    dectuser* find_user(std::string_view number) const { // null for none
+        return users().context().users.find_number(number);
+    }
     dectuser& user(std::string_view number) const {
-        const auto found = users().find_user_by_number(party_number::from_text(number));
+        dectuser* const found = find_user(number);
         if (!found)
             fail(lib_string("there is no user %s", number).c_str());
-        return static_cast<dectuser&>(*found);
+        return *found;
     }
     handset_entries known_handsets() const {
         handset_entries all;

@@ -38,7 +38,7 @@ private:
 };
 
 // Whoever ends by SERIAL_CLOSE to the radio is deleted.
-class played_radio : radio_handsets, radio_masters, stream_budget {
+class played_radio : radio_system, radio_masters, stream_budget {
 public:
     virtual ~played_radio() = default;
 
@@ -54,7 +54,6 @@ public:
     option_list option_names;
     radio_options options{&option_names};
     system_settings system;
-    std::vector<dectendpoint_if*> handsets;
     event_recorder<> log_lines{"LOG"};
     played_registration registration; // the primary one
     uint32_t max_streams = 0;
@@ -63,18 +62,7 @@ public:
     using stream_budget::in_use;
 
 private:
-    template <class Fits>
-    dectendpoint_if* first_that(Fits fits) const {
-        const auto found = std::ranges::find_if(handsets, fits);
-        return found == handsets.end() ? nullptr : *found;
-    }
     const system_settings& settings() const override { return system; }
-    dectendpoint_if* find_handset(std::string_view ipei) override {
-        return first_that([&](const dectendpoint_if* each) { return each->ipei == ipei; });
-    }
-    dectendpoint_if* find_handset_by_cki(std::string_view) override { return nullptr; }
-    dectendpoint_if* next_handset(std::string_view) override { return nullptr; }
-    dectendpoint_if* find_reference(context_t) override { return nullptr; }
     serial* log() const override { return const_cast<event_recorder<>*>(&log_lines); }
 
     dectradio_reg_if* primary() const override {

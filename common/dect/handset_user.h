@@ -6,15 +6,8 @@
 
 namespace tarv_os {
 
-class dectendpoint_if;
-
 // Only the database changes it. It may end with any event, so keep his GUID, not the record.
-class dectuser_if {
-public:
-    dectuser_if() = default;
-    dectuser_if(const dectuser_if&) = delete;
-    dectuser_if& operator=(const dectuser_if&) = delete;
-
+struct handset_user {
     tarv_os::guid guid{};  // of his entry in the directory
     endpoint_addr address; // long name, display name, number and H.323 name
     std::string password;  // at most 24 bytes; empty: none
@@ -22,11 +15,6 @@ public:
     bool hot_desk = false; // he exists for as long as he is logged in at a handset
     std::string repsrc;    // the system that his entry is replicated from, such as "ad"
     uint32_t usn = 0;      // of his entry
-
-    virtual dectendpoint_if* get_handset() const = 0; // null when he has none
-
-protected:
-    ~dectuser_if() = default;
 };
 
 } // namespace tarv_os
