@@ -18,6 +18,15 @@ void take_late_answer(sip_call& call, const char* sdp, sip_reinvite_reason reaso
         call.app_media.give_channels();
 }
 
+void end_invite(sip_call& call, const sip_tas_invite& acknowledged) {
+    call.invites.take_ack(acknowledged);
+    // Overlap dialling leaves rejected INVITEs behind, whose ACKs may come late.
+    const SIPMessage* response = acknowledged.response();
+    const bool rejected = response && response->response_code() >= 300;
+    if (!acknowledged.in_dialog && !rejected && call.state() == sip_call_state::connected)
+        call.process_net_event(sig_event_conn_ack{});
+}
+
 void resume_after_ack(sip_client& client, sip_call& call) {
     if (call.postponed_channels.empty())
         return call.resume_postponed_facilities();
@@ -72,13 +81,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
     sip_call* call = calls.find(ack);
     if (!call)
         return;
-    call->invites.take_ack(tas);
-
-    // Overlap dialling leaves rejected INVITEs behind, whose ACKs may come late.
-    const bool rejected = tas.response() && tas.response()->response_code() >= 300;
-    if (!tas.in_dialog && !rejected && call->state() == sip_call_state::connected)
-        call->process_net_event(sig_event_conn_ack{});
-
+    end_invite(*call, tas);
     if (awaits_answer_of_peer(*call)) {
         const char* sdp = sip_sdp_of(ack);
         if (!sdp)
@@ -91,6 +94,12 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
             return;
     }
     resume_after_ack(*this, *call);
+}
+
+void sip_take_lost_ack(sip_client& client, sip_call& call, sip_tas_invite& answered) {
+    answered.cancel(); // the response goes out no more
+    end_invite(call, answered);
+    resume_after_ack(client, call);
 }
 
 void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {

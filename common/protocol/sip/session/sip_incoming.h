@@ -23,6 +23,9 @@ sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& repla
 void sip_recv_reinvite(sip_client& client, sip_call& call, sip_tas_invite& tas,
                        const SIPMessage& invite);
 
+// The peer has the final response to that INVITE all the same.
+void sip_take_lost_ack(sip_client& client, sip_call& call, sip_tas_invite& answered);
+
 // What an INVITE says of the way that its call has come: who transferred it, who diverted it.
 std::vector<event> sip_read_call_history(const SIPMessage& invite, const sip_settings& settings);
 

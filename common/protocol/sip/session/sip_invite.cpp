@@ -22,6 +22,7 @@ private:
     void invite_with_replaces();
 
     void give_up_own_reinvite(sip_call& call);
+    void refuse_for_now(sip_call& call);
     void overlap(sip_call& call);
     void answer_outgoing_call(sip_call& call);
     void give_connect(sip_call& call);
@@ -72,11 +73,11 @@ void received_invite::invite_for_existing_call(sip_call& call) {
     if (open.sent())
         reject(open.sent()->cseq() == tas_.cseq() ? 482 : 491); // 482: it is our own
     else if (open.modifying() || open.update())
-        reject(491);
+        refuse_for_now(call);
     else if (!open.opening())
         sip_recv_reinvite(client_, call, tas_, invite_);
     else if (call.dialling.proceeds() || open.opening()->is_final())
-        reject(491);
+        refuse_for_now(call);
     else
         overlap(call);
 }
@@ -86,6 +87,18 @@ void received_invite::give_up_own_reinvite(sip_call& call) {
     call.invites.forget_sent();
     if (sip_sdp_of(invite_))
         call.media.change_state(sip_media_state::idle, "collision");
+}
+
+// The peer tries again. Who sends another INVITE in the dialog has the final response to the last
+// one, so only its ACK was lost. Unless that was to bring an answer, the next try finds the way
+// free.
+void received_invite::refuse_for_now(sip_call& call) {
+    reject(491);
+    const sip_call_invites& open = call.invites;
+    sip_tas_invite* last = open.modifying() ? open.modifying() : open.opening();
+    if (last && last->is_final() && tas_.in_dialog && last->cseq() < tas_.cseq() &&
+        call.media.is_idle())
+        sip_take_lost_ack(client_, call, *last);
 }
 
 // RFC 3578: each INVITE has the whole number so far.

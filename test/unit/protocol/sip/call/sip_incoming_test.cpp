@@ -318,6 +318,42 @@ TEST(sip_incoming, after_a_race_the_first_to_try_again_wins) {
     EXPECT_EQ(rig.sent(), "200");
 }
 
+// It is repeated after a 491.
+TEST(sip_incoming, a_lost_ack_stops_only_the_first_try_of_the_next_reinvite) {
+    for (const bool ack_brings_answer : {false, true}) {
+        incoming_rig rig;
+        app_call& app = rig.connect_incoming();
+        rig.request("INVITE", {.body = ack_brings_answer ? "" : sdp_of_peer(2, "", 6002)});
+        app.tell(
+            sig_event_channels{.media = app_media(ack_brings_answer ? channels_command::proposal
+                                                                    : channels_command::select)});
+        rig.request("INVITE", {.body = sdp_of_peer(3, "", 6004)});
+        rig.request("ACK");
+        EXPECT_EQ(rig.sent(), "200 491");
+        rig.request("INVITE", {.body = sdp_of_peer(3, "", 6004)});
+        app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+        EXPECT_EQ(rig.sent(), ack_brings_answer ? "491" : "200");
+    }
+}
+
+TEST(sip_incoming, a_reinvite_stands_for_the_lost_ack_of_the_first_invite) {
+    incoming_rig rig;
+    rig.request("INVITE", {.body = sdp_of_peer()});
+    app_call& app = rig.accept();
+    app.tell(sig_event_conn{.media = app_media(channels_command::select)});
+    rig.peer.join(rig.last("200"));
+    app.heard();
+    rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
+    EXPECT_EQ(app.heard(), "SIG_CONN_ACK");
+    rig.request("ACK");
+    rig.sent();
+    rig.request("INVITE", {.body = sdp_of_peer(2, "", 6002)});
+    app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+    rig.request("ACK");
+    rig.pass(5 * ticks_per_second);
+    EXPECT_EQ(rig.sent(), "200");
+}
+
 TEST(sip_incoming, only_the_cancel_of_the_first_invite_ends_a_call) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
