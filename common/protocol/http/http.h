@@ -2,9 +2,9 @@
 //
 //     http NAME 0 IP4 IP6 TLS CMD [HOME] [/port 80] [/https-port 443] [/force-https] ...
 //
-// The module admits connections. Each is an http_request, which reads a request (http_head,
-// http_body), finds its file (httpfile), has the login checked (http_login) and lets a servlet
-// answer (servlet.h, http_response):
+// The module admits connections. Each is an http_request with its connection_socket. It reads a
+// request (http_head, http_body), finds what that names (http_resource, httpfile), has the login
+// checked (http_login) and lets a servlet answer (servlet.h, http_response):
 //
 //     servlet/    pages: files as they are, templates, the output of commands
 //     post/       commands made of a query or a form, and uploads

@@ -28,7 +28,6 @@ public:
 
     // One login for a request. Either way a MODULE_LOGIN_RESULT comes to the connection.
     void start(const http_login_request& request, const serial_ref& stream);
-    bool started() const { return started_; }
     bool awaited() const { return awaited_.has_value(); }
     void end_request(); // a result that is still to come is dropped
 

@@ -44,7 +44,7 @@ enum class netif_type : uint8_t { lan, isdn, pppoe, pptp };
 // clock has one.
 class state_clock {
 public:
-    void note_change();
+    void note_change();                      // a link does, when it comes up or goes down
     std::optional<int64_t> date_of_change(); // none while the clock has no date
     int64_t seconds_since_change() const;
 
