@@ -73,8 +73,8 @@ void incoming_handovers::result_came(const fty_event_tarvelonics_handover_result
 // The new radio brings its handset to where the call stands.
 void incoming_handovers::hand_over(dectradio_handover_in& to, event result) {
     constexpr uint8_t no_signal = 0x3f, ringing_signal = 0x40;
-    const radio_master_leg* const heard = at_.call.media_leg();
-    call_media media{.channels = heard ? heard->channels() : packet(),
+    radio_master_leg* const heard = at_.call.media_leg();
+    call_media media{.channels = heard ? heard->media().channels() : packet(),
                      .command = channels_command::select,
                      .channel = -1};
     std::vector<event> facilities = event_list(std::move(result));
@@ -186,9 +186,9 @@ void incoming_handovers::say_facility(const event& facility) {
 }
 
 void incoming_handovers::tell_channels() {
-    const radio_master_leg* const heard = at_.call.media_leg();
+    radio_master_leg* const heard = at_.call.media_leg();
     for (const auto& leg : legs_) {
-        const call_media media{.channels = heard ? heard->channels() : packet(),
+        const call_media media{.channels = heard ? heard->media().channels() : packet(),
                                .command = channels_command::select,
                                .channel = -1};
         if (std::exchange(leg->wants_channels, false))

@@ -102,7 +102,7 @@ static radio_master_leg* leg_with_identity(const leg_set& legs, std::string_view
     for (const leg_place place : {leg_place::active, leg_place::conference, leg_place::held,
                                   leg_place::waiting, leg_place::postponed})
         for (radio_master_leg* const leg : legs.all(place))
-            if (!identity.empty() && leg->transfer_id() == identity)
+            if (!identity.empty() && leg->transfer().identity() == identity)
                 return leg;
     return nullptr;
 }
@@ -222,7 +222,7 @@ uint8_t dectradio_call::signal() const {
 
 void dectradio_call::media_from_air(event e) {
     if (radio_master_leg* const leg = media_leg())
-        leg->send_channel_event(std::move(e));
+        leg->media().send(std::move(e));
     else if (e.is<channel_event_media_initialized>()) // who offers his media waits for an answer
         parts_->handset.leg()->to_media(channel_event_media_reject{});
 }
@@ -231,7 +231,7 @@ void dectradio_call::media_from_master(radio_master_leg& leg, event e) {
     if (&leg == media_leg() && parts_->handset.has_media())
         parts_->handset.leg()->to_media(std::move(e));
     else if (e.is<channel_event_media_initialized>())
-        leg.send_channel_event(channel_event_media_reject{});
+        leg.media().send(channel_event_media_reject{});
 }
 
 // The party of a transfer whose other call went without a result would wait for ever.

@@ -52,12 +52,12 @@ void handset_keypad::send_digits(radio_master_leg& leg, sig_event_info info) {
     if (parts_.radio.users.settings().inband_dtmf) {
         if (parts_.handset)
             parts_.handset.leg()->inband_digits(std::move(info));
-    } else if (!leg.takes_dtmf()) {
+    } else if (!leg.media().takes_dtmf()) {
         leg.send_to_master(
             sig_event_info{.keypad = octets(byte_view("^" + std::string(keys_of(info))))});
     } else {
         for (const char key : keys_of(info))
-            leg.send_channel_event(
+            leg.media().send(
                 ph_event_dtmf{.digit = key == recall_character ? '!' : dtmf_digit(key)});
     }
 }

@@ -8,7 +8,7 @@ leg_transfers::leg_transfers(radio_call_parts& parts)
 // ---- By the handset
 
 void leg_transfers::join(radio_master_leg& leg, radio_master_leg& with) {
-    if (!leg.transfer_to(with)) {
+    if (!leg.transfer().join(with)) {
         parts_.signals.refuse();
         return;
     }
@@ -26,7 +26,7 @@ void leg_transfers::join(radio_master_leg& leg, radio_master_leg& with) {
 bool leg_transfers::deflect(radio_master_leg& leg, const sig_party& to) {
     const event initiate = fty_event_ct_initiate{.rerouting = to.number, .name = to.name};
     parts_.handset.tell(leg, initiate);
-    if (!leg.deflect(initiate.clone()))
+    if (!leg.transfer().deflect(initiate.clone()))
         return false;
     parts_.legs.move(leg, leg_place::joined);
     return true;
@@ -65,7 +65,7 @@ static sig_party called_party(const radio_master_leg& leg) {
 bool leg_transfers::join_at_hang_up(radio_master_leg& held) {
     if (parts_.legs.conference()) {
         radio_master_leg* const earlier = parts_.legs.before_newest(leg_place::held);
-        if (!earlier || !earlier->established() || !earlier->transfer_to(held))
+        if (!earlier || !earlier->established() || !earlier->transfer().join(held))
             return false;
         parts_.legs.move(*earlier, leg_place::joined);
         parts_.legs.move(held, leg_place::joined);
@@ -80,7 +80,7 @@ bool leg_transfers::join_at_hang_up(radio_master_leg& held) {
     case master_leg_state::alerting:
     case master_leg_state::connected:
     case master_leg_state::hold:
-        if (!held.transfer_to(*active))
+        if (!held.transfer().join(*active))
             return false;
         parts_.legs.move(*active, leg_place::joined);
         parts_.legs.move(held, leg_place::joined);
@@ -118,7 +118,7 @@ bool leg_transfers::hang_up(const sig_event_disc& disc) {
 // ---- By a master
 
 bool leg_transfers::place_for(radio_master_leg& leg, const sig_party& called, event why,
-                              void (radio_master_leg::*expect)(radio_master_leg&)) {
+                              transfer_step asked) {
     const leg_place place = parts_.legs.place_of(leg);
     if (leg.step() != transfer_step::none ||
         (place != leg_place::active && place != leg_place::held))
@@ -132,8 +132,8 @@ bool leg_transfers::place_for(radio_master_leg& leg, const sig_party& called, ev
                           std::move(facilities));
     if (place == leg_place::active)
         parts_.handset.unpause();
-    (leg.*expect)(target);
-    target.complete_for(leg);
+    leg.transfer().expect(asked, target);
+    target.transfer().complete_for(leg);
     return true;
 }
 
@@ -142,7 +142,7 @@ bool leg_transfers::initiate(radio_master_leg& leg, const fty_event_ct_initiate&
     return place_for(
         leg, {initiate.rerouting, initiate.name},
         fty_event_ct_setup{.id = initiate.id, .transferring = party.number, .name = party.name},
-        &radio_master_leg::expect_initiate);
+        transfer_step::asked_to_transfer);
 }
 
 bool leg_transfers::reroute(radio_master_leg& leg, const fty_event_diversion_callreroute& reroute) {
@@ -152,7 +152,7 @@ bool leg_transfers::reroute(radio_master_leg& leg, const fty_event_diversion_cal
                                               .original_reason = reroute.reason,
                                               .diverting = reroute.last_rerouting,
                                               .original_called = reroute.original_called},
-                     &radio_master_leg::expect_reroute);
+                     transfer_step::asked_to_reroute);
 }
 
 // ---- Reports of the legs
@@ -195,8 +195,8 @@ static void invite(radio_master_leg& leg, const radio_master_leg& unit) {
 }
 
 void leg_transfers::placed(radio_master_leg& leg, radio_master_leg* partner) {
-    if (parts_.legs.has(partner) && partner->is_held())
-        partner->local_hold();
+    if (parts_.legs.has(partner) && partner->media().is_held())
+        partner->media().hold();
     if (const radio_master_leg* const unit = parts_.legs.conference();
         unit && !parts_.legs.active() && leg.established())
         invite(leg, *unit);

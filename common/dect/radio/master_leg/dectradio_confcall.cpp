@@ -9,12 +9,14 @@ static dectradio_reg_if& ordinary_registration(const radio_context& radio,
     return ordinary ? *ordinary : registration;
 }
 
-dectradio_confcall::dectradio_confcall(dectradio_mastercall& partner)
-    : dectradio_mastercall(partner.radio_, partner.owner_,
-                           ordinary_registration(partner.radio_, *partner.registration_),
-                           call_direction::from_handset, 0, nullptr,
-                           {.serial = "DECTRADIO-CONFCALL", .log = "RADIOCALL-CONF"}),
-      partner_(partner) {}
+dectradio_confcall::dectradio_confcall(radio_context& radio, master_leg_owner& owner,
+                                       dectradio_reg_if& registration, dectradio_mastercall& party,
+                                       leg_conference& conference)
+    : dectradio_mastercall(
+          radio, owner, ordinary_registration(radio, registration), call_direction::from_handset, 0,
+          nullptr,
+          {.serial = "DECTRADIO-CONFCALL", .log = "RADIOCALL-CONF", .looks_up_names = false}),
+      party_(party), conference_(conference) {}
 
 void dectradio_confcall::pass_to_owner(event e, std::vector<event>) {
     dispatch<&dectradio_confcall::on_channels, &dectradio_confcall::on_conn,
@@ -28,20 +30,19 @@ void dectradio_confcall::on_channel_event(event e) {
 }
 
 void dectradio_confcall::on_channels(sig_event_channels& e) {
-    if (!is_wanted())
+    if (!conference_.is_on())
         return;
     if (e.media.channels)
         channels_packet_set_type(e.media.channels, channels_type::remote);
-    partner_.send_to_master(std::move(e));
+    party_.send_to_master(std::move(e));
 }
 
 void dectradio_confcall::on_conn(sig_event_conn&) {
-    if (!is_wanted())
+    if (!conference_.is_on())
         return;
-    partner_.send_to_channel(channel_event_unpause{});
-    if (partner_.state() == master_leg_state::hold)
-        partner_.retrieve_later_ = true;
-    if (partner_.is_held())
+    party_.send_to_channel(channel_event_unpause{});
+    party_.remote_retrieve(when::media_are_back);
+    if (party_.media().is_held())
         send_master_facility(fty_event_hold_notify{});
 }
 
@@ -50,7 +51,7 @@ void dectradio_confcall::on_disc(sig_event_disc&) {
 }
 
 void dectradio_confcall::on_rel(sig_event_rel&) {
-    partner_.conference_.unit_leg_ended();
+    conference_.unit_leg_ended();
 }
 
 } // namespace tarv_os

@@ -11,20 +11,21 @@ class dectradio_confcall final : public dectradio_mastercall {
 public:
     MEM_CLASS_DESCRIBED(dectradio_confcall, "dectradio_confcall", describe)
 
-    dectradio_confcall(dectradio_mastercall& partner);
+    dectradio_confcall(radio_context& radio, master_leg_owner& owner,
+                       dectradio_reg_if& registration, dectradio_mastercall& party,
+                       leg_conference& conference);
 
 private:
     void pass_to_owner(event e, std::vector<event> facilities) override;
     void on_channel_event(event e) override;
-    void query_directory() override {}
 
     void on_channels(sig_event_channels& e);
     void on_conn(sig_event_conn&);
     void on_disc(sig_event_disc&);
     void on_rel(sig_event_rel&);
-    bool is_wanted() const { return partner_.conference_.is_on(); }
 
-    dectradio_mastercall& partner_;
+    dectradio_mastercall& party_;
+    leg_conference& conference_;
 };
 
 } // namespace tarv_os

@@ -4,8 +4,9 @@
 
 namespace tarv_os {
 
-leg_conference::leg_conference(dectradio_mastercall& leg, master_leg_owner& owner)
-    : leg_(leg), owner_(owner) {}
+leg_conference::leg_conference(dectradio_mastercall& leg, master_leg_owner& owner,
+                               radio_context& radio, dectradio_reg_if& registration)
+    : leg_(leg), owner_(owner), radio_(radio), registration_(registration) {}
 
 leg_conference::~leg_conference() = default;
 
@@ -15,7 +16,7 @@ void leg_conference::open(const party_number& unit) {
     constexpr uint8_t isdn_plan = 0x81;
     std::string digits = owner_.ipei();
     std::erase_if(digits, [](char c) { return !str::is_digit(c); });
-    unit_ = std::make_unique<dectradio_confcall>(leg_);
+    unit_ = std::make_unique<dectradio_confcall>(radio_, owner_, registration_, leg_, *this);
     on_ = true;
     leg_.send_to_channel(channel_event_pause{});
     unit_->send_to_master(
@@ -40,12 +41,16 @@ void leg_conference::party_clears() {
 
 void leg_conference::unit_leg_ended() {
     retire(std::move(unit_));
-    if (leg_.state() == master_leg_state::released && !leg_.has_call())
-        return owner_.from_master(leg_, sig_event_rel{.cause = leg_.release_cause_}, {});
+    if (release_cause_)
+        return owner_.from_master(leg_, sig_event_rel{.cause = *release_cause_}, {});
     if (!std::exchange(on_, false))
         return;
     leg_.remote_hold();
     owner_.conference_leg_ended(leg_);
+}
+
+void leg_conference::release_when_ended(const cause_ie& cause) {
+    release_cause_ = cause;
 }
 
 void leg_conference::tell_unit(event facility) {
@@ -68,8 +73,8 @@ void leg_conference::take_media(event e) {
         const uint32_t ref = ack->ref;
         leg_.send_to_channel(channel_event_unpause_ack{1});
         leg_.send_to_channel(channel_event_unpause_start{ref});
-        leg_.send_to_channel(
-            channel_event_unpause_done{.ref = ref, .channels = as_remote(unit_->channels())});
+        leg_.send_to_channel(channel_event_unpause_done{
+            .ref = ref, .channels = as_remote(unit_->media().channels())});
     } else if (e.is<channel_event_unpause_done>()) {
         leg_.media_are_back();
     } else if (e.is<channel_event_media_initialized>()) {

@@ -2,8 +2,7 @@
 // unit, from which it then has its media.
 #pragma once
 
-#include "common/os/event.h"
-#include "common/voip/party.h"
+#include "common/voip/sig_event.h"
 
 #include <memory>
 
@@ -11,11 +10,14 @@ namespace tarv_os {
 
 class dectradio_confcall;
 class dectradio_mastercall;
+class dectradio_reg_if;
 class master_leg_owner;
+struct radio_context;
 
 class leg_conference {
 public:
-    leg_conference(dectradio_mastercall& leg, master_leg_owner& owner);
+    leg_conference(dectradio_mastercall& leg, master_leg_owner& owner, radio_context& radio,
+                   dectradio_reg_if& registration);
     ~leg_conference();
 
     bool is_on() const { return on_; }
@@ -25,6 +27,7 @@ public:
     void close();
     void party_clears();
     void unit_leg_ended();
+    void release_when_ended(const cause_ie& cause); // tells the radio call that the leg is over
 
     void tell_unit(event facility); // nothing while it isn't on
     void take_media(event e);       // of the party's call or its channel, while it is on
@@ -32,8 +35,11 @@ public:
 private:
     dectradio_mastercall& leg_;
     master_leg_owner& owner_;
+    radio_context& radio_;
+    dectradio_reg_if& registration_;
     std::unique_ptr<dectradio_confcall> unit_;
     bool on_ = false;
+    std::optional<cause_ie> release_cause_; // the party has gone
 };
 
 } // namespace tarv_os

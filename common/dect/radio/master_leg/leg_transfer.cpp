@@ -11,8 +11,8 @@ constexpr uint32_t connected_timeout = 250;
 
 constexpr uint32_t transfer_failed = 1;
 
-leg_transfer::leg_transfer(dectradio_mastercall& leg, master_leg_owner& owner)
-    : leg_(leg), owner_(owner), timer_(leg, [this] { time_out(); }) {}
+leg_transfer::leg_transfer(dectradio_mastercall& leg, master_leg_owner& owner, radio_context& radio)
+    : leg_(leg), owner_(owner), radio_(radio), timer_(leg, [this] { time_out(); }) {}
 
 const dectradio_mastercall* leg_transfer::target() const {
     return step_ == transfer_step::waits_for_target ? partner_.get() : nullptr;
@@ -24,13 +24,28 @@ dectradio_mastercall* leg_transfer::leave() {
     return partner_.take();
 }
 
+void leg_transfer::take_facility(event& facility) {
+    using self = leg_transfer;
+    dispatch<&self::on_identify, &self::on_identified, &self::on_initiated, &self::on_diverted>(
+        *this, facility);
+}
+
+// Another radio's or master's call is going to be transferred to that of this leg.
+void leg_transfer::on_identify(fty_event_ct_identify&) {
+    constexpr uint16_t identities = 10000;
+    radio_.transfer_identity = (radio_.transfer_identity + 1) % identities;
+    identity_ = lib_string("%04u", radio_.transfer_identity);
+    leg_.send_master_facility(fty_event_ct_identify_result{.id = radio_.transfer_identity});
+}
+
 // ---- A transfer by the handset's user. The target's master identifies its call first; with that
 // identity the other master is asked to call there.
 
-bool leg_transfer::start(dectradio_mastercall& target) {
-    if (step_ != transfer_step::none || !target.transfer().be_target(leg_))
+bool leg_transfer::join(radio_master_leg& target) {
+    auto& other = static_cast<dectradio_mastercall&>(target);
+    if (step_ != transfer_step::none || !other.transfer().be_target(leg_))
         return false;
-    partner_ = &target;
+    partner_ = &other;
     enter(transfer_step::waits_for_target);
     return true;
 }
@@ -55,7 +70,7 @@ void leg_transfer::ask_identity(uint32_t timeout) {
     leg_.send_master_facility(fty_event_ct_identify{});
 }
 
-void leg_transfer::identified(const fty_event_ct_identify_result& target) {
+void leg_transfer::on_identified(fty_event_ct_identify_result& target) {
     if (step_ != transfer_step::target_asked)
         return;
     if (dectradio_mastercall* transferred = leave())
@@ -80,9 +95,13 @@ void leg_transfer::initiated(uint32_t error) {
     }
 }
 
-void leg_transfer::diverted(uint32_t error) {
+void leg_transfer::on_initiated(fty_event_ct_initiate_result& result) {
+    initiated(result.error);
+}
+
+void leg_transfer::on_diverted(fty_event_diversion_callreroute_result& result) {
     if (step_ == transfer_step::deflected)
-        initiated(error);
+        initiated(result.error);
 }
 
 void leg_transfer::cancel() {
@@ -95,7 +114,7 @@ void leg_transfer::cancel() {
 }
 
 // A call that still rings is diverted instead.
-bool leg_transfer::start(event initiate) {
+bool leg_transfer::deflect(event initiate) {
     if (step_ != transfer_step::none)
         return false;
     const bool rings =
@@ -115,14 +134,14 @@ bool leg_transfer::start(event initiate) {
 
 // ---- One that the master has asked for. The old leg waits for what becomes of the new call.
 
-void leg_transfer::expect(transfer_step asked, dectradio_mastercall& target) {
+void leg_transfer::expect(transfer_step asked, radio_master_leg& target) {
     enter(asked);
-    partner_ = &target;
+    partner_ = &static_cast<dectradio_mastercall&>(target);
 }
 
-void leg_transfer::complete_for(dectradio_mastercall& transferred) {
+void leg_transfer::complete_for(radio_master_leg& transferred) {
     enter(transfer_step::completing);
-    partner_ = &transferred;
+    partner_ = &static_cast<dectradio_mastercall&>(transferred);
     timer_.start(proceeding_timeout);
 }
 

@@ -10,31 +10,33 @@
 namespace tarv_os {
 
 class dectradio_mastercall;
+struct radio_context;
 
-class leg_transfer {
+class leg_transfer final : public master_leg_transfer {
 public:
-    leg_transfer(dectradio_mastercall& leg, master_leg_owner& owner);
+    leg_transfer(dectradio_mastercall& leg, master_leg_owner& owner, radio_context& radio);
 
     transfer_step step() const { return step_; }
+    const std::string& identity() const override { return identity_; }
     const dectradio_mastercall* target() const; // whose identity is awaited, or null
 
-    // The handset's user transfers the call of this leg. False while the leg takes part in another
-    // transfer.
-    bool start(event initiate);               // to a number
-    bool start(dectradio_mastercall& target); // to the party of that leg
-    // The master transfers the call of this leg; the radio call has placed `target` for it.
-    void expect(transfer_step asked, dectradio_mastercall& target);
-    void complete_for(dectradio_mastercall& transferred); // this is such a target
+    bool deflect(event initiate) override;
+    bool join(radio_master_leg& target) override;
+    void expect(transfer_step asked, radio_master_leg& target) override;
+    void complete_for(radio_master_leg& transferred) override;
 
     // What the master says of the call.
     enum class progress : uint8_t { proceeds, alerts, connects };
     void call_progresses(progress to);
     void call_ends();
-    void identified(const fty_event_ct_identify_result& target);
-    void initiated(uint32_t error);
-    void diverted(uint32_t error);
+    void take_facility(event& facility);
 
 private:
+    void on_identify(fty_event_ct_identify&);
+    void on_identified(fty_event_ct_identify_result& target);
+    void on_initiated(fty_event_ct_initiate_result& result);
+    void on_diverted(fty_event_diversion_callreroute_result& result);
+
     void enter(transfer_step step) { step_ = step; }
     dectradio_mastercall* leave(); // gives the partner, or null
     void time_out();
@@ -42,6 +44,7 @@ private:
     bool be_target(dectradio_mastercall& transferred);
     void ask_identity(uint32_t timeout);
     void initiate(const fty_event_ct_identify_result& target);
+    void initiated(uint32_t error);
     void cancel();
     void finish(bool success);
     void completion_progresses(progress to);
@@ -49,6 +52,8 @@ private:
 
     dectradio_mastercall& leg_;
     master_leg_owner& owner_;
+    radio_context& radio_;
+    std::string identity_; // of this leg's call, for a transfer to it
     transfer_step step_ = transfer_step::none;
     serial_ptr<dectradio_mastercall> partner_;
     part_timer timer_;

@@ -38,6 +38,39 @@ enum class transfer_step : uint8_t {
     completing_alerts = 11
 };
 
+class radio_master_leg;
+
+// A leg's part in a transfer.
+class master_leg_transfer {
+public:
+    virtual const std::string& identity() const = 0; // given to the master; empty for none
+
+    // To a number, or to the party of another leg. False when the leg is busy with a transfer.
+    virtual bool deflect(event initiate) = 0;
+    virtual bool join(radio_master_leg& target) = 0;
+    // The master wants this leg's call transferred, and the radio call has placed `target` for it.
+    virtual void expect(transfer_step asked, radio_master_leg& target) = 0;
+    virtual void complete_for(radio_master_leg& transferred) = 0; // this is such a target
+
+protected:
+    ~master_leg_transfer() = default;
+};
+
+// The media between a leg's party and the handset.
+class master_leg_media {
+public:
+    virtual bool takes_dtmf() const = 0; // as events, else as a keypad
+    virtual bool is_held() const = 0;    // by the party
+    virtual packet channels() const = 0; // the last description from the master, or none
+
+    virtual void send(event e) = 0; // to the leg's channel
+    virtual void hold() = 0;        // without telling the party: the handset hears a tone
+    virtual void retrieve() = 0;
+
+protected:
+    ~master_leg_media() = default;
+};
+
 // The radio call owns its legs. One that has ended says so by SIG_REL in from_master(), and stays
 // until the call removes it.
 class radio_master_leg : public retirable {
@@ -47,14 +80,13 @@ public:
     virtual transfer_step step() const = 0;
     virtual call_direction direction() const = 0;
     virtual bool was_connected() const = 0; // by the master
-    virtual bool is_held() const = 0;       // by the remote party
-    virtual bool takes_dtmf() const = 0;    // as events of its media, else as a keypad
     virtual const endpoint_addr& remote() const = 0;
-    virtual const char* transfer_id() const = 0; // given to the master; empty for none
-    virtual packet channels() const = 0;         // the last description from the master, or none
     bool established() const {
         return state() == master_leg_state::connected || state() == master_leg_state::hold;
     }
+
+    virtual master_leg_transfer& transfer() = 0;
+    virtual master_leg_media& media() = 0;
 
     virtual void send_to_master(event e, std::vector<event> facilities = {}) = 0;
     virtual void send_master_facility(event facility) = 0;
@@ -65,21 +97,10 @@ public:
     virtual void deliver(sig_event_setup setup, keep for_later) = 0;
     virtual void replay_kept() = 0;
 
-    virtual void send_channel_event(event e) = 0;
-    virtual void local_hold() = 0; // only the media: the handset hears a tone
-    virtual void local_retrieve() = 0;
     virtual void remote_hold() = 0; // by the master
     enum class when : uint8_t { now, media_are_back };
     virtual void remote_retrieve(when retrieved) = 0;
     virtual void call_waiting() = 0; // tells the caller that he waits
-
-    // A transfer to a number, or to the call of another leg. False when the leg is busy with one.
-    virtual bool deflect(event initiate) = 0;
-    virtual bool transfer_to(radio_master_leg& target) = 0;
-    // The master wants this leg's call transferred, and the radio call has placed `target` for it.
-    virtual void expect_initiate(radio_master_leg& target) = 0;
-    virtual void expect_reroute(radio_master_leg& target) = 0;
-    virtual void complete_for(radio_master_leg& transferred) = 0;
 
     virtual void open_conference_leg(const party_number& unit) = 0;
     virtual void close_conference_leg() = 0;

@@ -53,8 +53,8 @@ void dectradio_mastercall::write_xml(xml_body_node call) const {
     };
     const xml_body_node element = call.add("master-call");
     element.attribute("dir", direction_ == call_direction::from_handset ? ">" : "<");
-    describe(element, remote_);
-    element.attribute("state", state_name(state_)).flag("remote-hold", is_held());
+    describe(element, remote());
+    element.attribute("state", state_name(state_)).flag("remote-hold", media_.is_held());
     if (const dectradio_confcall* unit = conference_.unit_leg()) {
         add(element, "conference-call")
             .attribute("dir", conference_.is_on() ? "<>" : "|")

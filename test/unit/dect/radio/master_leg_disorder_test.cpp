@@ -80,16 +80,16 @@ private:
     void transfer(leg_under_test& leg) {
         leg_under_test* const other = any_leg();
         if (!other || other == &leg)
-            return static_cast<void>(leg->deflect(fty_event_ct_initiate{}));
+            return static_cast<void>(leg->transfer().deflect(fty_event_ct_initiate{}));
         if (one_in(2))
-            return static_cast<void>(leg->transfer_to(*other->leg));
+            return static_cast<void>(leg->transfer().join(*other->leg));
         if (leg->step() != transfer_step::none || other->leg->step() != transfer_step::none)
             return;
         if (one_in(2))
-            leg->expect_initiate(*other->leg);
+            leg->transfer().expect(transfer_step::asked_to_transfer, *other->leg);
         else
-            leg->expect_reroute(*other->leg);
-        other->leg->complete_for(*leg.leg);
+            leg->transfer().expect(transfer_step::asked_to_reroute, *other->leg);
+        other->leg->transfer().complete_for(*leg.leg);
     }
 
     radio_broadcast_rig rig_;

@@ -57,7 +57,7 @@ TEST(dect_master_leg, a_leg_whose_channel_has_closed_refuses_media) {
     auto& leg = rig.add_leg(call_direction::from_handset);
     leg.master->media_says(ph_event_deactivate{});
     leg.told.heard();
-    leg->send_channel_event(channel_event_media_initialized{});
+    leg->media().send(channel_event_media_initialized{});
     EXPECT_EQ(leg.told.heard(), "CHANNEL_MEDIA_REJECT");
 }
 
@@ -143,9 +143,9 @@ TEST(dect_master_leg, a_transfer_ends_in_each_way) {
         play(first, "<conn");
         play(second, row.second);
         first.master->heard();
-        EXPECT_TRUE(first->transfer_to(*second.leg));
-        EXPECT_FALSE(first->transfer_to(*second.leg));
-        EXPECT_FALSE(first->deflect(fty_event_ct_initiate{}));
+        EXPECT_TRUE(first->transfer().join(*second.leg));
+        EXPECT_FALSE(first->transfer().join(*second.leg));
+        EXPECT_FALSE(first->transfer().deflect(fty_event_ct_initiate{}));
         play(rig, row.steps);
         EXPECT_EQ(first.master->heard(), row.first_master);
         EXPECT_EQ(rig.news(), row.result);
@@ -181,10 +181,10 @@ TEST(dect_master_leg, a_transfer_for_the_master_ends_in_each_way) {
         play(first, "<conn");
         first.master->heard();
         if (row.asked == step::asked_to_transfer)
-            first->expect_initiate(*second.leg);
+            first->transfer().expect(transfer_step::asked_to_transfer, *second.leg);
         else
-            first->expect_reroute(*second.leg);
-        second->complete_for(*first.leg);
+            first->transfer().expect(transfer_step::asked_to_reroute, *second.leg);
+        second->transfer().complete_for(*first.leg);
         play(rig, row.steps);
         EXPECT_EQ(first.master->heard(), row.first_master);
         EXPECT_EQ(rig.news(), row.result);
@@ -203,7 +203,8 @@ TEST(dect_master_leg, a_ringing_call_is_diverted_and_another_one_transferred) {
         master_leg_rig rig;
         auto& leg = rig.add_leg(call_direction::to_handset);
         play(leg, rings ? ">alert" : ">alert >conn");
-        EXPECT_TRUE(leg->deflect(fty_event_ct_initiate{.rerouting = party_number(0x80, "44")}));
+        EXPECT_TRUE(
+            leg->transfer().deflect(fty_event_ct_initiate{.rerouting = party_number(0x80, "44")}));
         serial_queue_run();
         EXPECT_EQ(rings ? leg.master->last<fty_event_diversion_callreroute>().called.number
                         : leg.master->last<fty_event_ct_initiate>().rerouting,

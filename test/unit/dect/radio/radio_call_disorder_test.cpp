@@ -72,7 +72,7 @@ private:
         if (rig_.call->has_ended() || rig_.legs.size() > 7)
             return;
         if (!rig_.legs.empty() && one_in(3))
-            rig_.replace(one_of(rig_.legs).second->transfer_id());
+            rig_.replace(one_of(rig_.legs).second->transfer().identity());
         else
             rig_.offer(mover_ && !rig_.air ? dectradio_call::turn::postponed
                                            : dectradio_call::turn::now);

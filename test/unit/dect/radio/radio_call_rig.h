@@ -58,7 +58,7 @@ private:
     bool was_connected_ = false;
 };
 
-class played_master_leg final : public radio_master_leg {
+class played_master_leg final : public radio_master_leg, master_leg_transfer, master_leg_media {
 public:
     MEM_CLASS(played_master_leg, "played_master_leg")
 
@@ -79,26 +79,16 @@ public:
     transfer_step step() const override { return step_; }
     call_direction direction() const override { return direction_; }
     bool was_connected() const override { return was_connected_; }
-    bool is_held() const override { return false; }
-    bool takes_dtmf() const override { return true; }
     const endpoint_addr& remote() const override { return remote_; }
-    const char* transfer_id() const override { return identity_.c_str(); }
-    packet channels() const override { return {}; }
+    master_leg_transfer& transfer() override { return *this; }
+    master_leg_media& media() override { return *this; }
     void send_to_master(event e, std::vector<event> facilities) override;
     void send_master_facility(event facility) override;
     void deliver(sig_event_setup setup, keep for_later) override;
     void replay_kept() override;
-    void send_channel_event(event e) override;
-    void local_hold() override {}
-    void local_retrieve() override {}
     void remote_hold() override;
     void remote_retrieve(when) override;
     void call_waiting() override;
-    bool deflect(event initiate) override;
-    bool transfer_to(radio_master_leg& target) override;
-    void expect_initiate(radio_master_leg& target) override;
-    void expect_reroute(radio_master_leg& target) override;
-    void complete_for(radio_master_leg& transferred) override;
     void open_conference_leg(const party_number& unit) override;
     void close_conference_leg() override;
     void write_xml(xml_body_node of) const override {
@@ -109,6 +99,19 @@ public:
     const context_t registration;
 
 private:
+    const std::string& identity() const override { return identity_; }
+    bool deflect(event initiate) override;
+    bool join(radio_master_leg& target) override;
+    void expect(transfer_step asked, radio_master_leg& target) override;
+    void complete_for(radio_master_leg& transferred) override;
+
+    bool is_held() const override { return false; }
+    bool takes_dtmf() const override { return true; }
+    packet channels() const override { return {}; }
+    void send(event e) override;
+    void hold() override {}
+    void retrieve() override {}
+
     void note(const std::string& what);
     void forget_partner();
     void leave();

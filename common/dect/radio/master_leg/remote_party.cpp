@@ -1,14 +1,50 @@
-#include "common/dect/radio/master_leg/party_lookup.h"
+#include "common/dect/radio/master_leg/remote_party.h"
 
 #include "common/dect/radio/registration/dectradio_reg_if.h"
 #include "common/lib/str.h"
 
 namespace tarv_os {
 
-party_lookup::party_lookup(const serial& owner, bool trace, const master_settings& settings,
+remote_party::remote_party(const serial& owner, bool trace, const master_settings* settings,
                            std::function<void(const std::string& name)> tell)
     : settings_(settings), tell_(std::move(tell)),
       database_(owner, trace, [this](const auto& result) { found(result); }) {}
+
+void remote_party::set(const party_number& number, const ucs2_text& alias) {
+    if (number)
+        address_.set_number(number);
+    if (alias)
+        address_.h323 = alias;
+}
+
+// ---- What the master tells of him
+
+void remote_party::take_facility(event& facility) {
+    dispatch<&remote_party::on_transferred, &remote_party::on_picked_up, &remote_party::on_name>(
+        *this, facility);
+}
+
+void remote_party::on_transferred(fty_event_ct_complete& e) {
+    address_.set_number(e.redirection.number);
+    address_.h323 = e.redirection.name;
+    address_.dn = e.redirection_info ? text(e.redirection_info.utf8()) : text();
+    look_up_unknown();
+}
+
+void remote_party::on_picked_up(fty_event_cp_pick_exe& e) {
+    address_.set_number(e.party_to_retrieve.number);
+    address_.h323 = e.party_to_retrieve.name;
+    address_.dn = {};
+    look_up();
+}
+
+void remote_party::on_name(fty_event_name_identification& e) {
+    give_up();
+    if (!e.restricted)
+        address_.dn = e.name.empty() ? text(e.name_ucs2.utf8()) : e.name;
+}
+
+// ---- His name
 
 static std::vector<std::string> attribute_names(std::string_view list) {
     std::vector<std::string> names;
@@ -26,14 +62,21 @@ static std::string number_value(const party_number& number, const number_setting
     return pattern ? ldap_filter_escape_keep_wildcards(*pattern) : ldap_filter_escape(digits);
 }
 
-void party_lookup::start(const party_number& number) {
+void remote_party::look_up_unknown() {
+    if (address_.dn.empty())
+        look_up();
+}
+
+void remote_party::look_up() {
+    if (!settings_)
+        return;
     give_up();
-    const directory_settings& directory = settings_.directory;
+    const directory_settings& directory = settings_->directory;
     const std::vector<std::string> in = attribute_names(directory.number_attributes);
     if (directory.base.empty() || directory.name_attributes.empty() || in.empty() ||
-        !number.digit_count())
+        !address_.number.digit_count())
         return;
-    const std::string value = number_value(number, settings_.numbers);
+    const std::string value = number_value(address_.number, settings_->numbers);
     std::string filter;
     for (const std::string& attribute : in)
         filter += lib_string("(%s=%s)", attribute, value);
@@ -48,7 +91,7 @@ void party_lookup::start(const party_number& number) {
                       .size_limit = 1});
 }
 
-void party_lookup::found(const ldap_event_search_result& result) {
+void remote_party::found(const ldap_event_search_result& result) {
     const bool ok =
         result.result == ldap_result::success || result.result == ldap_result::size_limit_exceeded;
     if (!ok || result.context != last_search_ || result.entries.empty())
@@ -58,8 +101,11 @@ void party_lookup::found(const ldap_event_search_result& result) {
     for (const ldap_attribute& part : result.entries.front().attributes)
         if (!part.value.empty())
             name += (name.empty() ? "" : " ") + part.value;
-    if (!name.empty())
-        tell_(str::copy_utf8(name, max_name));
+    if (name.empty())
+        return;
+    name = str::copy_utf8(name, max_name);
+    address_.dn = name;
+    tell_(name);
 }
 
 } // namespace tarv_os

@@ -1,0 +1,41 @@
+// Who is at the other end of a leg, with his name from the directory that the master has named.
+#pragma once
+
+#include "common/dect/radio/master_leg/quickdb.h"
+#include "common/voip/endpoint_addr.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+struct master_settings;
+
+class remote_party {
+public:
+    // Each name that is found is told, unless the search has been given up. Without settings none
+    // is looked up.
+    remote_party(const serial& owner, bool trace, const master_settings* settings,
+                 std::function<void(const std::string& name)> tell);
+
+    const endpoint_addr& address() const { return address_; }
+    void set(const party_number& number, const ucs2_text& alias); // what is given of them
+    void add_digits(std::string_view digits) { address_.number.append(digits); }
+    void take_facility(event& facility); // that names him, or another in his place
+
+    void look_up();
+    void look_up_unknown(); // only when he has no name yet
+    void give_up() { ++last_search_; }
+
+private:
+    void on_transferred(fty_event_ct_complete& e);
+    void on_picked_up(fty_event_cp_pick_exe& e);
+    void on_name(fty_event_name_identification& e);
+    void found(const ldap_event_search_result& result);
+
+    endpoint_addr address_;
+    const master_settings* const settings_;
+    const std::function<void(const std::string& name)> tell_;
+    context_t last_search_ = 0;
+    quickdb database_;
+};
+
+} // namespace tarv_os
