@@ -106,7 +106,7 @@ void leg_state::note(const event& e, std::optional<call_message> message) {
         note(*message);
 }
 
-void leg_state::note(call_message message, const char* text, bool repeat) {
+void leg_state::note(call_message message) {
     seen_ |= 1u << static_cast<int>(message);
     code_ = kind_of(message).state;
     if (code_ == call_state::disconnect_sent && is_from_endpoint(message))
@@ -114,11 +114,16 @@ void leg_state::note(call_message message, const char* text, bool repeat) {
     if (message == call_message::r_conn)
         change_flag(call_flag::waiting, false);
     owner_.count(message);
-    report(text ? text : call_message_name(message), repeat);
+    report(call_message_name(message));
 }
 
-void leg_state::report(const char* text, bool repeat) {
-    intercepts_.tell(&pbx_intercept::new_state, call_flags(), text, repeat);
+void leg_state::report(const char* text) {
+    intercepts_.tell(&pbx_intercept::new_state, call_flags(), text, false);
+}
+
+void leg_state::repeat() {
+    intercepts_.tell(&pbx_intercept::new_state, call_flags(), call_message_name(message_of_state()),
+                     true);
 }
 
 void leg_state::set_flag(uint16_t flag, bool on) {

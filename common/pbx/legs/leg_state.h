@@ -78,18 +78,18 @@ public:
     bool was_connected() const;
     bool has(uint16_t flag) const { return call_flags() & flag; }
 
-    call_message message_of_state() const;           // the one that would have led here
     const cause_ie& cause() const { return cause_; } // the first that was given for the end
 
-    // What has passed is reported by that text, else by the message's name.
-    void note(call_message message, const char* text = nullptr, bool repeat = false);
+    void note(call_message message); // it has passed
     void note(const event& e, std::optional<call_message> message);
-    void report(const char* text = "update", bool repeat = false);
+    void report(const char* text = "update");
+    void repeat(); // reports anew how things stand, by the message that would have led here
     void set_flag(uint16_t flag, bool on);
     void set_parked();
     void set_cause(const cause_ie& cause) { cause_ = cause; }
 
 private:
+    call_message message_of_state() const; // the one that would have led here
     void change_flag(uint16_t flag, bool on) { flags_ = on ? flags_ | flag : flags_ & ~flag; }
 
     intercept_chain& intercepts_;

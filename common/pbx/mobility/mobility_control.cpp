@@ -190,7 +190,7 @@ void mobility_control::on_digit(char digit) {
     if (!called.digit_count())
         phone_.change(pbx_tone::stop);
     called.append(dialled);
-    line.state().report(call_message_name(line.state().message_of_state()), true);
+    line.state().repeat();
     event info = sig_event_info{.cdpn = dialled};
     if (!line.intercepts().intercept_recv(info) || &line != lines_.active())
         return;

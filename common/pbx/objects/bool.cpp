@@ -154,7 +154,7 @@ private:
         const auto name = pbx_bool_api_conn::name_of(config_);
         pbx_connector_api* shown = state_leg();
         if (shown && shown->marks().indication == name.indication)
-            return shown->state().note(call_message::x_setup, nullptr, true);
+            return shown->state().repeat();
 
         pbx_user& object = user_; // who hears of the old leg's end may end this, and the new leg
         auto& next = object.pbx().legs().make<pbx_bool_api_conn>(object.pbx());
