@@ -1,21 +1,16 @@
 #include "common/dect/master/call/dectmaster_call.h"
 
-#include "common/dect/handset_user.h"
 #include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/master_context.h"
-#include "common/dect/master/master_report.h"
-#include "common/dect/master/master_statistics.h"
 #include "common/dect/master/radios/radio_table.h"
 #include "common/dect/master/trunks/trunk_table.h"
-#include "common/os/kernel.h"
 
 namespace tarv_os {
 
 dectmaster_call::dectmaster_call(master_context& master, const std::string& ipei, from side,
                                  uint64_t number)
     : serial(master.self, "DECTMASTER-CALL", static_cast<uint16_t>(number)), master_(master),
-      ipei_(ipei), from_(side), number_(number), report_(master_report(master, "MASTER", id_)),
-      started_(kernel::get_uptime()) {
+      number_(number), record_(master, ipei, side, static_cast<uint16_t>(number)) {
     trace = master.log.traces(master_trace::calls);
 }
 
@@ -25,18 +20,17 @@ void dectmaster_call::begin(shared_signaling on, sig_event_setup& setup) {
             trunk.state == trunk_line_state::up || trunk.state == trunk_line_state::active;
     const bool with_media = setup.media.channel != 0;
     open_pbx_side(std::move(on), with_media);
-    if (with_media) {
-        ++(from_ == from::pbx ? master_.statistics.calls_in : master_.statistics.calls_out);
-        master_.statistics.count_attempt();
-    }
-    if (from_ == from::handset) {
+    if (with_media)
+        record_.attempt();
+    if (record_.is_from(from::handset)) {
         const dectmaster_reg* radio = master_.radios.find_handle(setup.reference);
         if (radio && radio->region_code() != master_.options.region_code.value())
             dialling_.region_prefix = radio->region_code().view();
         return;
     }
     media_.pbx.take_address(setup.media.channels);
-    line("%s < Setup %n (-,%a:%u)", ipei_, setup.cdpn, media_.pbx.addr, media_.pbx.port);
+    dialling_.set_remote(setup.cgpn, setup.source_email, phase_);
+    record_.line("%s < Setup %n (-,%a:%u)", ipei(), setup.cdpn, media_.pbx.addr, media_.pbx.port);
     if (master_.options.discard_gk_display)
         setup.display = {};
     if (const uint32_t seconds = master_.options.response_timeout) {
@@ -58,12 +52,8 @@ void dectmaster_call::open_pbx_side(shared_signaling on, bool with_media) {
     pbx_.send_to_channel(channel_event_init{std::move(local)});
 }
 
-void dectmaster_call::set_caller(const sig_event_setup& setup) {
-    dialling_.set_remote(setup.cgpn, setup.source_email, phase_);
-}
-
 dectmaster_ep* dectmaster_call::get_ep() const {
-    return master_.endpoints.find(ipei_);
+    return master_.endpoints.find(ipei());
 }
 
 // ---- Facilities in the PBX's encoding
@@ -72,7 +62,7 @@ std::vector<event> dectmaster_call::fty_decode(const packet_list& packets) {
     std::vector<event> facilities = pbx_.decode(packets);
     for (event& facility : facilities)
         if (auto* info = facility.as<sig_event_media_info>())
-            on_pbx_media_info(*info);
+            media_.take(master_call_media::side::pbx, *info);
     return facilities;
 }
 

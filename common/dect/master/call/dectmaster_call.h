@@ -4,8 +4,7 @@
 #include "common/dect/master/call/dectmaster_call_if.h"
 #include "common/dect/master/call/handset_dialling.h"
 #include "common/dect/master/call/master_call_media.h"
-#include "common/dect/master/call/master_call_table.h"
-#include "common/dect/master/master_report.h"
+#include "common/dect/master/call/master_call_record.h"
 
 namespace tarv_os {
 
@@ -21,15 +20,11 @@ public:
 
     // Opens the PBX's side.
     void begin(shared_signaling on, sig_event_setup& setup);
-    // Of a call from the PBX: the other party, which called.
-    void set_caller(const sig_event_setup& setup);
 
     uint64_t number() const { return number_; } // rises from call to call
-    const std::string& ipei() const { return ipei_; }
-    signaling* trunk() const { return pbx_.stack(); }
-    call* pbx_call() const { return pbx_.get_call(); } // null: the stack has none for it
-    void send_to_pbx(event e) { pbx_.send(std::move(e)); }
-    void clear(); // as an administrator wants it, unless it is ending anyway
+    const std::string& ipei() const { return record_.ipei(); }
+    call_end& pbx() { return pbx_; } // without a call when the stack has none for it
+    void clear();                    // as an administrator wants it, unless it is ending anyway
 
     void write_xml(xml_body_node parent) const;
 
@@ -64,11 +59,8 @@ private:
     void on_pbx_conn(sig_event_conn& conn, leg& to);
     void on_pbx_channels(sig_event_channels& channels, leg& to);
     void on_pbx_facility(sig_event_facility& facility, leg& to);
-    void on_pbx_status(sig_event_status& status);
-    void on_pbx_media_info(sig_event_media_info& info);
     void on_pbx_disc(sig_event_disc& disc);
     void on_pbx_rel(sig_event_rel& rel);
-    void on_fault(log_event_error& fault);
     const running_trunk* other_trunk(const cause_ie& cause) const;
     void move_to(const running_trunk& trunk);
 
@@ -88,32 +80,16 @@ private:
     void on_disc(sig_event_disc& disc, leg& from);
     void on_rel(sig_event_rel& rel, leg& from);
     bool leg_clears(cause_ie& cause, leg& from, const char* step);
-    cause_ie cause_for_pbx(const cause_ie& cause) const;
-    void count_response();
     void stop_response_timer();
 
-    // ---- dectmaster_call_report.cpp
-    void report_fault(log_event_error fault) const;
-    void report_abnormal_release(const leg& releasing, const cause_ie& cause) const;
-    template <class... Values>
-    void line(format_for<Values...> format, const Values&... values) const {
-        if (master_.options.log)
-            report_.line(format, values...);
-    }
-
     master_context& master_;
-    const std::string ipei_;
-    const from from_;
-    const uint64_t number_;
-    const uint16_t id_ = static_cast<uint16_t>(number_); // that people see
-    const call_report report_;
+    const uint64_t number_; // whose lower half people see
+    master_call_record record_;
 
     call_end pbx_{*this, 0};
     phase phase_ = phase::begun;
     bool ended_ = false;
-    bool counted_ = false; // among those that a radio has delivered
-    uint32_t started_;     // uptime; again when it rings and when it is answered
-    octets pbx_display_;   // for the leg that is going to be selected
+    octets pbx_display_; // for the leg that is going to be selected
     size_t trunk_retries_ = 0;
     bool moves_on_ = false; // to another trunk, when this one has released
 

@@ -4,9 +4,7 @@
 #include "common/dect/master/call/call_event_rules.h"
 #include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/master_context.h"
-#include "common/dect/master/master_statistics.h"
 #include "common/dect/master/trunks/trunk_table.h"
-#include "common/os/kernel.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
@@ -25,9 +23,13 @@ void dectmaster_call::pbx_event(event& e) {
         drop_display(e);
     if (!master_.options.allow_rtp_dtmf)
         drop_rtp_dtmf(e);
-    if (dispatch<&dectmaster_call::on_pbx_status, &dectmaster_call::on_pbx_media_info,
-                 &dectmaster_call::on_fault, &dectmaster_call::on_pbx_disc,
-                 &dectmaster_call::on_pbx_rel>(*this, e))
+    if (e.is<sig_event_status>())
+        return master_.trunks.answer_received(pbx_.stack());
+    if (const auto* info = e.as<sig_event_media_info>())
+        return media_.take(master_call_media::side::pbx, *info);
+    if (auto* fault = e.as<log_event_error>())
+        return record_.fault(std::move(*fault), dialling_.remote());
+    if (dispatch<&dectmaster_call::on_pbx_disc, &dectmaster_call::on_pbx_rel>(*this, e))
         return;
     leg* const to = legs.selected();
     if (!to)
@@ -62,13 +64,13 @@ void dectmaster_call::pbx_event_while_offered(event& e) {
 // ---- With a selected leg, which gets the event when the handler returns
 
 void dectmaster_call::on_pbx_setup_ack(sig_event_setup_ack& ack, leg&) {
-    line("%s < SetupAck", ipei_);
+    record_.line("%s < SetupAck", ipei());
     phase_ = phase::pbx_awaits_digits;
     ack.in_band_info |= master_.trunk_mode(); // the trunk's dial tone
 }
 
 void dectmaster_call::on_pbx_call_proc(sig_event_call_proc&, leg&) {
-    line("%s < CallProc", ipei_);
+    record_.line("%s < CallProc", ipei());
     phase_ = phase::pbx_proceeds;
 }
 
@@ -84,19 +86,19 @@ void dectmaster_call::on_pbx_progress(sig_event_progress& progress, leg& to) {
 
 void dectmaster_call::on_pbx_alert(sig_event_alert& alert, leg& to) {
     media_.pbx.take_address(alert.media.channels);
-    line("%s < Alert (%a:%u,%a:%u)", ipei_, media_.radio.addr, media_.radio.port, media_.pbx.addr,
-         media_.pbx.port);
+    record_.line("%s < Alert (%a:%u,%a:%u)", ipei(), media_.radio.addr, media_.radio.port,
+                 media_.pbx.addr, media_.pbx.port);
     phase_ = phase::pbx_alerts;
-    started_ = kernel::get_uptime();
+    record_.rings_or_talks();
     alert.facilities = to.fty_to_radio(alert.facilities);
 }
 
 void dectmaster_call::on_pbx_conn(sig_event_conn& conn, leg& to) {
     media_.pbx.take_address(conn.media.channels);
-    line("%s < Conn (%a:%u,%a:%u)", ipei_, media_.radio.addr, media_.radio.port, media_.pbx.addr,
-         media_.pbx.port);
+    record_.line("%s < Conn (%a:%u,%a:%u)", ipei(), media_.radio.addr, media_.radio.port,
+                 media_.pbx.addr, media_.pbx.port);
     phase_ = phase::connected;
-    started_ = kernel::get_uptime();
+    record_.rings_or_talks();
     conn.facilities = to.fty_to_radio(conn.facilities);
     dialling_.connected();
 }
@@ -109,24 +111,10 @@ void dectmaster_call::on_pbx_facility(sig_event_facility& facility, leg& to) {
     facility.facilities = to.fty_to_radio(facility.facilities);
 }
 
-// ---- In any phase
-
-void dectmaster_call::on_pbx_status(sig_event_status&) {
-    master_.trunks.answer_received(pbx_.stack());
-}
-
-void dectmaster_call::on_pbx_media_info(sig_event_media_info& info) {
-    media_.take(master_call_media::side::pbx, info);
-}
-
-void dectmaster_call::on_fault(log_event_error& fault) {
-    report_fault(std::move(fault));
-}
-
 // ---- Clearing
 
 void dectmaster_call::on_pbx_disc(sig_event_disc& disc) {
-    line("%s < Disc %u", ipei_, disc.cause.value());
+    record_.line("%s < Disc %u", ipei(), disc.cause.value());
     legs.withdraw();
     phase_ = phase::pbx_disconnects;
     moves_on_ = other_trunk(disc.cause);
@@ -135,7 +123,7 @@ void dectmaster_call::on_pbx_disc(sig_event_disc& disc) {
     if (leg* to = legs.selected()) {
         if (master_.trunk_mode() && disc.cause.value() == cause_no_circuit) {
             disc.signal = {3};
-            const uint8_t language = master_.locations.features_of(ipei_).language;
+            const uint8_t language = master_.locations.features_of(ipei()).language;
             if (const char* shown = dect_text(language, dect_text_id::all_lines_busy))
                 disc.display = octets(shown, strlen(shown));
         }
@@ -154,11 +142,9 @@ void dectmaster_call::on_pbx_rel(sig_event_rel& rel) {
         rel.cause = cause_ie::of(cause_channel_unavailable);
     if (const running_trunk* trunk = other_trunk(rel.cause))
         return move_to(*trunk);
-    line("%s - Rel %u", ipei_, rel.cause.value());
-    if (from_ == from::pbx && rel.cause.value() == cause_answered_elsewhere) {
-        ++master_.statistics.calls_in;
-        master_.statistics.calls_in_response += counted_;
-    }
+    record_.line("%s - Rel %u", ipei(), rel.cause.value());
+    if (record_.is_from(from::pbx) && rel.cause.value() == cause_answered_elsewhere)
+        record_.taken_elsewhere();
     const signaling* trunk = pbx_.stack();
     end(rel);
     if (master_.trunk_mode())
@@ -168,8 +154,8 @@ void dectmaster_call::on_pbx_rel(sig_event_rel& rel) {
 // ---- Another trunk, when the first has no channel
 
 const running_trunk* dectmaster_call::other_trunk(const cause_ie& cause) const {
-    const bool retries = dialling_.can_repeat() && from_ == from::handset && trunk_retries_ &&
-                         master_.options.pbx_kind() == pbx_type::zuk &&
+    const bool retries = dialling_.can_repeat() && record_.is_from(from::handset) &&
+                         trunk_retries_ && master_.options.pbx_kind() == pbx_type::zuk &&
                          cause.value() == cause_channel_unavailable && get_ep();
     const running_trunk* next = retries ? master_.trunks.next_up(pbx_.stack()) : nullptr;
     return next && next->stack() && next->stack() != pbx_.stack() ? next : nullptr;
@@ -177,7 +163,7 @@ const running_trunk* dectmaster_call::other_trunk(const cause_ie& cause) const {
 
 void dectmaster_call::move_to(const running_trunk& trunk) {
     --trunk_retries_;
-    line("%s < Trunk down", ipei_);
+    record_.line("%s < Trunk down", ipei());
     sig_event_setup setup = dialling_.repeat();
     trunk.address(setup);
     open_pbx_side(trunk.endpoint->pbx().shared(), setup.media.channel != 0);
@@ -195,7 +181,7 @@ void dectmaster_call::pbx_channel_event(event& e) {
     else if (e.is<channel_event_msg>() && legs.selected())
         legs.selected()->send_channel(std::move(e));
     else if (auto* fault = e.as<log_event_error>())
-        on_fault(*fault);
+        record_.fault(std::move(*fault), dialling_.remote());
 }
 
 } // namespace tarv_os

@@ -2,13 +2,27 @@
 #include "common/dect/master/call/dectmaster_call.h"
 #include "common/dect/master/call/paging.h"
 #include "common/dect/master/master_context.h"
-#include "common/dect/master/master_statistics.h"
-#include "common/os/kernel.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
 
 constexpr uint8_t cause_handset_lost = 112; // as radios say it
+
+// Trunks understand fewer causes.
+static cause_ie cause_for_pbx(const master_context& master, const cause_ie& cause) {
+    if (!master.trunk_mode())
+        return cause;
+    const bool wex = master.options.pbx_kind() == pbx_type::wex;
+    switch (cause.value()) {
+    case cause_user_busy:
+        return cause_ie::of(cause_call_rejected);
+    case cause_no_user_responding:
+        return cause_ie::of(wex ? cause_subscriber_absent : cause_normal_unspecified);
+    case cause_temporary_failure:
+        return cause_ie::of(wex ? cause_normal_unspecified : cause_subscriber_absent);
+    }
+    return cause;
+}
 
 void dectmaster_call::radio_event(leg* from, event e) {
     if (ended_)
@@ -18,7 +32,7 @@ void dectmaster_call::radio_event(leg* from, event e) {
     if (!from)
         to_pbx(std::move(e));
     else if (auto* fault = e.as<log_event_error>())
-        on_fault(*fault);
+        record_.fault(std::move(*fault), dialling_.remote());
     else if (const auto* info = e.as<sig_event_media_info>())
         media_.take(master_call_media::side::radio, *info);
     else if (legs.selected())
@@ -29,7 +43,7 @@ void dectmaster_call::radio_event(leg* from, event e) {
 
 void dectmaster_call::radio_channel_event(leg*, event e) {
     if (auto* fault = e.as<log_event_error>())
-        return on_fault(*fault);
+        return record_.fault(std::move(*fault), dialling_.remote());
     const auto* key = e.as<ph_event_dtmf>();
     if (key && pbx_.channel() && legs.selected())
         dialling_.pressed(key->digit);
@@ -43,15 +57,15 @@ void dectmaster_call::offer_event(leg& from, event& e) {
     if (auto* alert = e.as<sig_event_alert>()) {
         phase_ = phase::radio_alerts;
         media_.radio.take_address(alert->media.channels);
-        line("%s > Alert %s (%a:%u,%a:%u)", ipei_, from.radio_name(), media_.radio.addr,
-             media_.radio.port, media_.pbx.addr, media_.pbx.port);
+        record_.line("%s > Alert %s (%a:%u,%a:%u)", ipei(), from.radio_name(), media_.radio.addr,
+                     media_.radio.port, media_.pbx.addr, media_.pbx.port);
         alert->facilities = from.fty_to_pbx(alert->facilities);
         take_leg(from, std::move(e));
     } else if (const auto* conn = e.as<sig_event_conn>()) {
         phase_ = phase::connected;
         media_.radio.take_address(conn->media.channels);
-        line("%s > Conn %s (%a:%u,%a:%u)", ipei_, from.radio_name(), media_.radio.addr,
-             media_.radio.port, media_.pbx.addr, media_.pbx.port);
+        record_.line("%s > Conn %s (%a:%u,%a:%u)", ipei(), from.radio_name(), media_.radio.addr,
+                     media_.radio.port, media_.pbx.addr, media_.pbx.port);
         take_leg(from, std::move(e));
     } else if (e.is<sig_event_disc>()) {
         from.send(sig_event_rel{});
@@ -64,7 +78,7 @@ void dectmaster_call::offer_event(leg& from, event& e) {
 }
 
 void dectmaster_call::take_leg(leg& chosen, event answer) {
-    started_ = kernel::get_uptime();
+    record_.rings_or_talks();
     stop_response_timer();
     to_pbx(std::move(answer));
     if (ended_)
@@ -76,13 +90,13 @@ void dectmaster_call::take_leg(leg& chosen, event answer) {
 
 // The last leg has gone, or one that spoke for the handset.
 void dectmaster_call::on_offer_released(sig_event_rel& rel, leg& from) {
-    line("%s > Rel %u", ipei_, rel.cause.value());
+    record_.line("%s > Rel %u", ipei(), rel.cause.value());
     stop_response_timer();
     if (rel.cause.value() == cause_handset_lost)
-        report_abnormal_release(from, rel.cause);
+        record_.abnormal_release(legs, from, rel.cause, dialling_.remote());
     if (rel.cause.value() == cause_user_busy)
-        count_response();
-    rel.cause = cause_for_pbx(rel.cause);
+        record_.delivered();
+    rel.cause = cause_for_pbx(master_, rel.cause);
     phase_ = phase::cleared;
     to_pbx(std::move(rel));
 }
@@ -100,7 +114,8 @@ void dectmaster_call::on_setup(sig_event_setup& setup, leg& from) {
     for (packet& facility : fty_encode(from.take_held_facilities()))
         setup.facilities.add(std::move(facility));
     media_.radio.take_address(setup.media.channels);
-    line("%s > Setup %s (%a:%u,-)", ipei_, from.radio_name(), media_.radio.addr, media_.radio.port);
+    record_.line("%s > Setup %s (%a:%u,-)", ipei(), from.radio_name(), media_.radio.addr,
+                 media_.radio.port);
     setup.reference = 0;
     if (dialling_.setup(setup) == handset_dialling::next::forward)
         to_pbx(std::move(setup));
@@ -119,30 +134,30 @@ void dectmaster_call::on_channels(sig_event_channels& channels, leg&) {
 }
 
 void dectmaster_call::on_call_proc(sig_event_call_proc& proc, leg&) {
-    line("%s > CallProc", ipei_);
+    record_.line("%s > CallProc", ipei());
     phase_ = phase::radio_proceeds;
     to_pbx(std::move(proc));
 }
 
 void dectmaster_call::on_alert(sig_event_alert& alert, leg& from) {
     if (pbx_.channel())
-        count_response();
+        record_.delivered();
     phase_ = phase::radio_alerts;
-    started_ = kernel::get_uptime();
+    record_.rings_or_talks();
     media_.radio.take_address(alert.media.channels);
-    line("%s > Alert %s (%a:%u,%a:%u)", ipei_, from.radio_name(), media_.radio.addr,
-         media_.radio.port, media_.pbx.addr, media_.pbx.port);
+    record_.line("%s > Alert %s (%a:%u,%a:%u)", ipei(), from.radio_name(), media_.radio.addr,
+                 media_.radio.port, media_.pbx.addr, media_.pbx.port);
     to_pbx(std::move(alert));
 }
 
 void dectmaster_call::on_conn(sig_event_conn& conn, leg&) {
     if (pbx_.channel())
-        count_response();
+        record_.delivered();
     phase_ = phase::connected;
-    started_ = kernel::get_uptime();
+    record_.rings_or_talks();
     media_.radio.take_address(conn.media.channels);
-    line("%s > Conn (%a:%u,%a:%u)", ipei_, media_.radio.addr, media_.radio.port, media_.pbx.addr,
-         media_.pbx.port);
+    record_.line("%s > Conn (%a:%u,%a:%u)", ipei(), media_.radio.addr, media_.radio.port,
+                 media_.pbx.addr, media_.pbx.port);
     conn.display = {};
     to_pbx(std::move(conn));
 }
@@ -173,41 +188,21 @@ void dectmaster_call::on_rel(sig_event_rel& rel, leg& from) {
 
 // False: the call is offered again, since the handset has gone elsewhere.
 bool dectmaster_call::leg_clears(cause_ie& cause, leg& from, const char* step) {
-    line("%s > %s %u", ipei_, step, cause.value());
+    record_.line("%s > %s %u", ipei(), step, cause.value());
     dectmaster_ep* const endpoint = get_ep();
     if (cause.value() == cause_handset_lost || cause.value() == cause_interworking) {
-        report_abnormal_release(from, cause);
-    } else if (cause == master_.options.rejected_cause() && !counted_) {
-        count_response();
+        record_.abnormal_release(legs, from, cause, dialling_.remote());
+    } else if (cause == master_.options.rejected_cause() && !record_.is_delivered()) {
+        record_.delivered();
     } else if (cause.value() == cause_answered_elsewhere && legs.setup && endpoint) {
         legs.release_selected();
         master_.pages.start(*this, endpoint, *legs.setup, legs.facilities);
         return false;
     }
-    cause = cause_for_pbx(cause);
+    cause = cause_for_pbx(master_, cause);
     dialling_.stop();
     phase_ = phase::cleared;
     return true;
-}
-
-// Trunks understand fewer causes.
-cause_ie dectmaster_call::cause_for_pbx(const cause_ie& cause) const {
-    if (!master_.trunk_mode())
-        return cause;
-    const bool wex = master_.options.pbx_kind() == pbx_type::wex;
-    switch (cause.value()) {
-    case cause_user_busy:
-        return cause_ie::of(cause_call_rejected);
-    case cause_no_user_responding:
-        return cause_ie::of(wex ? cause_subscriber_absent : cause_normal_unspecified);
-    case cause_temporary_failure:
-        return cause_ie::of(wex ? cause_normal_unspecified : cause_subscriber_absent);
-    }
-    return cause;
-}
-
-void dectmaster_call::count_response() {
-    master_.statistics.calls_in_response += !std::exchange(counted_, true);
 }
 
 void dectmaster_call::stop_response_timer() {

@@ -90,14 +90,13 @@ void incoming_calls::offer(dectmaster_ep& at, serial* listener, sig_event_setup&
 
     dectmaster_call& call =
         master_.calls.add(*endpoint, at.pbx().shared(), master_call_table::from::pbx, setup);
-    if (!call.pbx_call()) {
+    if (!call.pbx().get_call()) {
         refuse(cause_ie::of(cause_temporary_failure));
         return call.radio_event(nullptr, sig_event_rel{}); // which ends it
     }
-    master_.self.send(*listener, sig_event_accept{.taker = call.pbx_call()});
-    call.send_to_pbx(
+    master_.self.send(*listener, sig_event_accept{.taker = call.pbx().get_call()});
+    call.pbx().send(
         sig_event_call_proc{.media = {.command = channels_command::select, .channel = -1}});
-    call.set_caller(setup);
     choose_ring(setup);
     ring_handset(call, *endpoint, setup);
 }
@@ -113,7 +112,7 @@ void incoming_calls::ring_handset(dectmaster_call& call, dectmaster_ep& endpoint
     if (setup.media.channel)
         master_.pages.start(call, &endpoint, setup, call.fty_decode(setup.facilities));
     else
-        call.send_to_pbx(sig_event_rel{});
+        call.pbx().send(sig_event_rel{});
 }
 
 } // namespace tarv_os

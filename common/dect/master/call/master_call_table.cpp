@@ -55,14 +55,14 @@ void master_call_table::closed(serial* object) {
 void master_call_table::release_pbx(const dectmaster_ep& endpoint) {
     const auto [first, last] = by_ipei_.equal_range(endpoint.ipei());
     for (auto at = first; at != last; ++at)
-        at->second->send_to_pbx(sig_event_rel{});
+        at->second->pbx().send(sig_event_rel{});
 }
 
 bool master_call_table::on_trunk(const signaling& trunk, event inquiry) {
     for (const auto& [number, call] : by_age_) {
-        if (call->trunk() != &trunk)
+        if (call->pbx().stack() != &trunk)
             continue;
-        call->send_to_pbx(std::move(inquiry));
+        call->pbx().send(std::move(inquiry));
         return true;
     }
     return false;
@@ -122,7 +122,7 @@ master_call_table::running_legs(const dectmaster_ep& endpoint) const {
 
 void master_call_table::write_xml(xml_io& xml, xml_io::index parent) const {
     for (const auto& [number, call] : by_age_)
-        if (call->pbx_call())
+        if (call->pbx().get_call())
             call->write_xml({xml, parent});
 }
 
@@ -134,8 +134,8 @@ void master_call_table::write_xml(xml_io& xml, xml_io::index parent, uint16_t id
 
 void master_call_table::clear(uint16_t id, const call_identifier& conference) {
     for (const auto& [number, call] : by_age_)
-        if (static_cast<uint16_t>(number) == id && call->pbx_call() &&
-            call->pbx_call()->conf_id == conference)
+        if (static_cast<uint16_t>(number) == id && call->pbx().get_call() &&
+            call->pbx().get_call()->conf_id == conference)
             return call->clear();
 }
 

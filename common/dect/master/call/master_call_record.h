@@ -1,0 +1,47 @@
+// What the master counts of a call between a handset and the PBX, and what it reports of it.
+#pragma once
+
+#include "common/dect/master/call/master_call_table.h"
+#include "common/dect/master/master_report.h"
+#include "common/voip/endpoint_addr.h"
+
+namespace tarv_os {
+
+class master_call_record {
+public:
+    using from = master_call_table::from;
+    master_call_record(master_context& master, const std::string& ipei, from side, uint16_t id);
+
+    const std::string& ipei() const { return ipei_; }
+    bool is_from(from side) const { return from_ == side; }
+    const handset_user* user() const; // null for none
+
+    void attempt();         // only calls with media count
+    void delivered();       // a radio has reached the handset; counts once
+    void taken_elsewhere(); // by another phone of the user
+    bool is_delivered() const { return delivered_; }
+
+    void rings_or_talks(); // its time counts from here
+    uint32_t since() const { return since_; }
+
+    template <class... Values>
+    void line(format_for<Values...> format, const Values&... values) const {
+        if (master_.options.log)
+            report_.line(format, values...);
+    }
+    void fault(log_event_error fault, const endpoint_addr& remote) const;
+    void abnormal_release(const leg_offer& legs, const dectmaster_radio_call_if& releasing,
+                          const cause_ie& cause, const endpoint_addr& remote) const;
+
+private:
+    std::string duration() const;
+
+    master_context& master_;
+    const std::string ipei_;
+    const from from_;
+    const call_report report_;
+    bool delivered_ = false;
+    uint32_t since_; // uptime
+};
+
+} // namespace tarv_os
