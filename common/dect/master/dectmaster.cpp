@@ -14,6 +14,22 @@ public:
     }
 } the_dectmaster_handler;
 
+static dectmaster_if* master_in(const modular& module, const char* name) {
+    auto* found = dynamic_cast<dectmaster*>(module.find_entity(name));
+    return found ? &found->services() : nullptr;
+}
+
+dectmaster_if* dectmaster_if::find(const modular& own, const char* name) {
+    if (!name)
+        return nullptr;
+    if (dectmaster_if* found = master_in(own, name))
+        return found;
+    const auto* other = dynamic_cast<const modular*>(modman::find(name));
+    return other ? master_in(*other, "dectmaster") : nullptr;
+}
+
+// ---- Life
+
 dectmaster::dectmaster(modular& module, dectusers_if& users, arguments args)
     : modular_entity(module, args),
       serial("DECTMASTER", 0, false, &module), context_{.self = *this,

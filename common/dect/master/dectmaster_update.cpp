@@ -132,8 +132,8 @@ void dectmaster::start(arguments args) {
         roles.master = role_.mode() != master_mode::standby;
         roles.standby = role_.mode() == master_mode::standby;
         roles.deployment = role_.deploying();
-        context_.users.add_users_monitor(*this);
-        context_.users.set_location_provider(this);
+        context_.users.add_users_monitor(database_);
+        context_.users.set_location_provider(&database_);
         context_.users.connect();
         kernel::mode("DECT/MASTER", "started");
         change_.tell_state();
