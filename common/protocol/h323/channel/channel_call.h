@@ -78,6 +78,19 @@ struct h323_media_settings {
     bool dtls_disabled = false;
 };
 
+struct h323_channel_config {
+    const char* name = "";
+    uint16_t level = 0;
+    module_entity* owner = nullptr;
+    serial* ip_provider = nullptr;     // knows the own address towards a destination
+    std::optional<des_block> h235_key; // turns H.235 media security on
+    bool pcap = false;
+    bool h245_trace = false;
+    bool t38_trace = false;
+    bool ice_trace = false;
+    bool dtls_trace = false;
+};
+
 // The call as its channel sees it. It outlives the channel.
 class channel_call {
 public:
@@ -94,6 +107,7 @@ public:
     virtual void deliver(event e) = 0;
     virtual void media_alarm(uint32_t code, const char* message) = 0; // these two release the call
     virtual void media_config_failed() = 0;
+    void alarm_incompatible() { media_alarm(0x60006, "Media incompatible"); }
 
     // To the call's state machine.
     virtual void channel_initialized(bool failed) = 0;

@@ -1,194 +1,216 @@
-// With extended fast connect (H.460.6) proposals and answers go on for the whole call, and H.245
-// has no part in the media.
-#include "common/protocol/h323/channel/h323_channel.h"
+#include "common/protocol/h323/channel/fast_connect.h"
 
 namespace tarv_os {
 
-void h323_channel::efc_send(uint8_t command, packet_list elements, bool replaces_features) {
+void fast_connect::send(uint8_t command, packet_list elements, bool replaces_features) {
     call_.efc_send({.fast_start = std::move(elements),
                     .efc_command = command,
                     .efc_features = efc::feature,
                     .replaces_features = replaces_features});
 }
 
-void h323_channel::efc_propose(const packet_list& of_user, bool replaces_features) {
-    if (packet_list elements = propose(of_user); !elements.empty())
-        efc_send(efc::proposal, std::move(elements), replaces_features);
+void fast_connect::propose(const packet_list& of_user, bool replaces_features) {
+    if (packet_list elements = own_proposal(of_user); !elements.empty())
+        send(efc::proposal, std::move(elements), replaces_features);
 }
 
-void h323_channel::efc_close() {
-    clear_media();
-    peer_proposes_ = proposal_pending_ = false;
+void fast_connect::restart(channels_command command, const packet_list& of_user) {
+    if (command == channels_command::proposal)
+        propose(of_user);
+    else if (command == channels_command::request)
+        send(efc::request);
+}
+
+void fast_connect::forget_media() {
+    session_.media.clear();
+    forget_proposal();
+}
+
+void fast_connect::close_media() {
+    forget_media();
+    call_.efc_send({.efc_command = efc::close});
 }
 
 // ---- From the peer
 
 // A peer gives it up when its call is joined with one that lacks it, and takes it up again later.
-bool h323_channel::follow_efc_feature(const h323_media_message& message) {
+bool fast_connect::follow_feature(const h323_media_message& message) {
     const bool announced = (message.efc_features & efc::feature) == efc::feature;
-    if (state_ == state::opened_efc) {
+    if (session_.is_aside()) {
         if (announced || !message.replaces_features)
             return false;
-        remote_efc_ = false;
-        efc_close();
-        set_state(negotiates() ? state::opening : state::opened);
+        session_.set_efc(false);
+        forget_media();
+        session_.enter(local_.negotiates() ? phase::opening : phase::opened);
         return true;
     }
-    if (!announced || !(message.efc_command || message.replaces_features) ||
-        state_ < state::fast_start_complete || !efc_allowed())
+    if (!announced || !(message.efc_command || message.replaces_features) || !efc_allowed())
         return false;
-    remote_efc_ = true;
-    clear_media();
-    set_state(state::opened_efc);
+    session_.set_efc(true);
+    session_.media.clear();
+    session_.enter(phase::aside);
     return true;
 }
 
-void h323_channel::efc_message(h323_media_message& message, bool feature_changed) {
+void fast_connect::receive(h323_media_message& message, bool feature_changed) {
     const bool says_something = message.efc_command || !message.fast_start.empty();
-    if (mode_ == mode::transit && (says_something || feature_changed))
-        return efc_transit(message);
-    if (!says_something || state_ != state::opened_efc)
+    if (local_.is_transit() && (says_something || feature_changed))
+        return pass_on(message);
+    if (!says_something || !session_.is_aside())
         return;
-    if (negotiates())
-        return efc_answer(message);
-    peer_proposes_ = proposal_pending_ = false;
+    if (local_.negotiates())
+        return take_message(message);
+    forget_proposal();
     if (message.efc_command & efc::request)
         call_.efc_send({.efc_command = efc::close});
 }
 
-void h323_channel::efc_answer(h323_media_message& message) {
+void fast_connect::take_message(h323_media_message& message) {
     if (message.efc_command & efc::request) {
-        if (other_leg_chooses())
-            return send_channels({.command = channels_command::request});
-        complete_capabilities();
-        efc_propose({});
+        if (local_.other_leg_chooses())
+            return call_.deliver(sig_event_channels{{.command = channels_command::request}});
+        session_.media.complete_capabilities();
+        propose({});
     } else if (message.efc_command & efc::proposal) {
-        efc_take_proposal(std::move(message.fast_start));
+        take_proposal(std::move(message.fast_start));
     } else if (message.efc_command & efc::close) {
-        efc_close();
-        media_update(nullptr);
-        selected_ = {};
-        if (other_leg_chooses())
-            send_channels({.command = channels_command::close});
-    } else if (!own_.coders.empty()) {
+        forget_media();
+        running_.update();
+        session_.media.clear();
+        if (local_.other_leg_chooses())
+            call_.deliver(sig_event_channels{{.command = channels_command::close}});
+    } else if (!local_.own().coders.empty()) {
         if (call_media taken = take_answer(std::move(message.fast_start)); taken.channels)
-            send_selection(std::move(taken.faststart));
+            call_.deliver(sig_event_channels{std::move(taken)});
     }
 }
 
-void h323_channel::efc_take_proposal(packet_list elements) {
+void fast_connect::take_proposal(packet_list elements) {
     peer_ = read_offer(elements, rules());
-    peer_.type = descriptor_type();
+    peer_.type = running_.descriptor_type();
     peer_elements_ = std::move(elements);
     peer_proposes_ = proposal_pending_ = !peer_.coders.empty();
-    if (mode_ == mode::transit || other_leg_chooses())
-        return send_channels({.channels = peer_.encode(),
-                              .command = channels_command::proposal,
-                              .faststart = peer_elements_});
+    if (local_.is_transit() || local_.other_leg_chooses()) {
+        call_media media = proposal();
+        media.faststart = peer_elements_;
+        return call_.deliver(sig_event_channels{std::move(media)});
+    }
     if (!peer_proposes_)
         return;
-    if (packet_list answer = answer_offer({}); !answer.empty())
-        efc_send(efc::selection, std::move(answer));
+    if (packet_list answer = answer_proposal({}); !answer.empty())
+        send(efc::selection, std::move(answer));
 }
 
-void h323_channel::efc_transit(h323_media_message& message) {
+void fast_connect::pass_on(h323_media_message& message) {
     if (message.efc_command & efc::proposal)
-        return efc_take_proposal(std::move(message.fast_start));
+        return take_proposal(std::move(message.fast_start));
     call_media media{.command = channels_command::select,
                      .faststart = std::move(message.fast_start)};
     channel_numbers opened;
-    media.channels = read_answer(media.faststart, opened, rules()).encode_as(descriptor_type());
+    media.channels =
+        read_answer(media.faststart, opened, rules()).encode_as(running_.descriptor_type());
     if (message.efc_command & efc::close) {
         media.command = channels_command::close;
-        efc_close();
+        forget_media();
     } else if (message.efc_command & efc::request) {
         media.command = channels_command::request;
     } else {
-        channels_.note(opened);
+        session_.media.note(opened);
     }
-    send_channels(std::move(media));
+    call_.deliver(sig_event_channels{std::move(media)});
 }
 
 // ---- From the call logic
 
-void h323_channel::leave_efc() {
-    efc_close();
+void fast_connect::leave() {
+    forget_media();
     call_.efc_send({.replaces_features = true});
-    set_state(state::opened);
+    session_.enter(phase::opened);
+}
+
+h323_media_message fast_connect::next_message(const call_media& user) {
+    h323_media_message message =
+        local_.is_transit() ? transit_message(user) : answer_or_propose(user);
+    message.efc_features = efc::feature;
+    return message;
 }
 
 // Only a peer with extended fast connect can be sent anything but an answer.
-h323_media_message h323_channel::transit_message(const call_media& user) {
+h323_media_message fast_connect::transit_message(const call_media& user) {
     if (user.channels)
-        own_ = channels::decode(user.channels);
-    const bool in_efc = state_ == state::opened_efc;
+        local_.take(user.channels);
+    const bool in_use = session_.is_aside();
     h323_media_message message;
     if (user.command == channels_command::request || user.command == channels_command::close) {
         if (user.command == channels_command::close)
-            efc_close();
-        if (in_efc)
+            forget_media();
+        if (in_use)
             message.efc_command =
                 user.command == channels_command::close ? efc::close : efc::request;
     } else if (user.command != channels_command::proposal) {
         channel_numbers opened;
-        message.fast_start = pass_answer(user.faststart, own_.key, opened, rules());
-        channels_.note(opened);
-    } else if (in_efc) {
-        message.fast_start = pass_proposal(user.faststart, own_.key, rules());
+        message.fast_start = pass_answer(user.faststart, local_.own().key, opened, rules());
+        session_.media.note(opened);
+    } else if (in_use) {
+        message.fast_start = pass_proposal(user.faststart, local_.own().key, rules());
         message.efc_command = message.fast_start.empty() ? efc::selection : efc::proposal;
     }
     if (!message.fast_start.empty()) {
-        fast_start_used_ = true;
+        running_.note_fast_start();
         proposal_pending_ = false;
     }
     return message;
 }
 
-void h323_channel::efc_command(const call_media& user) {
-    if (mode_ == mode::transit) {
-        const channels_type type = channels_packet_peek(user.channels).type;
-        if (state_ == state::opened_efc && type == channels_type::h323)
-            return leave_efc();
-        if (state_ == state::opened && type == channels_type::h323efc && remote_efc_) {
-            clear_media();
-            set_state(state::opened_efc);
-        }
-        if (state_ != state::opened_efc)
-            return;
-        h323_media_message message = transit_message(user);
-        return efc_send(message.efc_command, std::move(message.fast_start), true);
-    }
-    if (!negotiates())
+void fast_connect::command(const call_media& user) {
+    if (local_.is_transit())
+        return command_in_transit(user);
+    if (!local_.negotiates())
         return;
     switch (user.command) {
     case channels_command::proposal:
-        take_capabilities(user.channels);
-        complete_capabilities();
-        return efc_propose(user.faststart, true);
+        local_.take(user.channels);
+        session_.media.complete_capabilities();
+        return propose(user.faststart, true);
     case channels_command::none:
     case channels_command::select:
-        if (!user.channels || !(proposal_pending_ || (peer_proposes_ && other_leg_chooses())))
+        if (!user.channels ||
+            !(proposal_pending_ || (peer_proposes_ && local_.other_leg_chooses())))
             return;
-        take_capabilities(user.channels);
-        if (packet_list answer = answer_offer(user); !answer.empty())
-            efc_send(efc::selection, std::move(answer), true);
+        local_.take(user.channels);
+        if (packet_list answer = answer_proposal(user); !answer.empty())
+            send(efc::selection, std::move(answer), true);
         return;
     case channels_command::request:
-        return efc_send(efc::request, {}, true);
+        return send(efc::request, {}, true);
     case channels_command::close:
-        efc_close();
-        return efc_send(efc::close, {}, true);
+        forget_media();
+        return send(efc::close, {}, true);
     }
 }
 
-// Between audio and fax: the peer takes what stands first.
-void h323_channel::efc_switch_coder(uint16_t wanted) {
-    complete_capabilities();
-    local_.add_fax(own_);
-    std::ranges::stable_partition(own_.coders, [&](const coder_entry& entry) {
-        return coder_compatible(wanted, entry.coder, choice::exclusive);
-    });
-    efc_propose({});
+void fast_connect::command_in_transit(const call_media& user) {
+    const channels_type type = channels_packet_peek(user.channels).type;
+    if (session_.is_aside() && type == channels_type::h323)
+        return leave();
+    if (session_.where() == phase::opened && type == channels_type::h323efc && session_.has_efc()) {
+        session_.media.clear();
+        session_.enter(phase::aside);
+    }
+    if (!session_.is_aside())
+        return;
+    h323_media_message message = transit_message(user);
+    send(message.efc_command, std::move(message.fast_start), true);
+}
+
+// The peer takes what stands first.
+void fast_connect::switch_coder(uint16_t wanted) {
+    if (is_fax(wanted) == is_fax(session_.media.selected().audio.coder))
+        return;
+    session_.media.complete_capabilities();
+    local_.add_fax();
+    local_.prefer(wanted);
+    propose({});
 }
 
 } // namespace tarv_os

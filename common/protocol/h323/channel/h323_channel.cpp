@@ -10,9 +10,9 @@ namespace tarv_os {
 h323_channel::h323_channel(channel_call& call, const h323_channel_config& config)
     : serial(config.name, config.level, config.h245_trace, config.owner),
       medialib(static_cast<serial&>(*this)), call_(call), ip_provider_(config.ip_provider),
-      h235_key_(config.h235_key), h245_trace_(config.h245_trace), t38_trace_(config.t38_trace),
-      ice_trace_(config.ice_trace), dtls_trace_(config.dtls_trace),
-      transport_(*this, call, config.pcap, config.h245_trace) {}
+      t38_trace_(config.t38_trace), ice_trace_(config.ice_trace), dtls_trace_(config.dtls_trace),
+      session_(*this, call, local_, config), running_(*this, call, local_, session_, config),
+      fast_connect_(call, local_, session_, running_, config) {}
 
 // The call logic may close it while its media run.
 h323_channel::~h323_channel() {
@@ -24,23 +24,16 @@ h323_channel::~h323_channel() {
 
 void h323_channel::describe(const void* object, packet& into) {
     const auto& c = *static_cast<const h323_channel*>(object);
-    into.put_tail(lib_string("%s mode=%x,state=%x,x_chs=%x,r_chs=%x,tcs_ack=%i,remote_efc=%x,"
-                             "h245=%x,h245_listen=%x,h245_close_req=%x,up=%x",
-                             c.name(), static_cast<unsigned>(c.mode_),
-                             static_cast<unsigned>(c.state_), c.channels_.xmit_count(),
-                             c.channels_.recv_count(), c.capabilities_.unacknowledged(),
-                             c.remote_efc_, c.transport_.connection(), c.transport_.listener(),
-                             c.close_requested_, c.user()));
+    const h245_session& session = c.session_;
+    into.put_tail(lib_string(
+        "%s mode=%x,state=%x,x_chs=%x,r_chs=%x,tcs_ack=%i,remote_efc=%x,"
+        "h245=%x,h245_listen=%x,h245_close_req=%x,up=%x",
+        c.name(), static_cast<unsigned>(c.local_.mode()),
+        static_cast<unsigned>(c.state_) + static_cast<unsigned>(session.where()),
+        session.media.xmit_count(), session.media.recv_count(),
+        session.capabilities().unacknowledged(), session.has_efc(), session.transport.connection(),
+        session.transport.listener(), c.close_requested_, c.user()));
     into.put_tail(c.media_state());
-}
-
-void h323_channel::set_state(state next) {
-    state_ = next;
-    if (negotiates() && next == state::opening)
-        begin_opening();
-    else if (negotiates() && next == state::opened)
-        open_channel();
-    pause_progress();
 }
 
 // ---- Starting
@@ -48,7 +41,7 @@ void h323_channel::set_state(state next) {
 void h323_channel::h245_start(const packet& descriptor, const ip_addr& local_addr, side own) {
     if (close_requested_)
         return call_.channel_initialized(true);
-    transport_.listen();
+    session_.transport.listen();
     if (state_ != state::start) {
         if (state_ != state::starting)
             call_.channel_initialized(false);
@@ -59,21 +52,23 @@ void h323_channel::h245_start(const packet& descriptor, const ip_addr& local_add
     local_.set_signaling_addr(local_addr);
 
     // It may have been joined with another channel before.
-    if (!descriptor && !is_paused() &&
-        (!own_.coders.empty() || (mode_ == mode::transit && own_.type != channels_type::none)))
-        pending_ = {.channels = own_.encode(),
+    const channels& known = local_.own();
+    if (!descriptor && !local_.is_paused() &&
+        (!known.coders.empty() || (local_.is_transit() && known.type != channels_type::none)))
+        pending_ = {.channels = known.encode(),
                     .command = channels_command::proposal,
-                    .faststart = std::exchange(own_items_, {})};
-    if (mode_ == mode::start)
+                    .faststart = std::exchange(other_items_, {})};
+    if (local_.mode() == media_mode::start)
         pause_progress();
     else if (descriptor || pending_)
         select_mode(descriptor ? descriptor : pending_->channels);
-    else if (mode_ == mode::pause)
+    else if (local_.is_paused())
         ready();
 }
 
 bool h323_channel::h245_user_channels(const call_media& user) {
-    if (state_ != state::starting || mode_ == mode::start || !user.channels || close_requested_)
+    if (state_ != state::starting || local_.mode() == media_mode::start || !user.channels ||
+        close_requested_)
         return false;
     pending_ = user;
     select_mode(user.channels);
@@ -87,27 +82,21 @@ void h323_channel::h245_init() {
 
 void h323_channel::select_mode(const packet& descriptor) {
     const channels_type type = channels_packet_peek(descriptor).type;
-    if (type != channels_type::none && (mode_ == mode::none || mode_ == mode::pause)) {
-        relay_ = type == channels_type::relay;
-        if (relay_ || type == channels_type::local)
-            mode_ = mode::local;
-        else if (type == channels_type::h323 || type == channels_type::h323efc)
-            mode_ = mode::transit;
-        else
-            mode_ = mode::remote;
-    }
-    relay_starts_ = sends_setup_ && relay_;
-    if (mode_ == mode::local)
+    if (type != channels_type::none &&
+        (local_.mode() == media_mode::none || local_.mode() == media_mode::pause))
+        local_.follow(type);
+    local_.send_first(sends_setup_);
+    if (local_.is_local())
         create_media(channels::decode(descriptor));
-    else if (mode_ != mode::none)
+    else if (local_.mode() != media_mode::none)
         ready();
 }
 
 void h323_channel::create_media(const channels& descriptor) {
+    const h323_media_settings settings = call_.media_settings();
     media_initialize({.user = this,
-                      .flags = descriptor.flags |
-                               (call_.media_settings().ice_disabled ? channels::no_ice : 0) |
-                               (dtls_off() ? channels::no_dtls : 0),
+                      .flags = descriptor.flags | (settings.ice_disabled ? channels::no_ice : 0) |
+                               (local_.no_dtls(settings) ? channels::no_dtls : 0),
                       .t38_trace = t38_trace_,
                       .ice_trace = ice_trace_,
                       .dtls_trace = dtls_trace_,
@@ -125,14 +114,14 @@ void h323_channel::ready(bool failed) {
 }
 
 void h323_channel::initialized(const media_transport& own) {
-    if (mode_ != mode::local || close_requested_)
+    if (!local_.is_local() || close_requested_)
         return;
     local_.take_transport(own);
     const bool failed = own.failure || !own.rtp_port;
     if (state_ == state::starting) {
         ready(failed);
         media_initialized();
-    } else if (state_ == state::restart_initializing) {
+    } else if (session_.where() == phase::restarting) {
         call_.channel_initialized(failed);
         media_initialized();
         finish_local_restart();
@@ -148,14 +137,14 @@ ip_addr h323_channel::query_local_addr(const ip_addr& destination) {
 // ---- Ending
 
 void h323_channel::h245_end_session() {
-    if (state_ == state::opened_efc || !transport_.send_end_session())
+    if (session_.is_aside() || !session_.transport.send_end_session())
         call_.h245_ended();
 }
 
 void h323_channel::h245_close() {
     close_requested_ = true;
     unpause_ = {};
-    transport_.close();
+    session_.transport.close();
     deactivate_if_closed();
 }
 
@@ -164,7 +153,7 @@ void h323_channel::cancel_close() {
 }
 
 void h323_channel::deactivate_if_closed() {
-    if (!close_requested_ || !user() || transport_.has_sockets() || !media_close())
+    if (!close_requested_ || !user() || session_.transport.has_sockets() || !media_close())
         return;
     send_bound(ph_event_deactivate{});
     unbind();
@@ -181,19 +170,19 @@ void h323_channel::serial_event(serial* sender, event& e) {
     if (!user() || (sender && lending_event(*sender, e)) || media_event(e))
         return;
     if (!close_requested_ &&
-        dispatch<&h323_channel::on_init, &h323_channel::on_dtmf, &h323_channel::transit_filter,
-                 &h323_channel::on_pause, &h323_channel::unpause, &h323_channel::unpause_ack,
+        dispatch<&h323_channel::on_init, &h323_channel::on_dtmf, &h323_channel::on_message,
+                 &h323_channel::pause, &h323_channel::unpause, &h323_channel::unpause_ack,
                  &h323_channel::unpause_start, &h323_channel::unpause_done>(*this, e))
         return;
     if (sender && e.is<channel_event_media_initialized>())
         return send(serial_ref(sender), channel_event_media_reject{});
 
-    h245_transport::news news = transport_.socket_event(sender, e);
+    h245_transport::news news = session_.transport.socket_event(sender, e);
     switch (news.what) {
     case news.nothing:
         return;
     case news.connected:
-        return h245_up();
+        return begin_h245();
     case news.received:
         return h245_arrived(std::vector{std::move(news.message)});
     case news.socket_gone:
@@ -227,8 +216,7 @@ bool h323_channel::media_event(event& e) {
     } else if (e.is<channel_event_media_config_failed>()) {
         call_.media_config_failed();
     } else if (const auto* report = e.as<channel_event_media_statistics>()) {
-        statistics_.add(*report);
-        call_.deliver(statistics_.info());
+        running_.add_statistics(*report);
     } else if (auto* error = e.as<log_event_error>()) {
         report_error(std::move(*error));
     } else {
@@ -244,21 +232,25 @@ void h323_channel::on_init(channel_event_init& e) {
     if (wanted.coder == coder::t38tcp)
         wanted.coder = coder::t38udp;
     local_.note_dtmf_setting(wanted);
-    if (mode_ != mode::local || state_ <= state::starting)
+    if (!local_.is_local() || state_ <= state::starting)
         local_.store_settings(wanted);
-    else if (state_ == state::opened || state_ == state::opened_efc)
-        switch_coder(wanted);
+    else if (session_.where() == phase::opened)
+        session_.switch_coder(wanted);
+    else if (session_.is_aside())
+        fast_connect_.switch_coder(wanted.coder);
 }
 
 void h323_channel::on_dtmf(ph_event_dtmf& e) {
-    if (mode_ == mode::local && selected_.peer_dtmf_type)
+    if (local_.is_local() && session_.media.selected().peer_dtmf_type)
         rtp_dtmf(e.digit);
-    else if (transport_.is_up())
-        transport_.send(h245_user_input{std::string(1, e.digit), capabilities_.peer_takes_dtmf()});
+    else if (session_.transport.is_up())
+        session_.transport.send(
+            h245_user_input{std::string(1, e.digit), session_.capabilities().peer_takes_dtmf()});
 }
 
-void h323_channel::send_channels(call_media media, bool ice_controlling) {
-    call_.deliver(sig_event_channels{std::move(media), ice_controlling});
+void h323_channel::on_message(channel_event_msg& e) {
+    if (local_.is_transit() || local_.mode() == media_mode::start)
+        session_.pass_on(std::move(e.data));
 }
 
 // ---- What the RTP channel tells and asks
@@ -272,7 +264,7 @@ void h323_channel::media_error(uint32_t code, const char* message, const char* s
 }
 
 void h323_channel::report_error(log_event_error error) {
-    const media_stream& audio = selected_.audio;
+    const media_stream& audio = session_.media.selected().audio;
     error.details = media_error_details(audio.coder, audio.remote.ip, audio.remote.port,
                                         local_.signaling_addr(), local_.transport().rtp_port);
     send_bound(std::move(error));

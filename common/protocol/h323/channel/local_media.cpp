@@ -1,8 +1,39 @@
 #include "common/protocol/h323/channel/local_media.h"
 
+#include "common/protocol/h323/channel/fast_start.h"
+
 namespace tarv_os {
 
 static constexpr uint8_t default_dtmf_type = 101;
+
+// ---- Mode
+
+void local_media::follow(channels_type descriptor) {
+    relay_ = descriptor == channels_type::relay;
+    switch (descriptor) {
+    case channels_type::none:
+        mode_ = media_mode::none;
+        return;
+    case channels_type::local:
+    case channels_type::relay:
+        mode_ = media_mode::local;
+        return;
+    case channels_type::h323:
+    case channels_type::h323efc:
+        mode_ = media_mode::transit;
+        return;
+    case channels_type::remote:
+    case channels_type::skinny:
+    case channels_type::sip:
+        mode_ = media_mode::remote;
+        return;
+    }
+}
+
+void local_media::pause() {
+    mode_ = media_mode::pause;
+    forget_own();
+}
 
 // ---- Settings
 
@@ -13,6 +44,11 @@ void local_media::note_dtmf_setting(const coder_config& settings) {
 
 void local_media::store_settings(const coder_config& settings) {
     (settings.local ? nearby_ : general_) = settings;
+}
+
+bool local_media::no_dtls(const h323_media_settings& of_call) const {
+    return of_call.dtls_disabled || general_.keying == srtp_keying::sdes ||
+           general_.keying == srtp_keying::no_srtp;
 }
 
 // ---- Addresses
@@ -35,46 +71,71 @@ void local_media::take_transport(const media_transport& reported) {
         transport_.addr = known;
 }
 
-void local_media::take_address_of(const channels& remote) {
-    if (remote.coders.empty())
-        return;
-    const auto fax = std::ranges::find(remote.coders, coder::t38udp, &coder_entry::coder);
-    addr_fixed_ = false;
-    transport_ = {.addr = remote.coders.front().addr,
-                  .rtp_port = remote.coders.front().port,
-                  .t38_port = fax == remote.coders.end() ? uint16_t{0} : fax->port};
-}
-
 transport_address local_media::address_for(uint16_t number) const {
     if (number == coder::t38tcp) // no RTP channel has a port for that
         return {transport_.addr};
     return {transport_.addr, number == coder::t38udp ? transport_.t38_port : transport_.rtp_port};
 }
 
-// ---- Descriptors
+// ---- The own capabilities
 
-void local_media::complete(channels& own, role as, peer_place peer) const {
-    if (as == role::endpoint || !general_.exclusive)
-        own.select(general_, nearby_, peer,
-                   {transport_.addr, transport_.rtp_port, transport_.t38_port});
-    std::erase_if(own.coders, [](const coder_entry& entry) { return !entry.coder; });
-    if (as == role::relay && !no_dtmf_ && !own.coders.empty() && !own.find_coder(coder::dtmf))
-        own.add_coder({.coder = coder::dtmf, .pt = default_dtmf_type});
-    own.set_media_addr(transport_.addr, transport_.rtp_port, transport_.t38_port);
-    own.audio = transport_.audio;
-    own.t38 = transport_.t38;
+void local_media::take(const packet& descriptor) {
+    own_ = channels::decode(descriptor);
+    std::erase_if(own_.coders, [&](const coder_entry& entry) {
+        return !(coder_bit(entry.coder) & h323_coders) || (entry.coder == coder::dtmf && no_dtmf_);
+    });
 }
 
-channels local_media::exclusive_descriptor() const {
-    return {.type = channels_type::relay,
+void local_media::take_exclusive() {
+    own_ = {.type = channels_type::relay,
             .coders = {{.coder = general_.coder, .xmit = general_.frame, .recv = general_.frame}}};
 }
 
-bool local_media::add_fax(channels& own) const {
-    if (own.find_coder(coder::t38udp))
+void local_media::complete(peer_place peer) {
+    if (!is_local())
+        return take_address_of_own();
+    if (!is_exclusive_relay())
+        own_.select(general_, nearby_, peer,
+                    {transport_.addr, transport_.rtp_port, transport_.t38_port});
+    std::erase_if(own_.coders, [](const coder_entry& entry) { return !entry.coder; });
+    if (relay_ && !no_dtmf_ && !own_.coders.empty() && !own_.find_coder(coder::dtmf))
+        own_.add_coder({.coder = coder::dtmf, .pt = default_dtmf_type});
+    own_.set_media_addr(transport_.addr, transport_.rtp_port, transport_.t38_port);
+    own_.audio = transport_.audio;
+    own_.t38 = transport_.t38;
+    engine_.media_local_config(own_, 1, general_.srtp);
+}
+
+void local_media::take_address_of_own() {
+    if (own_.coders.empty())
+        return;
+    const coder_entry* fax = own_.find_coder(coder::t38udp);
+    addr_fixed_ = false;
+    transport_ = {.addr = own_.coders.front().addr,
+                  .rtp_port = own_.coders.front().port,
+                  .t38_port = fax ? fax->port : uint16_t{0}};
+}
+
+void local_media::settle_keys(channels& peer, const fast_start_rules& rules) {
+    adopt_sdes_keys(peer, own_, rules);
+}
+
+bool local_media::add_fax() {
+    if (own_.find_coder(coder::t38udp))
         return false;
-    own.add_coder({.coder = coder::t38udp, .addr = transport_.addr, .port = transport_.t38_port});
+    own_.add_coder({.coder = coder::t38udp, .addr = transport_.addr, .port = transport_.t38_port});
     return true;
+}
+
+void local_media::drop_fax() {
+    std::erase_if(own_.coders,
+                  [](const coder_entry& entry) { return coder_bit(entry.coder) & t38_coders; });
+}
+
+void local_media::prefer(uint16_t wanted) {
+    std::ranges::stable_partition(own_.coders, [&](const coder_entry& entry) {
+        return coder_compatible(wanted, entry.coder, choice::exclusive);
+    });
 }
 
 // ---- For whoever carries the media
@@ -101,6 +162,7 @@ media_config local_media::engine_config(const media_selection& selected,
                         .peer_key = selected.peer_key,
                         .xmit_type = audio.xmit_type,
                         .recv_type = audio.recv_type,
+                        .keep_alive = is_relay() && sends_first_,
                         .local_addr = transport_.addr};
     if (peer)
         config.peer_ice = audio.coder == coder::t38udp ? peer->t38 : peer->audio;
@@ -119,38 +181,6 @@ coder_config local_media::running_settings(const media_selection& selected,
             .fax = general_.fax && peer_has_fax,
             .no_rtp_dtmf = !selected.peer_dtmf_type,
             .peer_id = selected.peer_id};
-}
-
-// ---- Statistics
-
-static constexpr uint32_t no_statistic = 0xffffffff;
-
-void media_statistics::begin(const media_selection& selected, bool encrypted) {
-    const auto start = [&](uint16_t packet_time) {
-        return direction{{.coder = selected.audio.coder,
-                          .packet_time = packet_time,
-                          .srtp = encrypted,
-                          .video_coder = selected.video.coder}};
-    };
-    recv_ = start(selected.audio.recv);
-    xmit_ = start(selected.audio.xmit);
-}
-
-void media_statistics::average::add(uint32_t value, uint32_t& mean, uint32_t& maximum) {
-    if (value == no_statistic)
-        return;
-    sum += value;
-    mean = static_cast<uint32_t>(sum / ++count);
-    maximum = std::max(maximum, value);
-}
-
-void media_statistics::add(const channel_event_media_statistics& report) {
-    auto& [shown, jitters, round_trips] = report.xmit ? xmit_ : recv_;
-    const auto [loss, jitter, round_trip] = report.counters;
-    if (loss != no_statistic)
-        shown.packet_loss = loss;
-    jitters.add(jitter, shown.jitter, shown.max_jitter);
-    round_trips.add(round_trip, shown.round_trip, shown.max_round_trip);
 }
 
 } // namespace tarv_os

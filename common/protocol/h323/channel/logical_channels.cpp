@@ -1,6 +1,22 @@
 #include "common/protocol/h323/channel/logical_channels.h"
 
+#include "common/protocol/h323/h245/media_key.h"
+
 namespace tarv_os {
+
+// ---- The media
+
+const media_selection& logical_channels::apply() {
+    selected_.applied = true;
+    return selected_;
+}
+
+void logical_channels::complete_capabilities(peer_place peer) {
+    local_.complete(peer);
+    const std::vector<coder_entry>& coders = local_.own().coders;
+    if (!local_.is_local() && !coders.empty())
+        selected_.multicast = {coders.front().multicast_addr, coders.front().multicast_port};
+}
 
 // ---- What others open and close
 
@@ -11,8 +27,9 @@ void logical_channels::note(const channel_numbers& opened) {
         r_chs_[number] = false;
 }
 
-void logical_channels::adopt(const channel_numbers& opened) {
+void logical_channels::adopt(media_selection selection, const channel_numbers& opened) {
     clear();
+    selected_ = std::move(selection);
     note(opened);
     if (opened.xmit.empty())
         return;
@@ -65,6 +82,7 @@ void logical_channels::forget_states() {
 }
 
 void logical_channels::clear() {
+    forget_selection();
     forget_states();
     x_chs_.clear();
     r_chs_.clear();
@@ -72,8 +90,62 @@ void logical_channels::clear() {
 
 // ---- The own channel
 
-void logical_channels::send_olc(h245_open_channel channel) {
+void logical_channels::open_own(const capability_exchange::match& common, uint32_t peer_id) {
+    media_stream& audio = selected_.audio;
+    if (common.own) {
+        if (!audio.coder)
+            audio.coder = common.peer->coder;
+        const auto [shorter, longer] = std::minmax(common.own->xmit, common.peer->recv);
+        audio.xmit = shorter ? shorter : longer; // 0 is none
+        audio.xmit_type = dynamic_payload_type(common.own->pt);
+    }
+    selected_.peer_id = peer_id;
+    if (h235_key_)
+        selected_.own_key = local_.own().key;
+    send_olc();
+}
+
+void logical_channels::play_music(uint16_t coder) {
+    constexpr uint16_t packet_time = 100;
+    selected_.audio = {.coder = coder, .xmit = packet_time};
+    send_olc();
+}
+
+static uint8_t session_for(uint16_t number) {
+    return is_fax(number) ? 3 : 1;
+}
+
+// Over TCP there is none.
+static std::optional<transport_address> control_address(uint16_t number, transport_address media) {
+    if (number == coder::t38tcp)
+        return {};
+    ++media.port;
+    return media;
+}
+
+void logical_channels::send_olc() {
+    const media_stream& audio = selected_.audio;
+    const bool silence = local_.settings().sc;
+    h245_media media = media_of(local_.own(), {.coder = audio.coder, .pt = audio.xmit_type},
+                                audio.xmit, h235_key_.has_value());
+    media.silence = silence;
+    h245_rtp_parameters rtp{.session = session_for(audio.coder),
+                            .media_guaranteed = audio.coder == coder::t38tcp,
+                            .control =
+                                control_address(audio.coder, local_.address_for(audio.coder))};
+    if (rtp.control)
+        rtp.control_guaranteed = false;
+    if (!is_fax(audio.coder)) {
+        rtp.silence = silence;
+        rtp.payload_type = audio.xmit_type;
+        if (selected_.multicast.port)
+            rtp.media = selected_.multicast;
+    }
+    h245_open_channel channel{.data = media, .rtp = rtp};
+    if (h235_key_)
+        channel.h235_key = key_encode(selected_.own_key, *h235_key_, trace_);
     own_number_ = channel.number;
+
     own_ = own_state::none;
     if (!transport_.send(std::move(channel)))
         return;
@@ -123,8 +195,8 @@ bool logical_channels::was_rejected_early() const {
     return own_ == own_state::conflicting && !x_chs_.contains(own_number_);
 }
 
-bool logical_channels::recv_olc_ack(uint16_t number) {
-    if (number != own_number_)
+bool logical_channels::recv_olc_ack(const h245_open_ack& ack) {
+    if (ack.number != own_number_)
         return false;
     if (own_ == own_state::conflicting)
         give_way();
@@ -132,6 +204,7 @@ bool logical_channels::recv_olc_ack(uint16_t number) {
         return false;
     own_ = own_state::open;
     gave_way_ = false;
+    selected_.audio.remote = ack.media.value_or(transport_address{});
     return true;
 }
 
@@ -159,13 +232,34 @@ void logical_channels::recv_request_channel_close(uint16_t number) {
 
 // ---- The peer's
 
-void logical_channels::send_olc_ack(const h245_open_ack& ack) {
-    r_chs_[ack.number] = false;
-    transport_.send(ack);
+bool logical_channels::accept(const h245_open_channel& channel, const h245_media& media) {
+    const h245_rtp_parameters rtp = channel.rtp.value_or(h245_rtp_parameters{});
+    selected_.multicast =
+        rtp.media && ip_addr_is_multicast(rtp.media->ip) ? *rtp.media : transport_address{};
+    media_stream& audio = selected_.audio;
+    audio.coder = media.coder;
+    audio.recv = media.packet_time;
+    audio.silence = media.silence || rtp.silence.value_or(false);
+    audio.recv_type = dynamic_payload_type(rtp.payload_type);
+    send_olc_ack(channel.number);
+    if (!h235_key_ || channel.h235_key.empty())
+        return false;
+    selected_.peer_key =
+        key_decode(channel.h235_key, media.h235_suite ? media.h235_suite : +srtp_suite::aes128_80,
+                   *h235_key_, trace_);
+    return true;
 }
 
-void logical_channels::leave_unanswered(uint16_t number) {
-    peer_unanswered_ = number;
+void logical_channels::send_olc_ack(uint16_t number) {
+    const uint16_t received = selected_.audio.coder;
+    const transport_address here = local_.address_for(received);
+    if (local_.transport().rtp_port) {
+        r_chs_[number] = false;
+        transport_.send(
+            h245_open_ack{number, session_for(received), here, control_address(received, here)});
+    } else if (!selected_.multicast.port) {
+        peer_unanswered_ = number;
+    }
 }
 
 void logical_channels::recv_clc(uint16_t number) {

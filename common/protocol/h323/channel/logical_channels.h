@@ -1,8 +1,9 @@
 // Which logical channels of a call are open, whether H.245, fast start or the other leg opened
-// them.
+// them, and the media that were selected for them.
 #pragma once
 
-#include "common/protocol/h323/channel/h245_transport.h"
+#include "common/protocol/h323/channel/capability_exchange.h"
+#include "common/protocol/h323/channel/local_media.h"
 
 #include <map>
 
@@ -25,7 +26,10 @@ public:
         closing,
     };
 
-    explicit logical_channels(h245_transport& transport) : transport_(transport) {}
+    logical_channels(h245_transport& transport, local_media& local,
+                     const h323_channel_config& config)
+        : transport_(transport), local_(local), h235_key_(config.h235_key),
+          trace_(config.h245_trace) {}
 
     bool empty() const { return x_chs_.empty() && r_chs_.empty(); }
     size_t xmit_count() const { return x_chs_.size(); }
@@ -33,10 +37,18 @@ public:
     own_state own() const { return own_; }
     bool own_in_use() const { return own_ == own_state::opening || own_ == own_state::open; }
 
+    // ---- The media
+
+    const media_selection& selected() const { return selected_; }
+    const media_selection& apply(); // it runs from now on
+    void change_coder(uint16_t coder) { selected_.audio.coder = coder; }
+    void forget_selection() { selected_ = {}; }
+    void complete_capabilities(peer_place peer = peer_place::remote); // the own ones
+
     // ---- What others open and close
 
     void note(const channel_numbers& opened);
-    void adopt(const channel_numbers& opened); // as the own and the peer's audio channel
+    void adopt(media_selection selection, const channel_numbers& opened); // for the audio channels
     void relayed_out(h245_tag message);
     void relayed_in(h245_tag message);
     void end_relaying(); // answers the closes that the other leg won't answer any more
@@ -46,7 +58,8 @@ public:
 
     // ---- The own channel
 
-    void send_olc(h245_open_channel channel);
+    void open_own(const capability_exchange::match& common, uint32_t peer_id);
+    void play_music(uint16_t coder);
     void close_own(); // if it is in use
     void close_all();
     void close_first(const channel_numbers& stale); // as soon as the session is up
@@ -55,7 +68,7 @@ public:
     // It gave way after the master had rejected it, so no answer will come that reopens it.
     bool was_rejected_early() const;
 
-    bool recv_olc_ack(uint16_t number); // true: it is open now
+    bool recv_olc_ack(const h245_open_ack& ack); // true: it is open now
     // True: it shall be opened again.
     bool recv_olc_reject(uint16_t number);
     bool recv_clc_ack(uint16_t number);
@@ -64,16 +77,22 @@ public:
     // ---- The peer's
 
     bool takes_olc() const { return !peer_unanswered_; }
-    void send_olc_ack(const h245_open_ack& ack);
-    void leave_unanswered(uint16_t number);
+    // True: it has brought a key.
+    bool accept(const h245_open_channel& channel, const h245_media& media);
     void recv_clc(uint16_t number);
 
 private:
     using numbers = std::map<uint16_t, bool>; // true: its close was asked for
 
+    void send_olc();
+    void send_olc_ack(uint16_t number);
     void send_clc(uint16_t number);
 
     h245_transport& transport_;
+    local_media& local_;
+    const std::optional<des_block> h235_key_;
+    const bool trace_;
+    media_selection selected_;
     numbers x_chs_, r_chs_;
     own_state own_ = own_state::none;
     uint16_t own_number_ = 0;

@@ -48,6 +48,10 @@ constexpr uint8_t dynamic_payload_type(uint16_t type) { // 0 for any other
     return is_dynamic_payload_type(type) ? static_cast<uint8_t>(type) : 0;
 }
 
+constexpr bool is_fax(uint16_t coder) {
+    return coder_bit(coder) & t38_coders;
+}
+
 // An entry of the own descriptor as a data type.
 h245_media media_of(const channels& own, const coder_entry& entry, uint16_t packet_time,
                     bool h235_media);

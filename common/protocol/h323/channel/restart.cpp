@@ -1,98 +1,93 @@
-// New media after a pause, in the mode that the other channel's descriptor asks for. Where both
-// peers have a proposal open, the one of the channel with the lower reference is answered; where
-// neither has, that channel asks for one.
+// New media after a pause, in the mode that the other channel's descriptor asks for.
 #include "common/protocol/h323/channel/h323_channel.h"
 
 namespace tarv_os {
 
 void h323_channel::unpause_continue() {
-    capabilities_.forget_own();
-    selected_ = {};
-    relay_ = own_.type == channels_type::relay;
+    session_.start_anew();
     if (state_ == state::init) // the call has not yet used what it was ready with
         state_ = state::starting;
 
-    switch (own_.type) {
-    case channels_type::none:
-        mode_ = mode::none;
-        return;
-    case channels_type::local:
-    case channels_type::relay:
-        mode_ = mode::local;
+    const channels_type type = local_.own().type;
+    local_.follow(type);
+    if (local_.is_local())
         return local_restart();
-    case channels_type::h323:
-    case channels_type::h323efc:
-        mode_ = mode::transit;
-        if (own_.type == channels_type::h323efc &&
-            (remote_efc_ || (sends_setup_ && state_ <= state::starting)))
-            return transit_restart_efc(std::exchange(own_items_, {}));
-        return transit_restart_h245(std::exchange(own_items_, {}));
-    case channels_type::remote:
-    case channels_type::skinny:
-    case channels_type::sip:
-        mode_ = mode::remote;
+    if (local_.negotiates())
         return remote_restart();
-    }
+    if (!local_.is_transit())
+        return;
+    if (type == channels_type::h323efc &&
+        (session_.has_efc() || (sends_setup_ && state_ <= state::starting)))
+        transit_restart_efc(std::exchange(other_items_, {}));
+    else
+        transit_restart_h245(std::exchange(other_items_, {}));
 }
 
-// The call has been waiting to send its first message with media.
-void h323_channel::start_with(call_media media) {
-    pending_ = std::move(media);
-    ready();
+// Where both peers have a proposal open, the one of the channel with the lower reference is
+// answered; where neither has, that channel asks for one.
+channels_command h323_channel::restart_command(bool has_media) const {
+    const bool peer_proposes = fast_connect_.has_proposal();
+    const bool has_partner = local_.is_transit() || local_.other_leg_chooses();
+    if (has_partner && peer_proposes == has_media && unpause_.has_lower_ref())
+        return peer_proposes ? channels_command::none : channels_command::request;
+    return has_media ? channels_command::proposal : channels_command::none;
+}
+
+// For the first message with media, which the call has been waiting to send.
+void h323_channel::prepare_message(channels_command command, packet_list items) {
+    pending_ = {.command = command};
+    if (command != channels_command::proposal)
+        return;
+    pending_->channels = local_.own().encode();
+    pending_->faststart = std::move(items);
+}
+
+void h323_channel::agree(phase next) {
+    state_ = state::agreeing;
+    session_.enter(next);
+    pause_progress();
 }
 
 // ---- Media in this box
 
-channels_command h323_channel::local_restart_command() {
-    const bool has_coders = !own_.coders.empty();
-    if (other_leg_chooses() && proposal_pending_ == has_coders && unpause_.has_lower_ref())
-        return proposal_pending_ ? channels_command::none : channels_command::request;
-    return has_coders ? channels_command::proposal : channels_command::none;
-}
-
 void h323_channel::local_restart() {
     local_.set_signaling_addr(local_.signaling_addr());
-    relay_starts_ = relay_ && unpause_.has_lower_ref();
-    if (exclusive_relay())
-        own_ = local_.exclusive_descriptor();
-    own_items_ = {};
-    restart_command_ = local_restart_command();
+    local_.send_first(unpause_.has_lower_ref());
+    if (local_.is_exclusive_relay())
+        local_.take_exclusive();
+    other_items_ = {};
+    restart_command_ = restart_command(!local_.own().coders.empty());
     if (restart_command_ != channels_command::proposal)
-        own_.coders.clear();
+        local_.drop_coders();
 
     if (state_ == state::start) {
         if (restart_command_ == channels_command::request)
-            send_channels({.channels = packet_from_type(channels_type::relay),
-                           .command = channels_command::close});
+            call_.deliver(sig_event_channels{{.channels = packet_from_type(channels_type::relay),
+                                              .command = channels_command::close}});
         return;
     }
     if (state_ != state::starting)
-        state_ = state::restart_initializing;
+        agree(phase::restarting);
     else if (restart_command_ == channels_command::none)
         return; // the other leg's answer or proposal will start it
-    else if (restart_command_ == channels_command::request)
-        pending_ = {.command = restart_command_};
     else
-        pending_ = {.channels = own_.encode(), .command = restart_command_};
+        prepare_message(restart_command_);
     call_.mark_channel_initialized();
-    create_media(own_);
+    create_media(local_.own());
 }
 
 void h323_channel::finish_local_restart() {
     const channels_command command = std::exchange(restart_command_, channels_command::none);
     // H.245 has no way to wait for the other leg: without coders it names the preferred one.
-    if (command == channels_command::proposal || !remote_efc_)
-        complete_capabilities();
-    if (!remote_efc_) {
-        peer_proposes_ = proposal_pending_ = false;
-        set_state(state::opening);
-        return h245_address();
+    if (command == channels_command::proposal || !session_.has_efc())
+        session_.media.complete_capabilities();
+    if (!session_.has_efc()) {
+        fast_connect_.forget_proposal();
+        agree(phase::opening);
+        return find_h245();
     }
-    set_state(state::opened_efc);
-    if (command == channels_command::proposal)
-        efc_propose({});
-    else if (command == channels_command::request)
-        efc_send(efc::request);
+    agree(phase::aside);
+    fast_connect_.restart(command);
 }
 
 // ---- Media at the peer of a leg that is not H.323
@@ -100,73 +95,64 @@ void h323_channel::finish_local_restart() {
 void h323_channel::remote_restart() {
     if (state_ == state::start)
         return;
-    complete_capabilities();
-    const bool has_coders = !own_.coders.empty();
-    const bool lower = unpause_.has_lower_ref();
-    const bool proposes = has_coders && !(proposal_pending_ && lower);
-    const bool requests = !has_coders && !proposal_pending_ && lower;
-    packet_list items = std::exchange(own_items_, {});
-
+    session_.media.complete_capabilities();
+    const bool has_coders = !local_.own().coders.empty();
+    const channels_command command = restart_command(has_coders);
+    packet_list items = std::exchange(other_items_, {});
     if (state_ == state::starting) {
-        if (proposes)
-            start_with({.channels = own_.encode(),
-                        .command = channels_command::proposal,
-                        .faststart = std::move(items)});
-        else if (requests)
-            start_with({.command = channels_command::request});
-    } else if (!remote_efc_) {
-        set_state(has_coders ? state::opening : state::fast_start_complete);
-        h245_address();
+        if (command == channels_command::none)
+            return;
+        prepare_message(command, std::move(items));
+        ready();
+    } else if (!session_.has_efc()) {
+        agree(has_coders ? phase::opening : phase::waiting);
+        find_h245();
     } else {
-        set_state(state::opened_efc);
-        if (proposes)
-            efc_propose(items);
-        else if (requests)
-            efc_send(efc::request);
+        agree(phase::aside);
+        fast_connect_.restart(command, items);
     }
 }
 
 // ---- Between two H.323 legs
 
 void h323_channel::transit_restart_efc(packet_list elements) {
-    call_media media{.channels = own_.encode()};
-    const bool yields = proposal_pending_ == !elements.empty() && unpause_.has_lower_ref();
-    if (!elements.empty() && !yields) {
-        media.command = channels_command::proposal;
+    call_media media{.channels = local_.own().encode(),
+                     .command = restart_command(!elements.empty())};
+    if (media.command == channels_command::proposal)
         media.faststart = std::move(elements);
-    } else if (yields && !proposal_pending_) {
-        media.command = channels_command::request;
-    } else if (!proposal_pending_) {
-        own_ = {};
-    }
+    else if (media.command == channels_command::none && !fast_connect_.has_proposal())
+        local_.forget_own();
 
     if (state_ == state::start) {
-        own_items_ = std::move(media.faststart);
+        other_items_ = std::move(media.faststart);
         if (media.command == channels_command::request)
-            send_channels({.channels = packet_from_type(channels_type::h323efc),
-                           .command = channels_command::request});
+            call_.deliver(sig_event_channels{{.channels = packet_from_type(channels_type::h323efc),
+                                              .command = channels_command::request}});
     } else if (state_ == state::starting) {
-        if (media.command != channels_command::none)
-            start_with(std::move(media));
-    } else if (state_ != state::opened_efc || media.command != channels_command::none) {
-        set_state(state::opened_efc);
-        efc_command(media);
+        if (media.command == channels_command::none)
+            return;
+        pending_ = std::move(media);
+        ready();
+    } else if (!session_.is_aside() || media.command != channels_command::none) {
+        agree(phase::aside);
+        fast_connect_.command(media);
     }
 }
 
 void h323_channel::transit_restart_h245(packet_list elements) {
     if (state_ == state::start) {
-        own_items_ = std::move(elements);
+        other_items_ = std::move(elements);
     } else if (state_ == state::starting) {
-        own_.type = channels_type::h323;
-        start_with({.channels = own_.encode(),
+        pending_ = {.channels = local_.own().encode_as(channels_type::h323),
                     .command = channels_command::proposal,
-                    .faststart = sends_setup_ ? std::move(elements) : packet_list()});
-    } else if (state_ == state::opened_efc) {
-        leave_efc();
-    } else if (state_ != state::fast_start_complete || transport_.is_up()) {
-        set_state(state::opened);
-        forward_stored_tcs();
+                    .faststart = sends_setup_ ? std::move(elements) : packet_list()};
+        ready();
+    } else if (session_.is_aside()) {
+        fast_connect_.leave();
+    } else if (state_ != state::agreeing || session_.where() != phase::waiting ||
+               session_.transport.is_up()) {
+        agree(phase::opened);
+        session_.transit.send_stored(session_.capabilities().stored());
     }
 }
 

@@ -1,0 +1,171 @@
+// The media in the messages of a call, and its H.245 messages, which may come with these.
+#include "common/protocol/h323/channel/h323_channel.h"
+
+namespace tarv_os {
+
+static constexpr uint32_t round_trip_delay_ticks = 6 * ticks_per_second;
+
+call_media h323_channel::with_pending(call_media user) {
+    return std::exchange(pending_, {}).value_or(std::move(user));
+}
+
+// ---- Sent
+
+h323_media_message h323_channel::setup_faststart(call_media user) {
+    if (state_ != state::init)
+        return {};
+    h323_media_message setup = fast_connect_.setup(with_pending(std::move(user)));
+    state_ = state::fast_start;
+    pause_progress();
+    return setup;
+}
+
+h323_media_message h323_channel::local_channels(call_media user) {
+    h323_media_message message;
+    if (state_ == state::init) {
+        state_ = state::agreeing;
+        message = fast_connect_.answer_setup(with_pending(std::move(user)));
+        pause_progress();
+    } else if (!session_.is_aside()) {
+        if (state_ == state::agreeing)
+            session_.take_late_capabilities(user.channels);
+    } else if (user.channels && (local_.is_transit() || local_.other_leg_chooses())) {
+        message = fast_connect_.next_message(user);
+    }
+    return complete_message(std::move(message));
+}
+
+h323_media_message h323_channel::user_channels_command(call_media user) {
+    if (state_ == state::init)
+        return local_channels(std::move(user));
+    if (session_.is_aside() || local_.is_transit())
+        fast_connect_.command(user);
+    else if (state_ == state::agreeing)
+        session_.take_late_capabilities(user.channels);
+    return complete_message({});
+}
+
+// What every message after the SETUP says beside its elements.
+h323_media_message h323_channel::complete_message(h323_media_message message) {
+    const h323_media_settings settings = call_.media_settings();
+    const h323_peer_media* peer = call_.peer_media();
+    find_h245();
+    message.fast_connect_refused =
+        (fast_connect_.is_refused() || !settings.fast_start) && !settings.plain_peer;
+    if (!(peer && peer->tunneling && settings.tunneling))
+        message.h245_port = session_.transport.listen_port();
+    if (message.h245_port)
+        message.h245_addr = local_.signaling_addr();
+    return message;
+}
+
+// ---- Received
+
+call_media h323_channel::message_received(h323_media_message message) {
+    h323_peer_media* peer = call_.peer_media();
+    if (!peer || close_requested_)
+        return {};
+    packet_list tunneled = std::exchange(message.h245, {});
+    peer->note(message);
+
+    call_media result;
+    if (!fast_connect_.awaits_answer()) {
+        const bool feature_changed =
+            state_ == state::agreeing && fast_connect_.follow_feature(message);
+        if (feature_changed)
+            pause_progress();
+        if (feature_changed || session_.is_aside())
+            fast_connect_.receive(message, feature_changed);
+    } else if (fast_connect_.ends_wait(message, *peer, !tunneled.empty())) {
+        if (state_ == state::fast_start) {
+            state_ = state::agreeing;
+            result = fast_connect_.take_answer_to_setup(message);
+            pause_progress();
+        } else {
+            fast_connect_.drop_late_answer(message);
+        }
+    }
+    // After a FACILITY the call logic has just heard of it.
+    if (session_.is_aside() && fast_connect_.has_proposal() && sends_setup_ &&
+        message.in != message.carrier::facility)
+        result = fast_connect_.proposal();
+
+    session_.transit.set_other_leg_unaware(static_cast<bool>(result.channels));
+    find_h245();
+    h245_arrived(std::move(tunneled));
+    session_.transit.set_other_leg_unaware(false);
+    return result;
+}
+
+// ---- H.245, which waits for the end of fast start
+
+void h323_channel::find_h245() {
+    const h323_peer_media* peer = call_.peer_media();
+    if (!peer || state_ != state::agreeing || fast_connect_.awaits_answer() ||
+        session_.transport.is_up() || close_requested_)
+        return;
+    const h323_media_settings settings = call_.media_settings();
+    if (peer->tunneling && settings.tunneling) {
+        session_.transport.use_tunnel();
+    } else if (!peer->tunneling && peer->h245_port && !ip_addr_is_any(peer->h245_addr) &&
+               !settings.plain_peer && !session_.is_aside()) {
+        if (session_.transport.connect({peer->h245_addr, peer->h245_port}) &&
+            session_.where() == phase::waiting)
+            agree(phase::connecting);
+    }
+    begin_h245();
+}
+
+void h323_channel::begin_h245() {
+    if (state_ != state::agreeing || fast_connect_.awaits_answer() ||
+        !session_.transport.can_go_up())
+        return;
+    if (session_.go_up()) {
+        pause_progress();
+        if (local_.is_transit())
+            running_.update();
+    }
+    if (session_.is_aside())
+        return;
+    if (h323_peer_media* peer = call_.peer_media())
+        receive_h245(std::exchange(peer->early_h245, {}));
+    if (call_.media_settings().round_trip_delay)
+        delay_timer_.start(round_trip_delay_ticks);
+}
+
+void h323_channel::serial_timeoutx(p_timer&, context_t) {
+    delay_timer_.start(round_trip_delay_ticks);
+    session_.transport.send(h245_delay_request{});
+}
+
+void h323_channel::h245_arrived(packet_list messages) {
+    if (session_.transport.is_up())
+        return receive_h245(std::move(messages));
+    for (packet& encoded : messages) {
+        const auto message = session_.transport.decode(encoded);
+        if (message && std::holds_alternative<h245_end_command>(*message))
+            session_.transport.recv_end_session();
+        else if (h323_peer_media* peer = call_.peer_media())
+            peer->early_h245.add(std::move(encoded));
+    }
+}
+
+void h323_channel::receive_h245(packet_list messages) {
+    for (packet& encoded : messages) {
+        const auto news = session_.receive(std::move(encoded));
+        if (news != h245_session::news::nothing) {
+            call_media selected = running_.update();
+            if (news == h245_session::news::peer_pauses)
+                selected.channels = packet_from_type(local_.is_local() ? channels_type::h323
+                                                                       : channels_type::remote);
+            if (news != h245_session::news::media_changed)
+                call_.deliver(sig_event_channels{std::move(selected)});
+            if (news == h245_session::news::peer_pauses)
+                session_.pause_for_peer();
+        }
+        pause_progress();
+    }
+    session_.transit.send();
+}
+
+} // namespace tarv_os

@@ -1,0 +1,257 @@
+#include "common/protocol/h323/channel/fast_connect.h"
+
+namespace tarv_os {
+
+fast_start_rules fast_connect::rules() const {
+    return {.protection = {h235_key_, call_.shared_secret()},
+            .keying = local_.settings().keying,
+            .relay = local_.is_relay(),
+            .no_dtls = local_.no_dtls(call_.media_settings()),
+            .no_dtmf = local_.no_dtmf(),
+            .trace = trace_};
+}
+
+bool fast_connect::efc_allowed() const {
+    const h323_media_settings settings = call_.media_settings();
+    return settings.fast_start && settings.tunneling && !settings.no_efc;
+}
+
+// Settles how the media of a proposal and its answer are protected. False: the call ends.
+bool fast_connect::check_keys() {
+    if (h235_key_ && local_.own().key.suite != peer_.key.suite) {
+        call_.media_alarm(0x60005, "SRTP Key Mismatch");
+        return false;
+    }
+    if (!h235_key_ && local_.is_local())
+        local_.settle_keys(peer_, rules());
+    return true;
+}
+
+packet_list fast_connect::own_proposal(const packet_list& of_user) {
+    packet_list elements = make_proposal(local_.own(), of_user, rules());
+    if (!elements.empty())
+        forget_proposal();
+    return elements;
+}
+
+// ---- The own SETUP
+
+h323_media_message fast_connect::setup(const call_media& user) {
+    const h323_media_settings settings = call_.media_settings();
+    if (local_.negotiates() || local_.is_transit())
+        local_.take(user.channels);
+    if (local_.negotiates())
+        session_.media.complete_capabilities();
+
+    h323_media_message setup;
+    if (settings.fast_start && local_.negotiates())
+        setup.fast_start = own_proposal(user.faststart);
+    else if (settings.fast_start && local_.is_transit())
+        setup.fast_start = pass_proposal(user.faststart, local_.own().key, rules());
+    efc_announced_ =
+        efc_allowed() && (!local_.is_transit() || local_.own().type != channels_type::h323);
+    if (efc_announced_) {
+        setup.efc_features = efc::feature;
+        setup.efc_command = setup.fast_start.empty() ? efc::request : efc::proposal;
+    }
+    setup.symmetric_operation =
+        (efc_announced_ || !setup.fast_start.empty()) && !settings.plain_peer;
+    setup_unanswered_ = true;
+    return setup;
+}
+
+bool fast_connect::ends_wait(const h323_media_message& message, const h323_peer_media& peer,
+                             bool has_h245) {
+    const bool has_efc = efc_announced_ && (peer.efc || message.efc_command);
+    if (message.fast_start.empty() && !message.fast_connect_refused && !message.h245_port &&
+        !has_h245 && message.in != message.carrier::connect && !has_efc)
+        return false;
+    setup_unanswered_ = false;
+    session_.set_efc(has_efc);
+    return true;
+}
+
+call_media fast_connect::take_answer_to_setup(h323_media_message& message) {
+    session_.enter(session_.has_efc() ? phase::aside : phase::waiting);
+    packet_list& elements = message.fast_start;
+    if (!local_.negotiates() && !local_.is_transit()) {
+        if (local_.mode() == media_mode::start && !session_.has_efc())
+            drop_late_answer(message);
+        return {};
+    }
+    if (!elements.empty())
+        running_.note_fast_start();
+    if (session_.has_efc() && message.efc_command) {
+        receive(message, false);
+        return {};
+    }
+    if (local_.is_transit())
+        return take_transit_answer(std::move(elements));
+    if (elements.empty())
+        return {};
+    if (!local_.own().coders.empty())
+        return take_answer(std::move(elements));
+    peer_ = read_offer(elements, rules());
+    peer_.type = running_.descriptor_type();
+    return {};
+}
+
+call_media fast_connect::take_answer(packet_list elements) {
+    channel_numbers opened;
+    peer_ = read_answer(elements, opened, rules());
+    forget_proposal();
+    if (!check_keys())
+        return {};
+    session_.media.adopt(adopt_answer(peer_, local_.own()), opened);
+    if (!session_.media.selected().audio.coder && !peer_.coders.empty()) {
+        call_.alarm_incompatible();
+        return {};
+    }
+    call_media selected = running_.update(&peer_, running_media::cause::answer);
+    if (local_.ends_here())
+        return {};
+    selected.faststart = std::move(elements);
+    return selected;
+}
+
+// Also without elements the other leg needs a descriptor, which tells it its mode.
+call_media fast_connect::take_transit_answer(packet_list elements) {
+    const channels_type type = running_.descriptor_type();
+    if (elements.empty())
+        return {.channels = packet_from_type(type), .command = channels_command::select};
+    channel_numbers opened;
+    channels answer = read_answer(elements, opened, rules());
+    session_.media.note(opened);
+    const auto audio = std::ranges::find_if(answer.coders, [](const coder_entry& entry) {
+        return entry.coder != coder::h264 && entry.coder != coder::dtmf;
+    });
+    if (audio == answer.coders.end())
+        answer.coders.clear();
+    else
+        answer.coders = {{.coder = audio->coder,
+                          .xmit = audio->xmit,
+                          .recv = audio->recv,
+                          .addr = audio->addr,
+                          .port = audio->port,
+                          .pt = audio->pt}};
+    return {.channels = answer.encode_as(type),
+            .command = channels_command::select,
+            .faststart = std::move(elements)};
+}
+
+// The media of the SETUP have moved since, and H.245 is going to find the new ones.
+void fast_connect::drop_late_answer(h323_media_message& message) {
+    if (session_.has_efc()) {
+        session_.set_efc(false);
+        return call_.efc_send({.replaces_features = true});
+    }
+    if (message.fast_start.empty())
+        return;
+    channel_numbers opened;
+    read_answer(message.fast_start, opened, rules());
+    session_.close_late(opened);
+}
+
+// ---- The peer's SETUP
+
+// False if it has done that before.
+bool fast_connect::take_setup_offer() {
+    h323_peer_media* peer = call_.peer_media();
+    if (!peer || !peer->offer.channels)
+        return false;
+    call_media offer = std::exchange(peer->offer, {});
+    peer_ = channels::decode(offer.channels);
+    peer_elements_ = std::move(offer.faststart);
+    setup_received_ = true;
+    session_.set_efc(peer_.type == channels_type::h323efc && efc_allowed());
+    peer_proposes_ = !peer_.coders.empty() && call_.media_settings().fast_start;
+    proposal_pending_ = peer_proposes_ && session_.has_efc();
+    return true;
+}
+
+h323_media_message fast_connect::answer_setup(const call_media& user) {
+    take_setup_offer();
+    const bool other_leg_lacks_efc =
+        local_.is_transit() && channels_packet_peek(user.channels).type == channels_type::h323;
+    const bool uses_efc = session_.has_efc() && !other_leg_lacks_efc;
+    session_.enter(uses_efc ? phase::aside : phase::waiting);
+
+    h323_media_message message;
+    if (local_.negotiates())
+        message = answer_or_propose(user);
+    else if (local_.is_transit() && (uses_efc || peer_proposes_))
+        message = transit_message(user);
+    if (uses_efc) {
+        message.efc_features = efc::feature;
+    } else {
+        refused_ = message.fast_start.empty();
+        forget_proposal();
+    }
+    return message;
+}
+
+h323_media_message fast_connect::answer_or_propose(const call_media& user) {
+    if (!user.channels)
+        return {.efc_command = user.command == channels_command::request && session_.has_efc()
+                                   ? efc::request
+                                   : efc::selection};
+    local_.take(user.channels);
+    if (peer_proposes_)
+        return {.fast_start = answer_proposal(user)};
+    session_.media.complete_capabilities();
+    if (!session_.is_aside())
+        return {};
+    packet_list elements = own_proposal(user.faststart);
+    const uint8_t command = elements.empty() ? efc::selection : efc::proposal;
+    return {.fast_start = std::move(elements), .efc_command = command};
+}
+
+// From the own capabilities.
+packet_list fast_connect::answer_proposal(const call_media& user) {
+    const bool nearby = local_.ends_here() && call_.check_local_addr(peer_.coders.front().addr);
+    session_.media.complete_capabilities(nearby ? peer_place::nearby : peer_place::remote);
+    if (local_.own().coders.empty() || !check_keys())
+        return {};
+    auto answer = select_answer(peer_, local_.own(),
+                                {.peers_preference = local_.ends_here() && !nearby,
+                                 .peers_packet_times = local_.ends_here(),
+                                 .peers_dtmf_type = local_.is_local()},
+                                user.faststart, rules());
+    if (!answer) {
+        call_.alarm_incompatible();
+        return {};
+    }
+    session_.media.adopt(answer->selection, answer->opened);
+    proposal_pending_ = false;
+    running_.note_fast_start();
+    call_media selected = running_.update(&peer_, running_media::cause::selection);
+    if (user.command == channels_command::proposal && !local_.ends_here())
+        call_.deliver(sig_event_channels{std::move(selected)});
+    return std::move(answer->elements);
+}
+
+// ---- For another channel
+
+// A peer without extended fast connect can only be answered in the first message with media. One
+// that has not been called yet is hoped to have it.
+channel_event_unpause_done fast_connect::describe_peer(stage reached) {
+    const bool fresh = take_setup_offer();
+    const bool not_called = !setup_received_ && reached != stage::in_call;
+    const channels_type type =
+        session_.has_efc() || not_called ? channels_type::h323efc : channels_type::h323;
+    if (reached == stage::unused)
+        proposal_pending_ = peer_proposes_;
+
+    channel_event_unpause_done description{.channels = packet_from_type(type)};
+    if (proposal_pending_ || (fresh && (session_.has_efc() || reached == stage::unused)))
+        description.channels = peer_.encode_as(type);
+    if (proposal_pending_) {
+        queue elements;
+        for (const packet& element : peer_elements_)
+            elements.put_tail(element);
+        description.faststart = elements.get_all();
+    }
+    return description;
+}
+
+} // namespace tarv_os

@@ -1,0 +1,92 @@
+// The proposals and answers for media in a call's messages.
+#pragma once
+
+#include "common/protocol/h323/channel/fast_start.h"
+#include "common/protocol/h323/channel/running_media.h"
+
+namespace tarv_os {
+
+// Fast start, which ends with the answer to the SETUP. With extended fast connect (H.460.6)
+// proposals and answers go on for the whole call, and H.245 has no part in the media.
+class fast_connect {
+public:
+    fast_connect(channel_call& call, local_media& local, h245_session& session,
+                 running_media& running, const h323_channel_config& config)
+        : call_(call), local_(local), session_(session), running_(running),
+          h235_key_(config.h235_key), trace_(config.h245_trace) {}
+
+    // ---- The own SETUP: fast_connect.cpp
+
+    h323_media_message setup(const call_media& user);
+    bool awaits_answer() const { return setup_unanswered_; }
+    // True: the message has ended the wait.
+    bool ends_wait(const h323_media_message& message, const h323_peer_media& peer, bool has_h245);
+    call_media take_answer_to_setup(h323_media_message& message); // the result is for the other leg
+    void drop_late_answer(h323_media_message& message);
+
+    // ---- The peer's SETUP, and what follows it
+
+    h323_media_message answer_setup(const call_media& user);
+    h323_media_message next_message(const call_media& user);
+    bool is_refused() const { return refused_; }
+
+    // The peer's last proposal, as long as it has no answer.
+    bool has_proposal() const { return proposal_pending_; }
+    call_media proposal() const { return {peer_.encode(), channels_command::proposal}; }
+    void forget_proposal() { peer_proposes_ = proposal_pending_ = false; }
+
+    // What another channel has to know of the peer to be joined with this one.
+    enum class stage : uint8_t { unused, before_setup, in_call };
+    channel_event_unpause_done describe_peer(stage reached);
+
+    // ---- Extended fast connect: extended_fast_connect.cpp
+
+    bool follow_feature(const h323_media_message& message); // true: it comes into use, or ends
+    void receive(h323_media_message& message, bool feature_changed);
+    void command(const call_media& user);
+    void restart(channels_command command, const packet_list& of_user = {}); // after a pause
+    void switch_coder(uint16_t wanted); // between audio and fax
+    void leave();
+    void close_media(); // and tells the peer
+
+private:
+    using phase = h245_session::phase;
+
+    fast_start_rules rules() const;
+    bool efc_allowed() const;
+    bool check_keys();
+
+    packet_list own_proposal(const packet_list& of_user);
+    bool take_setup_offer();
+    h323_media_message answer_or_propose(const call_media& user);
+    packet_list answer_proposal(const call_media& user);
+    call_media take_answer(packet_list elements);
+    call_media take_transit_answer(packet_list elements);
+
+    void send(uint8_t command, packet_list elements = {}, bool replaces_features = false);
+    void propose(const packet_list& of_user, bool replaces_features = false);
+    void forget_media();
+    void take_message(h323_media_message& message);
+    void take_proposal(packet_list elements);
+    void pass_on(h323_media_message& message);
+    h323_media_message transit_message(const call_media& user);
+    void command_in_transit(const call_media& user);
+
+    channel_call& call_;
+    local_media& local_;
+    h245_session& session_;
+    running_media& running_;
+    const std::optional<des_block> h235_key_;
+    const bool trace_;
+
+    channels peer_; // its last proposal or answer
+    packet_list peer_elements_;
+    bool peer_proposes_ = false;    // that was a proposal
+    bool proposal_pending_ = false; // which has no answer yet
+    bool setup_received_ = false;
+    bool setup_unanswered_ = false;
+    bool refused_ = false;       // fast start
+    bool efc_announced_ = false; // in the own SETUP
+};
+
+} // namespace tarv_os

@@ -1,0 +1,237 @@
+// What an H.245 session does with each message of the peer.
+#include "common/os/debug.h"
+#include "common/protocol/h323/channel/h245_session.h"
+#include "common/voip/ph_event.h"
+
+namespace tarv_os {
+
+h245_session::news h245_session::receive(packet encoded) {
+    const auto decoded = transport.decode(encoded);
+    if (!decoded)
+        debug::print("H245 decode error");
+    const h245_message& message = decoded ? *decoded : h245_message{};
+    if (const auto* set = std::get_if<h245_capability_set>(&message))
+        store_capabilities(*set, encoded);
+
+    if (local_.is_transit()) {
+        follow(message, std::move(encoded));
+    } else if (!local_.negotiates()) {
+        receive_in_pause(message);
+    } else if (!receive_always(message)) {
+        const auto pass = [&](const auto& m) -> news {
+            if constexpr (requires { news{on(m)}; })
+                return on(m);
+            else if constexpr (requires { on(m); })
+                on(m);
+            return news::nothing;
+        };
+        return std::visit(pass, message);
+    }
+    return news::nothing;
+}
+
+// What is done alike whether or not the media are paused. False for any other message.
+bool h245_session::receive_always(const h245_message& message) {
+    if (std::holds_alternative<h245_capability_ack>(message)) {
+        capabilities_.acknowledged();
+    } else if (const auto* close = std::get_if<h245_close_channel>(&message)) {
+        media.recv_clc(close->number);
+    } else if (const auto* request = std::get_if<h245_delay_request>(&message)) {
+        transport.send(h245_delay_response{request->sequence});
+    } else if (const auto* input = std::get_if<h245_user_input>(&message)) {
+        for (const char digit : input->digits) {
+            channel_.send_bound(ph_event_dtmf_start{.digit = digit});
+            channel_.send_bound(ph_event_dtmf{.digit = dtmf_digit(digit)});
+        }
+    } else if (std::holds_alternative<h245_end_command>(message)) {
+        transport.recv_end_session();
+    } else {
+        return false;
+    }
+    return true;
+}
+
+void h245_session::receive_in_pause(const h245_message& message) {
+    if (const auto* set = std::get_if<h245_capability_set>(&message)) {
+        const bool pauses = set->alternatives.empty();
+        if (!pauses && !capabilities_.own_sent())
+            capabilities_.send_empty_tcs();
+        media.close_all();
+        if (pauses || phase_ == phase::paused)
+            phase_ = pauses ? phase::paused : phase::opened;
+    } else if (const auto* opened = std::get_if<h245_open_ack>(&message)) {
+        media.recv_olc_ack(*opened);
+    } else if (const auto* refused = std::get_if<h245_open_reject>(&message)) {
+        media.recv_olc_reject(refused->number);
+    } else if (const auto* closed = std::get_if<h245_close_ack>(&message)) {
+        media.recv_clc_ack(closed->number);
+    } else {
+        receive_always(message);
+    }
+    play_music();
+}
+
+void h245_session::follow(const h245_message& message, packet encoded) {
+    if (const auto* set = std::get_if<h245_capability_set>(&message);
+        set && transit.takes(capabilities_.stored(), set->table.empty()))
+        return;
+    if (phase_ != phase::opened && phase_ != phase::aside)
+        return;
+    if (std::holds_alternative<h245_capability_ack>(message) ||
+        std::holds_alternative<h245_end_command>(message) ||
+        (std::holds_alternative<h245_user_input>(message) &&
+         call_.media_settings().user_input_as_dtmf)) {
+        receive_always(message);
+        return;
+    }
+    const h245_tag tag = h245_tag::of(message);
+    media.relayed_in(tag);
+    tag.put_on(encoded);
+    transit.add(std::move(encoded));
+}
+
+void h245_session::pass_on(packet messages) {
+    while (messages) {
+        packet rest = messages.take_next();
+        const h245_tag tag = h245_tag::on(messages);
+        if (tag.kind == h245_tag::capability_set)
+            capabilities_.passed_on(static_cast<uint8_t>(tag.number));
+        media.relayed_out(tag);
+        transport.send(std::exchange(messages, std::move(rest)));
+    }
+}
+
+// ---- Capabilities, master and slave
+
+// In every mode it is this side that acknowledges them.
+void h245_session::store_capabilities(const h245_capability_set& set, const packet& encoded) {
+    transport.send(h245_capability_ack{set.sequence});
+    if (set.table.empty())
+        return;
+    packet kept = encoded.bytes_only();
+    h245_tag{h245_tag::capability_set, set.sequence}.put_on(kept);
+    capabilities_.store(set, std::move(kept));
+    if (local_.negotiates() && phase_ == phase::paused) {
+        media.forget_selection();
+        enter(phase::opening);
+    }
+}
+
+h245_session::news h245_session::on(const h245_capability_set& set) {
+    if (set.table.empty()) {
+        if (phase_ == phase::restarting) // its own set will follow
+            return news::nothing;
+        capabilities_.drop_peer_coders();
+        media.forget_selection();
+        return news::peer_pauses;
+    }
+    read_capabilities();
+    if (determination_.determined() && (phase_ == phase::opening || phase_ == phase::opened))
+        enter(phase::opened);
+    return news::nothing;
+}
+
+// Some peers can't decode a set that names T.38.
+void h245_session::on(const h245_not_supported& refusal) {
+    const octets& returned = refusal.returned;
+    const bool own_set = returned.size() > 2 && returned[0] == 0x02 && returned[1] == 0x30;
+    if (!own_set || std::exchange(fax_withdrawn_, true))
+        return;
+    capabilities_.acknowledged(); // nothing else will answer it
+    local_.drop_fax();
+    send_capabilities();
+}
+
+void h245_session::on(const h245_determination& request) {
+    determination_.recv_msd(request, phase_ == phase::opening);
+}
+
+void h245_session::on(const h245_determination_ack& ack) {
+    if (phase_ != phase::opening)
+        return;
+    determination_.recv_msd_ack(ack);
+    if (capabilities_.stored())
+        enter(phase::opened);
+}
+
+// ---- The own channel
+
+h245_session::news h245_session::on(const h245_open_ack& ack) {
+    if (phase_ != phase::opened || !media.recv_olc_ack(ack))
+        return news::nothing;
+    return local_.ends_here() ? news::media_changed : news::selected;
+}
+
+void h245_session::on(const h245_open_reject& reject) {
+    if (media.recv_olc_reject(reject.number) && phase_ == phase::opened) {
+        media.forget_own();
+        open_channel();
+    }
+}
+
+// After the peer's pause and its new capabilities, the old channel may still have been closing.
+void h245_session::on(const h245_close_ack& ack) {
+    const bool reopens = media.recv_clc_ack(ack.number) || !media.selected().audio.coder;
+    if (media.own() != logical_channels::own_state::none)
+        return;
+    if (phase_ == phase::changing_coder || (phase_ == phase::opened && reopens))
+        enter(phase::opened);
+}
+
+void h245_session::on(const h245_close_request& request) {
+    media.recv_request_channel_close(request.number);
+}
+
+// ---- The peer's channel
+
+h245_session::news h245_session::on(const h245_open_channel& channel) {
+    const bool expected =
+        phase_ == phase::opening || phase_ == phase::opened || phase_ == phase::changing_coder;
+    if (phase_ != phase::paused && !(expected && media.takes_olc()))
+        return news::nothing;
+    const h245_media* offered = channel.reverse ? nullptr : channel.media();
+    if (!offered || !h245_has_capability(offered->coder)) {
+        transport.send(h245_open_reject{channel.number, h245_open_reject::data_type_not_supported});
+        return news::nothing;
+    }
+    if (media.own_in_use() &&
+        !coder_compatible(offered->coder, media.selected().audio.coder, choice::exclusive)) {
+        // Two that both believe to be the slave would trade their coders for ever.
+        if (determination_.is_master() || media.gave_way()) {
+            transport.send(
+                h245_open_reject{channel.number, h245_open_reject::master_slave_conflict});
+            return news::nothing;
+        }
+        media.give_way();
+    }
+
+    const bool has_key = media.accept(channel, *offered);
+    if (phase_ == phase::paused) // music on hold
+        return news::selected;
+    if (has_key && media.own() == logical_channels::own_state::open)
+        return news::media_changed;
+    if (phase_ == phase::changing_coder && media.own() == logical_channels::own_state::none) {
+        enter(phase::opened);
+    } else if (phase_ == phase::opened && media.was_rejected_early()) {
+        media.forget_own();
+        open_channel();
+    }
+    return news::nothing;
+}
+
+// ---- Between audio and fax
+
+void h245_session::on(const h245_mode_request& request) {
+    if (phase_ != phase::opened || !request.coder || request.coder == media.selected().audio.coder)
+        return;
+    transport.send(h245_mode_ack{request.sequence});
+    media.change_coder(request.coder);
+    begin_coder_change();
+}
+
+void h245_session::on(const h245_mode_ack&) {
+    if (phase_ == phase::opened)
+        begin_coder_change();
+}
+
+} // namespace tarv_os

@@ -1,0 +1,116 @@
+#include "common/protocol/h323/channel/running_media.h"
+
+#include "common/os/debug.h"
+
+namespace tarv_os {
+
+channels_type running_media::descriptor_type() const {
+    if (local_.mode() == media_mode::remote)
+        return channels_type::remote;
+    if (local_.is_relay())
+        return channels_type::relay;
+    return session_.has_efc() ? channels_type::h323efc : channels_type::h323;
+}
+
+call_media running_media::update(const channels* peer, cause why) {
+    const media_selection& selected = session_.media.apply();
+    const bool dtls = !selected.has_keys() && !local_.no_dtls(call_.media_settings()) && peer &&
+                      !peer->audio.fingerprint.empty() && !local_.transport().audio.empty();
+    statistics_.begin(selected, dtls || selected.has_keys());
+    call_media shown{.command = channels_command::select};
+    if (!local_.is_transit())
+        shown.channels = selected.descriptor(descriptor_type(), peer).encode();
+    if (local_.is_local())
+        run(selected, peer, shown, why == cause::answer);
+    if (why != cause::change || selected.audio.coder)
+        report(selected, dtls ? peer : nullptr, selected.has_keys() ? "SDES" : dtls ? "DTLS" : "");
+    return shown;
+}
+
+static void trace_ice(const char* whose, const candidate_section& section) {
+    trace_text shown(SIZE_MAX);
+    section.trace(shown, "AUDIO");
+    debug::printf("%s ICE %s", whose, shown.str());
+}
+
+void running_media::run(const media_selection& selected, const channels* peer,
+                        const call_media& shown, bool answered) {
+    media_config config = local_.engine_config(selected, peer);
+    if (!selected.audio.coder) {
+        engine_.media_config(config);
+        return engine_.media_owner().send_bound(channel_event_init{{.setting = 0}});
+    }
+    if (config.media_type == media_type::t38tcp && session_.capabilities().peer_has_v3_fax())
+        config.media_type = media_type::v3fax;
+    config.ice_controlling = answered;
+    engine_.media_config(config);
+
+    session_.tell_coder();
+    if (!local_.is_relay())
+        call_.deliver(sig_event_channels{shown, answered});
+    if (ice_trace_) {
+        trace_ice("Local", local_.own().audio);
+        trace_ice("Remote", peer ? peer->audio : candidate_section{});
+    }
+}
+
+// With the peer's descriptor it shows the fingerprints.
+void running_media::report(const media_selection& selected, const channels* peer,
+                           const char* security) {
+    static constexpr const char* modes[] = {"-", "LOCAL", "REMOTE", "TRANSIT", "PAUSE", "START"};
+    static constexpr const char* protocols[2][3] = {{"H323", "H323/H245", "H323/H245T"},
+                                                    {"H323FC", "H323FC", "H323FC/H245T"}};
+    const int h245 = session_.transport.is_up() ? 1 + session_.transport.is_tunneled() : 0;
+    sig_event_media_info info = statistics_.info();
+    info.protocol = session_.is_aside() ? "H323EFC" : protocols[fast_start_used_][h245];
+    info.mode = local_.is_relay() ? "RELAY" : modes[static_cast<size_t>(local_.mode())];
+    info.security = security;
+    info.local_addr = local_.transport().addr;
+    info.local_port = local_.transport().rtp_port;
+    info.remote_addr = selected.audio.remote.ip;
+    info.remote_port = selected.audio.remote.port;
+    if (peer) {
+        info.local_fingerprint = local_.transport().audio.fingerprint.view();
+        info.remote_fingerprint = peer->audio.fingerprint.view();
+    }
+    call_.deliver(std::move(info));
+}
+
+// ---- Statistics
+
+static constexpr uint32_t no_statistic = 0xffffffff;
+
+void media_statistics::begin(const media_selection& selected, bool encrypted) {
+    const auto start = [&](uint16_t packet_time) {
+        return direction{{.coder = selected.audio.coder,
+                          .packet_time = packet_time,
+                          .srtp = encrypted,
+                          .video_coder = selected.video.coder}};
+    };
+    recv_ = start(selected.audio.recv);
+    xmit_ = start(selected.audio.xmit);
+}
+
+void media_statistics::average::add(uint32_t value, uint32_t& mean, uint32_t& maximum) {
+    if (value == no_statistic)
+        return;
+    sum += value;
+    mean = static_cast<uint32_t>(sum / ++count);
+    maximum = std::max(maximum, value);
+}
+
+void media_statistics::add(const channel_event_media_statistics& report) {
+    auto& [shown, jitters, round_trips] = report.xmit ? xmit_ : recv_;
+    const auto [loss, jitter, round_trip] = report.counters;
+    if (loss != no_statistic)
+        shown.packet_loss = loss;
+    jitters.add(jitter, shown.jitter, shown.max_jitter);
+    round_trips.add(round_trip, shown.round_trip, shown.max_round_trip);
+}
+
+void running_media::add_statistics(const channel_event_media_statistics& report) {
+    statistics_.add(report);
+    call_.deliver(statistics_.info());
+}
+
+} // namespace tarv_os
