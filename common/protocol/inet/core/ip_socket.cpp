@@ -5,7 +5,8 @@
 namespace tarv_os {
 
 ip_socket::ip_socket(socket_layer& layer, uint32_t options, const char* name, bool traces_packets)
-    : socket(name, 0, layer.trace, layer.owner()), traces_packets(traces_packets), layer_(layer) {
+    : socket(name, mem_stamp_of_block(this), layer.trace, layer.owner()),
+      traces_packets(traces_packets), layer_(layer) {
     this->options = options;
 }
 

@@ -244,5 +244,6 @@ TEST_F(ip_transport_with_few_ports, running_out_of_them_is_an_alarm) {
     socket_end own(ip4(), socket_type::stream);
     connect(own);
     EXPECT_EQ(log.last<log_event_packet>().data.str(),
-              lib_string("END 0 TCP-Up   %-45s [192.0.2.9]:9", "[192.0.2.1]:80"));
+              lib_string("END %u TCP-Up   %-45s [192.0.2.9]:9", mem_stamp(&own.its_socket()),
+                         "[192.0.2.1]:80"));
 }
