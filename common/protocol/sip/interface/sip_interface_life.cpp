@@ -77,7 +77,7 @@ bool sip_interface_life::await_addresses() {
 
 void sip_interface_life::ask_stun_server() {
     const sip_host& server = parts_.hosts.stun_server();
-    sig_app_.port()->set_stun_servers(server.get_addr(0), server.get_addr(1));
+    sig_app_.port()->nat.set_servers(server.get_addr(0), server.get_addr(1));
     provider_.nat().start(server.get_addr(0), server.get_addr(1));
 }
 
@@ -92,10 +92,10 @@ bool sip_interface_life::await_mapping() {
         ask_stun_server();
     }
     const sip_port& port = *sig_app_.port();
-    if (!sig_app_.config.registers() || port.reliable() || port.mapped().port)
+    if (!sig_app_.config.registers() || port.reliable() || port.nat.mapped().port)
         return true;
 
-    if (mapping_polls_ < patience && (++mapping_polls_ == patience || port.stun_failed())) {
+    if (mapping_polls_ < patience && (++mapping_polls_ == patience || port.nat.failed())) {
         mapping_polls_ = patience;
         parts_.failover.fail_start("STUN mapping failed", "Port mapping by STUN failed");
     }

@@ -7,6 +7,7 @@
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
+#include "common/protocol/sip/transport/tsip_connections.h"
 
 #include <cstdlib>
 
@@ -167,7 +168,7 @@ bool sip_reg::keeps_connection() const {
 
 void sip_reg::close_connection() {
     if (keeps_connection() && connection_)
-        transport->close_connection(std::exchange(connection_, {}));
+        transport->connections().close(std::exchange(connection_, {}));
 }
 
 void sip_reg::connection_lost(tsip_conn_ref lost) {
@@ -187,8 +188,8 @@ void sip_reg::serial_timeout(context_t timer) {
 }
 
 sip_socket_addr sip_reg::find_local_address() {
-    if (config_.behind_nat && transport->mapped().port)
-        return transport->mapped();
+    if (config_.behind_nat && transport->nat.mapped().port)
+        return transport->nat.mapped();
     const uint16_t ip6_port =
         ip_addr_is_v4_mapped(server_.addr().addr) ? 0 : transport->local_ip6().port;
     return {provider.get_local_addr(server_.addr().addr).addr,
@@ -210,7 +211,7 @@ void sip_reg::on_no_local_address() {
         return;
     tries_without_address_ = 0;
     if (provider.settings.fixed_contact_addr && connection_)
-        transport->close_connection(std::exchange(connection_, {}));
+        transport->connections().close(std::exchange(connection_, {}));
     fail(state_id::timeout);
     report_down(sip_down_reason::timeout, "No local address for registration");
 }

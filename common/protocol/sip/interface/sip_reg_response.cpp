@@ -7,6 +7,7 @@
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
+#include "common/protocol/sip/transport/tsip_connections.h"
 
 #include <algorithm>
 
@@ -104,7 +105,7 @@ void sip_reg::on_accepted(const sip_tac& tac, const SIPMessage& ok) {
 
     change_state(state_id::registered);
     if (keeps_connection())
-        transport->set_connection_permanent(connection_);
+        transport->connections().keep(connection_);
     send_bound(last_up_);
     if (SIP_Allow_Events(ok).get_mask().has(sip_event_package::reg))
         watch_.begin();

@@ -149,7 +149,7 @@ void status_report::registration(sip_signaling& sig_app) {
 
 void status_report::port_addresses(const sip_port& port) {
     address("Local", port.local_ip4());
-    address("Mapped", port.mapped());
+    address("Mapped", port.nat.mapped());
 }
 
 void status_report::proxies(const sip_signaling& sig_app) {

@@ -27,8 +27,8 @@ public:
     // The owner gets the timer's expiries with that context, and hands them to on_timeout().
     sip_nat_mapping(port& mapped, serial& owner, context_t timer_context);
 
-    // False, and nothing changes, without a first address. Port 0 is that of STUN.
-    bool set_servers(const sip_socket_addr& first, const sip_socket_addr& second);
+    // And starts. Nothing changes without a first address. Port 0 is that of STUN.
+    void set_servers(const sip_socket_addr& first, const sip_socket_addr& second);
     std::optional<sip_socket_addr> server() const; // the one in use
 
     void start(); // unless it is at work, or server or port are missing

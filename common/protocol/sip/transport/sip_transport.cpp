@@ -3,11 +3,9 @@
 
 #include "common/lib/str.h"
 #include "common/protocol/sip/transaction/sip_transaction_table.h"
-#include "common/protocol/sip/transport/tsip_conn.h"
+#include "common/protocol/sip/transport/tsip_connections.h"
 
 namespace tarv_os {
-
-constexpr uint32_t supervision_ticks = 5 * ticks_per_second;
 
 static std::optional<std::string> default_user_agent;
 
@@ -30,15 +28,15 @@ sip_transport::sip_transport(sip_stack& stack, const sip_transport_config& confi
       sip_debug(stack.traces.debug), stack_(stack),
       config_(config), ip4_{.provider = stack.ip4_provider, .local{.port = config.port}},
       ip6_{.provider = stack.ip6_provider, .local{.port = config.port}},
-      connections_(std::make_unique<tsip_conn_table>()), tcp_timer_(*this, tcp_timer),
-      nat_(*this, *this, nat_timer), transactions_(std::make_unique<sip_transaction_table>()) {
+      connections_(std::make_unique<tsip_connections>(*this, config_, tcp_timer)),
+      nat(*this, *this, nat_timer), transactions_(std::make_unique<sip_transaction_table>()) {
     trace = stack.traces.event;
     note("sip_transport::sip_transport(%s.%u) port=%s:%u mutual_tls=%u ...", name(), level(),
          sip_transport_name(protocol()), config.port, config.mutual_tls);
     if (!default_user_agent)
         default_user_agent = make_default_user_agent(stack.transport_settings());
     if (reliable())
-        tcp_timer_.start(supervision_ticks);
+        connections_->start();
     open_port(ip4_);
     open_port(ip6_);
 }
@@ -51,9 +49,7 @@ void sip_transport::update() {
     note("sip_transport::update(%s.%u) ...", name(), level());
     debug_trace = stack_.traces.debug;
     trace = stack_.traces.event;
-    for (const tsip_conn_ref ref : all_connections())
-        if (socket* stream = connections_->find(ref)->stream_socket)
-            stream->trace = trace;
+    connections_->set_trace(trace);
     if (ip4_.port_socket)
         ip4_.port_socket->trace = trace;
     update_users();
@@ -64,12 +60,12 @@ void sip_transport::try_delete() {
     note("sip_transport::try_delete(%s.%u) ...", name(), level());
     if (in_use() || dropping_endpoints_)
         return;
-    tcp_timer_.stop();
-    nat_.stop();
+    connections_->stop();
+    nat.stop();
     if (!std::exchange(deleting_, true))
         stack_.retire_transport(*this);
-    shut_down_for_deletion();
-    for (const family* each : {&ip4_, &ip6_})
+    connections_->end();
+    for (const sip_port_socket* each : {&ip4_, &ip6_})
         if (each->port_socket)
             send(*each->port_socket, socket_event_shutdown{});
     if (ip4_.port_socket || ip6_.port_socket || !connections_->empty())
@@ -107,14 +103,10 @@ void sip_transport::dump(packet* into) const {
 // ---- Events
 
 void sip_transport::serial_event(serial* sender, event& e) {
-    tsip_conn* connection = connections_->find(tsip_conn_ref{e.context()});
-    if (connection && connection->stream_socket != sender)
-        connection = nullptr; // from a socket that it had before
+    tsip_conn* connection = connections_->find(e.context(), sender);
     if (e.is<socket_event_shutdown, socket_event_listen_cancel_complete>())
         return on_socket_closed(sender, connection);
-    if (connection &&
-        dispatch<&sip_transport::on_accept_complete, &sip_transport::on_connect_complete,
-                 &sip_transport::on_recv_result>(*this, e, *connection))
+    if (connection && connections_->take(e, *connection))
         return;
     dispatch<&sip_transport::on_bind_result, &sip_transport::on_listen_result,
              &sip_transport::on_datagram>(*this, e, sender);
@@ -122,14 +114,13 @@ void sip_transport::serial_event(serial* sender, event& e) {
 
 void sip_transport::serial_timeout(context_t timer) {
     if (timer == nat_timer)
-        return nat_.on_timeout();
-    tcp_timer_.start(supervision_ticks);
-    supervise_connections();
+        return nat.on_timeout();
+    connections_->supervise();
 }
 
 // ---- The sockets of the port
 
-void sip_transport::open_port(family& of) {
+void sip_transport::open_port(sip_port_socket& of) {
     if (!of.provider)
         return;
     const char* listener = protocol() == sip_protocol::tls ? "SIPS_LISTEN" : "TSIP_LISTEN";
@@ -142,34 +133,44 @@ void sip_transport::open_port(family& of) {
         send(*of.port_socket, socket_event_bind{.port = of.local.port});
 }
 
-sip_transport::family* sip_transport::family_of_socket(const serial* candidate) {
-    for (family* each : {&ip4_, &ip6_})
+sip_port_socket* sip_transport::own_socket(const serial* candidate) {
+    for (sip_port_socket* each : {&ip4_, &ip6_})
         if (each->port_socket && each->port_socket == candidate)
             return each;
     return nullptr;
 }
 
-const sip_transport::family& sip_transport::family_of_peer(const ip_addr& addr) const {
-    return ip_addr_is_v4_mapped(addr) ? ip4_ : ip6_;
+const sip_port_socket& sip_transport::socket_for(const ip_addr& peer) const {
+    return ip_addr_is_v4_mapped(peer) ? ip4_ : ip6_;
 }
 
 void sip_transport::on_bind_result(socket_event_bind_result& e, serial* sender) {
     if (deleting_)
         return;
-    if (family* bound = family_of_socket(sender)) {
+    if (sip_port_socket* bound = own_socket(sender)) {
         bound->local = {e.local_addr, e.local_port};
         note("sip_transport::serial_event(SOCKET_BIND_RESULT) local %s binding: %#a:%u",
              bound == &ip4_ ? "IP4" : "IP6", e.local_addr, e.local_port);
         send(*sender, reliable() ? event(socket_event_listen{}) : event(socket_event_connect{}));
         bound_ = true;
     }
-    get_nat_mapping();
+    nat.start();
+}
+
+void sip_transport::on_listen_result(socket_event_listen_result& offer, serial* sender) {
+    if (!bound_)
+        return;
+    note("sip_transport::serial_event(SOCKET_LISTEN_RESULT) ...");
+    if (const sip_port_socket* offered_by = own_socket(sender))
+        connections_->accept(offer, *offered_by);
+    else
+        send(serial_ref(sender), socket_event_accept{});
 }
 
 void sip_transport::on_datagram(socket_event_recvfrom_result& e, serial*) {
     const sip_arrival arrival{.local = {e.dst_addr, e.dst_port},
                               .source = {e.src_addr, e.src_port}};
-    if (nat_.on_datagram(arrival.source, e.data))
+    if (nat.on_datagram(arrival.source, e.data))
         return;
     if (arrival.multicast() && e.src_port == local_port() && stack_.is_local_addr(e.src_addr))
         return;             // the echo of an own request
@@ -182,24 +183,29 @@ void sip_transport::on_socket_closed(serial* sender, tsip_conn* connection) {
         note("sip_transport::serial_event(SOCKET_SHUTDOWN) Signaling socket %s.%u closed ...",
              sender->name(), sender->level());
     const serial_ref self(this); // the owner of a failed transaction may be the last user
-    if (family* closed = family_of_socket(sender))
+    if (sip_port_socket* closed = own_socket(sender))
         close_socket(*closed->port_socket.take(), *closed);
     else if (connection)
-        on_connection_closed(*connection);
+        connections_->on_closed(*connection);
     if (self.get() && deleting_)
         try_delete();
 }
 
-void sip_transport::close_socket(socket& closed, const family& of) {
+void sip_transport::close_socket(socket& closed, const sip_port_socket& of) {
     if (of.provider)
         send(*of.provider, serial_event_close{.closing = &closed});
+}
+
+void sip_transport::shutdown_connections() {
+    bound_ = false;
+    connections_->give_up_all();
 }
 
 // ---- Sending
 
 bool sip_transport::xmit(SIPMessage& message, sip_transaction* transaction,
                          const sip_destination& to) {
-    socket* port_socket = family_of_peer(to.addr).port_socket;
+    socket* port_socket = socket_for(to.addr).port_socket;
     if (!port_socket) {
         note("sip_transport::xmit() Connection is down.");
         return false;
@@ -210,7 +216,7 @@ bool sip_transport::xmit(SIPMessage& message, sip_transaction* transaction,
         return false;
     }
     if (reliable()) {
-        xmit_on(connection_for(message, to), std::move(data), transaction);
+        connections_->xmit(message, std::move(data), to, transaction);
         return true;
     }
     note("sip_transport::xmit() Sending UDP message to %#a:%u ...", to.addr, to.port);
@@ -231,11 +237,6 @@ void sip_transport::send_keepalive(const ip_addr& addr, uint16_t port) {
 
 sip_socket_addr sip_transport::port_to_map() const {
     return reliable() ? sip_socket_addr{} : ip4_.local;
-}
-
-void sip_transport::set_stun_servers(const sip_socket_addr& first, const sip_socket_addr& second) {
-    if (nat_.set_servers(first, second))
-        get_nat_mapping();
 }
 
 } // namespace tarv_os

@@ -13,10 +13,8 @@ class sip_transaction;
 class sip_transaction_table;
 class sip_transaction_user;
 class tsip_conn;
-class tsip_conn_table;
-struct certificate_names;
+class tsip_connections;
 enum class sip_method : uint8_t;
-enum class tsip_direction : uint8_t;
 
 struct sip_transport_config {
     uint16_t port = 0; // 0: any free one
@@ -47,6 +45,13 @@ struct sip_new_request {
     text cert_name; // of a TLS peer
 };
 
+// Of one IP version: for datagrams, or the one that listens.
+struct sip_port_socket {
+    serial_ptr<socket_provider> provider;
+    serial_ptr<socket> port_socket;
+    sip_socket_addr local;
+};
+
 // The User-Agent of owners that have none, as the first of all transports decided; may be empty.
 std::string_view sip_default_user_agent();
 
@@ -54,11 +59,9 @@ std::string_view sip_default_user_agent();
 // transactions on it; a derived class knows who uses it. Its stack owns it, until try_delete() has
 // found it unused and closed its sockets.
 //
-//     sip_transport.cpp              its life, the sockets of its port, datagrams
-//     sip_transport_connections.cpp  TCP and TLS
-//     sip_certificate.cpp            whether a TLS peer is the expected one
-//     sip_dispatch.cpp               from a received message to its transaction
-//     sip_stateless.cpp              answers without a transaction (in transaction/)
+//     sip_transport.cpp  its life, the sockets of its port, datagrams
+//     sip_dispatch.cpp   from a received message to its transaction
+//     sip_stateless.cpp  answers without a transaction (in transaction/)
 class sip_transport : public serial,
                       public list_element,
                       public sip_debug,
@@ -93,22 +96,8 @@ public:
     bool xmit_response(const SIPMessage& request, unsigned code, const sip_destination& to);
     void send_keepalive(const ip_addr& addr, uint16_t port);
 
-    // ---- Connections. The first two leave all but outgoing ones alone.
-
-    void close_connection(tsip_conn_ref connection);
-    void set_connection_permanent(tsip_conn_ref connection); // opened again whenever it is lost
-    void shutdown_connections();                             // and accepts no more
-
-    // Whether the certificate is that of the expected host; any is when none is expected.
-    bool check_certificate(std::string_view expected, const certificate_names& names) const;
-
-    // ---- NAT
-
-    void set_stun_servers(const sip_socket_addr& first, const sip_socket_addr& second);
-    std::optional<sip_socket_addr> get_stun_server() const { return nat_.server(); }
-    void get_nat_mapping() { nat_.start(); }
-    const sip_socket_addr& mapped() const { return nat_.mapped(); } // port 0: none is known
-    bool stun_failed() const { return nat_.failed(); }
+    tsip_connections& connections() const { return *connections_; } // of TCP and TLS
+    void shutdown_connections();                                    // and accepts no more
 
     // ---- Life
 
@@ -121,6 +110,20 @@ public:
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t timer) override;
 
+    // ---- For its connections
+
+    const sip_port_socket& socket_for(const ip_addr& peer) const;
+    void close_socket(socket& closed, const sip_port_socket& of);
+    // A permanent connection had closed and is being opened again.
+    virtual void connection_lost(tsip_conn_ref connection) = 0;
+    // The first interface that has a domain and that name as its proxy or alternative proxy.
+    struct proxy_domain {
+        std::string proxy;
+        std::string alt_proxy;
+        std::string domain;
+    };
+    virtual std::optional<proxy_domain> domain_of_proxy(std::string_view name) const = 0;
+
 protected:
     // Who gets the request, if anybody; may be an endpoint that is made for it.
     virtual sip_transaction_user* find_owner(const sip_new_request& request) = 0;
@@ -130,61 +133,20 @@ protected:
     // The last call before the transport is destroyed; nothing can be sent any more.
     virtual void drop_endpoints() = 0;
     virtual void update_users() = 0;
-    // A permanent connection had closed and is being opened again.
-    virtual void connection_lost(tsip_conn_ref connection) = 0;
-
-    // The first interface that has a domain and that name as its proxy or alternative proxy.
-    struct proxy_domain {
-        std::string proxy;
-        std::string alt_proxy;
-        std::string domain;
-    };
-    virtual std::optional<proxy_domain> domain_of_proxy(std::string_view name) const = 0;
 
 private:
     enum timer_context : context_t { tcp_timer = 1, nat_timer };
 
-    struct family {
-        serial_ptr<socket_provider> provider;
-        serial_ptr<socket> port_socket; // for datagrams, or the one that listens
-        sip_socket_addr local;
-    };
-
     // The port's own sockets
-    void open_port(family& of);
-    family* family_of_socket(const serial* candidate); // null for any other socket
-    const family& family_of_peer(const ip_addr& addr) const;
+    void open_port(sip_port_socket& of);
+    sip_port_socket* own_socket(const serial* candidate); // null for any other
     void on_bind_result(socket_event_bind_result& e, serial* sender);
+    void on_listen_result(socket_event_listen_result& offer, serial* sender);
     void on_datagram(socket_event_recvfrom_result& e, serial* sender);
     void on_socket_closed(serial* sender, tsip_conn* connection);
-    void close_socket(socket& closed, const family& of);
     sip_socket_addr port_to_map() const override;
     void send_datagram(const sip_socket_addr& to, packet data) override;
     const sip_debug& notes() const override { return *this; }
-
-    // Connections
-    text tls_name() const;
-    socket* create_stream_socket(tsip_conn& connection, const family& of, uint32_t tls_options);
-    void on_listen_result(socket_event_listen_result& offer, serial* sender);
-    void connect(tsip_conn& connection);
-    void on_accept_complete(socket_event_accept_complete& e, tsip_conn& connection);
-    void on_connect_complete(socket_event_connect_complete& e, tsip_conn& connection);
-    bool certificate_bears(std::string_view host, const certificate_names& names) const;
-    void begin_traffic(tsip_conn& connection);
-    void ask_for_data(tsip_conn& connection);
-    void on_recv_result(socket_event_recv_result& e, tsip_conn& connection);
-    void recv_stream(tsip_conn& connection, packet data);
-    tsip_conn* find_connection(tsip_direction direction, const sip_destination& to,
-                               uint16_t alt_port) const;
-    tsip_conn& connection_for(const SIPMessage& message, const sip_destination& to);
-    void xmit_on(tsip_conn& connection, packet data, sip_transaction* transaction);
-    tsip_conn* find_outgoing(tsip_conn_ref ref) const;
-    std::vector<tsip_conn_ref> all_connections() const;
-    void give_up(tsip_conn& connection);
-    void shut_down(tsip_conn& connection);
-    void shut_down_for_deletion();
-    void on_connection_closed(tsip_conn& connection);
-    void supervise_connections();
 
     // Received messages
     bool check_overload();
@@ -194,15 +156,16 @@ private:
 
     sip_stack& stack_;
     const sip_transport_config config_;
-    family ip4_;
-    family ip6_;
-    std::unique_ptr<tsip_conn_table> connections_;
-    p_timer tcp_timer_;
+    sip_port_socket ip4_, ip6_;
+    std::unique_ptr<tsip_connections> connections_;
     bool bound_ = false;
     bool deleting_ = false;
-    bool connections_shut_down_ = false; // for the deletion, and none has been opened since
-    bool dropping_endpoints_ = false;    // they may call try_delete
-    sip_nat_mapping nat_;
+    bool dropping_endpoints_ = false; // they may call try_delete
+
+public:
+    sip_nat_mapping nat; // of its UDP port
+
+private:
     std::unique_ptr<sip_transaction_table> transactions_;
 };
 

@@ -1,6 +1,7 @@
 // Sockets, connections, certificate names, the NAT mapping and the end of a transport.
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
+#include "common/protocol/sip/transport/tsip_connections.h"
 #include "test/unit/protocol/sip/transport/sip_wire.h"
 
 using namespace tarv_os;
@@ -232,7 +233,7 @@ TEST(sip_connection, that_is_permanent_comes_back_until_it_is_given_up) {
     asker user(wire);
     wire.set_uptime(100);
     const serial_ptr<fake_socket> first = opened_by(user, wire);
-    wire.transport().set_connection_permanent(user.connection);
+    wire.transport().connections().keep(user.connection);
     wire.set_uptime(1000);
     wire.pass(250);
     ASSERT_TRUE(first);
@@ -248,7 +249,7 @@ TEST(sip_connection, that_is_permanent_comes_back_until_it_is_given_up) {
     EXPECT_EQ(user.open->request()->request_uri(), "sip:b@h");
 
     wire.net.newest->reset();
-    wire.transport().close_connection(user.connection);
+    wire.transport().connections().close(user.connection);
     wire.pass(250);
     EXPECT_TRUE(mem_client_count_is("tsip_conn", 0));
     EXPECT_EQ(wire.told, "lost ");
@@ -259,7 +260,7 @@ TEST(sip_connection, all_end_on_demand_and_no_more_are_accepted) {
     asker user(wire);
     wire.net.connect({far_end.addr, 1234});
     opened_by(user, wire);
-    wire.transport().set_connection_permanent(user.connection);
+    wire.transport().connections().keep(user.connection);
     wire.transport().shutdown_connections();
     EXPECT_FALSE(wire.net.connect(far_end));
     wire.pass(250);
@@ -294,7 +295,7 @@ TEST(sip_certificate, must_bear_the_name_its_alias_or_the_domain_behind_it) {
         {"proxy.net", {"second.step"}, false},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(wire.transport().check_certificate(c.expected, c.names), c.accepted)
+        EXPECT_EQ(wire.transport().connections().check_certificate(c.expected, c.names), c.accepted)
             << &c - cases;
 }
 
@@ -334,13 +335,13 @@ TEST(sip_nat_mapping, asks_each_server_three_times_and_keeps_what_it_learns_fres
                 return schedule;
         }
     };
-    transport.set_stun_servers({}, second);
-    EXPECT_FALSE(transport.get_stun_server());
-    transport.set_stun_servers(first, second);
-    transport.get_nat_mapping();
+    transport.nat.set_servers({}, second);
+    EXPECT_FALSE(transport.nat.server());
+    transport.nat.set_servers(first, second);
+    transport.nat.start();
     EXPECT_EQ(requests_until(300), "0:3478 50:3478 100:3478 150:99 200:99 250:99 ");
     EXPECT_EQ(wire.kernel.debug, "SIP: No response from STUN server 192.0.2.2:99");
-    EXPECT_TRUE(transport.stun_failed());
+    EXPECT_TRUE(transport.nat.failed());
     EXPECT_EQ(requests_until(1450), "1300:3478 1350:3478 1400:3478 1450:99 ");
 
     const auto answer = [](char port) {
@@ -349,8 +350,8 @@ TEST(sip_nat_mapping, asks_each_server_three_times_and_keeps_what_it_learns_fres
     wire.receive(answer(1), {first.addr, 3478}); // too late
     wire.receive(answer(2), second);
     wire.receive(answer(3), second); // not asked for
-    EXPECT_EQ(transport.mapped(), (sip_socket_addr{ip_addr::v4(203, 0, 113, 5), 2}));
-    EXPECT_FALSE(transport.stun_failed());
+    EXPECT_EQ(transport.nat.mapped(), (sip_socket_addr{ip_addr::v4(203, 0, 113, 5), 2}));
+    EXPECT_FALSE(transport.nat.failed());
     EXPECT_EQ(requests_until(1451), "7450:3478 ");
 }
 
@@ -361,7 +362,7 @@ TEST(sip_transport, goes_when_it_is_unused_and_its_sockets_have_ended) {
         sip_wire wire(protocol);
         asker user(wire);
         opened_by(user, wire);
-        wire.transport().set_connection_permanent(user.connection);
+        wire.transport().connections().keep(user.connection);
         if (protocol == sip_protocol::tcp) {
             wire.net.newest->reset();
             wire.net.connect({far_end.addr, 1234});

@@ -1,0 +1,74 @@
+// How the TCP and TLS connections of a transport begin, carry messages and end.
+#pragma once
+
+#include "common/os/timer.h"
+#include "common/protocol/sip/transport/sip_transport.h"
+#include "common/protocol/sip/transport/tsip_conn.h"
+
+namespace tarv_os {
+
+class tsip_connections {
+public:
+    // The transport passes the timer on.
+    tsip_connections(sip_transport& transport, const sip_transport_config& config, context_t timer);
+
+    void start(); // from now on it sees to idle and to permanent ones
+    void stop() { timer_.stop(); }
+    void supervise(); // the timer has expired
+    void set_trace(bool on);
+
+    // ---- Their sockets
+
+    // The one to which an event belongs; null for any other socket.
+    tsip_conn* find(context_t socket_context, const serial* sender) const;
+    void accept(const socket_event_listen_result& offer, const sip_port_socket& offered_by);
+    bool take(event& e, tsip_conn& connection); // false: it is about something else
+    void on_closed(tsip_conn& connection);
+
+    // ---- Messages
+
+    // One that has to wait for its connection tells the transaction, if any, when that fails.
+    void xmit(const SIPMessage& message, packet data, const sip_destination& to,
+              sip_transaction* transaction);
+    // Whether the certificate is that of the expected host; any is when none is expected.
+    bool check_certificate(std::string_view expected, const certificate_names& names) const;
+
+    // ---- Their end
+
+    void close(tsip_conn_ref outgoing); // nothing for another one
+    void keep(tsip_conn_ref outgoing);  // it is opened again whenever it is lost
+    void give_up_all();
+    void end(); // the transport waits until there are none
+    bool empty() const { return table_.empty(); }
+
+private:
+    void on_accept_complete(socket_event_accept_complete& e, tsip_conn& connection);
+    void on_connect_complete(socket_event_connect_complete& e, tsip_conn& connection);
+    void on_recv_result(socket_event_recv_result& e, tsip_conn& connection);
+
+    text tls_name() const;
+    socket* create_socket(tsip_conn& connection, const sip_port_socket& of, uint32_t tls_options);
+    void connect(tsip_conn& connection);
+    void begin_traffic(tsip_conn& connection);
+    void ask_for_data(tsip_conn& connection);
+    void recv_stream(tsip_conn& connection, packet data);
+    bool certificate_bears(std::string_view host, const certificate_names& names) const;
+
+    tsip_conn* find_to(tsip_direction direction, const sip_destination& to,
+                       uint16_t alt_port) const;
+    tsip_conn& connection_for(const SIPMessage& message, const sip_destination& to);
+    tsip_conn* find_outgoing(tsip_conn_ref ref) const;
+    std::vector<tsip_conn_ref> all() const;
+    void give_up(tsip_conn& connection);
+    void shut_down(tsip_conn& connection);
+
+    sip_transport& transport_;
+    sip_stack& stack_;
+    const sip_transport_config& config_;
+    tsip_conn_table table_;
+    p_timer timer_;
+    bool ending_ = false;
+    bool all_shut_down_ = false; // for the end, and none has been opened since
+};
+
+} // namespace tarv_os
