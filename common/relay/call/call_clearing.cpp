@@ -10,15 +10,16 @@ namespace tarv_os {
 
 // An ISDN caller who finds an H.323 party busy may ask to be called back.
 static bool may_be_completed(const relay_connector& from, const cause_ie& cause) {
-    return cause.value() == cause_user_busy && !from.is_incoming() && from.entity.has_media() &&
-           from.speaks(voip_protocol::h323);
+    return cause.value() == cause_user_busy && !from.is_incoming() && from.entity.has_media();
 }
 
 void on_disc(relay_connector& from, event& e) {
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
     sig_event_disc& disc = *e.as<sig_event_disc>();
-    const bool completable = may_be_completed(from, disc.cause), in_band_info = disc.in_band_info;
+    const bool from_h323 = from.speaks(voip_protocol::h323);
+    const bool completable = from_h323 && may_be_completed(from, disc.cause);
+    const bool in_band_info = disc.in_band_info;
     call.progress.clear();
     pass_facilities(from, e);
     if (completable && !call.completion.is_recall)
@@ -115,7 +116,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
 // The leg has its facilities behind it, which may have moved it.
 static void release_leg(relay_connector& from, sig_event_rel& rel, relay_call_state before) {
     relay_entity& call = from.entity;
-    const bool completable = may_be_completed(from, rel.cause);
+    const bool completable = may_be_completed(from, rel.cause) && from.speaks(voip_protocol::h323);
     from.close();
     call.routing.leg_ended(rel.cause);
     call.timer.stop();

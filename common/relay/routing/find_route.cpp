@@ -228,9 +228,7 @@ private:
         if (result_.is == outcome::incomplete)
             return say("STOP(true)", "reason='incomplete'");
         result_.final &= !map_->flags.has(map_flag::preempts);
-        if (map_->counter.empty())
-            say("SUCCESS");
-        else
+        if (!map_->counter.empty())
             say("SUCCESS", "counter='%s':%u<%u", map_->counter, routes_.calls_on(map_->counter),
                 map_->limit);
     }
