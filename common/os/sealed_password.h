@@ -26,6 +26,8 @@ Block under_key(Block block, byte_view key) {
     return block;
 }
 
+// Four of the kernel's random numbers, as they stand in memory.
+std::array<uint8_t, 16> new_secret();
 std::optional<std::array<uint8_t, 16>> secret_in(const std::optional<vars_record>& variable);
 
 } // namespace tarv_os

@@ -115,10 +115,12 @@ private:
         const char* dst = ev.attribute("dst");
         serial* instance = modman::find_serial(dst);
         socket_user* user = instance ? nullptr : socket_user::find(dst);
-        if (user)
+        if (instance)
+            test_send_event(*this, instance, ev);
+        else if (user && user->user())
             test_send_event(*user, user->user(), ev);
         else
-            test_send_event(*this, instance, ev);
+            remark(lib_string("nothing was sent: %s has no socket", dst));
     }
 } test_socket_user;
 

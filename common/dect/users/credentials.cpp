@@ -6,7 +6,6 @@
 #include "common/dect/users/user_entry.h"
 #include "common/dect/users/users_context.h"
 #include "common/lib/crypto/hmac.h"
-#include "common/lib/crypto/random.h"
 #include "common/lib/document/xml_body.h"
 #include "common/os/sealed_password.h"
 
@@ -122,9 +121,7 @@ bool credentials::set_password(std::string_view password) {
             store_key(key);
         }
     } else {
-        block key{};
-        random_bytes(key);
-        store_key(key);
+        store_key(new_secret());
         store_password(wanted);
         write_entry(wanted);
     }

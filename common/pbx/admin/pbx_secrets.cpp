@@ -1,7 +1,6 @@
 #include "common/pbx/admin/pbx_secrets.h"
 
 #include "common/lib/crypto/hmac.h"
-#include "common/lib/crypto/random.h"
 #include "common/os/modular.h"
 #include "common/os/sealed_password.h"
 #include "common/pbx/module/pbx_links.h"
@@ -81,9 +80,7 @@ void pbx_secrets::follow(const stored_secrets& stored) {
 }
 
 void pbx_secrets::create(std::string_view password) {
-    secret_block key;
-    random_bytes(key);
-    hold(password_block<secret_block>(password), key);
+    hold(password_block<secret_block>(password), new_secret());
 }
 
 bool pbx_secrets::open(const stored_secrets& stored, std::string_view password) {

@@ -231,11 +231,10 @@ TEST(socket_user, uses_the_sockets_of_a_real_provider) {
         EXPECT_EQ(
             "&lt;serial_close /&gt;",
             error_of(steps + "<exe obj='test_socket_user'><serial_close " + wrong + "/></exe>"));
-    EXPECT_EQ(
-        "serial not found",
-        error_of(steps + "<exe obj='test_socket_user'><ev dst='b'><socket_send/></ev></exe>"));
-    EXPECT_EQ("serial not found",
-              error_of(steps + "<exe obj='test_socket_user'>"
+    // An event to a name without socket goes nowhere.
+    EXPECT_EQ("",
+              error_of(steps + "<exe obj='test_socket_user'><ev dst='b'><socket_send/></ev></exe>"
+                               "<exe obj='test_socket_user'>"
                                "<create_socket provider='NET' ret='udp' type='SOCKET_DATAGRAM'/>"
                                "<ev dst='udp'><socket_send/></ev></exe>"));
 }
