@@ -128,10 +128,9 @@ void dectmaster::start(arguments args) {
         context_.users.connect();
     } else {
         find_neighbours(args);
-        dect_roles& roles = context_.users.roles;
-        roles.master = role_.mode() != master_mode::standby;
-        roles.standby = role_.mode() == master_mode::standby;
-        roles.deployment = role_.deploying();
+        const bool standby = role_.mode() == master_mode::standby;
+        context_.users.set_roles(
+            {.master = !standby, .standby = standby, .deployment = role_.deploying()});
         context_.users.add_users_monitor(database_);
         context_.users.set_location_provider(&database_);
         context_.users.connect();
@@ -165,20 +164,20 @@ bool dectmaster::restart_is_needed() const {
 }
 
 void dectmaster::tell_database() {
-    dectusers_if& users = context_.users;
-    users.set_inband_dtmf(options_.inband_dtmf);
-    users.set_short_busy_tone(options_.short_busy_tone);
-    users.set_master_id(options_.id);
-    users.set_page_size(options_.users_per_sec);
+    context_.users.take_choices({.id = options_.id,
+                                 .users_per_page = options_.users_per_sec,
+                                 .inband_dtmf = options_.inband_dtmf,
+                                 .short_busy_tone = options_.short_busy_tone});
 }
 
 // PARI: the radios of a system share one identity, which needs a master that gives it out.
 void dectmaster::update_pari(bool is_new) {
-    dect_roles& roles = context_.users.roles;
+    dect_roles roles = context_.users.roles();
     if (role_.deploying() || (role_.member_ && !role_.may_join_))
         options_.pari_active.set(true);
     const bool pari_changed = options_.pari_active != roles.pari_active;
     roles.pari_active = options_.pari_active;
+    context_.users.set_roles(roles);
 
     const master_state_monitor::changes changes{.id = options_.id.changed(),
                                                 .protocol = options_.prot.changed(),

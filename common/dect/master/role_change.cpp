@@ -30,7 +30,7 @@ void role_change::become_active() {
     } else {
         role_.mirror_active_ = true;
         master_.log.send(notice(master_, mirror_active, "Master active"));
-        master_.users.roles.master = true;
+        serve(true);
     }
     master_.missing_radios.give_time();
     master_.mobility.start();
@@ -40,10 +40,16 @@ void role_change::become_active() {
     master_.endpoints.rebuild_emergency();
 }
 
+void role_change::serve(bool on) {
+    dect_roles roles = master_.users.roles();
+    roles.master = on;
+    master_.users.set_roles(roles);
+}
+
 void role_change::become_inactive() {
     const bool standby = role_.mode() == master_mode::standby;
     if (role_.mode() == master_mode::mirror)
-        master_.users.roles.master = false;
+        serve(false);
     else if (!standby)
         return;
     if (!role_.acting())

@@ -20,6 +20,7 @@ public:
     const observer_list<master_state_monitor>& monitors() const { return monitors_; }
 
 private:
+    void serve(bool on); // the handsets, as the active master
     void changed();
 
     master_context& master_;

@@ -34,7 +34,7 @@ void users_link::system_arguments_changed() {
     master_.mobility.configure();
     if (master_.role.mode() == master_mode::mirror)
         master_.mirror.update();
-    if (master_.users.roles.pari_active || !master_.role.member())
+    if (master_.users.roles().pari_active || !master_.role.member())
         master_.broadcast.update();
 }
 

@@ -82,11 +82,10 @@ void dectradio::start() {
     context_.display = dynamic_cast<dectdisplay_if*>(
         modular_entity::owner().find_entity(str::view(start_.display)));
     parts_.users.add_monitor(air_);
-    module_.master_address = options_.master;
     parts_.commands = modman::find_interface<cmdx>(start_.commands);
     password_.load();
     if (!options_.disable) {
-        module_.roles.radio = true;
+        module_.radio_started();
         masters_.start(extra_masters_.all(),
                        password_.value() ? password_.value() : parts_.users.admin_password());
         kernel::mode("DECT/RADIO", "started");

@@ -26,10 +26,11 @@ users_start_line::users_start_line(arguments words) {
 dectusers::dectusers(arguments args)
     : modular(args[0], "DECTUSERS"), start_(args.subspan(std::min<size_t>(2, args.size()))),
       log_(modman::find_serial(start_.log.or_null())), context_{.self = *this,
-                                                                .database = *this,
                                                                 .instance_name = instance_name(),
                                                                 .start = start_,
                                                                 .system_name = name_,
+                                                                .log = log_,
+                                                                .box = box_,
                                                                 .monitors = monitors_,
                                                                 .secrets = secrets_,
                                                                 .replication = replication_,
@@ -58,7 +59,7 @@ bool dectusers::configure(bool is_new, arguments args) {
         publish_login();
         if (trace)
             debug::printf("DECTUSERS: subscribing is %sallowed.",
-                          subscriptions_allowed() ? "" : "not ");
+                          replication_.lets_subscribe() ? "" : "not ");
     } else if (is_renamed) {
         system_.write();
     }
@@ -139,54 +140,10 @@ modular_account dectusers::lookup(const char* name, bool create_session, uint8_t
 
 // ---- For the master and the radios of the box
 
-bool dectusers::subscriptions_allowed() const {
-    return replication_.settled() && roles.master;
-}
-
 void dectusers::add_users_monitor(dectusers_monitor& monitor) {
     monitors_.add(monitor);
     for (dectendpoint* handset : handsets_.anonymous())
         monitor.handset_added(*handset);
-}
-
-const dectendpoint* dectusers::find_handset_of(const party_number& number) {
-    const dectuser* user = users_.find_number(number.digits());
-    return user ? user->handset.get() : nullptr;
-}
-
-void dectusers::store_handset_fc(std::string_view ipei, text state) {
-    if (dectendpoint* handset = handsets_.find(ipei))
-        handsets_.store_fc(*handset, std::move(state));
-}
-
-void dectusers::store_handset_ac(std::string_view ipei, std::string_view code) {
-    if (dectendpoint* handset = handsets_.find(ipei))
-        handsets_.store_ac(*handset, code);
-}
-
-void dectusers::store_handset_master_id(std::string_view ipei, text id) {
-    if (dectendpoint* handset = handsets_.find(ipei))
-        handsets_.store_master_id(*handset, std::move(id));
-}
-
-dectusers_if::login_result dectusers::keypad_login(const party_number& identity,
-                                                   const party_number& dialled) {
-    return tarv_os::keypad_login(context_, identity, dialled.digits());
-}
-
-void dectusers::update_subscription(const users_subscription& agreed, context_t radio) {
-    subscriptions_.update(agreed, radio);
-}
-
-void dectusers::subscription_request(std::string_view ipei, bool login) {
-    if (login)
-        subscriptions_.end_request(ipei);
-    else
-        subscriptions_.request(ipei);
-}
-
-void dectusers::radio_registered(context_t radio, radio_kind kind) {
-    radios_.radio_registered(radio, kind);
 }
 
 void dectusers::radio_message(const users_message& message, context_t radio) {
@@ -197,8 +154,16 @@ std::optional<dect_message> dectusers::handset_response(const radio_request& req
     return answer_handset_request(context_, request);
 }
 
-void dectusers::location_update(std::string_view ipei, context_t radio) {
-    radios_.location_update(ipei, radio);
+dectusers_if::login_result dectusers::keypad_login(const party_number& identity,
+                                                   const party_number& dialled) {
+    return tarv_os::keypad_login(context_, identity, dialled.digits());
+}
+
+void dectusers::take_choices(const master_choices& of_master) {
+    system_.set_inband_dtmf(of_master.inband_dtmf);
+    system_.set_short_busy_tone(of_master.short_busy_tone);
+    box_.master_id = of_master.id;
+    directory_.set_page_size(of_master.users_per_page);
 }
 
 } // namespace tarv_os

@@ -36,50 +36,26 @@ public:
     text admin_password() const override { return secrets_.password(); }
     serial* log() const override { return log_.get(); }
     bool loaded() const override { return directory_.loaded(); }
-    bool subscriptions_allowed() const override;
 
     void add_users_monitor(dectusers_monitor& monitor) override;
     void connect() override { directory_.connect(); }
 
-    void set_location_provider(location_provider* master) override { context_.master = master; }
-    void set_protocol(text name) override { context_.protocol = std::move(name); }
-    void set_master_id(text id) override { context_.master_id = std::move(id); }
-    void set_page_size(uint32_t entries) override { directory_.set_page_size(entries); }
-    void set_inband_dtmf(bool on) override { system_.set_inband_dtmf(on); }
-    void set_short_busy_tone(bool on) override { system_.set_short_busy_tone(on); }
-    void set_sys_id(text id) override { system_.set_sys_id(std::move(id)); }
+    handset_table& handsets() override { return handsets_; }
+    handset_subscriptions& subscriptions() override { return subscriptions_; }
+    radio_distribution& radios() override { return radios_; }
 
-    const dectendpoint* find_handset_of(const party_number& number) override;
-    const dectendpoint* find_handset(std::string_view ipei) override {
-        return handsets_.find(ipei);
-    }
-    const dectendpoint* find_handset_by_cki(std::string_view cki) override {
-        return handsets_.find_cki(cki);
-    }
-    const dectendpoint* next_handset(std::string_view ipei) override {
-        return handsets_.next(ipei);
-    }
-
-    void store_handset_fc(std::string_view ipei, text state) override;
-    void store_handset_ac(std::string_view ipei, std::string_view code) override;
-    void store_handset_master_id(std::string_view ipei, text id) override;
-    bool unassign_handset(std::string_view ipei) override { return handsets_.unassign(ipei); }
-    void delete_handset(std::string_view ipei) override { handsets_.remove(ipei); }
-    login_result keypad_login(const party_number& identity, const party_number& dialled) override;
-
-    void update_subscription(const users_subscription& agreed, context_t radio) override;
-    void subscription_request(std::string_view ipei, bool login) override;
-
-    void radio_registered(context_t radio, radio_kind kind) override;
-    void radio_unregistered(context_t radio) override { radios_.radio_unregistered(radio); }
     void radio_message(const users_message& message, context_t radio) override;
     std::optional<dect_message> handset_response(const radio_request& request) override;
-    void location_update(std::string_view ipei, context_t radio) override;
+    login_result keypad_login(const party_number& identity, const party_number& dialled) override;
 
-    // ---- Its parts
-    credentials& secrets() { return secrets_; }
-    user_writer& writer() { return writer_; }
-    users_context& context() { return context_; }
+    const dect_roles& roles() const override { return box_.roles; }
+    void set_roles(const dect_roles& of_master) override { box_.roles = of_master; }
+    void set_protocol(text name) override { box_.protocol = std::move(name); }
+    void set_location_provider(location_provider* master) override { box_.master = master; }
+    void take_choices(const master_choices& of_master) override;
+    void radio_started() override { box_.radio = true; }
+
+    users_context& context() { return context_; } // with all parts
 
 private:
     void module_event(serial* sender, event& e) override;
@@ -95,6 +71,7 @@ private:
     config_text name_{this, "name", "DECT"};
     const users_start_line start_;
     serial_ptr<serial> log_;
+    box_state box_;
     observer_list<dectusers_monitor> monitors_;
     users_context context_;
 

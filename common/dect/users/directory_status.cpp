@@ -32,9 +32,13 @@ directory_status::directory_status(users_context& database) : database_(database
     take_local_attributes(watch("LOCAL-ATTRS", users_variable::local_attributes));
 }
 
+bool directory_status::lets_subscribe() const {
+    return settled_ && database_.box.roles.master;
+}
+
 void directory_status::on_status(const vars_notify& e) {
     const std::string_view status = e.record ? e.record->str() : std::string_view();
-    const bool could_subscribe = settled_ && database_.database.roles.master;
+    const bool could_subscribe = lets_subscribe();
     settled_ = is_settled(status);
     enabled_ = e.record && is_enabled(status);
     if (settled_ != could_subscribe) {
@@ -49,7 +53,7 @@ void directory_status::on_status(const vars_notify& e) {
 
 void directory_status::report(bool fault) {
     constexpr uint32_t code = 0x30001;
-    serial* log = database_.database.log();
+    serial* log = database_.log.get();
     const text source = lib_string("%s: LDAP replicator", database_.instance_name);
     if (log && fault)
         database_.self.send(

@@ -12,7 +12,7 @@ public:
     explicit directory_status(users_context& database); // reads the variables and watches them
 
     bool enabled() const { return enabled_; } // a replicator works for it
-    bool settled() const { return settled_; } // what is written here reaches everybody
+    bool lets_subscribe() const;              // at a master: what is written here reaches everybody
 
     // The attributes that the replicator leaves alone, as XML for the pages.
     const std::string& local_attributes() const { return local_attributes_; }

@@ -32,12 +32,22 @@ struct users_start_line {
 // Who hears of variables that change, as the context of the notice.
 enum class users_variable : context_t { key = 1, password, directory_status, local_attributes };
 
+// What the master and the radio of the box have told of themselves.
+struct box_state {
+    location_provider* master = nullptr; // null: it isn't there
+    dect_roles roles;                    // of the master, as are the next two
+    text protocol;                       // towards the PBX
+    text master_id;
+    bool radio = false;
+};
+
 struct users_context {
     serial& self; // owns connections and timers
-    dectusers_if& database;
     const char* instance_name;
     const users_start_line& start;
     const config_text& system_name;
+    const serial_ptr<serial>& log; // takes alarms; may be null
+    const box_state& box;
     observer_list<dectusers_monitor>& monitors;
 
     credentials& secrets;
@@ -49,10 +59,6 @@ struct users_context {
     handset_table& handsets;
     handset_subscriptions& subscriptions;
     radio_distribution& radios;
-
-    location_provider* master = nullptr;
-    text protocol; // of the master towards the PBX
-    text master_id;
 
     bool traces() const { return self.trace; }
 };

@@ -28,7 +28,9 @@ TEST(dect_administration, an_imported_user_takes_a_new_handset) {
         run_for(100);
         return answer;
     };
-    const auto dora = [&] { return rig.users().find_handset_of(party_number::from_text("40")); };
+    const auto dora = [&] {
+        return rig.users().handsets().find_number(party_number::from_text("40"));
+    };
 
     EXPECT_EQ(on_pages("Dora;dora;40;Dora D.\r\n", "do-import"),
               "<import status=\"ok\" counter=\"1\" error-counter=\"0\"/>");

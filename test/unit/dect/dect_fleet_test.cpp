@@ -36,7 +36,8 @@ struct dect_fleet : dect_office {
     // What a radio should know, and what it knows.
     std::string known_to_master() const {
         std::string all;
-        for (auto* each = users().next_handset(""); each; each = users().next_handset(each->ipei)) {
+        for (auto* each = users().handsets().next(""); each;
+             each = users().handsets().next(each->ipei)) {
             dectlocalendpoint copy(0, each->ipei);
             copy.take(each->entry(), 0, "");
             all += copy.xml() + "\n";

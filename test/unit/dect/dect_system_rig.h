@@ -157,7 +157,7 @@ public:
         pbx().interfaces().add(provider_in(*pbx_sip_));
         vars.create_text("LDAPREP0", "STATUS", -1, "Disabled");
         run_for(ticks_per_second);
-        dynamic_cast<dectusers&>(users()).secrets().set_password(password);
+        dynamic_cast<dectusers&>(users()).context().secrets.set_password(password);
         run_for(ticks_per_second);
     }
 

@@ -179,8 +179,8 @@ TEST(two_masters, a_standby_takes_over_until_the_primary_returns) {
 // A line for each handset without user.
 static std::string anonymous_handsets(dectusers_if& users) {
     std::string all;
-    for (const dectendpoint* each = users.next_handset(""); each;
-         each = users.next_handset(each->ipei))
+    for (const dectendpoint* each = users.handsets().next(""); each;
+         each = users.handsets().next(each->ipei))
         if (each->is_anonymous())
             all += lib_string("%s %H %s %H\n", each->ipei, each->subscription, each->cki,
                               each->cipher_key);
@@ -204,7 +204,7 @@ TEST(two_masters, both_know_the_same_handsets_without_users) {
             EXPECT_EQ(here, anonymous_handsets(rig.second.users()));
         };
         const auto subscribe = [&](unsigned number, const char* cki) {
-            rig.users().update_subscription(
+            rig.users().subscriptions().update(
                 {.ipei = lib_string("00001000%04u", number),
                  .subscription = octets(byte_view(std::string(32, 's'))),
                  .cki = cki,
@@ -220,7 +220,7 @@ TEST(two_masters, both_know_the_same_handsets_without_users) {
         kernel::set_date(3001);
         subscribe(26, "");
         subscribe(26, "0200");
-        rig.users().delete_handset("000010000007");
+        rig.users().handsets().remove("000010000007");
         expect_same(25);
 
         rig.net.unplug(rig.box().addr);

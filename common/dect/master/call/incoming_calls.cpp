@@ -31,7 +31,7 @@ static const handset_user* user_of(const dectmaster_ep& endpoint) {
 
 // Behind a trunk the number tells whom the call is for.
 dectmaster_ep* incoming_calls::called_over_trunk(const sig_event_setup& setup) const {
-    const dectendpoint* handset = master_.users.find_handset_of(setup.cdpn);
+    const dectendpoint* handset = master_.users.handsets().find_number(setup.cdpn);
     const bool is_here = handset && handset->user()->address.is_prefix_of(setup.cdpn) &&
                          !master_.locations.radios_of(handset->ipei).empty();
     return is_here ? master_.endpoints.find(handset->ipei) : nullptr;

@@ -23,7 +23,7 @@ cki_reservations::cki_reservations(master_context& master) : master_(master) {}
 cki_reservations::~cki_reservations() = default;
 
 bool cki_reservations::is_taken(const std::string& cki) const {
-    return master_.users.find_handset_by_cki(cki) || by_cki_.contains(cki);
+    return master_.users.handsets().find_cki(cki) || by_cki_.contains(cki);
 }
 
 // Masters start at different indexes, so that handsets which move between them seldom collide.

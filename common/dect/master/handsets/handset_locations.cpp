@@ -165,7 +165,7 @@ void handset_locations::register_over_trunk(dectmaster_ep& endpoint, repeated ag
         return;
     endpoint.refresh_registration(true, false);
     if (master_.options.pbx_kind() == pbx_type::wex)
-        master_.users.store_handset_master_id(handset->ipei, own_id);
+        master_.users.handsets().store_master_id(handset->ipei, own_id);
 }
 
 void handset_locations::update(dectmaster_reg& radio, const handset_location& where,
@@ -177,8 +177,8 @@ void handset_locations::update(dectmaster_reg& radio, const handset_location& wh
         master_.radios.send(radio, location_answer{.ipei = where.ipei,
                                                    .language = static_cast<uint8_t>(language),
                                                    .error = "unknown_endpoint"});
-        if (master_.users.find_handset(where.ipei))
-            master_.users.location_update(where.ipei, here);
+        if (master_.users.handsets().find(where.ipei))
+            master_.users.radios().location_update(where.ipei, here);
         return;
     }
     known_handset& known = handsets_[where.ipei];
@@ -192,7 +192,7 @@ void handset_locations::update(dectmaster_reg& radio, const handset_location& wh
     if (at.empty()) {
         add(where.ipei, here);
         confirm(where.ipei, radio, false);
-        master_.users.location_update(where.ipei, here);
+        master_.users.radios().location_update(where.ipei, here);
         register_over_trunk(*endpoint, again);
     } else if (std::ranges::all_of(at, [&](context_t each) { return each == here; })) {
         confirm(where.ipei, radio, true);
@@ -263,9 +263,9 @@ void handset_locations::old_radio_silent(const std::string& ipei) {
 void handset_locations::given_up(dectmaster_reg& radio, const std::string& ipei) {
     dectmaster_ep* const endpoint = master_.endpoints.find(ipei);
     if (!endpoint) {
-        const dectendpoint* handset = master_.users.find_handset(ipei);
+        const dectendpoint* handset = master_.users.handsets().find(ipei);
         if (handset && handset->is_anonymous() && handset->subscription.empty())
-            master_.users.update_subscription({.ipei = ipei}, radio.handle());
+            master_.users.subscriptions().update({.ipei = ipei}, radio.handle());
         return;
     }
     leave(*endpoint, radio.handle());
@@ -303,7 +303,7 @@ void handset_locations::register_at(dectmaster_reg& radio, const handset_locatio
     const context_t here = radio.handle();
     dectmaster_ep* const endpoint = master_.endpoints.find(where.ipei);
     if (!endpoint) {
-        if (!master_.users.find_handset(where.ipei))
+        if (!master_.users.handsets().find(where.ipei))
             master_.radios.send(radio, location_cancel{.ipei = where.ipei, .error = "unknown"});
         return;
     }
@@ -313,7 +313,7 @@ void handset_locations::register_at(dectmaster_reg& radio, const handset_locatio
         take_features(*endpoint, where);
         start_registration(master_, *endpoint);
         if (!pending_.contains(where.ipei)) {
-            master_.users.location_update(where.ipei, here);
+            master_.users.radios().location_update(where.ipei, here);
             endpoint->monitors().tell(&dectmaster_ep_monitor::location_changed);
         }
     }

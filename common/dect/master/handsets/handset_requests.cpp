@@ -24,10 +24,10 @@ void handset_requests::request(dectmaster_reg& radio, const radio_request& wante
 void handset_requests::forward(dectmaster_reg& radio, const radio_request& wanted) {
     const std::string ipei = wanted.ipei.c_str();
     const bool may_subscribe = wanted.ar_request && !wanted.ck_request &&
-                               master_.users.roles.master &&
+                               master_.users.roles().master &&
                                master_.users.settings().ac_mode == dect_ac_mode::system;
     if (!master_.mobility.exists() && may_subscribe)
-        master_.users.update_subscription({.ipei = ipei}, radio.handle());
+        master_.users.subscriptions().update({.ipei = ipei}, radio.handle());
     else if (master_.mobility.is_up())
         master_.mobility.send(mobility_handset_request{.ipei = ipei,
                                                        .radio = radio.name(),
@@ -40,13 +40,13 @@ void handset_requests::forward(dectmaster_reg& radio, const radio_request& wante
 // ---- Cipher key indexes
 
 bool handset_requests::gives_out_indexes() const {
-    return !master_.mobility.exists() && master_.users.roles.master &&
+    return !master_.mobility.exists() && master_.users.roles().master &&
            master_.users.settings().early_encryption();
 }
 
 void handset_requests::cipher_index(dectmaster_reg& radio, const cki_request& wanted) {
     constexpr char no_cki[] = "0001";
-    const dectendpoint* handset = master_.users.find_handset(wanted.ipei);
+    const dectendpoint* handset = master_.users.handsets().find(wanted.ipei);
     cki_answer answer{.ipei = wanted.ipei};
     if (wanted.test_request && handset && !handset->is_subscription_confirmed()) {
         answer.error = "no_index";

@@ -65,7 +65,7 @@ void idle_displays::transmit(const std::string& ipei, context_t radio) {
 
 void idle_displays::send(const std::string& ipei, context_t radio) {
     pending_.erase(ipei);
-    const dectendpoint* handset = master_.users.find_handset(ipei);
+    const dectendpoint* handset = master_.users.handsets().find(ipei);
     const bool everywhere = master_.users.settings().idle_display_update;
     if (!handset || !master_.endpoints.find(ipei) || (!master_.role.member() && !everywhere))
         return;

@@ -39,7 +39,7 @@ dectmaster_ep* master_endpoints::find(std::string_view ipei) const {
 
 dectmaster_ep* master_endpoints::find_number(std::string_view number) const {
     const dectendpoint* handset =
-        master_.users.find_handset_of(party_number::from_text(number, 34));
+        master_.users.handsets().find_number(party_number::from_text(number, 34));
     return handset ? find(handset->ipei) : nullptr;
 }
 
@@ -207,7 +207,7 @@ void master_endpoints::refresh_emergency(const signaling* only_on) {
 
 void master_endpoints::add_all() {
     std::string last;
-    while (const dectendpoint* next = master_.users.next_handset(last)) {
+    while (const dectendpoint* next = master_.users.handsets().next(last)) {
         last = next->ipei;
         handset_added(*next);
     }

@@ -4,8 +4,8 @@ namespace tarv_os {
 
 users_handsets anonymous_transfer::next(dectusers_if& users) {
     users_batch batch(users_command::add_anon, 10);
-    for (const dectendpoint* handset = users.next_handset(cursor_); handset;
-         handset = users.next_handset(handset->ipei)) {
+    for (const dectendpoint* handset = users.handsets().next(cursor_); handset;
+         handset = users.handsets().next(handset->ipei)) {
         if (!handset->is_anonymous())
             continue;
         if (!batch.add(handset->entry()))

@@ -108,11 +108,11 @@ void dectmaster_mmreg::stop_transfer() {
 void dectmaster_mmreg::send_handsets() {
     transferring_ = false;
     mobility_batch batch(mobility_command::add, handsets_a_message);
-    for (const dectendpoint* next = master_.users.next_handset(last_sent_);
+    for (const dectendpoint* next = master_.users.handsets().next(last_sent_);
          next && !batch.full() && batch.add(mobility_entry(*next));
-         next = master_.users.next_handset(last_sent_))
+         next = master_.users.handsets().next(last_sent_))
         last_sent_ = next->ipei;
-    const bool more = master_.users.next_handset(last_sent_);
+    const bool more = master_.users.handsets().next(last_sent_);
     if (!batch.handsets().empty())
         tell(batch.take());
     if (!more)
@@ -173,9 +173,9 @@ void dectmaster_mmreg::take(const handset_referral& handset) {
     const dectmaster_reg* radio = master_.radios.find(handset.radio);
     if (!radio || !radio->registered())
         return;
-    if (handset.ar_request && master_.users.roles.master &&
+    if (handset.ar_request && master_.users.roles().master &&
         master_.users.settings().ac_mode == dect_ac_mode::system)
-        master_.users.update_subscription({.ipei = ipei}, radio->handle());
+        master_.users.subscriptions().update({.ipei = ipei}, radio->handle());
     else
         master_.radios.send(*radio, handset_reject{{ipei}});
 }
@@ -191,13 +191,17 @@ void dectmaster_mmreg::take(const mobmaster_registration& told) {
 void dectmaster_mmreg::take(const mobmaster_delete& moved) {
     for (const std::string& ipei : moved.ipeis) {
         master_.locations.cancel(ipei, "duplicate");
-        master_.users.delete_handset(ipei);
+        master_.users.handsets().remove(ipei);
     }
 }
 
 void dectmaster_mmreg::take(const mobmaster_subscriptions& told) {
+    dect_subscriptions& subscriptions = master_.users.subscriptions();
     for (const handset_subscription& handset : told.handsets)
-        master_.users.subscription_request(handset.ipei, handset.complete);
+        if (handset.complete)
+            subscriptions.end_request(handset.ipei);
+        else
+            subscriptions.request(handset.ipei);
 }
 
 void dectmaster_mmreg::take(const mobmaster_delete_standby& told) {

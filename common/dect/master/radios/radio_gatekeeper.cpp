@@ -196,8 +196,8 @@ void radio_gatekeeper::admit_radio(const ras_event_registration& e, const radio_
                                                      .alias = master_.options.pari_active
                                                                   ? id_alias(e, radio.id())
                                                                   : packet()});
-    master_.users.radio_registered(radio.handle(), dynamic ? dectusers_if::radio_kind::dynamic
-                                                           : dectusers_if::radio_kind::configured);
+    master_.users.radios().registered(radio.handle(), dynamic ? dect_radios::kind::dynamic
+                                                              : dect_radios::kind::configured);
     master_.radios.send_info(radio);
     master_.missing_radios.check();
     master_.missing_radios.check_limit();

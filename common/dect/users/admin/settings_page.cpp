@@ -15,7 +15,7 @@ constexpr std::string_view unknown_secret = "-";
 // ---- Showing
 
 packet settings_page::show(arguments words) const {
-    const dect_roles& roles = database_.database.roles;
+    const dect_roles& roles = database_.box.roles;
     const credentials& secrets = database_.secrets;
     xml_io document;
     const xml_body_node info = xml_body_node(document, xml_io::none).add("info");
@@ -23,9 +23,9 @@ packet settings_page::show(arguments words) const {
         info.attribute("pwd", hidden_secret);
     else if (secrets.are_in_directory())
         info.attribute("pwd", unknown_secret);
-    info.flag("sys-obj", database_.system.exists()).text_if_any("prot", database_.protocol);
-    if (database_.master)
-        info.attribute("master_type", database_.master->pbx() == pbx_type::zuk ? "ZUK" : "WEX");
+    info.flag("sys-obj", database_.system.exists()).text_if_any("prot", database_.box.protocol);
+    if (database_.box.master)
+        info.attribute("master_type", database_.box.master->pbx() == pbx_type::zuk ? "ZUK" : "WEX");
     info.flag("pari_master", roles.pari_active)
         .flag("master", roles.master)
         .flag("standby_master", roles.standby)
@@ -138,7 +138,8 @@ packet settings_page::submit(const users_page_request& request) {
         return packet("?\r\n");
 
     const system_settings wanted = read_settings(words);
-    if (database_.protocol == "PLENVAR" && wanted.coder.sc != database_.system.settings().coder.sc)
+    if (database_.box.protocol == "PLENVAR" &&
+        wanted.coder.sc != database_.system.settings().coder.sc)
         needs_reset_ = true;
     database_.system.set(wanted);
     if (!password.wanted.empty())

@@ -35,8 +35,8 @@ void begin_user_page(const users_context& database, users_page& page) {
 }
 
 void write_protocol(const users_context& database, users_page& page) {
-    if (database.protocol == "PLENVAR")
-        page.top().add("prot").attribute("pr", database.protocol);
+    if (database.box.protocol == "PLENVAR")
+        page.top().add("prot").attribute("pr", database.box.protocol);
 }
 
 void write_handset_xml(const users_context& database, dectendpoint& handset, packet& into) {
@@ -49,7 +49,7 @@ void write_handset_xml(const users_context& database, dectendpoint& handset, pac
 
 bool is_subscribing_offered(const users_context& database, const users_page_request& request) {
     return request.may_edit() && database.system.settings().ac_mode == dect_ac_mode::user &&
-           database.database.subscriptions_allowed();
+           database.replication.lets_subscribe();
 }
 
 // The request comes first: it ends an older one, with which the handset stops subscribing.

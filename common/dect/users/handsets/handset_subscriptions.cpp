@@ -1,6 +1,7 @@
 #include "common/dect/users/handsets/handset_subscriptions.h"
 
 #include "common/dect/handset_checks.h"
+#include "common/dect/users/directory_status.h"
 #include "common/dect/users/handsets/handset_table.h"
 #include "common/dect/users/handsets/radio_distribution.h"
 #include "common/dect/users/system_object.h"
@@ -23,7 +24,7 @@ handset_subscriptions::handset_subscriptions(users_context& database)
     : database_(database), window_(database.self, [this] { close_all(); }) {}
 
 bool handset_subscriptions::allowed() const {
-    return database_.start.operation || database_.database.subscriptions_allowed();
+    return database_.start.operation || database_.replication.lets_subscribe();
 }
 
 dect_ac_mode handset_subscriptions::mode_in_force() const {
@@ -112,8 +113,7 @@ bool handset_subscriptions::is_wanted(dectendpoint& handset, const users_subscri
     return true;
 }
 
-void handset_subscriptions::update(const users_subscription& agreed, context_t radio,
-                                   uint64_t time) {
+void handset_subscriptions::take(const users_subscription& agreed, context_t radio, uint64_t time) {
     dectendpoint* const handset = database_.handsets.find(agreed.ipei);
     const dect_ac_mode mode = database_.system.settings().ac_mode;
     if (!handset) {
@@ -157,7 +157,7 @@ void handset_subscriptions::add_anonymous(const handset_entry& told, context_t r
     dectendpoint* const handset = database_.handsets.find(told.ipei);
     if (!handset) {
         agreed.login = true;
-        update(agreed, radio, told.time_stamp);
+        take(agreed, radio, told.time_stamp);
     } else if (handset->is_anonymous()) {
         if (tells_more(told, *handset))
             database_.handsets.update_anonymous(*handset, agreed, told.time_stamp);

@@ -1,9 +1,7 @@
 // Which handsets may subscribe, and what comes of it when they do.
 #pragma once
 
-#include "common/dect/dectendpoint.h"
-#include "common/dect/protocol/users_message.h"
-#include "common/dect/system_settings.h"
+#include "common/dect/dectusers_if.h"
 #include "common/os/part_timer.h"
 
 #include <list>
@@ -38,7 +36,7 @@ struct dectusers_delayed_anon_creator {
     part_timer next_try;
 };
 
-class handset_subscriptions {
+class handset_subscriptions final : public dect_subscriptions {
 public:
     explicit handset_subscriptions(users_context& database);
 
@@ -47,13 +45,15 @@ public:
 
     // ---- Requests, which count only while handsets subscribe with codes of their own. They end
     // by themselves; then the handset isn't subscribing any more.
-    void request(std::string_view ipei); // opens the system for subscriptions, or ends an old one
+    void request(std::string_view ipei) override; // opens the system, or ends an old one
     void expect_key(std::string_view ipei);
-    void end_request(std::string_view ipei);
+    void end_request(std::string_view ipei) override;
 
     // ---- What radios report
-    // With `login`, what nobody waits for counts too. Without a time it is now.
-    void update(const users_subscription& agreed, context_t radio, uint64_t time = 0);
+    // With `login`, what nobody waits for counts too.
+    void update(const users_subscription& agreed, context_t radio) override {
+        take(agreed, radio, 0);
+    }
     void add_anonymous(const handset_entry& told, context_t radio);
 
 private:
@@ -65,8 +65,9 @@ private:
     void open(bool on);
     void close_all();
 
+    // Without a time it is now.
+    void take(const users_subscription& agreed, context_t radio, uint64_t time);
     bool is_wanted(dectendpoint& handset, const users_subscription& agreed);
-    void create(const users_subscription& agreed, context_t radio, uint64_t time);
     void try_again(dectusers_delayed_anon_creator& creator);
 
     users_context& database_;

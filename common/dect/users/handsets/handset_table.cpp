@@ -33,6 +33,11 @@ dectendpoint* handset_table::find_cki(std::string_view cki) const {
     return found == by_cki_.end() ? nullptr : found->second;
 }
 
+dectendpoint* handset_table::find_number(const party_number& number) const {
+    const dectuser* user = database_.users.find_number(number.digits());
+    return user ? user->handset.get() : nullptr;
+}
+
 dectendpoint* handset_table::next(std::string_view ipei) const {
     const auto next = handsets_.upper_bound(ipei);
     return next == handsets_.end() ? nullptr : next->second.handset;
@@ -220,7 +225,7 @@ dectendpoint& handset_table::add(std::unique_ptr<dectendpoint> handset) {
 }
 
 bool handset_table::unassign(std::string_view ipei) {
-    if (!database_.database.subscriptions_allowed()) {
+    if (!database_.replication.lets_subscribe()) {
         if (database_.traces())
             debug::print("DECTUSERS: unassign: subscribing not allowed");
         return false;
@@ -344,24 +349,31 @@ void handset_table::update_anonymous(dectendpoint& handset, const users_subscrip
 
 // ---- What the master stores
 
-void handset_table::store_fc(dectendpoint& handset, text state) {
-    handset.fc = std::move(state);
-    report_changed(handset, handset_change::fc);
-    database_.writer.save_handset(handset);
-}
-
-void handset_table::store_ac(dectendpoint& handset, std::string_view code) {
-    handset.authentication_code = str::copy(code, gw_value::max_code);
-    report_changed(handset, handset_change::ac_changed);
-    database_.writer.save_handset(handset);
-}
-
-void handset_table::store_master_id(dectendpoint& handset, text id) {
-    if (!id || handset.master_id() == id)
+void handset_table::store_fc(std::string_view ipei, text state) {
+    dectendpoint* const handset = find(ipei);
+    if (!handset)
         return;
-    handset.set_master_id(std::move(id));
-    report_changed(handset, handset_change::master_id);
-    database_.writer.save_handset(handset);
+    handset->fc = std::move(state);
+    report_changed(*handset, handset_change::fc);
+    database_.writer.save_handset(*handset);
+}
+
+void handset_table::store_ac(std::string_view ipei, std::string_view code) {
+    dectendpoint* const handset = find(ipei);
+    if (!handset)
+        return;
+    handset->authentication_code = str::copy(code, gw_value::max_code);
+    report_changed(*handset, handset_change::ac_changed);
+    database_.writer.save_handset(*handset);
+}
+
+void handset_table::store_master_id(std::string_view ipei, text id) {
+    dectendpoint* const handset = find(ipei);
+    if (!handset || !id || handset->master_id() == id)
+        return;
+    handset->set_master_id(std::move(id));
+    report_changed(*handset, handset_change::master_id);
+    database_.writer.save_handset(*handset);
 }
 
 } // namespace tarv_os

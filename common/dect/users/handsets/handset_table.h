@@ -1,7 +1,7 @@
 // The handsets of a DECT system: who owns each, and all ways to find them.
 #pragma once
 
-#include "common/dect/protocol/users_message.h"
+#include "common/dect/dectusers_if.h"
 #include "common/dect/users/dectuser_table.h"
 #include "common/dect/users/directory_link.h"
 
@@ -12,14 +12,15 @@ struct users_context;
 // Owns the handsets without user; a user owns his. All that have an IPEI stand in the index, and
 // each change of theirs is reported to the monitors and to the radios. No handset outlives the
 // report of its removal.
-class handset_table {
+class handset_table final : public dect_handsets {
 public:
     explicit handset_table(users_context& database) : database_(database) {}
 
     // ---- Null for none
-    dectendpoint* find(std::string_view ipei) const;
-    dectendpoint* find_cki(std::string_view cki) const;
-    dectendpoint* next(std::string_view ipei) const;   // the first behind it
+    dectendpoint* find(std::string_view ipei) const override;
+    dectendpoint* find_cki(std::string_view cki) const override;
+    dectendpoint* find_number(const party_number& number) const override;
+    dectendpoint* next(std::string_view ipei) const override;
     dectendpoint* before(std::string_view ipei) const; // the last before it; of all, for none
     std::vector<dectendpoint*> anonymous() const;      // those without user, the newest first
 
@@ -36,9 +37,8 @@ public:
     // ---- What people do
     // False when the handset is known already, or can't be stored.
     bool add_anonymous(std::string_view ipei);
-    // Takes it from its user. False when it has none, or may not be changed here.
-    bool unassign(std::string_view ipei);
-    void remove(std::string_view ipei); // from its user's entry too
+    bool unassign(std::string_view ipei) override;
+    void remove(std::string_view ipei) override;
     // A handset without user takes the place of one that a user has.
     void exchange(dectendpoint& of_user, dectendpoint& anonymous);
 
@@ -51,9 +51,9 @@ public:
     void remove_all_anonymous();
 
     // ---- What the master stores
-    void store_fc(dectendpoint& handset, text state);
-    void store_ac(dectendpoint& handset, std::string_view code);
-    void store_master_id(dectendpoint& handset, text id);
+    void store_fc(std::string_view ipei, text state) override;
+    void store_ac(std::string_view ipei, std::string_view code) override;
+    void store_master_id(std::string_view ipei, text id) override;
 
 private:
     struct known_handset {

@@ -29,17 +29,17 @@ void radio_distribution::send(context_t radio, const dect_message& message) {
 
 // ---- The radios
 
-void radio_distribution::radio_registered(context_t radio, dectusers_if::radio_kind kind) {
+void radio_distribution::registered(context_t radio, kind as) {
     if (database_.traces())
         debug::printf("DECTUSERS: radio registration, ref = 0x%x", radio);
     auto agent = std::make_unique<radio_agent>();
-    agent->wants_settings = kind == dectusers_if::radio_kind::configured;
+    agent->wants_settings = as == kind::configured;
     agents_[radio] = std::move(agent);
     if (current_)
         current_->due.push_back(radio);
 }
 
-void radio_distribution::radio_unregistered(context_t radio) {
+void radio_distribution::unregistered(context_t radio) {
     if (agents_.erase(radio) && database_.traces())
         debug::printf("DECTUSERS: radio unregistration, ref = 0x%x", radio);
 }
@@ -52,13 +52,13 @@ void radio_distribution::queue_change(users_command command, const dectendpoint&
         changes_.push_back(write_dect_message(users_message(change)));
         return wake();
     }
-    if (!database_.master)
+    if (!database_.box.master)
         return;
     const packet message = write_dect_message(users_message(change));
     const context_t last_seen = handset.last_radio();
     if (agents_.contains(last_seen))
         tell(last_seen, message);
-    for (const context_t radio : database_.master->radios_of(handset.ipei))
+    for (const context_t radio : database_.box.master->radios_of(handset.ipei))
         if (radio != last_seen || !agents_.contains(radio))
             tell(radio, message);
 }

@@ -23,20 +23,19 @@ struct radio_agent {
     std::string cursor;          // the IPEI that it got last; the list goes from the highest down
 };
 
-class radio_distribution {
+class radio_distribution final : public dect_radios {
 public:
     explicit radio_distribution(users_context& database);
 
-    void radio_registered(context_t radio, dectusers_if::radio_kind kind);
-    void radio_unregistered(context_t radio);
+    void registered(context_t radio, kind as) override;
+    void unregistered(context_t radio) override;
+    void location_update(std::string_view ipei, context_t radio) override;
 
     void queue_change(users_command command, const dectendpoint& handset);
     void send_system_config(); // to all radios that want it
     void send_system_config_to(context_t radio);
     void send_all_handsets_to(context_t radio);
     void send(context_t radio, const dect_message& message);
-
-    void location_update(std::string_view ipei, context_t radio);
 
 private:
     using agents = std::map<context_t, std::unique_ptr<radio_agent>>;

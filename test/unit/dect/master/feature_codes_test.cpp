@@ -80,7 +80,7 @@ TEST(dect_feature_codes, let_the_caller_hear_why_he_is_refused) {
 TEST(dect_feature_codes, keep_a_handset_undisturbed) {
     feature_rig rig;
     EXPECT_EQ(rig.dial("*42#"), 5);
-    EXPECT_EQ(rig.users().find_handset(rig.ipei)->fc, "dnd-int,dnd-ext");
+    EXPECT_EQ(rig.users().handsets().find(rig.ipei)->fc, "dnd-int,dnd-ext");
     const fake_call_ptr refused = rig.call_handset();
     EXPECT_EQ(refused->cause(), cause_user_busy);
     EXPECT_FALSE(rig.ringing_at(rig.kitchen));
@@ -107,7 +107,7 @@ TEST(dect_feature_codes, are_switched_by_the_letters_of_the_first_line) {
         EXPECT_TRUE(str::contains(rig.command("xml-info", "FTY"), codes));
         rig.master().find_ep_by_number("10")->monitors().tell(&dectmaster_ep_monitor::mwi_set, 3);
         const std::string expected = *mwi ? lib_string("mwi=%s", mwi) : "";
-        EXPECT_EQ(rig.users().find_handset(rig.ipei)->fc.view(), expected);
+        EXPECT_EQ(rig.users().handsets().find(rig.ipei)->fc.view(), expected);
         EXPECT_FALSE(rig.configure("", "")) << "switched off only by a restart";
     }
 }
@@ -116,7 +116,7 @@ TEST(dect_feature_codes, log_a_handset_out) {
     feature_rig rig;
     rig.vars.create_text("LDAPREP0", "STATUS", -1, "Disabled"); // the directory can be changed
     EXPECT_EQ(rig.dial("#11*#"), 5);
-    EXPECT_TRUE(rig.users().find_handset(rig.ipei)->is_anonymous());
+    EXPECT_TRUE(rig.users().handsets().find(rig.ipei)->is_anonymous());
 }
 
 // Answers each request, and keeps it.

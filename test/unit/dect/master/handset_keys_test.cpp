@@ -73,14 +73,14 @@ TEST(handset_requests, open_the_system_to_strangers_only_as_configured) {
         const std::string rejected =
             "<master cmd=\"reject\"><ep ipei=\"000010000033\"/></master>\n";
         EXPECT_EQ(radio.heard() == rejected, !open);
-        const dectendpoint* handset = rig.users().find_handset(stranger);
+        const dectendpoint* handset = rig.users().handsets().find(stranger);
         EXPECT_EQ(handset && handset->is_anonymous(), open);
 
         // The radio gives it up before it has subscribed.
         radio.say(location_cancel{.ipei = stranger});
-        EXPECT_FALSE(rig.users().find_handset(stranger));
+        EXPECT_FALSE(rig.users().handsets().find(stranger));
         radio.say(radio_request{.ipei = "1234", .ar_request = true, .ck_request = true});
-        EXPECT_FALSE(rig.users().find_handset("1234"));
+        EXPECT_FALSE(rig.users().handsets().find("1234"));
     }
 }
 

@@ -58,8 +58,8 @@ private:
     static ip_addr place(size_t n) { return ip_addr::v4(192, 0, 2, 20 + n); }
     void add_handset(size_t n) {
         if (one_in(4))
-            rig_.users().update_subscription({.ipei = ipei(n), .subscription = octets("\1\2", 2)},
-                                             0);
+            rig_.users().subscriptions().update(
+                {.ipei = ipei(n), .subscription = octets("\1\2", 2)}, 0);
         else
             rig_.add_handset(lib_string("user-%u", n), lib_string("%u", 10 * (1 + below(3))),
                              ipei(n));
@@ -167,9 +167,9 @@ private:
     void change_handset() {
         const size_t n = below(3);
         if (one_in(3))
-            rig_.users().delete_handset(ipei(n));
+            rig_.users().handsets().remove(ipei(n));
         else if (one_in(3))
-            rig_.users().unassign_handset(ipei(n));
+            rig_.users().handsets().unassign(ipei(n));
         else
             add_handset(n);
         serial_queue_run();

@@ -37,7 +37,7 @@ TEST(master_update, tells_the_database_what_the_box_is) {
                 {"/mode MIRROR", true, false, false, false}};
     for (const auto& row : rows) {
         dect_master_rig rig(row.line);
-        const dect_roles& roles = rig.users().roles;
+        const dect_roles& roles = rig.users().roles();
         EXPECT_EQ(roles.master, row.master) << row.line;
         EXPECT_EQ(roles.standby, row.standby) << row.line;
         EXPECT_EQ(roles.deployment, row.deployment) << row.line;

@@ -88,7 +88,7 @@ struct mirror_rig : directory_holder, dect_master_rig {
     }
     bool acts() { return add_radio("r-1").reason != 51; }
     void set_password(const char* password) {
-        dynamic_cast<dectusers&>(users()).secrets().set_password(password);
+        dynamic_cast<dectusers&>(users()).context().secrets.set_password(password);
         run_for(1);
     }
 };

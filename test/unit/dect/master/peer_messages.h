@@ -8,17 +8,18 @@ namespace tarv_os {
 inline void add_anonymous(dect_master_rig& rig, int count, size_t key_length = 2) {
     const std::string key(key_length, 'k');
     for (int i = 1; i <= count; ++i)
-        rig.users().update_subscription({.ipei = lib_string("00001000%04u", i),
-                                         .subscription = octets(byte_view(std::string_view(key)))},
-                                        0);
+        rig.users().subscriptions().update(
+            {.ipei = lib_string("00001000%04u", i),
+             .subscription = octets(byte_view(std::string_view(key)))},
+            0);
     serial_queue_run();
 }
 
 // With a key of two bytes.
 inline size_t count_anonymous(const dect_master_rig& rig) {
     size_t count = 0;
-    for (const dectendpoint* each = rig.users().next_handset(""); each;
-         each = rig.users().next_handset(each->ipei))
+    for (const dectendpoint* each = rig.users().handsets().next(""); each;
+         each = rig.users().handsets().next(each->ipei))
         count += each->is_anonymous() && each->subscription.size() == 2;
     return count;
 }

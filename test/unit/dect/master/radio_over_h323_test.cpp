@@ -12,7 +12,7 @@ namespace {
 struct dect_network : dect_master_rig {
     explicit dect_network(const std::string& options = "/mode ACTIVE")
         : dect_master_rig(options, stacks::h323) {
-        dynamic_cast<dectusers&>(users()).secrets().set_password("system secret");
+        dynamic_cast<dectusers&>(users()).context().secrets.set_password("system secret");
         run_for(1);
     }
 
@@ -88,7 +88,7 @@ TEST(radio_over_h323, a_standby_comes_back_with_the_new_password) {
     register_anew("system secret");
     EXPECT_NE(register_anew("system secret"), 0u);
     gatekeeper.forget();
-    dynamic_cast<dectusers&>(rig.users()).secrets().set_password("another one");
+    dynamic_cast<dectusers&>(rig.users()).context().secrets.set_password("another one");
     EXPECT_NE(register_anew("another one"), 0u);
 }
 

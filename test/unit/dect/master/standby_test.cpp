@@ -131,7 +131,7 @@ TEST(standby_link, learns_the_subscription_and_then_the_cipher_key_of_a_handset)
                                                             .cipher_key = key,
                                                             .anonymous = true,
                                                             .time_stamp = 3000}}}));
-        const dectendpoint* handset = rig.users().find_handset(ipei);
+        const dectendpoint* handset = rig.users().handsets().find(ipei);
         return handset->subscription == subscription && handset->cipher_key == key;
     };
     EXPECT_TRUE(tell({}, {}));

@@ -176,10 +176,10 @@ TEST(trunk_call, finds_the_handset_by_its_number) {
 // Of two masters at a PBX that knows one place of a handset, the one whose id it has serves it.
 TEST(trunk_call, leaves_a_handset_to_the_master_that_has_claimed_it) {
     trunk_call_rig rig("WEX");
-    const dectendpoint& handset = *rig.users().find_handset(dect_call_rig::ipei);
+    const dectendpoint& handset = *rig.users().handsets().find(dect_call_rig::ipei);
     EXPECT_EQ(handset.master_id(), "0");
     rig.radio.heard();
-    rig.users().store_handset_master_id(handset.ipei, "7");
+    rig.users().handsets().store_master_id(handset.ipei, "7");
     serial_queue_run();
     EXPECT_EQ(rig.radio.heard(), "<lc ipei=\"000010000011\"/>\n");
     rig.radio.say(location_cancel_confirm{.ipei = handset.ipei});

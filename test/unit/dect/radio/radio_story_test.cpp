@@ -14,7 +14,7 @@ struct real_dect_system : dect_master_rig {
     real_dect_system()
         : dect_master_rig("/mode ACTIVE /pari-active /gk 192.0.2.10 /gk-id PBX", stacks::h323,
                           "1 TEST IP4 AIRSYNC") {
-        dynamic_cast<dectusers&>(users()).secrets().set_password("system secret");
+        dynamic_cast<dectusers&>(users()).context().secrets.set_password("system secret");
         vars.create_text("LDAPREP0", "STATUS", -1, "Disabled");
         run_for(1);
     }

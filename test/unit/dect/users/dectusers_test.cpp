@@ -21,7 +21,7 @@ TEST(dectusers, follows_the_directory) {
     // The handset moves to another user, who comes later in the directory than its loss.
     rig.put_dect_user("Anna", "11", "ac=\"1234\"");
     EXPECT_EQ(rig.master.news(), "");
-    EXPECT_TRUE(rig.users().find_handset(ipei)->is_anonymous());
+    EXPECT_TRUE(rig.users().handsets().find(ipei)->is_anonymous());
     rig.put_dect_user("Dora", "40", "ipei=\"000010000001\" subs=\"0102\"");
     EXPECT_EQ(rig.master.news(), "change(000010000001,0x790)");
     EXPECT_EQ(rig.user("40").handset->ipei, ipei);
@@ -29,7 +29,7 @@ TEST(dectusers, follows_the_directory) {
 
     rig.delete_entry("Dora");
     EXPECT_EQ(rig.master.news(), "remove(000010000001)");
-    EXPECT_FALSE(rig.users().find_handset(ipei));
+    EXPECT_FALSE(rig.users().handsets().find(ipei));
 
     // One that nobody takes is forgotten.
     rig.put_dect_user("Anna", "11", "ipei=\"000010000001\"");
@@ -43,14 +43,14 @@ TEST(dectusers, follows_the_directory) {
 
 TEST(dectusers, reads_a_large_directory_page_by_page) {
     dect_users_rig rig("0", false);
-    rig.users().set_page_size(2);
+    rig.users().context().directory.set_page_size(2);
     for (int i = 0; i < 5; ++i)
         rig.put_dect_user(lib_string("User %u", i), lib_string("1%u", i),
                           lib_string("ipei=\"00001000000%u\"", i));
     rig.start_master();
     EXPECT_EQ(rig.master.news(), "add(000010000000) add(000010000001)");
     EXPECT_STREQ(
-        rig.users().writer().save({.cn = "User 4"}, nullptr, user_writer::number_check::on),
+        rig.users().context().writer.save({.cn = "User 4"}, nullptr, user_writer::number_check::on),
         "LDAP operation pending");                              // he is still to be read
     rig.put_dect_user("User 0", "20", "ipei=\"000010000000\""); // goes to the last page
     EXPECT_EQ(rig.master.news(), "change(000010000000,0x200)");
@@ -81,13 +81,13 @@ TEST(dectusers, writes_leave_what_the_pbx_keeps) {
     values.push_back("<gw name=\"DECT\" ipei=\"000010000001\" subs=\"01\"/>");
     rig.put_user("Anna", "10", values);
 
-    rig.users().store_handset_fc(ipei, "cw");
+    rig.users().handsets().store_fc(ipei, "cw");
     run_for(1);
     values.back() = "<gw name=\"DECT\" subs=\"01\" ipei=\"000010000001\" fc=\"cw\"/>";
     EXPECT_EQ(rig.entry("Anna").values("pbx"), values);
 
     // By way of the PBX, which writes its users anew.
-    EXPECT_TRUE(rig.users().unassign_handset(ipei));
+    EXPECT_TRUE(rig.users().handsets().unassign(ipei));
     run_for(1);
     values.back() = "<gw name=\"DECT\" fc=\"cw\"/>";
     EXPECT_EQ(rig.entry("Anna").values("pbx"), values);
@@ -109,7 +109,8 @@ TEST(dectusers, a_user_without_his_handset_stays_in_the_system) {
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
     rig.put_dect_user("Ben", "20", "ipei=\"000010000001\" subs=\"01\"");
     EXPECT_FALSE(rig.user("10").handset);
-    rig.users().writer().save({.critical = "on"}, &rig.user("10"), user_writer::number_check::on);
+    rig.users().context().writer.save({.critical = "on"}, &rig.user("10"),
+                                      user_writer::number_check::on);
     run_for(1);
     EXPECT_TRUE(rig.user("10").critical);
 }
@@ -141,8 +142,8 @@ TEST(dectusers, saves_what_is_submitted) {
     };
     int answers = 0;
     for (const auto& [user, error] : cases)
-        EXPECT_STREQ(rig.users().writer().save(user, nullptr, user_writer::number_check::on,
-                                               [&](bool ok) { answers += ok; }),
+        EXPECT_STREQ(rig.users().context().writer.save(user, nullptr, user_writer::number_check::on,
+                                                       [&](bool ok) { answers += ok; }),
                      error);
     run_for(1);
     EXPECT_EQ(answers, 2);
@@ -163,8 +164,8 @@ TEST(dectusers, tells_when_the_directory_refuses_to_delete) {
     const guid anna = rig.user("10").guid;
     std::vector<bool> ended;
     for (int i = 0; i < 2; ++i) // by the second time she has gone
-        EXPECT_FALSE(
-            rig.users().writer().remove(anna, [&](bool deleted) { ended.push_back(deleted); }));
+        EXPECT_FALSE(rig.users().context().writer.remove(
+            anna, [&](bool deleted) { ended.push_back(deleted); }));
     run_for(1);
     EXPECT_EQ(ended, (std::vector{true, false}));
 }
@@ -175,8 +176,8 @@ TEST(dectusers, a_handset_keeps_a_name_of_its_own) {
     rig.put_user("Anna", "10", {"<gw name=\"DECT\" ipei=\"000010000001\" dsp=\"Kitchen\"/>"});
     rig.put_user("Ben", "20", {"<gw name=\"DECT\" ipei=\"000010000002\"/>"});
     for (const auto& [number, shown] : {std::pair("10", "Kitchen"), {"20", "Smith"}}) {
-        rig.users().writer().save({.dn = "Smith"}, &rig.user(number),
-                                  user_writer::number_check::on);
+        rig.users().context().writer.save({.dn = "Smith"}, &rig.user(number),
+                                          user_writer::number_check::on);
         run_for(1);
         EXPECT_EQ(rig.user(number).handset->display_name, shown);
     }
@@ -190,7 +191,7 @@ TEST(dectusers, shares_the_password_with_the_pbx) {
     EXPECT_EQ(rig.users().admin_password(), "secret");
     EXPECT_EQ(rig.master.news(), "password");
 
-    rig.users().secrets().set_password("other");
+    rig.users().context().secrets.set_password("other");
     EXPECT_EQ(rig.users().admin_password(), "secret"); // it has to reach the directory
     run_for(1);
     EXPECT_EQ(rig.pbx().secrets().password(), "other");
@@ -203,7 +204,7 @@ TEST(dectusers, shares_the_password_with_the_pbx) {
         values.push_back({"pbx", std::move(value)});
     values.insert(values.begin(), {"pbx", "<filter name=\"local\"/>"});
     rig.put_entry("_ADMIN_", values);
-    rig.users().secrets().set_password("third");
+    rig.users().context().secrets.set_password("third");
     run_for(1);
     EXPECT_EQ(rig.pbx().secrets().password(), "third");
     const std::vector<std::string> kept = rig.entry("_ADMIN_").values("pbx");
@@ -216,8 +217,9 @@ TEST(dectusers, passwords_of_users_need_the_key) {
     EXPECT_EQ(set_passwords(rig.pbx(), nullptr, {.password = "secret"}), nullptr);
     run_for(1);
     const auto save = [&](submitted_user user) {
-        EXPECT_STREQ(rig.users().writer().save(user, nullptr, user_writer::number_check::on),
-                     nullptr);
+        EXPECT_STREQ(
+            rig.users().context().writer.save(user, nullptr, user_writer::number_check::on),
+            nullptr);
         run_for(1);
     };
     save({.cn = "Anna",
@@ -237,9 +239,9 @@ TEST(dectusers, passwords_of_users_need_the_key) {
     EXPECT_EQ(rig.user("10").password, "");
     EXPECT_FALSE(rig.users().lookup("anna", false, 0).name);
     rig.master.news();
-    rig.users().secrets().set_password("wrong");
+    rig.users().context().secrets.set_password("wrong");
     EXPECT_EQ(rig.user("10").password, "");
-    rig.users().secrets().set_password("secret");
+    rig.users().context().secrets.set_password("secret");
     EXPECT_EQ(rig.user("10").password, "1234");
     EXPECT_EQ(rig.master.news(), "password change(000010000001,0x400) password");
 
@@ -273,7 +275,7 @@ TEST(dectusers, keeps_its_settings_in_the_directory) {
     EXPECT_EQ(entry.value("e164"), "99");
 
     rig.master.news();
-    rig.users().set_sys_id("78");
+    rig.users().context().system.set_sys_id("78");
     run_for(1);
     EXPECT_EQ(rig.master.news(), "settings settings");
     EXPECT_EQ(rig.vars.value("DECT", "SARI-PARK"), "78");
@@ -287,7 +289,8 @@ TEST(dectusers, tells_when_the_directory_is_out_of_touch) {
         rig.log().forget();
         rig.vars.create_text("LDAPREP0", "STATUS", -1, status);
         run_for(1);
-        return rig.log().heard() + (rig.users().subscriptions_allowed() ? " yes" : " no");
+        return rig.log().heard() +
+               (rig.users().context().replication.lets_subscribe() ? " yes" : " no");
     };
     EXPECT_EQ(hear("Completed"), " yes");
     EXPECT_EQ(hear("Up"), "LOG_ALARM no");
@@ -340,7 +343,7 @@ TEST(dectusers, logs_handsets_in_by_keypad) {
         rig.put_dect_user("Dora", "40", "ac=\"1234\"");
         rig.put_dect_user("Emil", "401", "ac=\"1234\"");
         rig.subscribe(ipei);
-        const dectendpoint& handset = *rig.users().find_handset(ipei);
+        const dectendpoint& handset = *rig.users().handsets().find(ipei);
         const octets subscription = handset.subscription;
 
         EXPECT_EQ(rig.users().keypad_login(identity, party_number(0x80, dialled)), expected);
@@ -350,17 +353,17 @@ TEST(dectusers, logs_handsets_in_by_keypad) {
         if (!user)
             continue;
         const auto user_now = [&] {
-            const handset_user* found = rig.users().find_handset(ipei)->user();
+            const handset_user* found = rig.users().handsets().find(ipei)->user();
             return found ? found->address.number.digits() : "nobody";
         };
         EXPECT_EQ(user_now(), user);
         rig.restart();
         EXPECT_EQ(user_now(), user);
-        EXPECT_EQ(rig.users().find_handset(ipei)->subscription, subscription);
+        EXPECT_EQ(rig.users().handsets().find(ipei)->subscription, subscription);
         if (user != std::string_view("30"))
             continue;
-        EXPECT_EQ(rig.users().find_handset(ipei)->display_name, "C");
-        EXPECT_TRUE(rig.users().find_handset("000010000007")->is_anonymous());
+        EXPECT_EQ(rig.users().handsets().find(ipei)->display_name, "C");
+        EXPECT_TRUE(rig.users().handsets().find("000010000007")->is_anonymous());
     }
 }
 
@@ -369,18 +372,18 @@ TEST(dectusers, a_handset_that_logs_out_stays_out) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
     rig.master.news();
-    rig.users().store_handset_fc(ipei, "cw");
-    EXPECT_TRUE(rig.users().unassign_handset(ipei));
+    rig.users().handsets().store_fc(ipei, "cw");
+    EXPECT_TRUE(rig.users().handsets().unassign(ipei));
     run_for(5000);
     EXPECT_EQ(rig.master.news(), "change(000010000001,0x1000) change(000010000001,0x12d0)");
-    EXPECT_TRUE(rig.users().find_handset(ipei)->is_anonymous());
+    EXPECT_TRUE(rig.users().handsets().find(ipei)->is_anonymous());
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
-    EXPECT_FALSE(rig.users().find_handset(ipei)->is_anonymous());
+    EXPECT_FALSE(rig.users().handsets().find(ipei)->is_anonymous());
 
-    rig.users().store_handset_fc(ipei, "dnd");
-    rig.users().delete_handset(ipei);
+    rig.users().handsets().store_fc(ipei, "dnd");
+    rig.users().handsets().remove(ipei);
     run_for(1);
-    EXPECT_FALSE(rig.users().find_handset(ipei));
+    EXPECT_FALSE(rig.users().handsets().find(ipei));
 }
 
 TEST(dectusers, a_hot_desking_user_ends_with_his_login) {
@@ -390,11 +393,11 @@ TEST(dectusers, a_hot_desking_user_ends_with_his_login) {
     rig.users().keypad_login(identity, party_number(0x80, "\x15*50*12#"));
     run_for(1);
     EXPECT_EQ(rig.entry("User-000010000001").value("auth"), "50");
-    EXPECT_TRUE(rig.users().unassign_handset(ipei));
+    EXPECT_TRUE(rig.users().handsets().unassign(ipei));
     run_for(5000);
     EXPECT_TRUE(rig.entry("User-000010000001").attributes.empty());
-    ASSERT_TRUE(rig.users().find_handset(ipei));
-    EXPECT_TRUE(rig.users().find_handset(ipei)->is_anonymous());
+    ASSERT_TRUE(rig.users().handsets().find(ipei));
+    EXPECT_TRUE(rig.users().handsets().find(ipei)->is_anonymous());
     EXPECT_NE(rig.vars.value("GW-DECT/PP", ipei), "(none)");
 }
 
@@ -413,25 +416,25 @@ TEST(dectusers, users_of_another_directory_keep_their_handsets) {
     EXPECT_TRUE(anna.handset->subscription.empty());
     EXPECT_EQ(anna.handset->authentication_code, "77");
     EXPECT_EQ(anna.address.dn, "A.");
-    EXPECT_FALSE(rig.users().unassign_handset(ipei));
+    EXPECT_FALSE(rig.users().handsets().unassign(ipei));
 }
 
 TEST(dectusers, keeps_handsets_without_user_over_a_restart) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
     rig.subscribe("000010000002");
-    EXPECT_TRUE(rig.users().unassign_handset(ipei));
+    EXPECT_TRUE(rig.users().handsets().unassign(ipei));
     run_for(1);
     rig.restart();
     for (const char* each : {ipei, "000010000002"}) {
-        const dectendpoint* handset = rig.users().find_handset(each);
+        const dectendpoint* handset = rig.users().handsets().find(each);
         ASSERT_TRUE(handset) << each;
         EXPECT_TRUE(handset->is_anonymous());
         EXPECT_FALSE(handset->subscription.empty());
         EXPECT_EQ(handset->display_name, "Please login.");
     }
-    rig.users().update_subscription({.ipei = ipei}, 0);
-    EXPECT_FALSE(rig.users().find_handset(ipei));
+    rig.users().subscriptions().update({.ipei = ipei}, 0);
+    EXPECT_FALSE(rig.users().handsets().find(ipei));
     EXPECT_EQ(rig.vars.value("GW-DECT/PP", ipei), "(none)");
     EXPECT_EQ(rig.vars.value("GW-DECT/TS", ipei), "(none)");
 }
@@ -441,11 +444,11 @@ TEST(dectusers, takes_no_handset_without_a_sound_ipei) {
     for (const char* wrong : {"", "00001000000", "00001000000/", "00001000000100001000000"})
         for (int i = 0; i < 2; ++i)
             rig.subscribe(wrong);
-    EXPECT_FALSE(rig.users().next_handset(""));
-    EXPECT_FALSE(rig.users().find_handset(""));
+    EXPECT_FALSE(rig.users().handsets().next(""));
+    EXPECT_FALSE(rig.users().handsets().find(""));
     rig.vars.create_text("GW-DECT/PP", "00001000000/", -1, "01");
     rig.restart();
-    EXPECT_FALSE(rig.users().next_handset(""));
+    EXPECT_FALSE(rig.users().handsets().next(""));
 }
 
 // ---- Radios
@@ -463,11 +466,11 @@ protected:
     }
     void add_radio(context_t radio) {
         rig.master.radios[radio];
-        rig.users().radio_registered(radio, dectusers_if::radio_kind::configured);
+        rig.users().radios().registered(radio, dect_radios::kind::configured);
         rig.users().radio_message(users_request{.all = true, .sys_config = true}, radio);
     }
     void remove_radio(context_t radio) {
-        rig.users().radio_unregistered(radio);
+        rig.users().radios().unregistered(radio);
         rig.master.radios.erase(radio);
     }
     dect_users_rig rig;
@@ -530,7 +533,7 @@ TEST(dectusers, tells_only_the_radios_that_serve_a_handset) {
     dect_users_rig rig("1");
     for (const context_t radio : {1, 2, 3}) {
         rig.master.radios[radio];
-        rig.users().radio_registered(radio, dectusers_if::radio_kind::configured);
+        rig.users().radios().registered(radio, dect_radios::kind::configured);
     }
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
     const auto heard = [&] {
@@ -540,9 +543,9 @@ TEST(dectusers, tells_only_the_radios_that_serve_a_handset) {
         return all;
     };
     EXPECT_EQ(heard(), "000");
-    rig.users().location_update(ipei, 1);
+    rig.users().radios().location_update(ipei, 1);
     rig.master.located_at = {1, 2};
-    rig.users().store_handset_ac(ipei, "12345678901234567890");
+    rig.users().handsets().store_ac(ipei, "12345678901234567890");
     EXPECT_EQ(heard(), "110");
     EXPECT_EQ(rig.master.radios[1].handsets.at(ipei).pin, "123456789012345");
 
@@ -553,7 +556,7 @@ TEST(dectusers, tells_only_the_radios_that_serve_a_handset) {
     EXPECT_EQ(answer({.ipei = "000010000002"}), "");
     EXPECT_TRUE(str::contains(answer({.ipei = ipei}), "cmd=\"response\""));
     EXPECT_TRUE(str::contains(answer({.ipei = ipei, .ar_request = true}), "cmd=\"response\""));
-    rig.users().roles.master = false;
+    rig.users().set_roles({});
     EXPECT_EQ(answer({.ipei = ipei, .ar_request = true}),
               "<master cmd=\"reject\"><ep ipei=\"000010000001\"/></master>");
 }
@@ -565,7 +568,7 @@ TEST(dectusers, opens_the_system_for_a_handset) {
     rig.put_entry("DECT", {{"pbx", "<dect sys-id=\"1\" ac=\"0000\" ac-mode=\"USER\"/>"}});
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\"");
     rig.master.radios[1];
-    rig.users().radio_registered(1, dectusers_if::radio_kind::configured);
+    rig.users().radios().registered(1, dect_radios::kind::configured);
     const auto mode = [&] {
         run_for(5);
         const std::string_view config = rig.master.radios[1].sys_config;
@@ -573,29 +576,29 @@ TEST(dectusers, opens_the_system_for_a_handset) {
     };
     rig.users().context().system.tell_changes();
     rig.subscribe("000010000002"); // nobody has asked for it
-    EXPECT_FALSE(rig.users().find_handset("000010000002"));
+    EXPECT_FALSE(rig.users().handsets().find("000010000002"));
     rig.subscribe(ipei);
     EXPECT_TRUE(rig.user("10").handset->subscription.empty());
 
-    rig.users().subscription_request(ipei, false);
+    rig.users().subscriptions().request(ipei);
     rig.user("10").handset->set_subscribing(true);
     EXPECT_EQ(mode(), "USER");
     rig.master.news();
     rig.subscribe(ipei);
     EXPECT_EQ(rig.master.news(), "subscribe(000010000001,1) change(000010000001,0x1)");
-    EXPECT_TRUE(rig.users().find_handset(ipei)->is_subscription_confirmed());
+    EXPECT_TRUE(rig.users().handsets().find(ipei)->is_subscription_confirmed());
     EXPECT_EQ(mode(), "NO\" "); // it is closed again
     rig.users().radio_message(
         users_subscription{.ipei = ipei,
-                           .subscription = rig.users().find_handset(ipei)->subscription,
+                           .subscription = rig.users().handsets().find(ipei)->subscription,
                            .cki = "0001",
                            .cipher_key = octets("0123456789abcdef", 16)},
         1);
     run_for(1);
-    EXPECT_FALSE(rig.users().find_handset(ipei)->is_subscription_confirmed());
-    EXPECT_EQ(rig.users().find_handset_by_cki("0001"), rig.users().find_handset(ipei));
+    EXPECT_FALSE(rig.users().handsets().find(ipei)->is_subscription_confirmed());
+    EXPECT_EQ(rig.users().handsets().find_cki("0001"), rig.users().handsets().find(ipei));
 
-    rig.users().subscription_request(ipei, false);
+    rig.users().subscriptions().request(ipei);
     EXPECT_EQ(mode(), "USER");
     run_for(6000);
     EXPECT_EQ(mode(), "NO\" ");
@@ -608,13 +611,13 @@ TEST(dectusers, a_radio_may_tell_of_a_handset_before_its_user_lets_it_go) {
     const handset_entry told{.ipei = ipei, .subscription = octets("\2", 1), .time_stamp = 1000};
     rig.users().radio_message(users_handsets{.handsets = {told}}, 1);
     run_for(300);
-    EXPECT_FALSE(rig.users().find_handset(ipei)->is_anonymous());
-    rig.users().delete_handset(ipei);
+    EXPECT_FALSE(rig.users().handsets().find(ipei)->is_anonymous());
+    rig.users().handsets().remove(ipei);
     run_for(199);
-    EXPECT_FALSE(rig.users().find_handset(ipei));
+    EXPECT_FALSE(rig.users().handsets().find(ipei));
     run_for(1);
-    ASSERT_TRUE(rig.users().find_handset(ipei));
-    EXPECT_TRUE(rig.users().find_handset(ipei)->is_anonymous());
+    ASSERT_TRUE(rig.users().handsets().find(ipei));
+    EXPECT_TRUE(rig.users().handsets().find(ipei)->is_anonymous());
     EXPECT_TRUE(mem_client_count_is("dectusers_delayed_anon_creator", 0));
 }
 

@@ -26,9 +26,9 @@ protected:
         return object_modify(pbx(), nullptr, update);
     }
     const char* save(const submitted_user& wanted, std::string_view number = {}) {
-        return users().writer().save(wanted, number.empty() ? nullptr : &user(number),
-                                     user_writer::number_check::on,
-                                     [&](bool ok) { ended += ok ? "+" : "-"; });
+        return users().context().writer.save(wanted, number.empty() ? nullptr : &user(number),
+                                             user_writer::number_check::on,
+                                             [&](bool ok) { ended += ok ? "+" : "-"; });
     }
     pbx_user& at_pbx(const char* cn) { return started_pbx::user(cn); }
     using dect_users_rig::user;
@@ -54,7 +54,7 @@ TEST_P(shared_entries, keep_the_changes_of_both) {
         },
         [&] {
             save({.dn = "Anna Smith", .h323 = "Anna", .admin = "cf-grp"}, "10"); // a whole form
-            users().store_handset_fc("000010000001", "cw");
+            users().handsets().store_fc("000010000001", "cw");
         });
     EXPECT_EQ(entry("Anna").value("dn"), "Anna Smith");
     EXPECT_EQ(entry("Anna").value("h323"), "anna.smith");
@@ -80,7 +80,7 @@ TEST_P(shared_entries, are_changed_under_the_name_that_another_gives_them) {
             modify({.object = ben, .text = "desk"});
         },
         [&] {
-            users().store_handset_fc("000010000001", "cw");
+            users().handsets().store_fc("000010000001", "cw");
             save({.cn = "Ben Smith", .guid = lib_string("%H", ben)});
         });
     EXPECT_TRUE(entry("Anna").attributes.empty());
@@ -102,7 +102,7 @@ TEST_P(shared_entries, stay_deleted) {
         },
         [&] {
             save({.dn = "Anna Smith"}, "10");
-            users().writer().remove(ben, {});
+            users().context().writer.remove(ben, {});
         });
     EXPECT_EQ(ended, GetParam() ? "-" : "+");
     for (const char* name : {"Anna", "Ben"}) {
@@ -139,8 +139,8 @@ TEST_P(shared_entries, of_the_systems_are_kept_whole_too) {
             modify({.object = system, .groups = {{{.name = "sales"}}}});
         },
         [&] {
-            users().secrets().set_password("second");
-            users().set_sys_id("17");
+            users().context().secrets.set_password("second");
+            users().context().system.set_sys_id("17");
         });
     EXPECT_EQ(users().admin_password(), "second");
     EXPECT_EQ(pbx().store().admin().filters.size(), 1u);
@@ -181,8 +181,8 @@ TEST(dectusers_changes_under_way, keep_numbers_and_names_unique) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "");
     const auto save = [&](const submitted_user& wanted) {
-        return rig.users().writer().save(wanted, nullptr, user_writer::number_check::on,
-                                         [](bool) {});
+        return rig.users().context().writer.save(wanted, nullptr, user_writer::number_check::on,
+                                                 [](bool) {});
     };
     const submitted_user wanted{
         .cn = "Anna Smith", .guid = lib_string("%H", rig.user("10").guid), .e164 = "30"};

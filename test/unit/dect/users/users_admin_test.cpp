@@ -27,7 +27,7 @@ TEST(dect_pages, refuses_a_wrong_user_form) {
     dect_users_rig rig("1"); // handsets need a code
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\" cki=\"0001\"");
     rig.put_dect_user("Ben", "20", "ipei=\"000010000002\" subs=\"01\" cki=\"0002\"");
-    rig.users().update_subscription({.ipei = "000010000003", .subscription = {"x", 1}}, 0);
+    rig.users().subscriptions().update({.ipei = "000010000003", .subscription = {"x", 1}}, 0);
     users_admin_client client(rig.users());
     const std::string anna = "/save OK /guid " + guid_of(rig, "10") + " /cn Anna ";
     const std::string before = rig.entry("Anna").values("pbx")[1];
@@ -130,7 +130,7 @@ TEST(dect_pages, let_administrators_do_what_their_rights_say) {
         const char* const name = dect_rights_name(rights);
         rig.put_user(name, "9" + std::to_string(static_cast<int>(rights)),
                      {lib_string("<user admin=\"%s\" pwd=\"%s\"/>", name,
-                                 rig.users().secrets().encipher("own")),
+                                 rig.users().context().secrets.encipher("own")),
                       "<gw name=\"DECT\"/>"});
         users_admin_client client(rig.users(), name, "own");
         ASSERT_TRUE(client.logged_in()) << name;
@@ -227,7 +227,7 @@ TEST(dect_pages, list_users_and_handsets) {
     EXPECT_TRUE(str::contains(client.command("unknown"),
                               "<ep ipei=\"000010000009\"")); // Anna's isn't there
     client.command("unknown /del 000010000001");
-    EXPECT_TRUE(rig.users().find_handset(annas_handset));
+    EXPECT_TRUE(rig.users().handsets().find(annas_handset));
     EXPECT_FALSE(str::contains(client.command("unknown /del 000010000009"), "<ep"));
 
     EXPECT_EQ(client.command("nothing"), "?\r\n");
@@ -248,7 +248,7 @@ TEST(dect_pages, let_a_handset_subscribe) {
         EXPECT_TRUE(str::contains(client.command("show /subscribe 000010000001"),
                                   "subscribe-link=\"true\""));
         EXPECT_EQ(rig.master.news(), "subscribe(000010000001,0)");
-        EXPECT_TRUE(rig.users().find_handset(annas_handset)->entry().subscribing);
+        EXPECT_TRUE(rig.users().handsets().find(annas_handset)->entry().subscribing);
     }
 }
 
@@ -271,7 +271,8 @@ TEST(dect_pages, show_what_the_master_has) {
     rig.users().set_protocol("H323");
     EXPECT_EQ(modes(), "!primaster!master!fc!suppl!prot!admin!no-user-management");
     rig.users().set_protocol("PLENVAR");
-    rig.users().roles = {.standby = true, .pari_active = true, .radio = true};
+    rig.users().set_roles({.standby = true, .pari_active = true});
+    rig.users().radio_started();
     EXPECT_EQ(modes(), "!master!radio!pari!sari!suppl!plenvar!admin!rfpscan!no-user-management");
     EXPECT_TRUE(str::contains(client.command("show /user-new"), "<user/><prot pr=\"PLENVAR\"/>"));
 }

@@ -115,7 +115,7 @@ public:
     }
 
     void start_master() {
-        users().roles.master = true;
+        users().set_roles({.master = true});
         users().add_users_monitor(master);
         users().set_location_provider(&master);
         users().connect();
@@ -139,7 +139,8 @@ public:
     }
     handset_entries known_handsets() const {
         handset_entries all;
-        for (auto* each = users().next_handset(""); each; each = users().next_handset(each->ipei))
+        for (auto* each = users().handsets().next(""); each;
+             each = users().handsets().next(each->ipei))
             all[each->ipei] = each->entry();
         return all;
     }
