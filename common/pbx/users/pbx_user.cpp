@@ -85,6 +85,8 @@ void pbx_user::update(user_record next) {
     // What another had first may be free by now.
     if (next != record_ || !identity().is_whole())
         apply(std::move(next), source::directory);
+    else
+        pbx_.registrations().verify(*this);
 }
 
 void pbx_user::rewrite(const std::function<void(user_record&)>& change) {

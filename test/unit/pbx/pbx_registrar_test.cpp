@@ -143,6 +143,19 @@ TEST(pbx_registrar, hands_an_unknown_phone_to_the_user_who_claims_it) {
     EXPECT_EQ(rig.pbx().registrations().count(), 1u);
 }
 
+TEST(pbx_registrar, verifies_a_phone_each_time_its_user_is_read) {
+    registrar_rig rig;
+    rig.add_phone("anna", "10");
+    rig.gatekeeper().heard();
+
+    rig.put_user("anna", "10");
+    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY");
+    rig.user("anna").rewrite([](user_record& record) { record.dn = "Anna"; });
+    EXPECT_EQ(rig.gatekeeper().heard(), "");
+    serial_queue_run();
+    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY");
+}
+
 TEST(pbx_registrar, a_new_password_of_the_pbx_puts_its_own_devices_out) {
     registrar_rig rig;
     rig.put_user("anna", "20", {"<device hw='desk'/>", "<device hw='box' admin='true'/>"});
