@@ -104,9 +104,14 @@ bool pbx_conference_webmedia_call::play_to(pbx_connector_api& listener) {
 
 std::string_view pbx_conference_webmedia_call::report_in(const event& e) {
     const auto* info = e.as<sig_event_user_info>();
-    if (!info || info->user_user.empty() || info->user_user.data()[0] != announcement_discriminator)
+    if (!info || info->user_user.empty())
         return {};
-    return byte_view(info->user_user.data(), info->user_user.size()).characters().substr(1);
+    const std::string_view report =
+        byte_view(info->user_user.data(), info->user_user.size()).characters().substr(1);
+    // Keys are told under any discriminator.
+    return info->user_user.data()[0] == announcement_discriminator || report.starts_with("DTMF ")
+               ? report
+               : std::string_view();
 }
 
 // ---- MCU devices

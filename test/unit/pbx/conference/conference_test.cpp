@@ -23,12 +23,12 @@ struct conference_office : office {
     struct guest {
         fake_call_ptr call, voice;
 
-        void report(const std::string& what) const {
-            voice->say(sig_event_user_info{ie_from_text(what.c_str(), 3, 256)});
+        void report(const std::string& what, uint8_t discriminator = 3) const {
+            voice->say(sig_event_user_info{ie_from_text(what.c_str(), discriminator, 256)});
         }
         void type(std::string_view keys) const {
             for (const char key : keys)
-                report(std::string("DTMF ") + key);
+                report(std::string("DTMF ") + key, 0);
         }
         std::string prompt() const {
             const octets& url = voice->last<sig_event_user_info>().user_user;
