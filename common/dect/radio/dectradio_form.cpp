@@ -31,7 +31,8 @@ packet dectradio::xml_info(arguments words) {
         .attribute("rfpi", activation_.identity())
         .number_if_any("max-rtp-calls", start_.streams)
         .number_if_any("max-srtp-calls", start_.srtp_streams)
-        .attribute("region-code", primary ? primary->told.region_code.view() : std::string_view());
+        .attribute("region-code",
+                   primary ? primary->settings().region_code.view() : std::string_view());
     write_masters(info);
     info.attribute("sync", reports_.sync_text());
     write_connection(info);
@@ -45,7 +46,7 @@ packet dectradio::xml_info(arguments words) {
     }
     parts_.users.write_settings_form(document, info.index());
     if (primary)
-        info.attribute("record-url", primary->told.record);
+        info.attribute("record-url", primary->settings().record);
     if (const auto modes = kernel::get_mode(full_name(), "xml-modes"))
         info.add_xml(*modes);
     return document.encode();
@@ -60,8 +61,8 @@ void dectradio::write_masters(xml_body_node info) const {
         const auto is_its = [&](const auto& one) { return one->configured_address() == each.addr; };
         const auto found = std::ranges::find_if(masters_.others(), is_its);
         if (found != masters_.others().end())
-            add.text_if_any("master-id", (*found)->master_id)
-                .flag("master-id-error", (*found)->id_conflict)
+            add.text_if_any("master-id", (*found)->profile().id())
+                .flag("master-id-error", masters_.has_conflict(**found))
                 .flag("connected", (*found)->link().registered());
     }
 }

@@ -59,7 +59,7 @@ void message_reader::operator()(const users_message& m) {
     if (!told || told->command != users_command::overwrite || !told->last)
         return;
     if (from_)
-        from_->users_complete = true;
+        from_->all_users_told();
     parts_.activation.check_up();
     if (from_ == parts_.masters.primary())
         parts_.air.configure();
@@ -116,36 +116,6 @@ void message_reader::operator()(const handset_reject& m) {
 
 // ---- What the master is
 
-// "telephoneNumber:+49,mobile" is a list of attributes with something that only masters use.
-std::string names_alone(std::string_view attributes) {
-    std::string names;
-    bool in_name = true;
-    for (const char c : attributes) {
-        in_name = c == ',' || (in_name && c != ':');
-        if (in_name)
-            names += c;
-    }
-    return names;
-}
-
-void take_search(master_settings& settings, const dect_directory_search& search) {
-    const auto str = [](const text& value) { return std::string(value.view()); };
-    settings.directory = {.server = str(search.server),
-                          .user = str(search.user),
-                          .password = str(search.password),
-                          .base = str(search.base),
-                          .name_attributes = str(search.name_attributes),
-                          .number_attributes = names_alone(search.number_attributes)};
-    number_settings& numbers = settings.numbers;
-    numbers.clear();
-    numbers.set("cc", search.cc);
-    numbers.set("ac", search.ac);
-    numbers.set("ntp", search.ntp);
-    numbers.set("itp", search.itp);
-    numbers.set("col", search.col);
-    numbers.set("pbx", search.subscriber);
-}
-
 // With this delay the radio registers after its next start.
 void store_delay(uint32_t seconds) {
     if (!the_vars)
@@ -159,31 +129,16 @@ void store_delay(uint32_t seconds) {
 }
 
 void message_reader::operator()(const radio_info& m) {
-    constexpr size_t longest_id = 31;
     if (m.pbx_type && the_vars)
         the_vars->create("RADIO", "PBX-TYPE", -1, m.pbx_type.view(), vars_type::text);
-    if (from_ && m.id)
-        from_->master_id = str::copy_utf8(m.id, longest_id);
+    if (from_)
+        from_->take(m);
     if (parts_.radio.zero_argument)
         parts_.masters.find_conflicts();
-    if (!from_)
-        return;
-
-    master_settings& settings = from_->told;
-    settings.mirror = m.mirror;
-    if (from_->dev_mm_support != m.dev_mm_support) {
-        from_->dev_mm_support = static_cast<uint8_t>(m.dev_mm_support);
-        from_->announce_handsets();
-    }
-    settings.conf_unit_number = m.conference_unit;
-    settings.region_code = m.region_code;
-    settings.record = m.recording;
-    if (m.search)
-        take_search(settings, *m.search);
-    if (from_ != parts_.masters.primary())
+    if (!from_ || from_ != parts_.masters.primary())
         return;
     store_delay(m.registration_delay);
-    from_->set_delay(m.registration_delay);
+    from_->link().set_registration_delay(m.registration_delay);
     parts_.reports.send_to_others();
 }
 

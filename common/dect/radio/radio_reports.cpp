@@ -83,7 +83,7 @@ void radio_reports::send_status() {
 packet radio_reports::short_status() const {
     radio_status brief = status();
     const dectradio_reg* const primary = parts_.masters.primary();
-    brief.region_code = primary ? primary->told.region_code.view() : std::string_view();
+    brief.region_code = primary ? primary->settings().region_code.view() : std::string_view();
     return write_dect_message(std::move(brief));
 }
 

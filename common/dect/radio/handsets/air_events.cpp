@@ -121,7 +121,7 @@ void air_events::on_mwi_shown(sig_event_dect_mwi_ack& e) {
     if (!handset)
         return;
     parts_.air.send(*handset, mwi_shown{.ipei = handset->ipei, .ack = e.ack});
-    handset->shown_mwi = e.ack;
+    handset->mwi_shown(e.ack);
 }
 
 void air_events::on_cipher_key(sig_event_dect_cipher_key& e) {

@@ -51,7 +51,7 @@ void air_relay::configure() {
     const dectradio_reg* const primary = parts_.masters.primary();
     if (primary && primary->link().stack() && parts_.users.settings().deployment)
         primary->link().provider()->set_signaling_address(*primary->link().stack(), own_device);
-    if (!radio.zero_argument || (primary && primary->users_complete))
+    if (!radio.zero_argument || (primary && primary->users_complete()))
         tell(config);
 }
 
@@ -95,13 +95,13 @@ sig_event_dect_add air_relay::description(const dectlocalendpoint& handset) cons
             .cipher_key = byte_view(handset.cipher_key),
             .mcid = mcid_of(handset),
             .e164 = handset.number(),
-            .dev_mm_support = registration ? registration->dev_mm_support : uint8_t{},
+            .dev_mm_support = registration ? registration->profile().dev_mm_support() : uint8_t{},
             .user_assigned = handset.is_user_assigned()};
 }
 
 void air_relay::handset_added(dectlocalendpoint& handset) {
     if (const auto waiting = waiting_messages::read(handset.fc))
-        handset.shown_mwi = waiting->sequence;
+        handset.mwi_shown(waiting->sequence);
     if (parts_.radio.air_listener)
         tell(description(handset));
     count(handset);
@@ -116,8 +116,8 @@ void air_relay::handset_changed(dectlocalendpoint& handset, uint16_t changes) {
         if (changes & mcid)
             tell(sig_event_dect_mcid_update{handset.reference, mcid_of(handset)});
         const auto waiting = waiting_messages::read(handset.fc);
-        if (changes & fc && waiting && waiting->sequence != handset.shown_mwi) {
-            handset.shown_mwi = waiting->shown;
+        if (changes & fc && waiting && waiting->sequence != handset.shown_mwi()) {
+            handset.mwi_shown(waiting->shown);
             parts_.waiting.tell(handset);
         }
         if (changes & master_id)

@@ -12,7 +12,7 @@ void dectlocalendpoint::take(const handset_entry& told, context_t registration,
         if (own == other)
             return;
         own = other;
-        changes |= change;
+        changes_ |= change;
     };
     const auto take_text = [&](text& own, const text& other, uint16_t change) {
         if (own.view() != other.view()) // none is as good as empty
@@ -35,14 +35,35 @@ void dectlocalendpoint::take(const handset_entry& told, context_t registration,
     take_text(fc, told.fc, handset_change::fc);
     take(registration_, registration, master_id);
     time_stamp_ = told.time_stamp;
+
+    if (is_deleted())
+        told_ = state::unreported;
+    else if (changes_ && told_ == state::known)
+        told_ = state::changed;
+}
+
+void dectlocalendpoint::take_system_code(std::string_view code) {
+    set_code(code);
+    if (changes_)
+        told_ = state::changed;
 }
 
 void dectlocalendpoint::set_code(std::string_view code) {
     code = code.substr(0, 15);
     if (authentication_code == code)
         return;
-    changes |= authentication_code.empty() ? handset_change::ac_set : handset_change::ac_changed;
+    changes_ |= authentication_code.empty() ? handset_change::ac_set : handset_change::ac_changed;
     authentication_code = code;
+}
+
+void dectlocalendpoint::reported() {
+    told_ = state::known;
+    changes_ = 0;
+}
+
+void dectlocalendpoint::release() {
+    if (holders_)
+        --holders_;
 }
 
 static void take(text& known, const text& told) {

@@ -18,7 +18,7 @@ public:
     // Takes what the master tells of it, and notes what is different. An anonymous handset has the
     // authentication code of the system.
     void take(const handset_entry& told, context_t registration, std::string_view system_ac);
-    void set_code(std::string_view code);
+    void take_system_code(std::string_view code); // of an anonymous handset
 
     bool is_anonymous() const { return anonymous_; }
     bool is_user_assigned() const { return user_assigned_; }
@@ -36,16 +36,32 @@ public:
 
     std::string xml() const; // the element "ep", for the administration
 
-    // ---- Kept by the database
-    enum class state : uint8_t { unreported, known_again, changed, known, deleted = 6 };
     const context_t reference;
-    state told = state::unreported; // to the observers
-    uint16_t changes = 0;           // of handset_change, since the last report
-    unsigned holders = 0;           // those who still need the deleted record
 
-    uint8_t shown_mwi = 0; // the last state of waiting messages that the air side has; the radio's
+    // ---- What the observers of the database know of it
+    enum class state : uint8_t { unreported, known_again, changed, known, deleted = 6 };
+    state told() const { return told_; }
+    uint16_t changes() const { return changes_; } // of handset_change, since the last report
+    void tell_again() { told_ = state::known_again; }
+    void reported();
+
+    bool is_deleted() const { return told_ == state::deleted; }
+    void remove() { told_ = state::deleted; }
+    void hold() { ++holders_; } // by one who still needs the deleted record
+    void release();
+    unsigned holders() const { return holders_; }
+
+    // The last state of waiting messages that the air side has.
+    uint8_t shown_mwi() const { return shown_mwi_; }
+    void mwi_shown(uint8_t sequence) { shown_mwi_ = sequence; }
 
 private:
+    void set_code(std::string_view code);
+
+    state told_ = state::unreported;
+    uint16_t changes_ = 0;
+    unsigned holders_ = 0;
+    uint8_t shown_mwi_ = 0;
     context_t registration_ = 0;
     bool anonymous_ = false;
     bool user_assigned_ = false;

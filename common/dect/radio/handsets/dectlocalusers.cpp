@@ -118,7 +118,7 @@ void dectlocalusers::update_subscription(users_subscription agreed, context_t re
 std::optional<radio_request> dectlocalusers::request(const radio_request& wanted) {
     dectlocalendpoint* const handset =
         wanted.ck_request ? find_handset_by_cki(wanted.ipei) : find_handset(wanted.ipei);
-    if (!handset || handset->told == dectlocalendpoint::state::deleted)
+    if (!handset || handset->is_deleted())
         return wanted;
     handsets_.tell_again(*handset);
     return std::nullopt;

@@ -40,7 +40,7 @@ dectlocalendpoint* handset_copy::next(std::string_view ipei) const {
 
 dectlocalendpoint* handset_copy::next_of(context_t registration, std::string_view ipei) const {
     dectlocalendpoint* handset = next(ipei);
-    while (handset && (handset->registration() != registration || handset->told == state::deleted))
+    while (handset && (handset->registration() != registration || handset->is_deleted()))
         handset = next(handset->ipei);
     return handset;
 }
@@ -64,8 +64,8 @@ void handset_copy::take(const users_handsets& told, context_t registration,
     switch (told.command) {
     case users_command::response:
         for (const handset_entry& each : told.handsets)
-            if (dectlocalendpoint* known = find(each.ipei); known && known->told != state::deleted)
-                known->told = state::known_again;
+            if (dectlocalendpoint* known = find(each.ipei); known && !known->is_deleted())
+                known->tell_again();
         [[fallthrough]];
     case users_command::add:
     case users_command::update:
@@ -94,14 +94,14 @@ void handset_copy::add_or_update(const handset_entry& told, context_t registrati
         return;
     dectlocalendpoint* const known = find(told.ipei);
     const bool may_change = !known || known->registration() == registration ||
-                            known->is_anonymous() || known->told == state::deleted;
+                            known->is_anonymous() || known->is_deleted();
     if (known && may_change)
         return update(*known, told, registration, system_ac);
     if (known) {
         if (traced_)
             debug::printf("DECTLOCALUSERS: line %i, add ep, IPEI %s, reg reference dismatch, "
                           "state %i, del ack %i.",
-                          537, told.ipei, static_cast<int>(known->told), known->holders);
+                          537, told.ipei, static_cast<int>(known->told()), known->holders());
         return;
     }
     auto made = std::make_unique<dectlocalendpoint>(++last_reference_, told.ipei);
@@ -118,21 +118,18 @@ void handset_copy::add_or_update(const handset_entry& told, context_t registrati
 
 void handset_copy::update(dectlocalendpoint& handset, const handset_entry& told,
                           context_t registration, std::string_view system_ac) {
+    const bool was_deleted = handset.is_deleted();
     unindex_cki(handset);
     handset.take(told, registration, system_ac);
     index_cki(handset);
-    if (handset.told == state::deleted) {
+    if (was_deleted)
         debug::printf("DECTLOCALENDPOINT: line %i, unexpected ep state %i, del ack %i.", 993,
-                      static_cast<int>(handset.told), handset.holders);
-        handset.told = state::unreported;
-    } else if (handset.changes && handset.told == state::known) {
-        handset.told = state::changed;
-    }
+                      static_cast<int>(state::deleted), handset.holders());
     if (traced_)
         debug::printf("DECTLOCALUSERS: update PP with IPEI %s, DECT Id %s, state %i, update mask "
                       "0x%x",
-                      handset.ipei, dect_id_of(handset), static_cast<int>(handset.told),
-                      handset.changes);
+                      handset.ipei, dect_id_of(handset), static_cast<int>(handset.told()),
+                      handset.changes());
     report(handset);
 }
 
@@ -146,7 +143,7 @@ void handset_copy::take_piece(const users_handsets& told, context_t registration
             continue;
         const dectlocalendpoint* known = find(each.ipei);
         // Who is anonymous at one master may have a user at another.
-        if (!known || known->told == state::deleted || known->registration() == registration ||
+        if (!known || known->is_deleted() || known->registration() == registration ||
             !each.anonymous)
             add_or_update(each, registration, system_ac);
         remove_between(each.ipei, std::exchange(cursor, each.ipei), registration);
@@ -170,11 +167,9 @@ void handset_copy::remove_between(const std::string& low, const std::string& hig
 
 void handset_copy::set_system_ac(std::string_view code) {
     for (const auto& [ipei, handset] : handsets_) {
-        if (!handset->is_anonymous() || handset->told == state::deleted)
+        if (!handset->is_anonymous() || handset->is_deleted())
             continue;
-        handset->set_code(code);
-        if (handset->changes)
-            handset->told = state::changed;
+        handset->take_system_code(code);
         report(*handset);
     }
 }
@@ -182,43 +177,41 @@ void handset_copy::set_system_ac(std::string_view code) {
 // ---- What the observers hear
 
 void handset_copy::report(dectlocalendpoint& handset) {
-    switch (handset.told) {
+    switch (handset.told()) {
     case state::unreported:
     case state::known_again:
         monitors_.tell(&local_users_monitor::handset_added, handset);
         break;
     case state::changed:
-        monitors_.tell(&local_users_monitor::handset_changed, handset, handset.changes);
+        monitors_.tell(&local_users_monitor::handset_changed, handset, handset.changes());
         break;
     case state::known:
     case state::deleted:
         return;
     }
-    handset.told = state::known;
-    handset.changes = 0;
+    handset.reported();
 }
 
 void handset_copy::tell_again(dectlocalendpoint& handset) {
-    handset.told = state::known_again;
+    handset.tell_again();
     report(handset);
 }
 
 void handset_copy::remove(dectlocalendpoint& handset, removal how) {
-    if (handset.told == state::deleted)
+    if (handset.is_deleted())
         return;
-    handset.told = state::deleted;
+    handset.remove();
     monitors_.tell([&](local_users_monitor& monitor) {
         if (monitor.handset_removed(handset, how))
-            ++handset.holders;
+            handset.hold();
     });
-    if (!handset.holders)
+    if (!handset.holders())
         erase(handset);
 }
 
 void handset_copy::release(dectlocalendpoint& handset) {
-    if (handset.holders)
-        --handset.holders;
-    if (!handset.holders && handset.told == state::deleted)
+    handset.release();
+    if (!handset.holders() && handset.is_deleted())
         erase(handset);
 }
 

@@ -11,7 +11,6 @@
 
 namespace tarv_os {
 
-constexpr uint32_t announcement_pause = 200;
 constexpr uint32_t losses_until_cancelled = 100;
 
 packet radio_alias(const radio_context& radio) {
@@ -23,16 +22,25 @@ packet radio_alias(const radio_context& radio) {
 
 // ---- It begins
 
+static signaling_config config_of(dectradio_reg& registration, const radio_context& radio,
+                                  const dectradio_reg::place& at) {
+    signaling_config config =
+        dect_registration("DECTRADIO-SIG-MASTER", registration, at.master, radio_alias(radio));
+    config.port = at.port;
+    config.trace = radio.self.trace;
+    return config;
+}
+
 dectradio_reg::dectradio_reg(radio_parts& parts, const place& at)
     : serial(parts.radio.self, "DECTRADIO-REG", 0), parts_(parts), number_(++parts.last_number),
       from_(at.from), at_(at.master), port_(at.port),
-      link_(*this, parts.radio.provider, config_of(at)) {
+      link_(*this, parts.radio.provider, config_of(*this, parts.radio, at)) {
     trace = parts.radio.self.trace;
     if (!link_.stack())
         return;
     voip_provider& provider = *link_.provider();
     if (!learned()) {
-        provider.set_registration_delay(*link_.stack(), at.delay);
+        link_.set_registration_delay(at.delay);
         broadcast_ = std::make_unique<dectradio_master_bc_reg>(
             parts.radio, *this,
             dectradio_master_bc_reg::place{
@@ -54,14 +62,6 @@ dectradio_reg::dectradio_reg(radio_parts& parts, const place& at)
         send(*listener_, sig_event_listen{});
 }
 
-signaling_config dectradio_reg::config_of(const place& at) {
-    signaling_config config =
-        dect_registration("DECTRADIO-SIG-MASTER", *this, at.master, radio_alias(parts_.radio));
-    config.port = at.port;
-    config.trace = parts_.radio.self.trace;
-    return config;
-}
-
 dectradio_reg::~dectradio_reg() {
     if (listener_)
         send(*listener_, sig_event_listen_cancel{});
@@ -75,10 +75,6 @@ bool dectradio_reg::is_at(const ip_addr& addr, const ip_addr& alternate) const {
            (given(alternate) && at_.addr == alternate);
 }
 
-bool dectradio_reg::has_id(std::string_view id) const {
-    return str::equal_nocase(master_id, id);
-}
-
 ip_addr dectradio_reg::broadcast_address() const {
     return broadcast_ ? broadcast_->address() : ip_addr();
 }
@@ -87,9 +83,11 @@ std::string dectradio_reg::broadcast_xml() const {
     return broadcast_ ? broadcast_->xml() : "<bc-regs/>\r\n";
 }
 
-void dectradio_reg::set_delay(uint32_t seconds) {
-    if (link_.stack())
-        link_.provider()->set_registration_delay(*link_.stack(), seconds);
+void dectradio_reg::take(const radio_info& told) {
+    const uint8_t before = profile_.dev_mm_support();
+    profile_.take(told);
+    if (profile_.dev_mm_support() != before)
+        announcer_.start();
 }
 
 // ---- Events
@@ -117,7 +115,7 @@ void dectradio_reg::on_up(ras_event_registration_up& e) {
     } else {
         parts_.air.relocate_handsets(number_);
         if (is_new)
-            announce_handsets();
+            announcer_.start();
         losses_ = 0;
     }
     parts_.activation.check_up();
@@ -133,10 +131,10 @@ void dectradio_reg::on_down(ras_event_registration_down& e) {
         end_unused();
     if (broadcast_)
         broadcast_->registration_down();
-    users_complete = false;
+    users_complete_ = false;
     if (zero_argument)
         parts_.activation.reconfigure_when_up();
-    announce_timer_.stop();
+    announcer_.stop();
     parts_.air.master_lost(number_);
     if (!zero_argument && ++losses_ == losses_until_cancelled)
         parts_.air.cancel_handsets(number_);
@@ -152,23 +150,6 @@ void dectradio_reg::on_message(ras_event_tarvelonics_data& e) {
         take_master_message(parts_, this, e.data);
 }
 
-// ---- Announcements
-
-void dectradio_reg::announce_handsets() {
-    last_announced_.clear();
-    announce_next();
-}
-
-void dectradio_reg::announce_next() {
-    const dectlocalendpoint* next =
-        parts_.radio.air_listener ? parts_.users.next_of(number_, last_announced_) : nullptr;
-    if (!next)
-        return static_cast<void>(announce_timer_.stop());
-    last_announced_ = next->ipei;
-    parts_.air.tell(sig_event_dect_aux_master_up{next->reference});
-    announce_timer_.start(announcement_pause);
-}
-
 // ---- Uses, and the end of a learned one
 
 void dectradio_reg::count(uint32_t& counter, int step, const char* what) {
@@ -176,7 +157,7 @@ void dectradio_reg::count(uint32_t& counter, int step, const char* what) {
         return;
     counter += step;
     if (trace)
-        debug::printf("DECTRADIO_REG: master id %s, %s counter: %i", master_id, what, counter);
+        debug::printf("DECTRADIO_REG: master id %s, %s counter: %i", profile_.id(), what, counter);
     if (step < 0)
         end_unused();
 }

@@ -5,8 +5,9 @@
 #include "common/dect/dect_registration.h"
 #include "common/dect/radio/broadcast/dectradio_master_bc_reg.h"
 #include "common/dect/radio/registration/dectradio_reg_if.h"
+#include "common/dect/radio/registration/handset_announcer.h"
 #include "common/dect/radio/registration/master_link.h"
-#include "common/os/part_timer.h"
+#include "common/dect/radio/registration/master_profile.h"
 
 namespace tarv_os {
 
@@ -36,7 +37,7 @@ public:
     context_t reference() const override { return number_; }
     shared_signaling master_signaling() const override { return link_.shared(); }
     call* listen_call() const override { return listener_; }
-    const master_settings& settings() const override { return told; }
+    const master_settings& settings() const override { return profile_.settings(); }
 
     // ---- The master
     bool learned() const { return from_ == place::origin::learned; }
@@ -44,22 +45,16 @@ public:
     bool is_at(const ip_addr& addr, const ip_addr& alternate) const; // one of its addresses is this
     const ip_addr& configured_address() const { return at_.addr; }
     uint16_t port() const { return port_; }
-    bool usable() const { return link_.up() || told.mirror; } // a standby isn't
-    bool has_id(std::string_view id) const;
-
-    std::string master_id = "unknown"; // as it calls itself, at most 31 characters
-    bool id_conflict = false;          // another one has the same id
-    bool users_complete = false;       // it has told all its handsets
-    master_settings told;
-    uint8_t dev_mm_support = 0;
+    bool usable() const { return link_.up() || settings().mirror; } // a standby isn't
+    const master_profile& profile() const { return profile_; }
+    void take(const radio_info& told); // of itself
+    void all_users_told() { users_complete_ = true; }
+    bool users_complete() const { return users_complete_; }
 
     master_link& link() { return link_; }
     const master_link& link() const { return link_; }
     ip_addr broadcast_address() const;
     std::string broadcast_xml() const;
-
-    void set_delay(uint32_t seconds);
-    void announce_handsets(); // to the air side, one after the other
 
     // ---- Requests for handsets that it hasn't answered yet
     void inc_request();
@@ -81,15 +76,14 @@ private:
     void count(uint32_t& counter, int step, const char* what);
     void close();
 
-    signaling_config config_of(const place& at);
-    void announce_next();
-
     radio_parts& parts_;
     const context_t number_;
     const place::origin from_;
     const dect_registrar_place at_;
     const uint16_t port_;
     master_link link_;
+    master_profile profile_;
+    bool users_complete_ = false;                        // since it was up
     std::unique_ptr<dectradio_master_bc_reg> broadcast_; // not for a learned one
     serial_ptr<call> listener_;
     bool ending_ = false;
@@ -97,8 +91,7 @@ private:
     uint32_t usages_ = 0;
     uint32_t requests_ = 0;
     uint32_t losses_ = 0; // since it was up
-    part_timer announce_timer_{*this, [this] { announce_next(); }};
-    std::string last_announced_; // the IPEI
+    handset_announcer announcer_{*this, parts_, number_};
 };
 
 } // namespace tarv_os

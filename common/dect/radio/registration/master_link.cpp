@@ -22,6 +22,11 @@ void master_link::tell(event e) {
         user_.send(*signaling_, std::move(e));
 }
 
+void master_link::set_registration_delay(uint32_t seconds) {
+    if (signaling_)
+        provider_->set_registration_delay(*signaling_, seconds);
+}
+
 void master_link::transmit(packet message) {
     tell(ras_event_tarvelonics_data{.data = std::move(message)});
 }

@@ -33,7 +33,8 @@ public:
     void send(dect_message message) { send(write_dect_message(std::move(message))); }
 
     void tell(event e); // RAS_START and the like
-    void close();       // after RAS_UNREGISTER_CONFIRM
+    void set_registration_delay(uint32_t seconds);
+    void close(); // after RAS_UNREGISTER_CONFIRM
 
 private:
     void transmit(packet message);

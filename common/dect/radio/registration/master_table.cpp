@@ -117,12 +117,12 @@ void master_table::send_to_others(const packet& message) {
 }
 
 text master_table::recording_address() const {
-    const text of_master = primary_ ? primary_->told.record : text();
+    const text of_master = primary_ ? primary_->settings().record : text();
     return of_master ? of_master : parts_.radio.options.record.value();
 }
 
 bool master_table::any_conflict() const {
-    return std::ranges::any_of(others_, [](const auto& each) { return each->id_conflict; });
+    return std::ranges::any_of(others_, [this](const auto& each) { return has_conflict(*each); });
 }
 
 bool master_table::any_registered() const {
@@ -131,27 +131,31 @@ bool master_table::any_registered() const {
 }
 
 bool master_table::all_users_complete() const {
-    return (!primary_ || primary_->users_complete) &&
-           std::ranges::all_of(others_, [](const auto& each) { return each->users_complete; });
+    return (!primary_ || primary_->users_complete()) &&
+           std::ranges::all_of(others_, [](const auto& each) { return each->users_complete(); });
 }
 
 // ---- The master that a handset wants
 
 void master_table::find_conflicts() {
+    conflicts_.clear();
     for (const auto& each : others_) {
+        const std::string& id = each->profile().id();
         const auto same = [&](const auto& other) {
-            return other != each && other->has_id(each->master_id);
+            return other != each && other->profile().has_id(id);
         };
-        each->id_conflict =
-            (primary_ && primary_->has_id(each->master_id)) || std::ranges::any_of(others_, same);
+        if ((primary_ && primary_->profile().has_id(id)) || std::ranges::any_of(others_, same))
+            conflicts_.insert(each->reference());
     }
 }
 
 radio_masters::choice master_table::select_master(std::string_view id, std::string_view ipei) {
     using outcome = choice::outcome;
-    const auto has_id = [&](const auto& each) { return !each->ending() && each->has_id(id); };
+    const auto has_id = [&](const auto& each) {
+        return !each->ending() && each->profile().has_id(id);
+    };
     dectradio_reg* wanted = nullptr;
-    if (primary_ && primary_->has_id(id))
+    if (primary_ && primary_->profile().has_id(id))
         wanted = primary_.get();
     else if (const auto found = std::ranges::find_if(others_, has_id); found != others_.end())
         wanted = found->get();
@@ -162,11 +166,11 @@ radio_masters::choice master_table::select_master(std::string_view id, std::stri
         send_to_primary(radio_request{.id = id});
         return {outcome::ask_again};
     }
-    if (wanted->id_conflict)
+    if (has_conflict(*wanted))
         return {outcome::unknown};
 
     dectlocalendpoint* const handset = parts_.users.find_handset(ipei);
-    if (!wanted->usable() || !handset || handset->told == dectlocalendpoint::state::deleted)
+    if (!wanted->usable() || !handset || handset->is_deleted())
         return {outcome::unusable};
     const dectradio_reg* const before = find(handset->registration());
     if (before && !before->usable())

@@ -6,6 +6,7 @@
 #include "common/dect/radio/registration/master_discovery.h"
 
 #include <list>
+#include <set>
 
 namespace tarv_os {
 
@@ -37,6 +38,7 @@ public:
     dectradio_reg& learn(const dect_registrar_place& master);
 
     void find_conflicts(); // between the ids of the masters
+    bool has_conflict(const dectradio_reg& of) const { return conflicts_.contains(of.reference()); }
     bool any_conflict() const;
     bool any_registered() const;
     bool all_users_complete() const;
@@ -47,13 +49,13 @@ public:
 
 private:
     void start_tests(const dect_registrar_place& master);
-    bool move_handset(dectradio_reg& to, std::string_view ipei);
     uint16_t free_port() const;
 
     radio_parts& parts_;
     std::unique_ptr<dectradio_reg> primary_;
     std::list<std::unique_ptr<dectradio_reg>> others_;
     std::list<std::unique_ptr<dectradio_reg>> tests_;
+    std::set<context_t> conflicts_; // registrations at masters with the id of another one
     master_discovery discovery_{parts_};
 };
 

@@ -57,9 +57,7 @@ private:
         const dectlocalendpoint* const known = rig_.users().find_handset(any_ipei());
         return known ? known->reference : 99;
     }
-    static bool is_deleted(const dectlocalendpoint& handset) {
-        return handset.told == dectlocalendpoint::state::deleted;
-    }
+    static bool is_deleted(const dectlocalendpoint& handset) { return handset.is_deleted(); }
     void confirm_deletions() {
         for (const event& e : rig_.air().events)
             if (const auto* deleted = e.as<sig_event_dect_del>())

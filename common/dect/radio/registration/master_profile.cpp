@@ -1,0 +1,54 @@
+#include "common/dect/radio/registration/master_profile.h"
+
+#include "common/lib/str.h"
+
+namespace tarv_os {
+
+bool master_profile::has_id(std::string_view id) const {
+    return str::equal_nocase(id_, id);
+}
+
+// "telephoneNumber:+49,mobile" is a list of attributes with something that only masters use.
+static std::string names_alone(std::string_view attributes) {
+    std::string names;
+    bool in_name = true;
+    for (const char c : attributes) {
+        in_name = c == ',' || (in_name && c != ':');
+        if (in_name)
+            names += c;
+    }
+    return names;
+}
+
+static void take_search(master_settings& settings, const dect_directory_search& search) {
+    const auto str = [](const text& value) { return std::string(value.view()); };
+    settings.directory = {.server = str(search.server),
+                          .user = str(search.user),
+                          .password = str(search.password),
+                          .base = str(search.base),
+                          .name_attributes = str(search.name_attributes),
+                          .number_attributes = names_alone(search.number_attributes)};
+    number_settings& numbers = settings.numbers;
+    numbers.clear();
+    numbers.set("cc", search.cc);
+    numbers.set("ac", search.ac);
+    numbers.set("ntp", search.ntp);
+    numbers.set("itp", search.itp);
+    numbers.set("col", search.col);
+    numbers.set("pbx", search.subscriber);
+}
+
+void master_profile::take(const radio_info& told) {
+    constexpr size_t longest_id = 31;
+    if (told.id)
+        id_ = str::copy_utf8(told.id, longest_id);
+    dev_mm_support_ = static_cast<uint8_t>(told.dev_mm_support);
+    settings_.mirror = told.mirror;
+    settings_.conf_unit_number = told.conference_unit;
+    settings_.region_code = told.region_code;
+    settings_.record = told.recording;
+    if (told.search)
+        take_search(settings_, *told.search);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,24 @@
+// What a master has told a radio of itself.
+#pragma once
+
+#include "common/dect/protocol/master_messages.h"
+#include "common/dect/radio/registration/dectradio_reg_if.h"
+
+namespace tarv_os {
+
+class master_profile {
+public:
+    const std::string& id() const { return id_; } // as it calls itself; "unknown" before
+    bool has_id(std::string_view id) const;
+    const master_settings& settings() const { return settings_; } // for the calls there
+    uint8_t dev_mm_support() const { return dev_mm_support_; }    // for its handsets
+
+    void take(const radio_info& told);
+
+private:
+    std::string id_ = "unknown";
+    master_settings settings_;
+    uint8_t dev_mm_support_ = 0;
+};
+
+} // namespace tarv_os
