@@ -97,11 +97,19 @@ void memory_network::deliver(const memory_datagram& datagram) {
     }
 }
 
+// The sockets lose their connections in the same order wherever they stand in memory.
 void memory_network::unplug(const ip_addr& host) {
     unplugged_.push_back(host);
-    for (const auto& each : hosts_)
+    for (const auto& each : hosts_) {
+        std::vector<memory_socket*> sockets;
         for (const auto& [key, socket] : each->sockets_)
+            sockets.push_back(socket.get());
+        std::ranges::sort(sockets, {}, [](const memory_socket* s) {
+            return std::tuple(s->local_port, s->remote_port);
+        });
+        for (memory_socket* socket : sockets)
             socket->lose_connection_with(host);
+    }
 }
 
 void memory_network::plug_in(const ip_addr& host) {
