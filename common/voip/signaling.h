@@ -53,6 +53,29 @@ struct signaling_config {
     bool trace = false;
 };
 
+enum class connection_policy : uint8_t {
+    close, // an outgoing call has a connection of its own
+    keep,
+    keep_outgoing, // all are kept, but new calls use only those that this side has made
+};
+
+// What only H.323 knows of a signaling. Members that are not set leave it as it is.
+struct signaling_tuning {
+    std::optional<ip_addr> public_address; // that the peer is told; none: the own one
+    std::optional<uint32_t> fix;           // of generic data, see the stack's option
+    std::optional<text> product;           // none: the device's own
+    std::optional<uint16_t> peer_port;     // 0: the usual one
+    std::optional<connection_policy> connections;
+    std::optional<uint8_t> terminal_type;       // of H.245
+    bool round_trip_delay = false;              // is measured
+    std::optional<uint16_t> registration_delay; // in periods of a request
+
+    // Its gatekeeper is told.
+    bool tls = false;                   // it can have call signalling over TLS
+    bool enciphered_data = false;       // and vendor data enciphered
+    std::optional<uint32_t> user_flags; // those of RAS_REGISTRATION
+};
+
 // A started protocol stack, found by this interface on its module's instance.
 class voip_provider : public serial {
 public:
@@ -73,22 +96,9 @@ public:
     virtual void set_reg_ttl(signaling&, uint32_t /*seconds*/) {}
     virtual void set_voip_options(signaling&, uint64_t /*as in signaling_config*/) {}
     virtual void set_peer_name(signaling&, const char* /*in its certificate*/) {}
-
-    // Settings that SIP ignores.
-    virtual void set_signaling_address(signaling&, const ip_addr&) {}
-    virtual void set_fix(signaling&, uint32_t) {}
-    virtual void set_vendor_info(signaling&, const char*) {}
-    virtual void set_remote_port(signaling&, uint16_t) {}
-    virtual void set_connection_policy(signaling&, bool) {}
-    virtual void allow_tls(signaling&) {}
-    virtual void set_signaling_option(signaling&) {}
-    virtual void mark_relay_signaling(signaling&) {}
-    virtual void set_feature(signaling&, bool) {}
-    virtual void set_terminal_type(signaling&, uint32_t) {}
-    virtual void set_rtd_timer(signaling&, bool) {}
-    virtual void set_password(signaling&, const char*) {}
-    virtual void set_registration_delay(signaling&, uint32_t) {}
+    virtual void set_password(signaling&, const char* /*of its media keys*/) {}
     virtual void set_tone_set(signaling&, int) {}
+    virtual void tune(signaling&, const signaling_tuning&) {}
 
     // The form in which the stack keeps a password; empty when it keeps none.
     virtual octets protect_password(const char*) { return {}; }

@@ -15,7 +15,7 @@ static void time_h323_calls(stopwatch& among_few, stopwatch& among_many) {
     stop_recording(rig);
     h323_line& from = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
     h323_line& to = rig.b.add_line({.port = 1720});
-    rig.a.provider().set_connection_policy(from.sig(), true);
+    rig.a.provider().tune(from.sig(), {.connections = connection_policy::keep_outgoing});
 
     const auto populate = [&](size_t count) {
         while (from.calls.size() < count) {

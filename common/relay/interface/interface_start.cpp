@@ -157,9 +157,9 @@ void gk_interface_table::start_gateway(gk_interface& gateway) {
         provider.set_stun_server(sig, wanted.stun_srv.c_str());
     if (wanted.reg_ttl)
         provider.set_reg_ttl(sig, wanted.reg_ttl);
-    provider.mark_relay_signaling(sig);
+    provider.tune(sig, {.user_flags = 1});
     if (wanted.remote_port)
-        provider.set_remote_port(sig, wanted.remote_port);
+        provider.tune(sig, {.peer_port = wanted.remote_port});
     gateway.listen_ = listen(gateway, wanted.call_options, "R_LISTEN", false);
 }
 
@@ -186,7 +186,7 @@ void gk_interface_table::start_registration(gk_interface& registration, const id
     gk_interface* const old = predecessor_of(registration);
     if (!open_signaling(registration, "T_VOIP_SIG", owner, gk_.trace))
         return;
-    registration.provider()->mark_relay_signaling(*registration.sig_.get());
+    registration.provider()->tune(*registration.sig_.get(), {.user_flags = 1});
     registration.listen_ = listen(registration, wanted.call_options, "R_LISTEN", false);
     if (!wanted.features)
         return;

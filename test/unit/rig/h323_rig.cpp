@@ -98,7 +98,7 @@ void h323_box::stop() {
 h323_line& h323_box::create_line(signaling_config config) {
     h323_line& made = lines.emplace_back(provider(), std::move(config));
     // The kernel's random number is always the same, and would never tell master from slave.
-    provider().set_terminal_type(made.sig(), 16 * (addr.bytes[15] % 8) + lines.size());
+    provider().tune(made.sig(), {.terminal_type = 16 * (addr.bytes[15] % 8) + lines.size()});
     return made;
 }
 

@@ -125,7 +125,7 @@ void pbx_link::open(context_t context, const ep_registration_config& config,
 void pbx_link::configure(voip_provider& provider, uint16_t gk_port) {
     const trunk_settings& trunk = master_.trunk;
     signaling& made = *signaling_.get();
-    provider.mark_relay_signaling(made);
+    provider.tune(made, {.user_flags = 1});
     if (trunk.proxy)
         provider.set_proxy(made, trunk.proxy.c_str(), trunk.alt_proxy.or_null(),
                            trunk.alt_proxy2.or_null(), trunk.alt_proxy3.or_null());
@@ -134,13 +134,11 @@ void pbx_link::configure(voip_provider& provider, uint16_t gk_port) {
     if (trunk.reg_ttl)
         provider.set_reg_ttl(made, trunk.reg_ttl);
     if (!master_.trunk_mode())
-        return provider.set_feature(made, true);
-    constexpr uint32_t gateway_terminal = 50;
-    provider.set_vendor_info(made, "KELTO Veltrane");
-    provider.set_remote_port(made, gk_port);
-    provider.set_terminal_type(made, gateway_terminal);
-    if (master_.options.pbx_kind() == pbx_type::zuk)
-        provider.set_rtd_timer(made, true);
+        return provider.tune(made, {.user_flags = 3});
+    provider.tune(made, {.product = "KELTO Veltrane",
+                         .peer_port = gk_port,
+                         .terminal_type = 50, // a gateway
+                         .round_trip_delay = master_.options.pbx_kind() == pbx_type::zuk});
 }
 
 void pbx_link::update_key(const handset_user* user, const text& own) {

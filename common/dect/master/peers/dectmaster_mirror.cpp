@@ -62,7 +62,7 @@ dectmaster_mirror::dectmaster_mirror(master_context& master, serial_ref director
         return;
     send(*server_, ras_event_stop{});
     if (!master.role.member())
-        provider.set_connection_policy(*server_, false);
+        provider.tune(*server_, {.connections = connection_policy::keep});
 }
 
 void dectmaster_mirror::start() {

@@ -40,9 +40,9 @@ void radio_gatekeeper::create_signaling(voip_provider& provider) {
     if (!signaling_)
         return;
     if (!master_.role.member())
-        provider.set_connection_policy(*signaling_, false);
+        provider.tune(*signaling_, {.connections = connection_policy::keep});
     if (master_.role.deploying())
-        provider.set_signaling_address(*signaling_, own_device);
+        provider.tune(*signaling_, {.public_address = own_device});
     listener_ = signaling_->create_call(master_.self, radios_listener, dect_call_options,
                                         "DECTMASTER-LISTEN-RADIOS", trace);
     if (listener_)

@@ -50,7 +50,7 @@ void air_relay::configure() {
         listen();
     const dectradio_reg* const primary = parts_.masters.primary();
     if (primary && primary->link().stack() && parts_.users.settings().deployment)
-        primary->link().provider()->set_signaling_address(*primary->link().stack(), own_device);
+        primary->link().provider()->tune(*primary->link().stack(), {.public_address = own_device});
     if (!radio.zero_argument || (primary && primary->users_complete()))
         tell(config);
 }
@@ -70,7 +70,7 @@ void air_relay::listen() {
 void air_relay::admin_password_changed() {
     const dectradio_reg* const primary = parts_.masters.primary();
     if (parts_.users.admin_password() && primary && primary->link().stack())
-        primary->link().provider()->set_signaling_address(*primary->link().stack(), {});
+        primary->link().provider()->tune(*primary->link().stack(), {.public_address = ip_addr{}});
 }
 
 // ---- What the masters tell of handsets

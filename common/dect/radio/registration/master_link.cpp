@@ -24,7 +24,7 @@ void master_link::tell(event e) {
 
 void master_link::set_registration_delay(uint32_t seconds) {
     if (signaling_)
-        provider_->set_registration_delay(*signaling_, seconds);
+        provider_->tune(*signaling_, {.registration_delay = seconds});
 }
 
 void master_link::transmit(packet message) {

@@ -43,8 +43,9 @@ bool h323::configure(arguments start_line) {
 }
 
 void h323::serial_event(serial* sender, event& e) {
-    if (!dispatch<&h323::on_delete, &h323::on_caller, &h323::on_close, &h323::on_listen_cancelled,
-                  &h323::on_stop>(*this, e, sender))
+    using port = h323_shared_port;
+    if (!dispatch<&h323::on_delete, &h323::on_close, &h323::on_stop>(*this, e, sender) &&
+        !dispatch<&port::on_caller, &port::on_listen_cancelled>(shared_port_, e, sender))
         answer(*sender, e);
 }
 
@@ -79,32 +80,27 @@ signaling* h323::create_voip_signaling(const signaling_config& config) {
     auto made = std::make_unique<h323_signaling>(*this, std::move(settings), config);
     if (config.user)
         made->bind(*config.user, config.context);
-    const serial* key = made.get();
-    return signalings_.emplace(key, std::move(made)).first->second.get();
+    return &signalings_.put_tail(std::move(made));
 }
 
-h323_signaling* h323::find_signaling(const serial* candidate) const {
-    const auto place = signalings_.find(candidate);
-    return place == signalings_.end() ? nullptr : place->second.get();
+h323_signaling* h323::find_signaling(serial* candidate) const {
+    auto* found = alive_as<h323_signaling>(candidate);
+    return found && &found->provider() == this ? found : nullptr;
 }
 
-void h323::signaling_started(h323_signaling& started) {
-    started_.put_tail(started);
-    if (!started.settings().takes_shared_port())
-        return;
-    ++listen_users_;
-    open_shared_listeners();
+void h323::signaling_started(h323_signaling& one) {
+    started_.put_tail(one);
+    if (one.settings().takes_shared_port())
+        shared_port_.take();
 }
 
-// The interface of a gatekeeper never gives the shared listeners back.
 void h323::on_close(serial_event_close& e, serial*) {
     h323_signaling* closing = find_signaling(e.closing);
     if (!closing || !closing->close())
         return;
-    if (closing->in_list() && closing->settings().type == voip_type::gateway && !--listen_users_)
-        for (const h323_transport which : h323_transports)
-            shared_listeners_.cancel(which);
-    signalings_.extract(closing);
+    if (closing->has_started() && closing->settings().type == voip_type::gateway)
+        shared_port_.give_back();
+    signalings_.remove(*closing);
 }
 
 template <class Change>
@@ -118,62 +114,11 @@ void h323::set_stun_server(signaling& of, const char* server) {
 }
 
 void h323::set_user_agent(signaling& of, const char* product) {
-    set_vendor_info(of, product);
-}
-
-void h323::set_vendor_info(signaling& of, const char* product) {
     change(of, [&](h323_settings& s) { s.product = product; });
 }
 
 void h323::set_peer_name(signaling& of, const char* name) {
     change(of, [&](h323_settings& s) { s.peer_name = str::view(name).empty() ? nullptr : name; });
-}
-
-void h323::set_signaling_address(signaling& of, const ip_addr& address) {
-    change(of, [&](h323_settings& s) {
-        s.public_address = ip_addr_is_any(address) ? std::nullopt : std::optional(address);
-    });
-}
-
-void h323::set_fix(signaling& of, uint32_t fix) {
-    change(of, [&](h323_settings& s) { s.fix = fix; });
-}
-
-void h323::set_remote_port(signaling& of, uint16_t port) {
-    change(of, [&](h323_settings& s) { s.peer_port = port; });
-}
-
-void h323::set_connection_policy(signaling& of, bool outgoing_only) {
-    change(of, [&](h323_settings& s) {
-        s.policy = outgoing_only ? connection_policy::keep_outgoing : connection_policy::keep;
-    });
-}
-
-void h323::allow_tls(signaling& of) {
-    change(of, [](h323_settings& s) { s.features |= ras_feature::tls; });
-}
-
-void h323::set_signaling_option(signaling& of) {
-    change(of, [](h323_settings& s) { s.features |= ras_feature::enciphered_data; });
-}
-
-void h323::mark_relay_signaling(signaling& of) {
-    change(of, [](h323_settings& s) { s.features |= ras_feature::first_user_flag; });
-}
-
-void h323::set_feature(signaling& of, bool on) {
-    change(of, [&](h323_settings& s) {
-        s.features &= ~ras_feature::second_user_flag;
-        s.features |= on ? +ras_feature::second_user_flag : 0;
-    });
-}
-
-void h323::set_terminal_type(signaling& of, uint32_t type) {
-    change(of, [&](h323_settings& s) { s.terminal_type = static_cast<uint8_t>(type); });
-}
-
-void h323::set_rtd_timer(signaling& of, bool on) {
-    change(of, [&](h323_settings& s) { s.round_trip_delay = on; });
 }
 
 void h323::set_password(signaling& of, const char* password) {
@@ -183,54 +128,8 @@ void h323::set_password(signaling& of, const char* password) {
     });
 }
 
-void h323::set_registration_delay(signaling& of, uint32_t periods) {
-    change(of, [&](h323_settings& s) { s.registration_delay = static_cast<uint16_t>(periods); });
-}
-
-// ---- The shared listeners
-
-void h323::open_shared_listeners() {
-    static constexpr const char* names[] = {"H323_LISTEN", "H323_LISTEN6", "H323_LISTEN_TLS",
-                                            "H323_LISTEN_TLS6"};
-    for (const h323_transport which : h323_transports)
-        shared_listeners_.open(which, sockets(which), names[static_cast<size_t>(which)], {},
-                               is_tls(which) ? options_.sig_port_tls : options_.sig_port_tcp,
-                               options_.pcap);
-}
-
-// A signaling may have started meanwhile.
-void h323::on_listen_cancelled(socket_event_listen_cancel_complete&, serial* listener) {
-    if (shared_listeners_.on_cancelled(listener) && listen_users_)
-        open_shared_listeners();
-}
-
-// A trunk goes before a gatekeeper's interface, then the smaller network.
-h323_signaling* h323::signaling_for(const ip_addr& caller) const {
-    h323_signaling* best = nullptr;
-    for (h323_signaling& each : started_) {
-        const h323_settings& now = each.settings();
-        if (!now.takes_shared_port() || !each.users().has_listeners() ||
-            !ip_addr_match_mask(caller, now.address, now.mask))
-            continue;
-        const auto is_better_than = [&](const h323_settings& kept) {
-            return (now.type == voip_type::gateway && kept.type == voip_type::registrar) ||
-                   !ip_addr_match_mask(now.mask, kept.mask, now.mask);
-        };
-        if (!best || is_better_than(best->settings()))
-            best = &each;
-    }
-    return best;
-}
-
-void h323::on_caller(socket_event_listen_result& e, serial* listener) {
-    const std::optional<h323_transport> which = shared_listeners_.find(listener);
-    if (!which)
-        return;
-    const uint32_t options =
-        is_tls(*which) ? socket_option::tls_mutual | socket_option::tls_connect_untrusted : 0;
-    h323_signaling* taker = signaling_for(e.remote_addr);
-    send(listener, socket_event_accept{
-                       taker ? taker->connections().accept(sockets(*which), e, options) : nullptr});
+void h323::tune(signaling& of, const signaling_tuning& how) {
+    change(of, [&](h323_settings& s) { s.tune(how); });
 }
 
 // ---- What its objects share

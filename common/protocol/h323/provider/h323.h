@@ -4,9 +4,9 @@
 #include "common/lib/list.h"
 #include "common/os/services.h"
 #include "common/protocol/h323/h323_forward.h"
-#include "common/protocol/h323/provider/h323_listeners.h"
 #include "common/protocol/h323/provider/h323_log.h"
 #include "common/protocol/h323/provider/h323_options.h"
+#include "common/protocol/h323/provider/h323_shared_port.h"
 #include "common/voip/signaling.h"
 
 #include <unordered_map>
@@ -14,6 +14,9 @@
 namespace tarv_os {
 
 struct h323_settings;
+struct h323_owned_signaling;
+struct h323_started_signaling;
+using h323_started_list = list<h323_signaling, h323_started_signaling>;
 struct sig_event_delete;
 
 // Owns its signalings and its gatekeeper, and gives them what they share.
@@ -37,20 +40,9 @@ public:
 
     void set_stun_server(signaling& of, const char* server) override;
     void set_user_agent(signaling& of, const char* product) override;
-    void set_vendor_info(signaling& of, const char* product) override;
     void set_peer_name(signaling& of, const char* name) override;
-    void set_signaling_address(signaling& of, const ip_addr& public_address) override;
-    void set_fix(signaling& of, uint32_t fix) override;
-    void set_remote_port(signaling& of, uint16_t port) override;
-    void set_connection_policy(signaling& of, bool outgoing_only) override;
-    void allow_tls(signaling& of) override;
-    void set_signaling_option(signaling& of) override;
-    void mark_relay_signaling(signaling& of) override;
-    void set_feature(signaling& of, bool on) override;
-    void set_terminal_type(signaling& of, uint32_t type) override;
-    void set_rtd_timer(signaling& of, bool on) override;
     void set_password(signaling& of, const char* password) override;
-    void set_registration_delay(signaling& of, uint32_t periods) override;
+    void tune(signaling& of, const signaling_tuning& how) override;
 
     octets protect_password(const char* password) override;
     bool check_private_addr(const ip_addr& addr) override;
@@ -64,8 +56,9 @@ public:
     cmdx* commands() const { return commands_; }
     void log(const h323_log_entry& entry);
 
-    h323_signaling* find_signaling(const serial* candidate) const; // among its own
-    void signaling_started(h323_signaling& started);
+    h323_signaling* find_signaling(serial* candidate) const; // among its own
+    void signaling_started(h323_signaling& one);
+    const h323_started_list& started() const { return started_; }
     uint16_t next_call_reference();
 
     context_t add_connection(h323_socket& connection);
@@ -80,13 +73,9 @@ private:
     void on_close(serial_event_close& e, serial*);
     void on_delete(sig_event_delete& e, serial*);
     void on_stop(module_event_stop& e, serial*);
-    void on_caller(socket_event_listen_result& e, serial* listener);
-    void on_listen_cancelled(socket_event_listen_cancel_complete&, serial* listener);
 
     template <class Change>
     void change(signaling& of, Change settings);
-    void open_shared_listeners();
-    h323_signaling* signaling_for(const ip_addr& caller) const;
 
     static inline uint8_t h225_version_ = 5; // one for all modules: the last start line counts
 
@@ -95,16 +84,15 @@ private:
     serial_ptr<serial> log_;
     serial_ptr<cmdx> commands_;
 
-    h323_listeners shared_listeners_{*this};
-    int listen_users_ = 0;
+    h323_shared_port shared_port_{*this};
     uint16_t last_call_reference_ = 0;
     context_t last_connection_ = 0;
     std::unordered_map<context_t, h323_socket*> connections_; // which enter and leave by themselves
 
     std::unique_ptr<h323_ras> gatekeeper_;
     owning_list<h323_gk_user> gatekeeper_users_;
-    std::unordered_map<const serial*, std::unique_ptr<h323_signaling>> signalings_;
-    list<h323_signaling> started_;
+    owning_list<h323_signaling, h323_owned_signaling> signalings_;
+    h323_started_list started_;
 };
 
 } // namespace tarv_os

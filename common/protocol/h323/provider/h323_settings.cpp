@@ -1,7 +1,6 @@
 #include "common/protocol/h323/provider/h323_settings.h"
 
 #include "common/protocol/h323/provider/h323_options.h"
-#include "common/voip/signaling.h"
 
 namespace tarv_os {
 
@@ -22,6 +21,24 @@ bool h323_settings::same_interface(const h323_settings& other) const {
            alt_address == other.alt_address && gatekeeper_id == other.gatekeeper_id &&
            !aliases == !other.aliases && aliases.equal(other.aliases) && key == other.key &&
            local_port == other.local_port && usual_port;
+}
+
+void h323_settings::tune(const signaling_tuning& how) {
+    constexpr uint32_t user_flags = ras_feature::first_user_flag | ras_feature::second_user_flag;
+    if (how.public_address)
+        public_address = ip_addr_is_any(*how.public_address) ? std::nullopt : how.public_address;
+    fix = how.fix.value_or(fix);
+    product = how.product.value_or(product);
+    peer_port = how.peer_port.value_or(peer_port);
+    policy = how.connections.value_or(policy);
+    terminal_type = how.terminal_type.value_or(terminal_type);
+    round_trip_delay |= how.round_trip_delay;
+    registration_delay = how.registration_delay.value_or(registration_delay);
+    features |= (how.tls ? +ras_feature::tls : 0) |
+                (how.enciphered_data ? +ras_feature::enciphered_data : 0);
+    if (how.user_flags)
+        features = (features & ~user_flags) |
+                   (*how.user_flags * ras_feature::first_user_flag & user_flags);
 }
 
 std::optional<des_block> h323_settings::h235_key() const {

@@ -4,21 +4,15 @@
 #include "common/lib/crypto/cipher.h"
 #include "common/protocol/h323/h225/user_user.h"
 #include "common/protocol/h323/ras/vendor_block.h"
+#include "common/voip/signaling.h"
 #include "common/voip/voip_options.h"
 
 namespace tarv_os {
 
-struct signaling_config;
-
-enum class connection_policy : uint8_t {
-    close, // an outgoing call has a connection of its own
-    keep,
-    keep_outgoing, // all are kept, but new calls use only those that we have made
-};
-
 struct h323_settings {
     explicit h323_settings(const signaling_config& config);
     bool same_interface(const h323_settings& other) const;
+    void tune(const signaling_tuning& how);
 
     bool has(uint64_t option) const { return options & option; }
     bool registers() const {

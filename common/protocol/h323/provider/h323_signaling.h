@@ -14,9 +14,14 @@
 
 namespace tarv_os {
 
+struct h323_owned_signaling : list_element {};
+struct h323_started_signaling : list_element {};
+
 // Its module owns it. The call logic sends RAS_UNREGISTER and cancels its listeners before it
 // closes it; it then ends when its calls, connections and sockets have.
-class h323_signaling final : public signaling, public list_element {
+class h323_signaling final : public signaling,
+                             public h323_owned_signaling,
+                             public h323_started_signaling {
 public:
     MEM_CLASS_DESCRIBED(h323_signaling, "h323_signaling", describe)
 
@@ -40,6 +45,7 @@ public:
     // ---- Life
 
     void start(); // by the first event that needs it
+    bool has_started() const { return started_; }
     bool reuse(const h323_settings& wanted, const signaling_config& config); // false: unfit
     uint32_t generation() const { return generation_; }                      // counts the reuses
     void apply_trace();

@@ -285,8 +285,8 @@ TEST_F(h323_trunk, a_facility_and_a_status_enquiry_need_no_call) {
 TEST_F(h323_trunk, a_kept_connection_carries_calls_both_ways_but_only_to_its_peer) {
     h323_box third(net, "C", ip_addr::v4(192, 0, 2, 3));
     h323_line& other = third.add_line({.port = 1720});
-    a.provider().set_connection_policy(from.sig(), false);
-    b.provider().set_connection_policy(to.sig(), false);
+    a.provider().tune(from.sig(), {.connections = connection_policy::keep});
+    b.provider().tune(to.sig(), {.connections = connection_policy::keep});
     app_call& first = dial();
     accept().tell(sig_event_conn{});
 
@@ -307,10 +307,10 @@ TEST_F(h323_trunk, nothing_reaches_a_peer_whose_certificate_has_another_name) {
     for (const auto& [name, sent] : {std::pair("b.example", "SETUP"), {"evil.example", ""}}) {
         b.tls.certificate_name = name;
         h323_line& secure = a.create_line({.addr = b.addr});
-        a.provider().allow_tls(secure.sig());
-        a.provider().set_remote_port(secure.sig(), 1300);
         a.provider().set_peer_name(secure.sig(), "b.example");
-        a.provider().set_connection_policy(secure.sig(), true);
+        a.provider().tune(
+            secure.sig(),
+            {.peer_port = 1300, .connections = connection_policy::keep_outgoing, .tls = true});
         for (int call = 0; call < 2; ++call) // the second finds the connection on its way
             secure.send(secure.new_call(with_channel::no).partner, voice_to("12"));
         EXPECT_EQ(wire(), *sent ? "SETUP SETUP" : "");
@@ -376,7 +376,7 @@ TEST_F(h323_trunk, a_message_out_of_place_ends_its_call) {
 }
 
 TEST_F(h323_trunk, the_call_references_can_run_out) {
-    a.provider().set_connection_policy(from.sig(), true);
+    a.provider().tune(from.sig(), {.connections = connection_policy::keep_outgoing});
     memory_peer sink(add_stranger());
     sink.listen(1720);
     net.watch_streams = nullptr;

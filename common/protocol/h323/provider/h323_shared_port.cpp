@@ -1,0 +1,67 @@
+#include "common/protocol/h323/provider/h323_shared_port.h"
+
+#include "common/protocol/h323/provider/h323.h"
+#include "common/protocol/h323/provider/h323_signaling.h"
+
+namespace tarv_os {
+
+h323_shared_port::h323_shared_port(h323& module) : module_(module), listeners_(module) {}
+
+void h323_shared_port::take() {
+    ++users_;
+    open();
+}
+
+void h323_shared_port::give_back() {
+    if (--users_)
+        return;
+    for (const h323_transport which : h323_transports)
+        listeners_.cancel(which);
+}
+
+void h323_shared_port::open() {
+    static constexpr const char* names[] = {"H323_LISTEN", "H323_LISTEN6", "H323_LISTEN_TLS",
+                                            "H323_LISTEN_TLS6"};
+    const h323_options& options = module_.options();
+    for (const h323_transport which : h323_transports)
+        listeners_.open(which, module_.sockets(which), names[static_cast<size_t>(which)], {},
+                        is_tls(which) ? options.sig_port_tls : options.sig_port_tcp, options.pcap);
+}
+
+// A signaling may have started meanwhile.
+void h323_shared_port::on_listen_cancelled(socket_event_listen_cancel_complete&, serial* listener) {
+    if (listeners_.on_cancelled(listener) && users_)
+        open();
+}
+
+// A trunk goes before a gatekeeper's interface, then the smaller network.
+static h323_signaling* taker_of(const ip_addr& caller, const h323_started_list& candidates) {
+    h323_signaling* best = nullptr;
+    for (h323_signaling& each : candidates) {
+        const h323_settings& now = each.settings();
+        if (!now.takes_shared_port() || !each.users().has_listeners() ||
+            !ip_addr_match_mask(caller, now.address, now.mask))
+            continue;
+        const auto is_better_than = [&](const h323_settings& kept) {
+            return (now.type == voip_type::gateway && kept.type == voip_type::registrar) ||
+                   !ip_addr_match_mask(now.mask, kept.mask, now.mask);
+        };
+        if (!best || is_better_than(best->settings()))
+            best = &each;
+    }
+    return best;
+}
+
+void h323_shared_port::on_caller(socket_event_listen_result& e, serial* listener) {
+    const std::optional<h323_transport> which = listeners_.find(listener);
+    if (!which)
+        return;
+    const uint32_t options =
+        is_tls(*which) ? socket_option::tls_mutual | socket_option::tls_connect_untrusted : 0;
+    h323_signaling* taker = taker_of(e.remote_addr, module_.started());
+    module_.send(listener, socket_event_accept{taker ? taker->connections().accept(
+                                                           module_.sockets(*which), e, options)
+                                                     : nullptr});
+}
+
+} // namespace tarv_os

@@ -1,0 +1,28 @@
+// The port at which callers reach those signalings of an H.323 module that have none of their own.
+#pragma once
+
+#include "common/protocol/h323/h323_forward.h"
+#include "common/protocol/h323/provider/h323_listeners.h"
+
+namespace tarv_os {
+
+// Open while a trunk uses it. The interface of a gatekeeper never gives it back.
+class h323_shared_port {
+public:
+    explicit h323_shared_port(h323& module);
+
+    void take();
+    void give_back();
+
+    void on_caller(socket_event_listen_result& e, serial* listener);
+    void on_listen_cancelled(socket_event_listen_cancel_complete&, serial* listener);
+
+private:
+    void open();
+
+    h323& module_;
+    h323_listeners listeners_;
+    int users_ = 0;
+};
+
+} // namespace tarv_os
