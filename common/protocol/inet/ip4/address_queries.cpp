@@ -133,12 +133,11 @@ address_queries::local_addr_result
 address_queries::local_addr_for(const socket_event_get_local_addr& e) const {
     const std::string_view name = interface_name(e.if_name);
     if (const ip4_addr remote = ip4_addr::of(e.remote_addr)) {
-        if (name != "*")
-            return local_addr_towards(remote);
-        for (const netif* interface : interfaces_.all())
-            if (interface->route_active() && interface->ip.addr() == remote)
-                return local_addr_of(interface);
-        return local_addr_of(nullptr);
+        if (name == "*")
+            for (const netif* interface : interfaces_.all())
+                if (interface->route_active() && interface->ip.addr() == remote)
+                    return local_addr_of(interface);
+        return local_addr_towards(remote);
     }
     if (!name.empty())
         return local_addr_of(interfaces_.find(name));

@@ -34,7 +34,7 @@ socket_event_get_local_addr_result ip6_local_addr(const ip6_path& path,
     socket_event_get_local_addr_result result{.addr_type = question.addr_type};
     const std::string_view name = interface_name(question.if_name);
     if (question.addr_type == socket_addr_type::any) {
-        if (!ip_addr_is_any(question.remote_addr) && name != "*")
+        if (!ip_addr_is_any(question.remote_addr))
             find_address_towards(path, question.remote_addr, result);
         return result;
     }

@@ -37,10 +37,14 @@ bool sip_provider::check_local_addr(const ip_addr& addr) {
     return ask_ip_stack(*this, ip4_provider, socket_event_addr_check_local{.addr = addr}).result;
 }
 
+static socket_event_get_local_addr from_any_interface(const ip_addr& towards) {
+    return {.remote_addr = towards, .if_name = {'*'}};
+}
+
 sip_provider::local_address sip_provider::get_local_addr(const ip_addr& towards) {
     const bool ip6 = !ip_addr_is_v4_mapped(towards) && !ip_addr_is_unspecified(towards);
-    const auto answer = ask_ip_stack(*this, ip6 ? ip6_provider : ip4_provider,
-                                     socket_event_get_local_addr{.remote_addr = towards});
+    const auto answer =
+        ask_ip_stack(*this, ip6 ? ip6_provider : ip4_provider, from_any_interface(towards));
     return {answer.addr, answer.mask};
 }
 
@@ -51,8 +55,7 @@ bool sip_provider::is_local_addr(const ip_addr& addr) {
     if (addr == sip_loopback_addr ||
         (ip_addr_is_v4_mapped(addr) && addr.v4_bytes()[0] == ip4_loopback_net))
         return true;
-    const socket_event_get_local_addr of_any_interface{.remote_addr = addr, .if_name = {'*'}};
-    return ask_ip_stack(*this, ip4_provider, of_any_interface).addr == addr;
+    return ask_ip_stack(*this, ip4_provider, from_any_interface(addr)).addr == addr;
 }
 
 bool sip_provider::is_outside_local_net(const ip_addr& destination) {

@@ -39,8 +39,7 @@ void memory_host::serial_event(serial* sender, event& e) {
                      .c_str());
         drop(close->closing);
     } else if (auto* route = e.as<socket_event_get_local_addr>()) {
-        route->if_unknown =
-            route->if_num > 1 || (route->if_name[0] == '*' && route->remote_addr != addr_);
+        route->if_unknown = route->if_num > 1;
         route->addr = route->if_unknown ? ip_addr{} : addr_;
         route->mask = mask;
     } else if (auto* local = e.as<socket_event_addr_check_local>()) {
