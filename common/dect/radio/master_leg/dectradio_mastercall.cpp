@@ -196,14 +196,16 @@ void dectradio_mastercall::on_own_conn(sig_event_conn&) {
 }
 
 void dectradio_mastercall::call_waiting() {
-    if (state_ == master_leg_state::ringing)
+    if (state_ == master_leg_state::ringing) {
         send_master_facility(fty_event_call_waiting{});
-    else if (state_ == master_leg_state::init || state_ == master_leg_state::postponed)
+    } else if (state_ == master_leg_state::init || state_ == master_leg_state::postponed) {
         send_to_master(
             sig_event_alert{.media = {.command = channels_command::select, .channel = -1}},
             event_list(fty_event_call_waiting{}));
-    else
+        remote_.look_up_unknown();
+    } else {
         return;
+    }
     waiting_timer_.start(call_waiting_timeout);
     enter(master_leg_state::waiting);
 }

@@ -258,11 +258,12 @@ TEST(dect_master_leg, a_caller_has_the_name_that_the_directory_knows) {
     const struct {
         const char* number;
         const char* name;
+        const char* steps = ">alert";
     } rows[] = {
         {"30", "Anna Berg"}, {"00711555", "Ben Tal"}, // whatever separators the directory has
         {"31", ""},          {"*", ""},
         {"3*", ""},          {"31)(cn=*", ""},
-        {"\\2a", ""}};
+        {"\\2a", ""},        {"30", "Anna Berg", ">wait"}};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.number);
         master_leg_rig rig;
@@ -280,7 +281,7 @@ TEST(dect_master_leg, a_caller_has_the_name_that_the_directory_knows) {
                           .number_attributes = "e164,telephoneNumber"},
             .numbers = {.cc = "49", .ac = "711", .ntp = "0", .itp = "00", .col = "0"}};
         auto& leg = rig.add_leg(rig.registration, {.cgpn = party_number(0x80, row.number)});
-        play(leg, ">alert");
+        play(leg, row.steps);
         EXPECT_STREQ(leg->remote().dn.c_str(), row.name);
         EXPECT_EQ(leg.told.heard(),
                   *row.name ? "SIG_SETUP SIG_FACILITY(FTY_NAME_IDENTIFICATION)" : "SIG_SETUP");
