@@ -56,8 +56,6 @@ settings_page::password_fields settings_page::read_password(const users_page_req
         return {.error = is_unchanged(repeated) ? nullptr : "Password mismatch"};
     if (repeated != wanted)
         return {.error = "Password mismatch"};
-    if (!request.is_full_admin())
-        return {.error = insufficient_rights};
     return {.wanted = wanted};
 }
 
@@ -132,8 +130,10 @@ packet settings_page::submit(const users_page_request& request) {
         return show(words);
     const password_fields password = read_password(request);
     error_ = password.error;
-    if (password.error)
+    if (!password.wanted.empty() && !request.is_full_admin()) {
+        error_ = insufficient_rights;
         return show(words);
+    }
     if (!options_.mod_form(database_.self, request.requester, database_.instance_name, words))
         return packet("?\r\n");
 

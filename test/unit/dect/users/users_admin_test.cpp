@@ -167,11 +167,13 @@ TEST(dect_pages, share_their_password_with_the_pbx) {
 
     const std::string wrong = anna.command("form /ac 4711 /pwd new /pwd2 other");
     EXPECT_TRUE(str::contains(wrong, "error=\"Password mismatch\"")) << wrong;
-    EXPECT_EQ(rig.users().settings().ac, "");
-    EXPECT_FALSE(str::contains(anna.command("form /ac 4711 /pwd new /pwd2 new"), "error="));
+    run_for(1);
+    EXPECT_EQ(rig.pbx().secrets().password(), "of the pbx");
+    EXPECT_EQ(rig.users().settings().ac, "4711"); // what else the form has is saved
+    EXPECT_FALSE(str::contains(anna.command("form /ac 4712 /pwd new /pwd2 new"), "error="));
     run_for(1);
     EXPECT_EQ(rig.pbx().secrets().password(), "new");
-    EXPECT_EQ(rig.users().settings().ac, "4711");
+    EXPECT_EQ(rig.users().settings().ac, "4712");
     EXPECT_EQ(rig.entry("_ADMIN_").value("pbx").substr(0, 6), "<user ");
     EXPECT_TRUE(std::ranges::count(rig.entry("_ADMIN_").values("pbx"), "<filter name=\"local\"/>"));
     EXPECT_TRUE(users_admin_client(rig.users(), "Anna", "hers").logged_in());
