@@ -59,7 +59,7 @@ bool call_connection::open() {
     use(*made);
     if (const context_t endpoint = call_.data().endpoint;
         endpoint && call_.settings().keeps_connections())
-        provider.gatekeeper()->attach_connection(signaling, endpoint, *made);
+        provider.gatekeeper()->calls().attach(signaling, endpoint, *made);
     return true;
 }
 

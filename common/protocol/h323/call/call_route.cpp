@@ -32,7 +32,7 @@ std::optional<call_route> call_route::direct(h323_signaling& from, const transpo
 
     h323_ras* gatekeeper = from.provider().gatekeeper();
     if (settings.type == voip_type::registrar && gatekeeper) {
-        if (std::optional<gk_peer> peer = gatekeeper->client_info(from, endpoint)) {
+        if (std::optional<gk_peer> peer = gatekeeper->calls().peer(from, endpoint)) {
             call.endpoint = endpoint;
             call.own_peer = peer->own_make;
             call.peer_version = peer->version;

@@ -71,7 +71,7 @@ void h323_incoming_call::identify_caller() {
     if (settings().type != voip_type::registrar || !gatekeeper)
         return;
     if (auto caller =
-            gatekeeper->client_for_call(signaling(), data().call_id, *connection().get())) {
+            gatekeeper->calls().caller(signaling(), data().call_id, *connection().get())) {
         data().endpoint = caller->reference;
         data().own_peer = caller->own_make;
         data().credentials = std::move(caller->credentials);

@@ -60,7 +60,7 @@ void h323_outgoing_call::refresh_registration() {
     if (settings().registers())
         signaling().ras()->refresh();
     else if (h323_ras* gatekeeper = signaling().provider().gatekeeper())
-        gatekeeper->poll(signaling(), data().endpoint);
+        gatekeeper->calls().poll(signaling(), data().endpoint);
 }
 
 h323_call_state h323_outgoing_call::give_up() {

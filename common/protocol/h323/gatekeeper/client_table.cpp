@@ -15,7 +15,7 @@ static std::optional<uint32_t> identifier_number(std::u16string_view identifier)
 
 static h323_ras_client* found_in(const auto& index, const auto& key) {
     const auto place = index.find(key);
-    return place == index.end() ? nullptr : std::to_address(place->second);
+    return place == index.end() ? nullptr : place->second;
 }
 
 static void erase_from(auto& index, const auto& key, const h323_ras_client& client) {
@@ -26,30 +26,37 @@ static void erase_from(auto& index, const auto& key, const h323_ras_client& clie
 // ---- Changes
 
 h323_ras_client& client_table::create(const ras_path& path) {
-    std::unique_ptr<h323_ras_client>& made = clients_[++last_number_];
-    made = std::make_unique<h323_ras_client>(gatekeeper_, last_number_, path);
-    index_path(*made);
-    return *made;
+    entry& made = clients_[++last_number_];
+    made.place = {.number = last_number_, .path = path};
+    made.client = std::make_unique<h323_ras_client>(gatekeeper_, made.place);
+    index_path(*made.client);
+    return *made.client;
 }
 
 void client_table::index_path(h323_ras_client& client) {
-    if (client.path_.remote.port)
-        by_address_[key_of(client.path_)] = &client;
-    if (client.path_.connection)
-        by_connection_.emplace(client.path_.connection, client.number);
+    const ras_path& path = client.place.path;
+    if (path.remote.port)
+        by_address_[key_of(path)] = &client;
+    if (path.connection)
+        by_connection_.emplace(path.connection, client.place.number);
 }
 
-void client_table::unindex_path(h323_ras_client& client) {
-    erase_from(by_address_, key_of(client.path_), client);
-    by_connection_.erase({client.path_.connection, client.number});
+void client_table::unindex_path(const h323_ras_client& client) {
+    const ras_path& path = client.place.path;
+    erase_from(by_address_, key_of(path), client);
+    by_connection_.erase({path.connection, client.place.number});
 }
 
 void client_table::move(h323_ras_client& client, const ras_path& to) {
     unindex_path(client);
-    if (h323_ras_client* other = found_in(by_address_, key_of(to)))
-        other->path_.remote.port = 0;
-    client.path_ = to;
+    if (const h323_ras_client* other = found_in(by_address_, key_of(to)))
+        entry_of(*other).place.path.remote.port = 0;
+    entry_of(client).place.path = to;
     index_path(client);
+}
+
+void client_table::attach(h323_ras_client& client, context_t connection) {
+    entry_of(client).place.attached = connection;
 }
 
 void client_table::assign(h323_ras_client& client, h323_gk_user& owner, h323_signaling* signaling,
@@ -57,31 +64,32 @@ void client_table::assign(h323_ras_client& client, h323_gk_user& owner, h323_sig
     unindex_reference(client);
     client.remove();
     owner.clients().put_tail(client);
-    client.owner_ = &owner;
-    client.signaling_ = signaling;
-    client.reference_ = reference;
-    client.indexed_by_ = {&owner, signaling};
-    for (const serial* whose : client.indexed_by_)
+    entry& known = entry_of(client);
+    known.place.owner = &owner;
+    known.place.signaling = signaling;
+    known.place.reference = reference;
+    known.indexed_by = {&owner, signaling};
+    for (const serial* whose : known.indexed_by)
         if (whose)
             by_reference_[{whose, reference}] = &client;
 }
 
-void client_table::unindex_reference(h323_ras_client& client) {
-    for (const serial* whose : client.indexed_by_)
-        erase_from(by_reference_, reference_key{whose, client.reference_}, client);
+void client_table::unindex_reference(const h323_ras_client& client) {
+    for (const serial* whose : entry_of(client).indexed_by)
+        erase_from(by_reference_, reference_key{whose, client.place.reference}, client);
 }
 
 // Two users may choose the same reference.
 void client_table::enrol(h323_ras_client& client) {
-    auto number = static_cast<uint32_t>(client.reference_);
+    auto number = static_cast<uint32_t>(client.place.reference);
     while (!by_identifier_.emplace(number, &client).second)
         ++number;
-    client.identifier_ = ucs2_text::from_utf8(lib_string("%08x", number));
+    entry_of(client).place.identifier = ucs2_text::from_utf8(lib_string("%08x", number));
 }
 
-void client_table::withdraw(h323_ras_client& client) {
+void client_table::withdraw(const h323_ras_client& client) {
     unindex_reference(client);
-    if (const auto number = identifier_number(client.identifier_))
+    if (const auto number = identifier_number(client.place.identifier))
         erase_from(by_identifier_, *number, client);
 }
 
@@ -93,13 +101,14 @@ void client_table::forget(h323_ras_client& client) {
 
 void client_table::destroy(h323_ras_client& client) {
     forget(client);
-    clients_.extract(client.number);
+    clients_.extract(client.place.number);
 }
 
 // ---- Finding
 
 h323_ras_client* client_table::find(context_t number) const {
-    return found_in(clients_, number);
+    const auto place = clients_.find(number);
+    return place == clients_.end() ? nullptr : place->second.client.get();
 }
 
 h323_ras_client* client_table::find(const transport_address& address, bool over_connection) const {
@@ -115,7 +124,7 @@ h323_ras_client* client_table::find(std::u16string_view identifier) const {
 h323_ras_client* client_table::find(const serial& whose, context_t reference) const {
     h323_ras_client* client = found_in(by_reference_, reference_key{&whose, reference});
     const bool is_theirs =
-        client && (client->owner_.get() == &whose || client->signaling_.get() == &whose);
+        client && (client->place.owner.get() == &whose || client->place.signaling.get() == &whose);
     return is_theirs && client->is_registered() ? client : nullptr;
 }
 
@@ -127,7 +136,7 @@ h323_ras_client* client_table::first_through(context_t connection) const {
 
 std::vector<context_t> client_table::numbers() const {
     std::vector<context_t> all;
-    for (const auto& [number, client] : clients_)
+    for (const auto& [number, known] : clients_)
         all.push_back(number);
     std::ranges::sort(all);
     return all;

@@ -16,10 +16,6 @@ static bool names_gatekeeper(std::u16string_view wanted, std::u16string_view id)
     return wanted.empty() || wanted.back() == u'@';
 }
 
-static std::string with_alternate(const char* what, const client_refusal& refusal) {
-    return refusal.alternate ? lib_string("%s->%a", what, refusal.alternate->address.ip) : what;
-}
-
 h323_gk_user::h323_gk_user(h323& provider, const char* id, const char* second_id)
     : serial("GK_USER", 0, provider.options().ras_trace, &provider), provider_(provider),
       id_(ucs2_text::from_utf8(str::view(id), 64)),
@@ -42,7 +38,8 @@ void h323_gk_user::serial_event(serial*, event& e) {
     dispatch<&u::on_discovery_confirm, &u::on_discovery_reject, &u::on_registration_confirm,
              &u::on_registration_reject, &u::on_verify, &u::on_command, &u::on_vendor_data,
              &u::on_start, &u::on_stop, &u::on_set_id>(*this, e);
-    if (started_ || !requests_.empty())
+    h323_ras* gatekeeper = provider_.gatekeeper();
+    if (started_ || (gatekeeper && gatekeeper->questions().wait_for(*this)))
         return;
     closing_ = true;
     send_bound(ras_event_stop_complete{});
@@ -51,38 +48,23 @@ void h323_gk_user::serial_event(serial*, event& e) {
 
 void h323_gk_user::on_start(ras_event_start&) {
     if (!std::exchange(started_, true))
-        provider_.start_gatekeeper().add_user(*this);
+        place_ = provider_.start_gatekeeper().add_user(*this);
 }
 
 void h323_gk_user::on_stop(ras_event_stop&) {
     if (std::exchange(started_, false))
-        gatekeeper().remove_user(*this);
+        gatekeeper().remove_user(place_);
 }
 
 void h323_gk_user::on_set_id(ras_event_set_gk_id& e) {
     id_ = {str::latin1_to_ucs2(e.gk_id.view())};
 }
 
-// ---- Requests that are with the call logic
+// ---- Questions to the call logic
 
-context_t h323_gk_user::add_request(const request& made) {
-    const context_t handle = gatekeeper().next_request_handle();
-    requests_.emplace(handle, made);
-    ++made.client->pending;
-    ++(made.of == kind::discovery ? gatekeeper().pending_discoveries
-                                  : gatekeeper().pending_registrations);
-    return handle;
-}
-
-std::optional<h323_gk_user::request> h323_gk_user::take_request(kind of, context_t handle) {
-    const auto place = requests_.find(handle);
-    if (place == requests_.end() || place->second.of != of)
-        return {};
-    const request taken = requests_.extract(place).mapped();
-    --taken.client->pending;
-    --(of == kind::discovery ? gatekeeper().pending_discoveries
-                             : gatekeeper().pending_registrations);
-    return taken;
+std::optional<user_questions::question> h323_gk_user::take_question(kind of, context_t handle) {
+    h323_ras* gatekeeper = provider_.gatekeeper();
+    return gatekeeper ? gatekeeper->questions().take(of, *this, handle) : std::nullopt;
 }
 
 // One that was released meanwhile has only waited for its last answer.
@@ -95,82 +77,89 @@ bool h323_gk_user::is_gone(h323_ras_client& client) {
 
 // ---- Discovery
 
-void h323_gk_user::offer_discovery(h323_ras_client& client, uint16_t sequence) {
-    const ucs2_text& wanted = client.request.gatekeeper_id;
-    send_bound(ras_event_discovery{.context = add_request({kind::discovery, &client, sequence}),
-                                   .addr = client.path().remote.ip,
-                                   .port = client.path().remote.port,
-                                   .own_id = serves(wanted),
-                                   .second_id = serves(wanted) && !names_gatekeeper(wanted, id_),
-                                   .alias = client.request.aliases,
-                                   .name = wanted});
+void h323_gk_user::offer_discovery(h323_ras_client& client, uint16_t number,
+                                   client_refusal refusal) {
+    const ucs2_text& wanted = client.request().gatekeeper_id;
+    const transport_address& from = client.place.path.remote;
+    send_bound(
+        ras_event_discovery{.context = gatekeeper().questions().add(
+                                {kind::discovery, this, &client, number, std::move(refusal)}),
+                            .addr = from.ip,
+                            .port = from.port,
+                            .own_id = serves(wanted),
+                            .second_id = serves(wanted) && !names_gatekeeper(wanted, id_),
+                            .alias = client.request().aliases,
+                            .name = wanted});
 }
 
 void h323_gk_user::on_discovery_confirm(ras_event_discovery_confirm& e) {
-    const auto asked = take_request(kind::discovery, e.context);
-    if (!asked || is_gone(*asked->client))
+    auto asked = take_question(kind::discovery, e.context);
+    if (!asked || is_gone(*asked->about))
         return;
-    h323_ras_client& client = *asked->client;
+    h323_ras_client& client = *asked->about;
     client.log("DISCOVER-OK");
 
     bounded_octets<32> password(byte_view(e.password));
     h323_signaling* with_key = provider_.find_signaling(reinterpret_cast<signaling*>(e.connection));
     if (with_key && !with_key->settings().key.empty())
         password = with_key->settings().key;
-    client.login = {.password = octets(password.view()),
-                    .given_by = this,
-                    .given_for = client.request.aliases,
-                    .id = e.id};
-    client.discovered(ip_addr_is_any(e.addr) ? client.path().remote
+    client.discovered({.password = octets(password.view()),
+                       .given_by = this,
+                       .given_for = client.request().aliases,
+                       .id = e.id},
+                      ip_addr_is_any(e.addr) ? client.place.path.remote
                                              : transport_address{e.addr, e.port},
-                      asked->sequence);
+                      asked->number);
 }
 
 void h323_gk_user::on_discovery_reject(ras_event_discovery_reject& e) {
-    const auto asked = take_request(kind::discovery, e.context);
-    if (!asked || is_gone(*asked->client))
+    auto asked = take_question(kind::discovery, e.context);
+    if (!asked || is_gone(*asked->about))
         return;
-    h323_ras_client& client = *asked->client;
-    client.refusal.add_alternate(e.addr, e.name);
-    if (h323_gk_user* next = gatekeeper().choose_user(client.request.gatekeeper_id, this))
-        return next->offer_discovery(client, asked->sequence);
+    h323_ras_client& client = *asked->about;
+    client_refusal& refusal = asked->refusal;
+    refusal.add_alternate(e.addr, e.name);
+    if (h323_gk_user* next = gatekeeper().choose_user(client.request().gatekeeper_id, place_))
+        return next->offer_discovery(client, asked->number, std::move(refusal));
 
-    client.log(with_alternate("DISCOVER-REJ", client.refusal), e.info);
-    if (client.refusal.alternate)
-        client.send(asked->sequence,
-                    ras::gatekeeper_reject{h323::h225_version(), client.refusal.alternate});
+    client.log(refusal.described_as("DISCOVER-REJ"), e.info);
+    if (refusal.alternate)
+        client.send(asked->number, ras::gatekeeper_reject{h323::h225_version(), refusal.alternate});
     gatekeeper().release(client);
 }
 
 // ---- Registration
 
-void h323_gk_user::offer_registration(h323_ras_client& client, uint16_t sequence) {
-    const client_request& said = client.request;
-    const bool again = client.owner() == this;
+void h323_gk_user::offer_registration(h323_ras_client& client, uint16_t number,
+                                      client_refusal refusal) {
+    const client_request& said = client.request();
+    const client_place& place = client.place;
+    const bool again = place.owner == this;
     const auto unless_empty = [](const std::string& text) {
         return text.empty() ? octets() : octets(text);
     };
     send_bound(
-        ras_event_registration{.context = add_request({kind::registration, &client, sequence}),
-                               .addr = client.path().remote.ip,
-                               .port = client.path().remote.port,
+        ras_event_registration{.context = gatekeeper().questions().add(
+                                   {kind::registration, this, &client, number, std::move(refusal)}),
+                               .addr = place.path.remote.ip,
+                               .port = place.path.remote.port,
                                .alias = said.aliases,
                                .gateway = said.gateway,
                                .product = unless_empty(said.vendor.product),
                                .verify = again,
-                               .authenticated = client.login.proof_for(*this, said.aliases),
-                               .refreshed = again ? client.reference() : 0,
+                               .authenticated = client.login().proof_for(*this, said.aliases),
+                               .refreshed = again ? place.reference : 0,
                                .version = unless_empty(said.vendor.version),
                                .parameter = said.vendor_data,
                                .id_matched = serves(said.gatekeeper_id),
                                .name = said.gatekeeper_id,
-                               .v6 = client.has_own_code(),
+                               .v6 = said.has_own_code(),
                                .flags = said.features / ras_feature::first_user_flag & 3});
 }
 
 void h323_gk_user::report_unregistration(const h323_ras_client& client, context_t reference) {
-    send_bound(ras_event_unregistration{.addr = client.path().remote.ip,
-                                        .port = client.path().remote.port,
+    send_bound(ras_event_unregistration{.addr = client.place.path.remote.ip,
+                                        .port = client.place.path.remote.port,
                                         .reference = reference});
 }
 
@@ -179,8 +168,9 @@ void h323_gk_user::take_over(h323_ras_client& client,
                              const ras_event_registration_confirm& confirm) {
     h323_signaling* signaling = provider_.find_signaling(confirm.sig);
     gatekeeper().clients().assign(client, *this, signaling,
-                                  client.owner() == this ? client.reference() : confirm.reference);
-    if (h323_socket* connection = provider_.find_connection(client.path().connection)) {
+                                  client.place.owner == this ? client.place.reference
+                                                             : confirm.reference);
+    if (h323_socket* connection = provider_.find_connection(client.place.path.connection)) {
         connection->kept = true;
         if (signaling)
             connection->move_to(*signaling);
@@ -188,52 +178,52 @@ void h323_gk_user::take_over(h323_ras_client& client,
 }
 
 void h323_gk_user::on_registration_confirm(ras_event_registration_confirm& e) {
-    const auto asked = take_request(kind::registration, e.context);
+    auto asked = take_question(kind::registration, e.context);
     if (!asked)
         return;
-    h323_ras_client& client = *asked->client;
-    if (client.now() == client_state::released && client.owner() != this)
+    h323_ras_client& client = *asked->about;
+    if (client.now() == client_state::released && client.place.owner != this)
         report_unregistration(client, e.reference); // or the call logic would keep it for ever
     if (is_gone(client))
         return;
     take_over(client, e);
 
     if (e.verify && (!e.alias || !e.alias.equal(client.aliases() ? client.aliases()
-                                                                 : client.request.aliases))) {
+                                                                 : client.request().aliases))) {
         client.log("UNREGISTER-OUT", "Alias changed");
         return client.unregister();
     }
     if (client.now() != client_state::registering)
         return;
-    packet data = client.has_own_code()
+    packet data = client.request().has_own_code()
                       ? vendor_block{static_cast<uint8_t>(provider_.options().fix),
-                                     client.request.features, e.data}
+                                     client.request().features, e.data}
                             .encode()
                       : packet(byte_view(e.data));
     client.registered({std::move(e.alias), e.name, std::move(data)});
     gatekeeper().clients().enrol(client);
-    client.confirm_registration(asked->sequence);
+    client.confirm_registration(asked->number);
 }
 
 void h323_gk_user::on_registration_reject(ras_event_registration_reject& e) {
-    const auto asked = take_request(kind::registration, e.context);
-    if (!asked || is_gone(*asked->client))
+    auto asked = take_question(kind::registration, e.context);
+    if (!asked || is_gone(*asked->about))
         return;
-    h323_ras_client& client = *asked->client;
+    h323_ras_client& client = *asked->about;
     if (e.verify) {
         if (client.now() == client_state::unregistering)
             return;
         client.log("UNREGISTER-OUT", e.info);
         return client.unregister();
     }
-    client_refusal& refusal = client.refusal;
+    client_refusal& refusal = asked->refusal;
     refusal.add(e);
-    if (h323_gk_user* next = gatekeeper().choose_user(client.request.gatekeeper_id, this))
-        return next->offer_registration(client, asked->sequence);
+    if (h323_gk_user* next = gatekeeper().choose_user(client.request().gatekeeper_id, place_))
+        return next->offer_registration(client, asked->number, std::move(refusal));
 
     if (!refusal.silent || refusal.alternate)
-        client.reject_registration(asked->sequence);
-    client.log(with_alternate("REGISTER-REJ", refusal), e.info);
+        client.send(asked->number, refusal.message());
+    client.log(refusal.described_as("REGISTER-REJ"), e.info);
     gatekeeper().release(client);
 }
 
@@ -251,21 +241,21 @@ void h323_gk_user::on_verify(ras_event_registration_verify& e) {
 }
 
 void h323_gk_user::verify(h323_ras_client& client, const ras_event_registration_verify& how) {
-    if (client.owner() != this || !client.is_registered() || !client.signaling())
+    if (client.place.owner != this || !client.is_registered() || !client.place.signaling)
         return;
     if (how.unregister) {
         client.log("UNREGISTER-OUT", how.info);
         client.unregister();
     } else if (how.poll_now) {
-        client.poll_now();
-    } else if (!client.pending) {
+        client.watch().poll_now();
+    } else if (!gatekeeper().questions().concern(client)) {
         offer_registration(client, 0);
     }
 }
 
 void h323_gk_user::on_command(ras_event_non_standard_info& e) {
     if (auto* client = clients_.empty() ? nullptr : gatekeeper().clients().find(*this, e.context))
-        client->ask(std::move(e.data));
+        client->watch().ask(std::move(e.data));
 }
 
 void h323_gk_user::on_vendor_data(ras_event_tarvelonics_data& e) {

@@ -4,8 +4,7 @@
 
 #include "common/lib/list.h"
 #include "common/protocol/h323/gatekeeper/h323_ras_client.h"
-
-#include <map>
+#include "common/protocol/h323/gatekeeper/user_questions.h"
 
 namespace tarv_os {
 
@@ -21,23 +20,16 @@ public:
     bool serves(std::u16string_view wanted) const; // "id" or "anything@id", also the second one
     list<h323_ras_client>& clients() { return clients_; }
 
-    void offer_discovery(h323_ras_client& client, uint16_t sequence);
-    void offer_registration(h323_ras_client& client, uint16_t sequence);
+    // Those who were asked before have refused.
+    void offer_discovery(h323_ras_client& client, uint16_t number, client_refusal refusal = {});
+    void offer_registration(h323_ras_client& client, uint16_t number, client_refusal refusal = {});
     void report_unregistration(const h323_ras_client& client, context_t reference);
 
-    uint64_t place = 0; // among the gatekeeper's users
-
 private:
-    enum class kind : uint8_t { discovery, registration };
-    struct request {
-        kind of;
-        h323_ras_client* client; // which waits for the answer, also when it is released
-        uint16_t sequence;
-    };
-    context_t add_request(const request& made);
-    std::optional<request> take_request(kind of, context_t handle);
+    using question = user_questions::question;
+    using kind = user_questions::kind;
+    std::optional<question> take_question(kind of, context_t handle);
     bool is_gone(h323_ras_client& client);
-
     void serial_event(serial* sender, event& e) override;
     void on_start(ras_event_start&);
     void on_stop(ras_event_stop&);
@@ -59,8 +51,8 @@ private:
     const ucs2_text second_id_;
     bool started_ = false;
     bool closing_ = false;
-    std::map<context_t, request> requests_; // by their handles
-    list<h323_ras_client> clients_;         // that it has confirmed
+    uint64_t place_ = 0;            // among the gatekeeper's users
+    list<h323_ras_client> clients_; // that it has confirmed
 };
 
 } // namespace tarv_os

@@ -3,8 +3,8 @@
 
 #include "common/os/debug.h"
 #include "common/protocol/h323/gatekeeper/h323_gk_user.h"
-#include "common/protocol/h323/h225/q931.h"
 #include "common/protocol/h323/provider/h323.h"
+#include "common/protocol/h323/provider/h323_signaling.h"
 #include "common/protocol/h323/provider/h323_socket.h"
 
 namespace tarv_os {
@@ -49,28 +49,28 @@ static bool is_first_alias(const packet& aliases, std::u16string_view name) {
 
 // An endpoint in this box writes from the loopback address, but is known by the one that it claims.
 static bool has_address(const h323_ras_client& client, const ip_addr& source) {
-    return source == client.path().remote.ip || ip_addr_is_loopback(source);
+    return source == client.place.path.remote.ip || ip_addr_is_loopback(source);
 }
 
 // The registered client that has sent the message. Behind a NAT its port may change: that is
 // believed of one who has the password and says who he is.
 h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const received& in) {
     h323_ras_client* client = clients_.find(identifier);
-    if (!client || !client->path().connection != !in.path.connection)
+    if (!client || !client->place.path.connection != !in.path.connection)
         return nullptr;
-    const transport_address &known = client->path().remote, &source = in.path.remote;
+    const transport_address &known = client->place.path.remote, &source = in.path.remote;
     if (!has_address(*client, source.ip)) {
         debug::printf("find_client addr mismatch %a %a", known.ip, source.ip);
         return nullptr;
     }
-    const octets& password = client->login.password;
+    const octets& password = client->login().password;
     if (source.port == known.port)
         return in.message.proves(password) ? client : nullptr;
 
     debug::printf("find_client port mismatch %u %u", known.port, source.port);
     const ucs2_text& sender = in.message.tokens.sender;
     if (password.empty() || !in.message.proves(password) ||
-        !(is_first_alias(client->request.aliases, sender) ||
+        !(is_first_alias(client->request().aliases, sender) ||
           is_first_alias(client->aliases(), sender)))
         return nullptr;
     debug::print("fix port");
@@ -80,7 +80,7 @@ h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const rec
 
 void h323_ras::on(const ras::info_response& irr, const received& in) {
     if (h323_ras_client* client = find_client(irr.endpoint_id, in))
-        client->on_info(in.message.number, irr);
+        client->watch().on_info(in.message.number, irr);
 }
 
 void h323_ras::on(const ras::vendor_message& message, const received& in) {
@@ -89,29 +89,39 @@ void h323_ras::on(const ras::vendor_message& message, const received& in) {
     const auto identifier = vendor_channel::take_identifier(rest);
     h323_ras_client* client = identifier ? clients_.find(*identifier) : nullptr;
     if (!client || !has_address(*client, in.path.remote.ip) ||
-        client->path().remote.port != in.path.remote.port ||
-        client->path().connection != in.path.connection ||
-        !in.message.proves(client->login.password))
+        client->place.path.remote.port != in.path.remote.port ||
+        client->place.path.connection != in.path.connection ||
+        !in.message.proves(client->login().password))
         return;
     if (vendor_channel::is_acknowledgement(rest.left()))
         client->note_alive();
     client->vendor().receive(in.message.number, rest.left());
 }
 
-// ---- Sending
+// ---- Requests for calls. All of them are routed through this gatekeeper.
 
-packet h323_ras::encode(uint16_t number, const ras_body& body,
-                        const h235_credentials& credentials) const {
-    return ras_encode(number, body, credentials, trace);
+void h323_ras::on(const ras::admission_request& arq, const received& in) {
+    h323_ras_client* client = find_client(arq.call.endpoint_id, in);
+    if (!client)
+        return;
+    if (!client->place.signaling)
+        client->send(in.message.number,
+                     ras::admission_reject{ras::admission_reject::caller_not_registered});
+    else if (calls_.admit(arq.call, *client))
+        client->send(in.message.number,
+                     ras::admission_confirm{arq.bandwidth, client->gatekeeper_call_address()});
 }
 
-void h323_ras::send_to(const ras_path& path, packet message) {
-    if (!message)
-        return;
-    if (!path.connection)
-        return sockets_.send(path, std::move(message));
-    if (h323_socket* connection = provider_.find_connection(path.connection))
-        connection->send_tpkt(q931_with_ras(std::move(message), provider_.options().h225_trace));
+void h323_ras::on(const ras::bandwidth_request& brq, const received& in) {
+    if (h323_ras_client* client = find_client(brq.call.endpoint_id, in))
+        sockets_.send(
+            client->place.path,
+            sockets_.encode(in.message.number, ras::bandwidth_confirm{brq.bandwidth}, {}));
+}
+
+void h323_ras::on(const ras::disengage_request& drq, const received& in) {
+    if (h323_ras_client* client = find_client(drq.call.endpoint_id, in))
+        client->send(in.message.number, ras::disengage_confirm{});
 }
 
 void h323_ras::send_vendor_data(const serial& whose, ras_event_tarvelonics_data& e) {
@@ -119,24 +129,15 @@ void h323_ras::send_vendor_data(const serial& whose, ras_event_tarvelonics_data&
         client->vendor().send(e.cmd, std::move(e.data));
 }
 
-ip_addr h323_ras::local_address_for(const ip_addr& peer) {
-    socket_provider* ip = provider_.sockets(h323_transport_to(peer, false));
-    return ip ? ask(*ip, socket_event_get_local_addr{.remote_addr = peer}).addr : ip_addr{};
-}
-
 // ---- Users
 
-void h323_ras::add_user(h323_gk_user& user) {
-    user.place = ++last_place_;
-    users_[user.place] = &user;
+uint64_t h323_ras::add_user(h323_gk_user& user) {
+    users_[++last_place_] = &user;
+    return last_place_;
 }
 
-void h323_ras::remove_user(h323_gk_user& user) {
-    users_.erase(user.place);
-}
-
-h323_gk_user* h323_ras::choose_user(std::u16string_view wanted, const h323_gk_user* behind) const {
-    for (auto at = users_.upper_bound(behind ? behind->place : 0); at != users_.end(); ++at)
+h323_gk_user* h323_ras::choose_user(std::u16string_view wanted, uint64_t behind) const {
+    for (auto at = users_.upper_bound(behind); at != users_.end(); ++at)
         if (h323_gk_user* user = at->second; user && (wanted.empty() || user->serves(wanted)))
             return user;
     return nullptr;
@@ -145,10 +146,11 @@ h323_gk_user* h323_ras::choose_user(std::u16string_view wanted, const h323_gk_us
 // ---- The end of clients
 
 void h323_ras::release(h323_ras_client& client) {
-    if (client.owner() && client.now() != h323_ras_client::state::released)
-        client.owner()->report_unregistration(client, client.reference());
+    h323_gk_user* owner = client.place.owner;
+    if (owner && client.now() != h323_ras_client::state::released)
+        owner->report_unregistration(client, client.place.reference);
     client.released();
-    client.pending ? clients_.forget(client) : clients_.destroy(client);
+    questions_.concern(client) ? clients_.forget(client) : clients_.destroy(client);
 }
 
 void h323_ras::connection_closed(context_t connection) {

@@ -2,17 +2,19 @@
 #pragma once
 
 #include "common/lib/list.h"
-#include "common/os/serial_ptr.h"
-#include "common/protocol/h323/gatekeeper/ras_path.h"
-#include "common/protocol/h323/h225/ras_message.h"
-#include "common/protocol/h323/h323_forward.h"
-#include "common/protocol/h323/ras/vendor_channel.h"
+#include "common/protocol/h323/gatekeeper/client_place.h"
+#include "common/protocol/h323/gatekeeper/client_vendor_data.h"
+#include "common/protocol/h323/gatekeeper/client_watch.h"
+#include "common/protocol/h323/ras/vendor_block.h"
 #include "common/voip/ras_event.h"
 
 namespace tarv_os {
 
 // What an endpoint has said in its request for discovery or registration.
 struct client_request {
+    bool has_own_code() const { return vendor.maker == own_h221_identity; }
+    bool has(uint32_t feature) const { return features & feature; }
+
     ucs2_text gatekeeper_id; // that it wants
     packet aliases;          // and prefixes
     transport_address call_address;
@@ -39,18 +41,6 @@ struct client_login {
     bool certified = false;
 };
 
-// What the users that have refused a request want the endpoint to hear.
-struct client_refusal {
-    void add_alternate(const ip_addr& address, const ucs2_text& id); // the first one counts
-    void add(const ras_event_registration_reject& refused);
-    void add_cause(uint16_t cause);
-
-    std::optional<alternate_gatekeeper> alternate;
-    uint8_t reason = 0;
-    bool silent = false;
-    bool decided = false; // by one whose role the endpoint is
-};
-
 // What a user lets the endpoint hear in the confirm of its registration.
 struct client_confirm {
     packet aliases;
@@ -58,42 +48,37 @@ struct client_confirm {
     packet own_data;
 };
 
-// The client table owns it, finds it by its path, identifier and reference, and alone changes
-// these.
-class h323_ras_client final : public list_element, private vendor_channel::carrier {
+// The client table owns it.
+class h323_ras_client final : public list_element {
 public:
     MEM_CLASS(h323_ras_client, "h323_ras_client")
 
     enum class state : uint8_t { discovering, registering, registered, unregistering, released };
 
-    h323_ras_client(h323_ras& gatekeeper, context_t number, const ras_path& path);
+    h323_ras_client(h323_ras& gatekeeper, const client_place& place);
 
-    state now() const { return now_; }
-    bool is_registered() const { return now_ == state::registered; }
-    const ras_path& path() const { return path_; }
-    const ucs2_text& identifier() const { return identifier_; }
-    // Once a user has confirmed its registration.
-    const serial_ptr<h323_gk_user>& owner() const { return owner_; }
-    const serial_ptr<h323_signaling>& signaling() const { return signaling_; }
-    context_t reference() const { return reference_; }
-    const packet& aliases() const { return confirm_.aliases; }
-    bool has_own_code() const { return request.vendor.maker == own_h221_identity; }
-    bool uses_tls() const;
+    const client_place& place;
+    const client_request& request() const { return request_; }
+    const client_login& login() const { return login_; }
+    const packet& aliases() const { return confirm_.aliases; } // that its user has given it
     h235_credentials credentials() const;
     transport_address gatekeeper_call_address() const; // where it is to call
     void log(std::string_view what, std::string_view reason = {}) const;
-    void log_request(std::string_view what) const;
 
     // ---- Its steps
 
+    state now() const { return now_; }
+    bool is_registered() const { return now_ == state::registered; }
+    void begin_discovery(const ucs2_text& gatekeeper_id, packet aliases);
     // A user has confirmed its discovery; it is to register soon, and is discovered until then.
-    void discovered(const transport_address& answer_to, uint16_t number);
+    void discovered(client_login login, const transport_address& answer_to, uint16_t number);
     bool is_discovered() const { return discovered_; }
     void begin_registration(client_request said);
+    void identified(bool by_password, bool by_certificate);
     void registered(client_confirm confirm);
-    void on_keep_alive();
     void note_alive() { seen_alive_ = true; } // since it has registered
     bool seen_alive() const { return seen_alive_; }
+    bool keep_alive(const std::string& product); // true: that is another one than before
     void unregister();
     void released() { now_ = state::released; }
 
@@ -102,66 +87,24 @@ public:
     void send(uint16_t number, const ras_body& body);
     void confirm_discovery(uint16_t number);
     void confirm_registration(uint16_t number);
-    void reject_registration(uint16_t number);
 
-    void poll();     // unless that is under way
-    void poll_now(); // and lose patience sooner
-    void ask(octets command);
-    void on_info(uint16_t number, const ras::info_response& response);
-    bool is_last_request(uint16_t number) const { return number == request_number_; }
-
+    client_watch& watch() { return watch_; }
+    vendor_channel& vendor() { return vendor_.channel(); }
     void on_timeout(const p_timer& expired); // may delete this
-    vendor_channel& vendor() { return vendor_; }
-
-    // Through which it is called; 0 or one that is gone: none.
-    context_t call_connection() const {
-        return path_.connection ? path_.connection : call_connection_;
-    }
-    void set_call_connection(context_t connection) { call_connection_ = connection; }
-
-    const context_t number;
-    client_request request;
-    client_login login;
-    client_refusal refusal;
-    int pending = 0; // requests about it that are with a user
 
 private:
-    friend class client_table;
+    void log_request(std::string_view what) const;
 
-    void await_registration(); // for a while after the discovery
-    void send_irq();
-    void send_urq();
-    void stay_for_its_time();
-
-    uint16_t next_fragment_number() override { return ++fragment_number_; }
-    packet encode_vendor_message(uint16_t number, packet data) override;
-    void transmit(packet message) override;
-    void block_received(uint8_t command, packet block) override;
-    byte_view cipher_key() override;
-    std::u16string_view endpoint_id() override { return identifier_; }
-
+    h323_ras& gatekeeper_;
     state now_ = state::discovering;
+    client_request request_;
+    client_login login_;
     bool discovered_ = false;
     transport_address answer_to_; // the confirm of its discovery
     bool seen_alive_ = false;
     client_confirm confirm_;
-    context_t call_connection_ = 0;
-
-    ras_path path_;
-    ucs2_text identifier_;
-    serial_ptr<h323_gk_user> owner_;
-    serial_ptr<h323_signaling> signaling_;
-    context_t reference_ = 0;
-    std::array<const serial*, 2> indexed_by_{}; // those two, also when they are gone
-
-    h323_ras& gatekeeper_;
-    p_timer timer_;
-    p_timer vendor_timer_;
-    vendor_channel vendor_{*this, vendor_timer_};
-    int retries_ = 0;
-    std::optional<uint16_t> request_number_; // of our last IRQ or URQ
-    uint16_t fragment_number_ = 0;
-    octets command_; // that each IRQ carries until it is answered
+    client_watch watch_;
+    client_vendor_data vendor_;
 };
 
 } // namespace tarv_os

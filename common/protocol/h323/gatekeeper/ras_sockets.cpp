@@ -1,6 +1,8 @@
 #include "common/protocol/h323/gatekeeper/ras_sockets.h"
 
+#include "common/protocol/h323/h225/q931.h"
 #include "common/protocol/h323/provider/h323.h"
+#include "common/protocol/h323/provider/h323_socket.h"
 #include "common/protocol/h323/ras/ras_discovery.h"
 
 namespace tarv_os {
@@ -43,7 +45,26 @@ void ras_sockets::receive_next(const serial* from) {
             owner_.send(*each.datagrams, socket_event_recv{});
 }
 
+packet ras_sockets::encode(uint16_t number, const ras_body& body,
+                           const h235_credentials& credentials) const {
+    return ras_encode(number, body, credentials, owner_.trace);
+}
+
 void ras_sockets::send(const ras_path& path, packet message) {
+    if (!message)
+        return;
+    if (!path.connection)
+        return send_datagram(path, std::move(message));
+    if (h323_socket* connection = provider_.find_connection(path.connection))
+        connection->send_tpkt(q931_with_ras(std::move(message), provider_.options().h225_trace));
+}
+
+ip_addr ras_sockets::own_address(const ip_addr& peer) const {
+    socket_provider* ip = provider_.sockets(h323_transport_to(peer, false));
+    return ip ? owner_.ask(*ip, socket_event_get_local_addr{.remote_addr = peer}).addr : ip_addr{};
+}
+
+void ras_sockets::send_datagram(const ras_path& path, packet message) {
     const auto& [remote, local, connection] = path;
     socket* from = ip_addr_is_v4_mapped(remote.ip) ? ras_ : ras6_;
     if (local.port)

@@ -1,14 +1,16 @@
-// The datagram sockets of a gatekeeper.
+// How the messages of a gatekeeper go out: by datagram sockets of its own, or a signalling
+// connection.
 #pragma once
 
 #include "common/os/serial_ptr.h"
 #include "common/protocol/h323/gatekeeper/ras_path.h"
+#include "common/protocol/h323/h225/ras_message.h"
 #include "common/protocol/h323/h323_forward.h"
 #include "common/protocol/inet/socket.h"
 
 namespace tarv_os {
 
-// Their events go to the owner.
+// The events of the sockets go to the owner.
 class ras_sockets {
 public:
     ras_sockets(serial& owner, h323& provider) : owner_(owner), provider_(provider) {}
@@ -16,7 +18,12 @@ public:
 
     void open();
     void receive_next(const serial* from); // nothing for another serial
+
+    uint16_t next_number() { return ++last_number_; } // of an own request
+    packet encode(uint16_t number, const ras_body& body, const h235_credentials& credentials) const;
     void send(const ras_path& path, packet message);
+
+    ip_addr own_address(const ip_addr& peer) const; // towards that one
     uint16_t ras_port() const { return ras_ ? ras_->local_port : 0; }
 
 private:
@@ -26,11 +33,14 @@ private:
         serial_ptr<socket> datagrams;
         serial_ptr<socket_provider> ip;
     };
+    void send_datagram(const ras_path& path, packet message);
+
     serial& owner_;
     h323& provider_;
     std::vector<opened> all_;
     serial_ptr<socket> ras_; // those that send
     serial_ptr<socket> ras6_;
+    uint16_t last_number_ = 0;
 };
 
 } // namespace tarv_os

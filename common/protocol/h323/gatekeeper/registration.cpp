@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-constexpr int max_pending_requests = 50; // of each kind; a connection may always ask
+using question = user_questions::kind;
 
 // What an endpoint says of its address is believed only from this box itself.
 static ras_path requester_path(const transport_address& claimed, ras_path path) {
@@ -53,23 +53,21 @@ static bool certifies_first_name(const text& certified, const packet& aliases) {
 // ---- Discovery
 
 void h323_ras::on(const ras::gatekeeper_request& grq, const received& in) {
-    if (!in.path.connection && pending_discoveries > max_pending_requests)
+    if (!in.path.connection && questions_.are_too_many(question::discovery))
         return;
     ras_path path = requester_path(grq.ras_address, in.path);
     if (h323_ras_client* known = clients_.find(path.remote, path.connection)) {
         if (known->is_discovered())
             known->confirm_discovery(in.message.number);
         else if (known->is_registered()) // it may have restarted
-            known->poll_now();
+            known->watch().poll_now();
         return;
     }
     if (ip_addr_is_multicast(path.local.ip))
         path.local = {};
     h323_ras_client& client = clients_.create(path);
-    client.request.gatekeeper_id = grq.gatekeeper_id;
-    client.request.aliases = aliases_and_prefixes(grq.aliases, grq.endpoint);
-    client.log_request("DISCOVER-IN");
-    if (h323_gk_user* user = choose_user(grq.gatekeeper_id, nullptr))
+    client.begin_discovery(grq.gatekeeper_id, aliases_and_prefixes(grq.aliases, grq.endpoint));
+    if (h323_gk_user* user = choose_user(grq.gatekeeper_id))
         return user->offer_discovery(client, in.message.number);
     release(client);
 }
@@ -110,7 +108,7 @@ static bool grant_features(uint32_t& features, const ras_path& path, bool behind
 void h323_ras::on(const ras::registration_request& rrq, const received& in) {
     if (rrq.keep_alive)
         return keep_alive(rrq, in);
-    if (!in.path.connection && pending_registrations > max_pending_requests)
+    if (!in.path.connection && questions_.are_too_many(question::registration))
         return;
     const ras_path path = requester_path(rrq.ras_address, in.path);
     client_request request = read_request(rrq, path);
@@ -137,38 +135,38 @@ void h323_ras::on(const ras::registration_request& rrq, const received& in) {
 // The same request again has lost its confirm. Any other ends what was there, and its repetition
 // registers afresh.
 void h323_ras::register_again(h323_ras_client& known, const packet& aliases, const received& in) {
-    if (known.seen_alive() || in.path.remote != known.path().remote ||
-        !aliases.equal(known.request.aliases)) {
-        if (in.message.proves(known.login.password))
+    if (known.seen_alive() || in.path.remote != known.place.path.remote ||
+        !aliases.equal(known.request().aliases)) {
+        if (in.message.proves(known.login().password))
             release(known);
     } else if (known.is_registered() &&
-               (!known.login.has_password || in.message.proves(known.login.password))) {
+               (!known.login().has_password || in.message.proves(known.login().password))) {
         known.vendor().forget_received();
         known.confirm_registration(in.message.number);
     }
 }
 
 void h323_ras::check_and_offer(h323_ras_client& client, bool feature_missing, const received& in) {
-    client_login& login = client.login;
+    const client_login& login = client.login();
     const bool proved = in.message.proves(login.password);
     if (feature_missing || (in.message.tokens.count && !proved)) {
         client.log("REGISTER-REJ",
                    feature_missing ? "Mandatory Feature Missing" : "Authentication failed");
         if (login.id && login.given_by && login.given_by->is_started())
             login.given_by->send_bound(ras_event_security_denial{*login.id});
-        client.refusal = {.reason = feature_missing
-                                        ? ras::registration_reject::feature_not_supported
-                                        : ras::registration_reject::security_denial};
-        client.reject_registration(in.message.number);
+        const client_refusal refusal{.reason = feature_missing
+                                                   ? ras::registration_reject::feature_not_supported
+                                                   : ras::registration_reject::security_denial};
+        client.send(in.message.number, refusal.message());
         return release(client);
     }
 
     const h323_socket* connection = provider_.find_connection(in.path.connection);
-    login.has_password = proved && !login.password.empty();
-    login.certified =
-        connection && certifies_first_name(connection->certified_name(), client.request.aliases);
-    client.refusal = {};
-    if (h323_gk_user* user = choose_user(client.request.gatekeeper_id, nullptr))
+    const client_request& said = client.request();
+    client.identified(proved && !login.password.empty(),
+                      connection &&
+                          certifies_first_name(connection->certified_name(), said.aliases));
+    if (h323_gk_user* user = choose_user(said.gatekeeper_id))
         return user->offer_registration(client, in.message.number);
     release(client);
 }
@@ -177,13 +175,10 @@ void h323_ras::keep_alive(const ras::registration_request& rrq, const received& 
     h323_ras_client* client = find_client(rrq.endpoint_id, in);
     if (!client)
         return;
-    client->on_keep_alive();
-    std::string& product = client->request.vendor.product;
-    if (!rrq.vendor.product.empty() && rrq.vendor.product != product) {
-        product = rrq.vendor.product;
-        if (client->owner())
-            client->owner()->send_bound(ras_event_update{client->reference(), octets(product)});
-    }
+    const std::string& product = rrq.vendor.product;
+    h323_gk_user* owner = client->place.owner;
+    if (client->keep_alive(product) && owner)
+        owner->send_bound(ras_event_update{client->place.reference, octets(product)});
     client->confirm_registration(in.message.number);
 }
 
@@ -202,9 +197,10 @@ void h323_ras::on(const ras::unregistration_confirm&, const received& in) {
     const transport_address& source = in.path.remote;
     h323_ras_client* client = clients_.find(source, in.path.connection);
     if (!client && ip_addr_is_loopback(source.ip)) // it has claimed the box's own address
-        client = clients_.find({local_address_for(source.ip), source.port}, in.path.connection);
+        client = clients_.find({sockets_.own_address(source.ip), source.port}, in.path.connection);
     if (client && client->now() == h323_ras_client::state::unregistering &&
-        client->is_last_request(in.message.number) && in.message.proves(client->login.password))
+        client->watch().is_last_request(in.message.number) &&
+        in.message.proves(client->login().password))
         release(*client);
 }
 

@@ -1,0 +1,67 @@
+#include "common/protocol/h323/gatekeeper/client_calls.h"
+
+#include "common/protocol/h323/gatekeeper/h323_gk_user.h"
+#include "common/protocol/h323/provider/h323.h"
+#include "common/protocol/h323/provider/h323_signaling.h"
+
+namespace tarv_os {
+
+// A SETUP is known by the connection that an endpoint has registered through, else by its call
+// identifier.
+bool client_calls::admit(const ras::call_names& call, const h323_ras_client& client) {
+    return client.place.path.connection || admitted_.add(call, client.place.number);
+}
+
+gk_peer client_calls::describe(const h323_ras_client& client) const {
+    h323_socket* connection = provider_.find_connection(client.place.call_connection());
+    if (connection && connection->is_shutting_down())
+        connection = nullptr;
+    const client_request& said = client.request();
+    return {.reference = client.place.reference,
+            .own_make = is_own_make(said.vendor.maker),
+            .version = said.version,
+            .credentials = client.credentials(),
+            .address = connection ? connection->peer() : said.call_address,
+            .tls = said.has(ras_feature::tls),
+            .connection = connection};
+}
+
+std::optional<gk_peer> client_calls::peer(const h323_signaling& signaling,
+                                          context_t reference) const {
+    const h323_ras_client* client = clients_.find(signaling, reference);
+    return client ? std::optional(describe(*client)) : std::nullopt;
+}
+
+std::optional<gk_peer> client_calls::caller(const h323_signaling& signaling, const guid& call_id,
+                                            h323_socket& connection) {
+    h323_ras_client* client = clients_.first_through(connection.number());
+    if (!client)
+        client = clients_.find(admitted_.take(call_id));
+    if (!client || !client->is_registered() || client->place.signaling != &signaling)
+        return {};
+    // One behind a NAT keeps this connection open, for it can't be called otherwise.
+    if (client->request().has(ras_feature::keep_connection) &&
+        connection.peer().ip == client->place.path.remote.ip)
+        attach(*client, connection);
+    return describe(*client);
+}
+
+void client_calls::attach(const h323_signaling& signaling, context_t reference,
+                          h323_socket& connection) {
+    if (h323_ras_client* client = clients_.find(signaling, reference))
+        attach(*client, connection);
+}
+
+void client_calls::attach(h323_ras_client& client, h323_socket& connection) {
+    if (describe(client).connection)
+        return;
+    clients_.attach(client, connection.number());
+    connection.kept = true;
+}
+
+void client_calls::poll(const h323_signaling& signaling, context_t reference) {
+    if (h323_ras_client* client = clients_.find(signaling, reference))
+        client->watch().poll();
+}
+
+} // namespace tarv_os
