@@ -46,7 +46,7 @@ std::optional<call_route> call_route::direct(h323_signaling& from, const transpo
 }
 
 std::optional<call_route> call_route::by_gatekeeper(h323_signaling& from, call_data& call) {
-    const ras_endpoint& ras = *from.ras();
+    ras_endpoint& ras = *from.ras();
     if (!ras.is_registered())
         return {};
     call.credentials = ras.call_credentials();

@@ -21,9 +21,8 @@ h323_signaling::h323_signaling(h323& provider, h323_settings settings,
       provider_(provider), settings_(std::move(settings)) {
     if (!settings_.registers() && settings_.type != voip_type::discovery)
         return;
-    ras_ = std::make_unique<ras_endpoint>(*this, ras_timer_, vendor_timer_);
-    if (config.existing) // whose registration must be gone first
-        ras_->delay_first_request(2);
+    const uint16_t delay = config.existing ? 2 : 0; // its registration must be gone first
+    ras_ = std::make_unique<ras_endpoint>(*this, ras_timer_, vendor_timer_, delay);
 }
 
 h323_signaling::~h323_signaling() = default;
@@ -56,7 +55,8 @@ void h323_signaling::describe(const void* object, packet& into) {
         it.name(), it.settings_.type, ras.state, it.unregistering_ != unregistering::no,
         it.close_pending_, ras.request_pending, ras.has_socket, it.settings_.aliases.length(),
         it.listen_port(h323_transport::tcp), it.listen_port(h323_transport::tls),
-        it.users_.active_count(), calls_in, calls_out, sockets_in, sockets_out, ras.timer_runs));
+        it.users_.active_count(), calls_in, calls_out, sockets_in, sockets_out,
+        ras.timer_runs));
 }
 
 // ---- Events
@@ -74,8 +74,10 @@ void h323_signaling::serial_event(serial* sender, event& e) {
 }
 
 void h323_signaling::serial_timeout(context_t context) {
-    if (ras_)
-        context == ras_timeout ? ras_->on_timeout() : ras_->on_vendor_timeout();
+    if (context == ras_timeout)
+        ras_->on_timeout();
+    else if (vendor_channel* vendor = ras_->vendor())
+        vendor->send_head();
 }
 
 void h323_signaling::on_ras_start(ras_event_start& e, serial*) {
@@ -99,10 +101,11 @@ void h323_signaling::on_update_key(ras_event_update_key& e, serial*) {
 }
 
 void h323_signaling::on_vendor_data(ras_event_tarvelonics_data& e, serial*) {
-    if (!e.reference && ras_)
-        ras_->send_vendor_data(e.cmd, std::move(e.data));
-    else if (h323_ras* gatekeeper = provider_.gatekeeper())
-        gatekeeper->send_vendor_data(*this, e);
+    h323_ras* gatekeeper = provider_.gatekeeper();
+    if (e.reference || !ras_)
+        return gatekeeper ? gatekeeper->send_vendor_data(*this, e) : void();
+    if (vendor_channel* vendor = ras_->vendor())
+        vendor->send(e.cmd, std::move(e.data));
 }
 
 void h323_signaling::on_facility(sig_event_facility& e, serial*) {
@@ -153,7 +156,7 @@ void h323_signaling::apply_trace() {
     users_.set_trace(trace);
     connections_.set_trace(trace);
     if (ras_)
-        ras_->set_trace(provider_.options().ras_trace);
+        ras_->link().set_trace(provider_.options().ras_trace);
 }
 
 void h323_signaling::on_unregister(ras_event_unregister& e, serial*) {
@@ -171,7 +174,7 @@ void h323_signaling::finish_unregister() {
     if (unregistering_ == unregistering::no || unregistering_ == unregistering::confirmed)
         return;
     unregistering_ = unregistering::closing_sockets;
-    if ((ras_ && ras_->close_socket()) || listeners_.cancel(h323_transport::tcp) ||
+    if ((ras_ && ras_->link().shut_down()) || listeners_.cancel(h323_transport::tcp) ||
         listeners_.cancel(h323_transport::tls))
         return;
     unregistering_ = unregistering::confirmed;
@@ -194,7 +197,7 @@ bool h323_signaling::close() {
         !connections_.empty())
         return false;
     ras_timer_.stop();
-    if (ras_ && ras_->close_socket())
+    if (ras_ && ras_->link().shut_down())
         return false;
     return std::ranges::none_of(closing_order, [&](auto each) { return listeners_.cancel(each); });
 }

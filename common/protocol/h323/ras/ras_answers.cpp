@@ -43,7 +43,7 @@ void ras_endpoint::on_answer(const ras_message& answer) {
         link_.endpoint_id = rcf->endpoint_id;
         return send_urq();
     }
-    if (!request_ || answer.number != request_number_)
+    if (!request_.is_open() || answer.number != request_.number())
         return;
 
     if (state_ == state::discovering) {
@@ -57,8 +57,7 @@ void ras_endpoint::on_answer(const ras_message& answer) {
         else if (const auto* rrj = std::get_if<ras::registration_reject>(&answer.body))
             on_rrj(*rrj);
     } else if (is_one_of<ras::unregistration_confirm>(answer) && owner_.settings().aliases) {
-        request_ = {};
-        stop_timer();
+        request_.answered();
         unregistered();
     }
 }
@@ -72,8 +71,7 @@ void ras_endpoint::on_gcf(const ras::gatekeeper_confirm& gcf) {
     if (!settings.registers())
         return owner_.send_bound(
             ras_event_discovery_confirm{.addr = gcf.ras_address.ip, .port = gcf.ras_address.port});
-    request_ = {};
-    stop_timer();
+    request_.answered();
     state_ = state::registering;
     send_rrq();
 }
@@ -82,8 +80,7 @@ bool ras_endpoint::try_alternate(const std::optional<alternate_gatekeeper>& alte
     constexpr int max_redirections = 4;
     if (!alternate || redirections_ >= max_redirections)
         return false;
-    request_ = {};
-    stop_timer();
+    request_.answered();
     ++redirections_;
     link_.redirect(alternate->address);
     if (!owner_.settings().has(voip_option::redirect_without_gk_id)) {
@@ -100,10 +97,10 @@ bool ras_endpoint::try_alternate(const std::optional<alternate_gatekeeper>& alte
 void ras_endpoint::on_rcf(const ras::registration_confirm& rcf) {
     constexpr uint32_t ticks_per_second_of_life = 45; // so that the next request is in time
     if (rcf.time_to_live)
-        start_timer(std::clamp(*rcf.time_to_live, 1u, 1800u) * ticks_per_second_of_life);
+        request_.start_timer(std::clamp(*rcf.time_to_live, 1u, 1800u) * ticks_per_second_of_life);
     else
-        stop_timer();
-    request_ = {};
+        request_.stop_timer();
+    request_.drop();
     if (state_ == state::registering)
         take_registration(rcf);
 }
@@ -113,17 +110,16 @@ void ras_endpoint::take_registration(const ras::registration_confirm& rcf) {
     link_.endpoint_id = rcf.endpoint_id;
     link_.learned_gatekeeper_id = rcf.gatekeeper_id;
     state_ = state::registered;
-    vendor_.drop_unsent();
-    vendor_.forget_received();
 
     settings.own_peer = is_own_make(rcf.maker);
     std::optional<vendor_block> block = vendor_block::decode(rcf.own_data);
-    granted_features_ = block ? block->features : 0;
+    const uint32_t granted = block ? block->features : 0;
+    vendor_.begin(granted);
     if (block)
         settings.fix = block->fix;
-    if (granted_features_ & ras_feature::keep_connection)
+    if (granted & ras_feature::keep_connection)
         settings.policy = connection_policy::keep;
-    if (settings.features & ras_feature::required & ~granted_features_) {
+    if (settings.features & ras_feature::required & ~granted) {
         log("REGISTRATION-CANCEL");
         state_ = state::unregistering;
         return send_urq();
@@ -145,7 +141,7 @@ void ras_endpoint::take_registration(const ras::registration_confirm& rcf) {
 }
 
 void ras_endpoint::on_rrj(const ras::registration_reject& rrj) {
-    request_ = {};
+    request_.drop();
     link_.learned_gatekeeper_id = {};
     if (try_alternate(rrj.alternate))
         return;
@@ -153,7 +149,8 @@ void ras_endpoint::on_rrj(const ras::registration_reject& rrj) {
     if (is_registered())
         return restart();
     state_ = state::starting;
-    start_timer(kernel::get_uptime() < 10 ? 2 * ticks_per_second : timing_.restart_timeout);
+    request_.start_timer(kernel::get_uptime() < 10 ? 2 * ticks_per_second
+                                                   : timing_.restart_timeout);
 }
 
 // ---- Requests
@@ -167,24 +164,25 @@ void ras_endpoint::on_request(const ras_message& request) {
         return;
     if (const auto* irq = std::get_if<ras::info_request>(&request.body))
         return commands_.on_request(request.number, *irq);
-    vendor_.receive(request.number, std::get<ras::vendor_message>(request.body).own_data.str());
+    vendor_.channel().receive(request.number,
+                              std::get<ras::vendor_message>(request.body).own_data.str());
 }
 
 void ras_endpoint::on_urq(uint16_t number) {
     link_.send(link_.encode(number, ras::unregistration_confirm{}));
     if (state_ == state::starting || state_ == state::stopped)
         return;
-    request_ = {};
+    request_.drop();
     if (state_ == state::stopping ||
         (state_ == state::unregistering && owner_.settings().aliases)) {
-        stop_timer();
+        request_.stop_timer();
         return unregistered();
     }
     state_ = state::unregistered;
     for (h323_call* call : owner_.calls().all())
         call->handle(sig_event_unreg{});
     report_down(by_gatekeeper, "Unregistered");
-    start_timer(5 * ticks_per_second);
+    request_.start_timer(5 * ticks_per_second);
     uses_alternate_ = false;
     state_ = state::waiting;
     link_.aim_at(owner_.settings().address);

@@ -7,23 +7,14 @@
 
 namespace tarv_os {
 
-ras_endpoint::ras_endpoint(h323_signaling& owner, p_timer& timer, p_timer& vendor_timer)
-    : owner_(owner), timing_(owner.provider().options().ras), timer_(timer),
-      vendor_(*this, vendor_timer) {}
+ras_endpoint::ras_endpoint(h323_signaling& owner, p_timer& timer, p_timer& vendor_timer,
+                           uint16_t delay)
+    : owner_(owner), timing_(owner.provider().options().ras), request_(link_, timer, timing_),
+      vendor_(owner, link_, vendor_timer), first_delay_(delay) {}
 
 ras_endpoint::status ras_endpoint::get_status() const {
-    return {static_cast<uint8_t>(state_), static_cast<bool>(request_), link_.has_socket(),
-            timer_runs_};
-}
-
-void ras_endpoint::start_timer(uint32_t ticks) {
-    timer_runs_ = true;
-    timer_.start(ticks);
-}
-
-void ras_endpoint::stop_timer() {
-    timer_runs_ = false;
-    timer_.stop();
+    return {static_cast<uint8_t>(state_), request_.is_open(), link_.has_socket(),
+            request_.timer_runs()};
 }
 
 void ras_endpoint::log(const char* what, std::string_view reason) {
@@ -44,7 +35,7 @@ void ras_endpoint::report_again() {
 // ---- Starting
 
 void ras_endpoint::start() {
-    delay_ = std::max(delay_, owner_.settings().registration_delay);
+    request_.delay(std::max(first_delay_, owner_.settings().registration_delay));
     link_.aim_at(owner_.settings().address);
     link_.open();
     state_ = state::starting;
@@ -63,10 +54,10 @@ void ras_endpoint::restart() {
     state_ = state::starting;
     redirections_ = 0;
     if (settings.registration_delay)
-        delay_ = settings.registration_delay;
+        request_.delay(settings.registration_delay);
     link_.ask_local_address();
     link_.bind();
-    vendor_.drop_unsent();
+    vendor_.channel().drop_unsent();
     owner_.connections().shut_down_all();
 }
 
@@ -106,26 +97,28 @@ void ras_endpoint::on_event(serial* sender, event& e) {
 
 // ---- Silence
 
+// The spread keeps the endpoints of a gatekeeper that comes back from asking all at once.
 void ras_endpoint::on_timeout() {
-    timer_runs_ = false;
-    if (request_ && retries_)
-        repeat_request();
-    else if (request_)
-        give_up_request();
-    else if (state_ == state::starting || state_ == state::waiting)
+    request_.timer_expired();
+    if (request_.is_open()) {
+        const bool spread = state_ == state::discovering || state_ == state::registering;
+        if (!request_.repeat(spread))
+            give_up_request();
+    } else if (state_ == state::starting || state_ == state::waiting) {
         restart();
-    else if (is_registered())
+    } else if (is_registered()) {
         send_rrq();
+    }
 }
 
 void ras_endpoint::give_up_request() {
-    request_ = {};
+    request_.drop();
     if (state_ == state::stopping || is_leaving())
         return unregistered();
     if (state_ == state::unregistering) {
         state_ = state::unregistered;
         restart();
-        start_timer(timing_.restart_timeout);
+        request_.start_timer(timing_.restart_timeout);
         state_ = state::waiting;
         return;
     }
@@ -134,16 +127,16 @@ void ras_endpoint::give_up_request() {
     if (is_registered()) {
         state_ = state::waiting;
         uses_alternate_ = false;
-        start_timer(timing_.request_timeout);
+        request_.start_timer(timing_.request_timeout);
         return restart();
     }
-    start_timer(timing_.restart_timeout);
+    request_.start_timer(timing_.restart_timeout);
     restart();
     state_ = state::waiting;
 }
 
 void ras_endpoint::refresh() {
-    if (is_registered() && !request_)
+    if (is_registered() && !request_.is_open())
         send_rrq();
 }
 
@@ -160,9 +153,9 @@ void ras_endpoint::outgoing_connections_lost() {
 void ras_endpoint::stop() {
     if (leaving_)
         return;
-    if (state_ == state::registering && request_)
-        abandoned_rrq_ = request_number_;
-    request_ = {};
+    if (state_ == state::registering && request_.is_open())
+        abandoned_rrq_ = request_.number();
+    request_.drop();
     if (state_ == state::starting)
         state_ = state::stopped;
     if (state_ == state::stopping || state_ == state::stopped)
@@ -175,7 +168,7 @@ void ras_endpoint::stop() {
 void ras_endpoint::resume() {
     if (leaving_ || (state_ != state::stopping && state_ != state::stopped))
         return;
-    request_ = {};
+    request_.drop();
     uses_alternate_ = false;
     state_ = state::waiting;
     restart();
@@ -184,7 +177,7 @@ void ras_endpoint::resume() {
 bool ras_endpoint::unregister(std::string_view reason) {
     leaving_ = true;
     if (!is_registered() || !owner_.settings().aliases) {
-        request_ = {};
+        request_.drop();
         state_ = state::stopped;
         return false;
     }
@@ -213,12 +206,8 @@ void ras_endpoint::unregistered() {
     } else {
         report_down(by_us, "Registration Canceled");
         state_ = state::starting;
-        start_timer(timing_.restart_timeout);
+        request_.start_timer(timing_.restart_timeout);
     }
-}
-
-bool ras_endpoint::close_socket() {
-    return link_.shut_down();
 }
 
 // ---- For calls
@@ -231,31 +220,6 @@ transport_address ras_endpoint::call_destination() const {
 
 h235_credentials ras_endpoint::call_credentials() const {
     return {octets(owner_.key().view()), link_.endpoint_id, link_.gatekeeper_id()};
-}
-
-// ---- Vendor data
-
-void ras_endpoint::send_vendor_data(uint8_t command, packet block) {
-    if (is_registered())
-        vendor_.send(command, std::move(block));
-}
-
-void ras_endpoint::on_vendor_timeout() {
-    if (is_registered())
-        vendor_.send_head();
-}
-
-packet ras_endpoint::encode_vendor_message(uint16_t number, packet data) {
-    return link_.encode(number, ras::vendor_message{vendor_channel::with_identifier(
-                                    link_.endpoint_id, std::move(data))});
-}
-
-void ras_endpoint::block_received(uint8_t command, packet block) {
-    owner_.send_bound(ras_event_tarvelonics_data{.data = std::move(block), .cmd = command});
-}
-
-byte_view ras_endpoint::cipher_key() {
-    return granted_features_ & ras_feature::enciphered_data ? owner_.key().view() : byte_view();
 }
 
 } // namespace tarv_os
