@@ -1,4 +1,10 @@
-// The gatekeeper of an H.323 module. It serves all gatekeeper users, which decide who may register.
+// The gatekeeper of an H.323 module, and the map of this folder. It serves all gatekeeper users
+// (h323_gk_user), which decide who may register. Its parts keep the data:
+//
+//     client_table      the endpoints that it knows (h323_ras_client), by all that finds them
+//     user_questions    what users have yet to decide
+//     client_calls      what calls need of the endpoints
+//     ras_sockets       how messages go out
 #pragma once
 
 #include "common/protocol/h323/gatekeeper/client_calls.h"
