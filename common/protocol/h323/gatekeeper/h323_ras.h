@@ -3,11 +3,11 @@
 //
 //     client_table      the endpoints that it knows (h323_ras_client), by all that finds them
 //     user_questions    what users have yet to decide
-//     client_calls      what calls need of the endpoints
+//     endpoint_calls    what calls need of the endpoints
 //     ras_sockets       how messages go out
 #pragma once
 
-#include "common/protocol/h323/gatekeeper/client_calls.h"
+#include "common/protocol/h323/gatekeeper/endpoint_calls.h"
 #include "common/protocol/h323/gatekeeper/ras_sockets.h"
 #include "common/protocol/h323/gatekeeper/user_questions.h"
 
@@ -38,7 +38,7 @@ public:
     h323& provider() const { return provider_; }
     ras_sockets& sockets() { return sockets_; }
     client_table& clients() { return clients_; }
-    client_calls& calls() { return calls_; }
+    endpoint_calls& calls() { return calls_; }
     user_questions& questions() { return questions_; }
 
 private:
@@ -73,7 +73,7 @@ private:
     uint64_t last_place_ = 0;
     user_questions questions_;
     client_table clients_{*this};
-    client_calls calls_{provider_, clients_};
+    endpoint_calls calls_{provider_, clients_};
 };
 
 } // namespace tarv_os

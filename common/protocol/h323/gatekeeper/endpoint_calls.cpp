@@ -1,4 +1,4 @@
-#include "common/protocol/h323/gatekeeper/client_calls.h"
+#include "common/protocol/h323/gatekeeper/endpoint_calls.h"
 
 #include "common/protocol/h323/gatekeeper/h323_gk_user.h"
 #include "common/protocol/h323/provider/h323.h"
@@ -8,11 +8,11 @@ namespace tarv_os {
 
 // A SETUP is known by the connection that an endpoint has registered through, else by its call
 // identifier.
-bool client_calls::admit(const ras::call_names& call, const h323_ras_client& client) {
+bool endpoint_calls::admit(const ras::call_names& call, const h323_ras_client& client) {
     return client.place.path.connection || admitted_.add(call, client.place.number);
 }
 
-gk_peer client_calls::describe(const h323_ras_client& client) const {
+gk_peer endpoint_calls::describe(const h323_ras_client& client) const {
     h323_socket* connection = provider_.find_connection(client.place.call_connection());
     if (connection && connection->is_shutting_down())
         connection = nullptr;
@@ -26,14 +26,14 @@ gk_peer client_calls::describe(const h323_ras_client& client) const {
             .connection = connection};
 }
 
-std::optional<gk_peer> client_calls::peer(const h323_signaling& signaling,
-                                          context_t reference) const {
+std::optional<gk_peer> endpoint_calls::peer(const h323_signaling& signaling,
+                                            context_t reference) const {
     const h323_ras_client* client = clients_.find(signaling, reference);
     return client ? std::optional(describe(*client)) : std::nullopt;
 }
 
-std::optional<gk_peer> client_calls::caller(const h323_signaling& signaling, const guid& call_id,
-                                            h323_socket& connection) {
+std::optional<gk_peer> endpoint_calls::caller(const h323_signaling& signaling, const guid& call_id,
+                                              h323_socket& connection) {
     h323_ras_client* client = clients_.first_through(connection.number());
     if (!client)
         client = clients_.find(admitted_.take(call_id));
@@ -46,20 +46,20 @@ std::optional<gk_peer> client_calls::caller(const h323_signaling& signaling, con
     return describe(*client);
 }
 
-void client_calls::attach(const h323_signaling& signaling, context_t reference,
-                          h323_socket& connection) {
+void endpoint_calls::attach(const h323_signaling& signaling, context_t reference,
+                            h323_socket& connection) {
     if (h323_ras_client* client = clients_.find(signaling, reference))
         attach(*client, connection);
 }
 
-void client_calls::attach(h323_ras_client& client, h323_socket& connection) {
+void endpoint_calls::attach(h323_ras_client& client, h323_socket& connection) {
     if (describe(client).connection)
         return;
     clients_.attach(client, connection.number());
     connection.kept = true;
 }
 
-void client_calls::poll(const h323_signaling& signaling, context_t reference) {
+void endpoint_calls::poll(const h323_signaling& signaling, context_t reference) {
     if (h323_ras_client* client = clients_.find(signaling, reference))
         client->watch().poll();
 }

@@ -19,9 +19,10 @@ struct gk_peer {
 };
 
 // A part of the gatekeeper.
-class client_calls {
+class endpoint_calls {
 public:
-    client_calls(h323& provider, client_table& clients) : provider_(provider), clients_(clients) {}
+    endpoint_calls(h323& provider, client_table& clients)
+        : provider_(provider), clients_(clients) {}
 
     // Before its SETUP, by which it is then known.
     bool admit(const ras::call_names& call, const h323_ras_client& client);
