@@ -55,8 +55,7 @@ void h323_signaling::describe(const void* object, packet& into) {
         it.name(), it.settings_.type, ras.state, it.unregistering_ != unregistering::no,
         it.close_pending_, ras.request_pending, ras.has_socket, it.settings_.aliases.length(),
         it.listen_port(h323_transport::tcp), it.listen_port(h323_transport::tls),
-        it.users_.active_count(), calls_in, calls_out, sockets_in, sockets_out,
-        ras.timer_runs));
+        it.users_.active_count(), calls_in, calls_out, sockets_in, sockets_out, ras.timer_runs));
 }
 
 // ---- Events
