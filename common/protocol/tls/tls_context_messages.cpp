@@ -189,13 +189,13 @@ packet tls_context::write_certificate(const certificate_chain& chain) const {
 }
 
 bool tls_context::read_certificate(const packet& body) {
+    peer_certificates = {};
+    peer = {};
     const std::string bytes = body.str();
     byte_reader in(bytes);
     uint32_t length = 0;
     if (!in.u24(length) || length != in.left().size())
         return false;
-    peer_certificates = {};
-    peer = {};
     while (in.left().size() > 3) {
         byte_view certificate;
         if (!in.u24(length) || !in.bytes(length, certificate))

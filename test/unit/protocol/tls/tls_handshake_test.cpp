@@ -295,6 +295,24 @@ TEST_F(tls_sockets, clients_prove_who_they_are_only_once) {
     EXPECT_EQ(client.heard, "2 11 13 14 alert:10 ");
 }
 
+TEST_F(tls_sockets, an_unreadable_certificate_is_nobodys) {
+    tls_user own(socket_option::tls_mutual | socket_option::tls_connect_untrusted);
+    own.begin(tls_role::server);
+    manual_client client(own);
+    client.greet();
+    client.certify({{packet(test_certificate())}});
+    client.exchange_keys();
+    client.verify();
+    client.finish();
+    EXPECT_EQ(std::exchange(client.heard, {}), "2 11 13 14 20 ");
+    own.ask(100);
+    client.greet();
+    client.put(tls_message::certificate, packet("what?"));
+    client.exchange_keys();
+    client.verify(); // with the key from before
+    EXPECT_EQ(client.heard, "2 11 13 14 alert:50 ");
+}
+
 TEST_F(tls_sockets, servers_show_a_certificate_once) {
     const struct {
         int certificates;
