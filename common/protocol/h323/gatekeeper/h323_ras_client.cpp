@@ -23,12 +23,10 @@ h235_credentials h323_ras_client::credentials() const {
 }
 
 transport_address h323_ras_client::gatekeeper_call_address() const {
-    const h323_options& options = gatekeeper_.provider().options();
     const bool tls = request_.has(ras_feature::tls);
-    const uint16_t own =
-        place.signaling ? place.signaling->listen_port(h323_transport_to(place.path.remote.ip, tls))
-                        : 0;
-    return {place.path.local.ip, own ? own : tls ? options.sig_port_tls : options.sig_port_tcp};
+    const h323_transport listener = h323_transport_to(place.path.remote.ip, tls);
+    return {place.path.local.ip,
+            place.signaling ? place.signaling->listen_port(listener) : uint16_t{0}};
 }
 
 void h323_ras_client::log(std::string_view what, std::string_view reason) const {
