@@ -251,6 +251,15 @@ TEST_F(h323_trunk, a_call_stops_waiting_for_a_channel_that_is_gone) {
     EXPECT_EQ(caller.heard_to_the_end(), "SIG_REL");
 }
 
+TEST_F(h323_trunk, a_call_that_will_have_no_media_goes_on_without_its_channel) {
+    app_call& caller = from.dial(voice_to("12"));
+    caller.tell(sig_event_channels{});
+    EXPECT_EQ(caller.channel.heard(), "PH-DEACTIVATE");
+    EXPECT_EQ(wire(), "");
+    caller.close_channel();
+    EXPECT_EQ(wire(), "SETUP");
+}
+
 TEST_F(h323_trunk, protected_media_need_their_budget) {
     channels offer = channels::decode(app_media(channels_command::proposal).channels);
     offer.key.suite = srtp_suite::aes128_32;
