@@ -47,10 +47,7 @@ void dtls::connect(tls_role role, uint32_t options, byte_view peer_fingerprint, 
     paused_ = when == start::paused;
     peer_fingerprint_ = octets(peer_fingerprint);
     use_srtp_pending_ = options & dtls_option::use_srtp;
-    context_ =
-        std::make_unique<tls_context>(tls_context::transport::datagram,
-                                      server && !(options & dtls_option::no_client_certificate));
-    context_->role = role;
+    context_ = std::make_unique<tls_context>(tls_transport::datagram, role);
     if (server && !(options & dtls_option::no_cookie))
         cookie_secret_ = kernel::get_random();
     write_.session = context_->create_session(tls_direction::write);
@@ -70,7 +67,7 @@ void dtls::unpause() {
 }
 
 void dtls::begin() {
-    if (context_->role == tls_role::client)
+    if (context_->role() == tls_role::client)
         start_client();
     else if (state_ == state::server_listening) // a client may have come in the meantime
         user_.timer_start(user_context_, client_hello_ticks);

@@ -6,11 +6,10 @@ namespace tarv_os {
 void dtls::start_client() {
     offer_use_srtp();
     state_ = state::client_hello_sent;
-    tls_saved_session saved = user_.get_session();
+    const tls_saved_session saved = user_.get_session();
     if (!saved.id.empty())
         trace("Try resume session %.*H", saved.id.size(), saved.id);
-    context_->session_id = std::move(saved.id);
-    context_->secrets.resume(saved.master_secret);
+    context_->take_up(saved);
     write_client_hello();
 }
 
@@ -38,7 +37,7 @@ void dtls::read_server_flight(const sender& from) {
 
     if (!read_server_hello())
         return;
-    context_->session_id = context_->peer_session_id;
+    context_->take_new_session();
     if (!read_use_srtp_answer() || !read_certificate(1))
         return;
     if (certificate_requested) {
@@ -55,12 +54,11 @@ void dtls::read_server_flight(const sender& from) {
     advance(last + 1);
     flight_ = {};
     if (certificate_requested) {
-        context_->mode = tls_mode::full_with_client_certificate;
         trace("Write Certificate");
         write_message(tls_message::certificate, context_->write_certificate(own_certificates_));
     }
     trace("Calculate ClientKeyExchange");
-    context_->secrets.create_pre_master(context_->client_version);
+    context_->secrets.create_pre_master(context_->client_hello.version);
     user_.rsa_encrypt(user_context_, packet(context_->secrets.pre_master()), context_->peer.key);
 }
 
@@ -76,13 +74,12 @@ bool dtls::read_server_hello() {
 void dtls::resume_as_client() {
     if (!read_server_hello())
         return;
-    const octets& id = context_->session_id;
-    if (id.empty() || id != context_->peer_session_id)
+    if (!context_->resume())
         return refuse("Read ServerHello FAILED (resuming session failed)");
     if (!read_use_srtp_answer())
         return;
-    context_->mode = tls_mode::resumed;
     state_ = state::client_resuming;
+    const octets& id = context_->session_id();
     trace("Resume session %.*H", id.size(), id);
     context_->derive_keys();
     advance(1);
@@ -98,7 +95,7 @@ void dtls::rsa_encrypt_result(packet ciphertext) {
     trace("Write ClientKeyExchange");
     write_message(tls_message::client_key_exchange, tls_write_value(std::move(ciphertext)));
     context_->derive_keys();
-    if (context_->mode == tls_mode::full) {
+    if (!context_->certificate_requested()) {
         state_ = state::client_finishing;
         return write_finished();
     }
@@ -114,7 +111,6 @@ void dtls::rsa_sign_result(packet signature) {
     if (!signature)
         return refuse("Write CertificateVerify FAILED");
     state_ = state::client_finishing;
-    context_->certificate_verified = true;
     trace("Write CertificateVerify");
     write_message(tls_message::certificate_verify, tls_write_value(std::move(signature)));
     write_finished();

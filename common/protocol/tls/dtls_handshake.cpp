@@ -81,9 +81,8 @@ void dtls::read_finished() {
     if (!read_.epoch || !has(0, tls_message::finished))
         return;
     trace("Read Finished");
-    const bool server = context_->role == tls_role::server;
-    context_->compute_verify_data(server ? "client finished" : "server finished");
-    if (!context_->read_finished(take(0)))
+    const tls_handshake_hash before = context_->transcript.hash();
+    if (!context_->read_finished(take(0), before))
         return refuse("Read Finished FAILED");
     advance(1);
     flight_ = {};
@@ -94,12 +93,12 @@ void dtls::read_finished() {
     else
         user_.timer_stop(user_context_);
 
-    if (context_->mode != tls_mode::resumed) {
+    if (!context_->is_resumed()) {
         if (!fingerprint_matches()) {
             trace("Disconnect (fingerprint mismatch)");
             return close(dtls_error::fingerprint);
         }
-        const octets& id = context_->session_id;
+        const octets& id = context_->session_id();
         trace("Store session %.*H", id.size(), id);
         user_.save_session({id, context_->secrets.master()});
     }

@@ -91,7 +91,7 @@ bool dtls::take_record(packet& datagram, const sender& from) {
     const auto type = static_cast<tls_content>(header.type);
     const bool of_next_epoch = header.epoch == read_.epoch + 1 && type == tls_content::handshake &&
                                read_.next_epoch.length() < max_waiting_records;
-    if (header.version != context_->version) {
+    if (header.version != context_->version()) {
         trace("Ignore record (unexpected protocol version %x)", header.version);
         return false;
     }
@@ -182,7 +182,7 @@ void dtls::recv_fragment(packet fragment, const sender& from) {
 
 packet dtls::write_record(tls_content type, packet body) {
     const dtls_record_header header{.type = static_cast<uint8_t>(type),
-                                    .version = context_->version,
+                                    .version = context_->version(),
                                     .epoch = write_.epoch,
                                     .sequence = write_.sequence++,
                                     .length = static_cast<uint16_t>(body.length())};

@@ -22,7 +22,7 @@ void dtls::read_client_hello(const sender& from) {
     const bool with_cookie = !(options_ & dtls_option::no_cookie);
     if (with_cookie) {
         const auto cookie = cookie_for(from);
-        if (!same_secret(context_->cookie, cookie))
+        if (!same_secret(context_->client_hello.cookie, cookie))
             return write_hello_verify_request({cookie.data(), cookie.size()});
     }
     select_use_srtp();
@@ -30,7 +30,7 @@ void dtls::read_client_hello(const sender& from) {
     write_.message_sequence = with_cookie ? 1 : 0;
     advance(slot + 1);
 
-    const octets& id = context_->peer_session_id;
+    const octets& id = context_->client_hello.session_id;
     const std::optional<tls_secret> master_secret = user_.resume_session(id);
     if (master_secret && !id.empty())
         resume_as_server(*master_secret);
@@ -60,10 +60,9 @@ void dtls::write_hello_verify_request(packet cookie) {
 
 void dtls::resume_as_server(const tls_secret& master_secret) {
     state_ = state::server_resuming;
-    context_->mode = tls_mode::resumed;
-    context_->secrets.resume(master_secret);
-    context_->session_id = context_->peer_session_id;
-    trace("Resume session %.*H", context_->session_id.size(), context_->session_id);
+    context_->take_up({context_->client_hello.session_id, master_secret});
+    context_->resume();
+    trace("Resume session %.*H", context_->session_id().size(), context_->session_id());
     trace("Write ServerHello");
     write_message(tls_message::server_hello, context_->write_server_hello());
     context_->derive_keys();
@@ -76,8 +75,7 @@ void dtls::write_server_flight() {
     write_message(tls_message::server_hello, context_->write_server_hello());
     trace("Write Certificate");
     write_message(tls_message::certificate, context_->write_certificate(own_certificates_));
-    if (context_->client_certificate_requested) {
-        context_->mode = tls_mode::full_with_client_certificate;
+    if (!(options_ & dtls_option::no_client_certificate)) {
         trace("Write CertificateRequest");
         write_message(tls_message::certificate_request, context_->write_certificate_request());
     }
@@ -87,7 +85,7 @@ void dtls::write_server_flight() {
 }
 
 void dtls::read_client_flight() {
-    const bool with_certificate = context_->mode == tls_mode::full_with_client_certificate;
+    const bool with_certificate = context_->certificate_requested();
     const uint32_t key_exchange = with_certificate ? 1 : 0;
     if (!has(key_exchange, tls_message::client_key_exchange))
         return;
@@ -111,7 +109,7 @@ void dtls::read_client_flight() {
 void dtls::expect_client_finished() {
     state_ = state::server_finishing;
     context_->derive_keys();
-    advance(context_->mode == tls_mode::full ? 1 : 3);
+    advance(context_->certificate_requested() ? 3 : 1);
     process_change_cipher_spec(); // it may be there already
 }
 
@@ -122,17 +120,16 @@ void dtls::rsa_decrypt_result(packet message) {
         return trace("Unexpected RSA decrypt result");
     trace("Read ClientKeyExchange");
     context_->take_pre_master_secret(message);
-    if (context_->mode == tls_mode::full)
+    if (!context_->certificate_requested())
         return expect_client_finished();
 
     state_ = state::server_verifying;
     trace("Check CertificateVerify");
-    context_->stored_hash = context_->transcript.hash();
+    const tls_handshake_hash before = context_->transcript.hash();
     packet signature = take(2);
     if (!tls_read_value(signature))
         return refuse("Check CertificateVerify FAILED (length)");
-    const tls_handshake_hash& hash = context_->stored_hash;
-    user_.rsa_verify(user_context_, packet(hash), std::move(signature), context_->peer.key);
+    user_.rsa_verify(user_context_, packet(before), std::move(signature), context_->peer.key);
 }
 
 void dtls::rsa_verify_result(bool good) {

@@ -49,13 +49,13 @@ void dtls::offer_use_srtp() {
     trace("Add ClientHello extension \"use_srtp\" (AES_CM_128_HMAC_SHA1_80, "
           "AES_CM_128_HMAC_SHA1_32, no MKI)");
     constexpr uint8_t offer[] = {0, 4, 0, 1, 0, 2, 0};
-    context_->client_hello_extensions.push_back(
+    context_->client_hello.extensions.push_back(
         {tls_extension::use_srtp, packet(offer, sizeof offer)});
 }
 
 void dtls::select_use_srtp() {
     const packet* offer =
-        tls_extension_find(context_->client_hello_extensions, tls_extension::use_srtp);
+        tls_extension_find(context_->client_hello.extensions, tls_extension::use_srtp);
     if (!use_srtp_pending_ || !offer)
         return;
     trace("Read ClientHello extension \"use_srtp\"");
@@ -69,13 +69,13 @@ void dtls::select_use_srtp() {
     local_key_.suite = profile->suite;
     trace("Add ServerHello extension \"use_srtp\" (%s, no MKI)", profile->name);
     const uint8_t answer[] = {0, 2, 0, static_cast<uint8_t>(profile->number), 0};
-    context_->server_hello_extensions.push_back(
+    context_->server_hello.extensions.push_back(
         {tls_extension::use_srtp, packet(answer, sizeof answer)});
 }
 
 bool dtls::read_use_srtp_answer() {
     const packet* answer =
-        tls_extension_find(context_->server_hello_extensions, tls_extension::use_srtp);
+        tls_extension_find(context_->server_hello.extensions, tls_extension::use_srtp);
     if (!use_srtp_pending_ || !answer)
         return true;
     trace("Read ServerHello extension \"use_srtp\"");
@@ -111,8 +111,8 @@ void dtls::report_use_srtp() {
     const size_t key = cipher_key_length(profile->suite, key_part::key);
     const size_t salt = cipher_key_length(profile->suite, key_part::salt);
     std::vector<uint8_t> keys(2 * (key + salt));
-    context_->secrets.export_keying_material("EXTRACTOR-dtls_srtp", context_->randoms, keys);
-    const bool is_client = context_->role == tls_role::client;
+    context_->secrets.export_keying_material("EXTRACTOR-dtls_srtp", context_->randoms(), keys);
+    const bool is_client = context_->role() == tls_role::client;
     size_t number = 0;
     for (srtp_key* by :
          {is_client ? &local_key_ : &remote_key_, is_client ? &remote_key_ : &local_key_}) {

@@ -8,6 +8,8 @@
 
 namespace tarv_os {
 
+enum class tls_role : uint8_t { none, server, client };
+
 enum class tls_content : uint8_t {
     change_cipher_spec = 20,
     alert = 21,

@@ -17,8 +17,12 @@ tls_record_layer::tls_record_layer(tls_socket_provider& provider, tls_socket& so
     : provider_(provider), socket_(socket), context_(context),
       write_session_(create_null_session()), read_session_(create_null_session()) {}
 
+void tls_record_layer::use_certificate(const text& domain) {
+    domain_ = domain;
+}
+
 void tls_record_layer::start(tls_role role) {
-    context_.role = role;
+    context_.start(role);
     awaited_ = awaited::hello;
 }
 
@@ -29,7 +33,7 @@ void tls_record_layer::write_records(packet data, tls_content type, flush when) 
         packet record = data.copy_head(max_plaintext);
         const int length = record.length();
         data.drop_head(length);
-        tls_record_header{type, context_.version, static_cast<uint16_t>(length)}.put_head(record);
+        tls_record_header{type, context_.version(), static_cast<uint16_t>(length)}.put_head(record);
         write_session_->protect_record(record);
         outgoing_.join(std::move(record));
     } while (!data.empty());
@@ -73,7 +77,7 @@ void tls_record_layer::fail(tls_close_reason reason) {
 void tls_record_layer::recv_record(packet record) {
     tls_record_header header;
     header.look(record); // the socket hands on whole records
-    if (context_.hello_seen && header.version != context_.version)
+    if (context_.has_agreed() && header.version != context_.version())
         return send_alert(tls_alert::protocol_version);
     if (!read_session_->unprotect_record(record))
         return send_alert(tls_alert::bad_record_mac);
@@ -94,8 +98,8 @@ void tls_record_layer::recv_record(packet record) {
 void tls_record_layer::recv_change_cipher_spec(const packet& body) {
     if (awaited_ != awaited::change_cipher_spec)
         return send_alert(tls_alert::unexpected_message);
-    const bool keys_are_due = is_server() && context_.mode == tls_mode::full;
-    if (keys_are_due && context_.client_certificate_requested && !context_.certificate_verified)
+    const bool keys_are_due = is_server() && !context_.is_resumed();
+    if (keys_are_due && context_.certificate_requested() && !certificate_verified_)
         return send_alert(tls_alert::handshake_failure);
     if (!tls_read_change_cipher_spec(body))
         return send_alert(tls_alert::decode_error);

@@ -24,7 +24,8 @@ public:
 
     tls_record_layer(tls_socket_provider& provider, tls_socket& socket, tls_context& context);
 
-    void start(tls_role role); // waits for the hello of the other side
+    void use_certificate(const text& domain); // in place of the device's
+    void start(tls_role role);                // waits for the hello of the other side
     void send_client_hello();
     bool takes_application_data() const { return application_data_allowed_; }
 
@@ -69,8 +70,8 @@ private:
     void recv_certificate(const packet& body);
     void recv_server_hello_done(const packet& body);
     void recv_client_key_exchange(packet body);
-    void recv_certificate_verify(packet body);
-    void recv_finished(const packet& body);
+    void recv_certificate_verify(packet body, const tls_handshake_hash& before);
+    void recv_finished(const packet& body, const tls_handshake_hash& before);
 
     void begin_handshake();
     bool renegotiates() const;
@@ -78,7 +79,7 @@ private:
     x509_result judge_peer();
     certificate_chain own_certificates();
     rsa_private_key own_key();
-    bool is_server() const { return context_.role == tls_role::server; }
+    bool is_server() const { return context_.role() == tls_role::server; }
     bool has_option(uint32_t option) const;
 
     tls_socket_provider& provider_;
@@ -87,11 +88,13 @@ private:
 
     std::unique_ptr<tls_session> write_session_;
     std::unique_ptr<tls_session> read_session_;
+    text domain_;        // whose certificate this side shows; none: the device's
     packet outgoing_;    // protected records for the next flush
     packet handshake_;   // bytes of messages that are not complete
     packet sslv2_hello_; // as received, for the digests
 
     awaited awaited_ = awaited::nothing;
+    bool certificate_verified_ = false; // that of the client, in this handshake
     bool application_data_allowed_ = false;
 };
 

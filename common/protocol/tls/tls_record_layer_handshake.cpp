@@ -22,11 +22,8 @@ void tls_record_layer::finish() {
 
 void tls_record_layer::recv_message(tls_message type, packet message) {
     // What a message vouches for is all that came before it.
-    if (type == tls_message::certificate_verify)
-        context_.stored_hash = context_.transcript.hash();
-    else if (type == tls_message::finished)
-        context_.compute_verify_data(is_server() ? "client finished" : "server finished");
-    else if (type == tls_message::client_hello && expects_client_hello())
+    const tls_handshake_hash before = context_.transcript.hash();
+    if (type == tls_message::client_hello && expects_client_hello())
         context_.transcript.restart();
     if (type != tls_message::hello_request)
         context_.transcript.add(sslv2_hello_ ? sslv2_hello_ : message);
@@ -48,11 +45,11 @@ void tls_record_layer::recv_message(tls_message type, packet message) {
     case tls_message::server_hello_done:
         return recv_server_hello_done(message);
     case tls_message::certificate_verify:
-        return recv_certificate_verify(std::move(message));
+        return recv_certificate_verify(std::move(message), before);
     case tls_message::client_key_exchange:
         return recv_client_key_exchange(std::move(message));
     case tls_message::finished:
-        return recv_finished(message);
+        return recv_finished(message, before);
     case tls_message::hello_verify_request:
         break;
     }
@@ -63,8 +60,8 @@ void tls_record_layer::recv_message(tls_message type, packet message) {
 
 // Nothing of the handshake before counts in the next one.
 void tls_record_layer::begin_handshake() {
-    context_.mode = tls_mode::full;
-    context_.certificate_verified = false;
+    context_.begin_handshake();
+    certificate_verified_ = false;
     socket_.handshake_started();
 }
 
@@ -87,13 +84,9 @@ void tls_record_layer::recv_hello_request() {
 
 void tls_record_layer::send_client_hello() {
     begin_handshake();
-    context_.client_certificate_requested = false;
-    context_.client_hello_extensions.clear();
-    context_.transcript.restart();
-    context_.session_id = {};
     provider_.load_session(socket_, {}, context_);
     if (!has_option(socket_option::tls_no_renegotiation))
-        context_.renegotiation.add_to(context_.client_hello_extensions);
+        context_.renegotiation.add_to(context_.client_hello);
     write_handshake(context_.write_client_hello(), tls_message::client_hello, flush::now);
     awaited_ = awaited::hello;
 }
@@ -105,15 +98,14 @@ void tls_record_layer::recv_client_hello(const packet& body) {
     const tls_alert alert = context_.read_client_hello(body);
     if (alert != tls_alert::none)
         return send_alert(alert);
-    context_.server_hello_extensions.clear();
     if (!has_option(socket_option::tls_no_renegotiation) &&
-        !context_.renegotiation.accept_client(context_.client_hello_extensions,
-                                              context_.server_hello_extensions))
+        !context_.renegotiation.accept_client(context_.client_hello,
+                                              context_.server_hello.extensions))
         return send_alert(tls_alert::handshake_failure);
 
-    const octets offered = context_.peer_session_id;
-    if (!offered.empty() && provider_.load_session(socket_, offered, context_)) {
-        context_.mode = tls_mode::resumed;
+    const octets& offered = context_.client_hello.session_id;
+    if (!offered.empty() && provider_.load_session(socket_, offered, context_) &&
+        context_.resume()) {
         write_handshake(context_.write_server_hello(), tls_message::server_hello);
         context_.derive_keys();
         finish();
@@ -122,7 +114,7 @@ void tls_record_layer::recv_client_hello(const packet& body) {
     }
     write_handshake(context_.write_server_hello(), tls_message::server_hello);
     write_handshake(context_.write_certificate(own_certificates()), tls_message::certificate);
-    if (context_.client_certificate_requested)
+    if (has_option(socket_option::tls_mutual))
         write_handshake(context_.write_certificate_request(), tls_message::certificate_request);
     write_handshake(tls_write_server_hello_done(), tls_message::server_hello_done, flush::now);
     awaited_ = awaited::key_exchange;
@@ -134,36 +126,32 @@ void tls_record_layer::recv_server_hello(const packet& body) {
     if (!context_.read_server_hello(body))
         return send_alert(tls_alert::decode_error);
     if (!has_option(socket_option::tls_no_renegotiation) &&
-        !context_.renegotiation.accept_server(context_.server_hello_extensions))
+        !context_.renegotiation.accept_server(context_.server_hello.extensions))
         return send_alert(tls_alert::handshake_failure);
 
-    if (!context_.session_id.empty() && context_.session_id == context_.peer_session_id) {
-        context_.mode = tls_mode::resumed;
+    if (context_.resume()) {
         context_.derive_keys();
         awaited_ = awaited::change_cipher_spec;
     } else {
-        context_.session_id = context_.peer_session_id;
+        context_.take_new_session();
         awaited_ = awaited::certificate;
     }
 }
 
 // ---- Certificates
 
-// The name stands for one of several domains that the device serves.
 certificate_chain tls_record_layer::own_certificates() {
     certificate_manager* store = provider_.certificates();
     if (!store)
         return {};
-    return context_.local_cert_name ? store->get_domain_cert(context_.local_cert_name.c_str())
-                                    : store->get_device_cert();
+    return domain_ ? store->get_domain_cert(domain_.c_str()) : store->get_device_cert();
 }
 
 rsa_private_key tls_record_layer::own_key() {
     certificate_manager* store = provider_.certificates();
     if (!store)
         return {};
-    return context_.local_cert_name ? store->get_domain_key(context_.local_cert_name.c_str())
-                                    : store->get_device_key();
+    return domain_ ? store->get_domain_key(domain_.c_str()) : store->get_device_key();
 }
 
 x509_result tls_record_layer::judge_peer() {
@@ -176,7 +164,7 @@ x509_result tls_record_layer::judge_peer() {
         store->validate(context_.peer_certificates, has_option(socket_option::tls_connect_untrusted)
                                                         ? x509_check::lenient
                                                         : x509_check::strict);
-    context_.peer_trusted = result == x509_result::ok;
+    context_.peer.trusted = result == x509_result::ok;
     return result;
 }
 
@@ -203,9 +191,8 @@ static tls_alert alert_for(x509_result result) {
 
 void tls_record_layer::recv_certificate(const packet& body) {
     const bool of_client = awaited_ == awaited::key_exchange;
-    if (of_client ? !context_.client_certificate_requested : awaited_ != awaited::certificate)
+    if (of_client ? !context_.certificate_requested() : awaited_ != awaited::certificate)
         return send_alert(tls_alert::unexpected_message);
-    context_.peer_trusted = false;
     x509_result result = x509_result::ok; // a client may have none, which shows later
     if (!context_.read_certificate(body))
         result = x509_result::bad_certificate;
@@ -228,7 +215,7 @@ void tls_record_layer::recv_server_hello_done(const packet& body) {
         return send_alert(tls_alert::decode_error);
 
     certificate_chain own;
-    if (context_.client_certificate_requested) {
+    if (context_.certificate_requested()) {
         if (!has_option(socket_option::tls_no_client_cert))
             own = own_certificates();
         write_handshake(context_.write_certificate(own), tls_message::certificate);
@@ -257,24 +244,23 @@ void tls_record_layer::recv_client_key_exchange(packet body) {
     awaited_ = awaited::change_cipher_spec;
 }
 
-void tls_record_layer::recv_certificate_verify(packet body) {
-    if (!is_server() || !context_.client_certificate_requested || context_.mode != tls_mode::full ||
-        awaited_ != awaited::change_cipher_spec || context_.certificate_verified)
+void tls_record_layer::recv_certificate_verify(packet body, const tls_handshake_hash& before) {
+    if (!is_server() || !context_.certificate_requested() || context_.is_resumed() ||
+        awaited_ != awaited::change_cipher_spec || certificate_verified_)
         return send_alert(tls_alert::unexpected_message);
-    context_.certificate_verified = context_.read_certificate_verify(std::move(body));
-    if (!context_.certificate_verified)
+    certificate_verified_ = context_.read_certificate_verify(std::move(body), before);
+    if (!certificate_verified_)
         send_alert(tls_alert::decode_error);
 }
 
 // ---- The end
 
-void tls_record_layer::recv_finished(const packet& body) {
+void tls_record_layer::recv_finished(const packet& body, const tls_handshake_hash& before) {
     if (awaited_ != awaited::finished)
         return send_alert(tls_alert::unexpected_message);
-    if (!context_.read_finished(body))
+    if (!context_.read_finished(body, before))
         return send_alert(tls_alert::decode_error);
-    const bool resumed = context_.mode == tls_mode::resumed;
-    if (is_server() != resumed) // the peer was first to finish
+    if (is_server() != context_.is_resumed()) // the peer was first to finish
         finish();
     if (is_server())
         provider_.store_session(socket_, context_);

@@ -7,11 +7,6 @@
 
 namespace tarv_os {
 
-const packet* tls_extension_find(const tls_extensions& list, uint16_t type) {
-    const auto found = std::ranges::find(list, type, &tls_extension::type);
-    return found == list.end() ? nullptr : &found->data;
-}
-
 // The contents of the extension: the last Finished messages behind their length.
 static std::vector<uint8_t>
 renegotiation_info(std::initializer_list<const std::optional<tls_verify_data>*> finished) {
@@ -23,10 +18,10 @@ renegotiation_info(std::initializer_list<const std::optional<tls_verify_data>*> 
     return info;
 }
 
-void tls_renegotiation::add_to(tls_extensions& client_hello) {
-    told_by_suite_ = !client_finished_;
+void tls_renegotiation::add_to(tls_client_hello& hello) const {
+    hello.renegotiation_suite = !client_finished_;
     if (client_finished_)
-        client_hello.push_back(
+        hello.extensions.push_back(
             {tls_extension::renegotiation_info, packet(renegotiation_info({&client_finished_}))});
 }
 
@@ -37,12 +32,12 @@ bool tls_renegotiation::accept(const packet& extension, const std::vector<uint8_
     return true;
 }
 
-bool tls_renegotiation::accept_client(const tls_extensions& client_hello,
-                                      tls_extensions& server_hello) {
-    if (const packet* told = tls_extension_find(client_hello, tls_extension::renegotiation_info)) {
+bool tls_renegotiation::accept_client(const tls_client_hello& hello, tls_extensions& server_hello) {
+    const packet* told = tls_extension_find(hello.extensions, tls_extension::renegotiation_info);
+    if (told) {
         if (!accept(*told, renegotiation_info({&client_finished_})))
             return false;
-    } else if (!told_by_suite_) {
+    } else if (!hello.renegotiation_suite) {
         return !secure_; // else it knew of this before
     } else if (client_finished_) {
         return false; // the suite is only for a first handshake
@@ -63,8 +58,8 @@ bool tls_renegotiation::accept_server(const tls_extensions& server_hello) {
                 : !secure_;
 }
 
-void tls_renegotiation::finished(bool by_server, const tls_verify_data& message) {
-    (by_server ? server_finished_ : client_finished_) = message;
+void tls_renegotiation::finished(tls_role sender, const tls_verify_data& message) {
+    (sender == tls_role::server ? server_finished_ : client_finished_) = message;
 }
 
 } // namespace tarv_os

@@ -39,7 +39,7 @@ const tls_session_cache_item* tls_session_cache::find(const tls_endpoints& ends,
                                                       peers which) {
     expire();
     const auto found = std::ranges::find_if(items_, [&](const auto& item) {
-        return fits(*item, ends, id) && (which == peers::all || item->peer_trusted);
+        return fits(*item, ends, id) && (which == peers::all || item->peer.trusted);
     });
     return found == items_.end() ? nullptr : found->get();
 }

@@ -25,8 +25,7 @@ struct tls_session_cache_item {
     uint32_t created = 0; // the date in seconds
     tls_endpoints ends;
     tls_saved_session session;
-    certificate_info peer;
-    bool peer_trusted = false; // its certificate was checked
+    tls_peer peer;
 };
 
 // Holds the last 256 sessions, each for an hour.

@@ -13,8 +13,7 @@ tls_socket::tls_socket(tls_socket_provider& provider, uint32_t options, const ch
                        bool trace)
     : socket("TLS_SOCKET", mem_stamp_of_block(this), trace, &provider), provider_(provider),
       tcp_(provider.tcp().create_socket(socket_type::stream, options, *this, 0, name, trace)),
-      context_(std::make_unique<tls_context>(tls_context::transport::stream,
-                                             options & socket_option::tls_mutual)),
+      context_(std::make_unique<tls_context>(tls_transport::stream)),
       records_(std::make_unique<tls_record_layer>(provider, *this, *context_)) {
     this->options = options;
 }
@@ -80,7 +79,7 @@ void tls_socket::on_connect(socket_event_connect& e) {
     if (state_ != state::created)
         return;
     state_ = options & socket_option::tls_upgrade ? state::plain : state::connecting;
-    context_->local_cert_name = e.local_cert_name;
+    records_->use_certificate(e.local_cert_name);
     records_->start(tls_role::client);
     to_tcp(std::move(e));
 }
@@ -128,7 +127,7 @@ socket* tls_socket::start_server(serial* taker, const text& local_cert_name) {
     auto* server = alive_as<tls_socket>(taker);
     if (!server)
         return nullptr;
-    server->context_->local_cert_name = local_cert_name;
+    server->records_->use_certificate(local_cert_name);
     server->records_->start(tls_role::server);
     return server->tcp_;
 }
@@ -140,7 +139,7 @@ void tls_socket::on_listen_assign(socket_event_listen_assign& e) {
 void tls_socket::on_accept(socket_event_accept& e) {
     if (e.socket)
         return to_tcp(socket_event_accept{.socket = start_server(e.socket, e.local_cert_name)});
-    context_->local_cert_name = e.local_cert_name; // for a connection that was assigned before
+    records_->use_certificate(e.local_cert_name); // for a connection that was assigned before
     to_tcp(std::move(e));
 }
 
@@ -163,22 +162,21 @@ void tls_socket::handshake_done() {
         return;
     connected_ = true;
     send_pending_ = false;
-    const bool server = context_->role == tls_role::server;
+    const bool server = context_->role() == tls_role::server;
     const bool known =
-        context_->peer.common_name && (!server || context_->client_certificate_requested);
-    const certificate_info peer = known ? context_->peer : certificate_info();
-    const bool trusted = known && context_->peer_trusted;
+        context_->peer.common_name && (!server || options & socket_option::tls_mutual);
+    const tls_peer peer = known ? context_->peer : tls_peer();
     if (server)
         send_bound(socket_event_accept_complete{.secure = known,
                                                 .remote_cert_name = peer.common_name,
                                                 .dns_names = peer.dns_names,
                                                 .ip_addresses = peer.ip_addresses,
-                                                .trusted = trusted});
+                                                .trusted = peer.trusted});
     else
         send_bound(socket_event_connect_complete{.remote_cert_name = peer.common_name,
                                                  .dns_names = peer.dns_names,
                                                  .ip_addresses = peer.ip_addresses,
-                                                 .trusted = trusted,
+                                                 .trusted = peer.trusted,
                                                  .secure = known});
 }
 

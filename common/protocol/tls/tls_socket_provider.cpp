@@ -67,42 +67,40 @@ void tls_socket_provider::serial_event(serial* sender, event& e) {
 // ---- Sessions
 
 static tls_endpoints ends_of(const socket& socket, const tls_context& context) {
-    return {context.role, socket.local_addr, socket.local_port, socket.remote_addr,
+    return {context.role(), socket.local_addr, socket.local_port, socket.remote_addr,
             socket.remote_port};
 }
 
 bool tls_socket_provider::load_session(const socket& socket, byte_view id, tls_context& into) {
     constexpr uint32_t lenient =
         socket_option::tls_unchecked | socket_option::tls_connect_untrusted;
-    const bool mutual = into.role == tls_role::server && socket.options & socket_option::tls_mutual;
-    const bool checks = (into.role == tls_role::client || mutual) && !(socket.options & lenient);
+    const bool mutual =
+        into.role() == tls_role::server && socket.options & socket_option::tls_mutual;
+    const bool checks = (into.role() == tls_role::client || mutual) && !(socket.options & lenient);
     const auto* found =
         sessions_->find(ends_of(socket, into), id,
                         checks ? tls_session_cache::peers::trusted : tls_session_cache::peers::all);
     if (!found || (mutual && !found->peer.common_name))
         return false;
-    into.session_id = found->session.id;
-    into.secrets.resume(found->session.master_secret);
+    into.take_up(found->session);
     into.peer = found->peer;
-    into.peer_trusted = found->peer_trusted;
     return true;
 }
 
 void tls_socket_provider::store_session(const socket& socket, const tls_context& from) {
-    if (from.session_id.empty())
+    if (from.session_id().empty())
         return;
     auto made = std::make_unique<tls_session_cache_item>();
     made->created = static_cast<uint32_t>(kernel::get_date());
     made->ends = ends_of(socket, from);
-    made->session = {from.session_id, from.secrets.master()};
+    made->session = {from.session_id(), from.secrets.master()};
     made->peer = from.peer;
-    made->peer_trusted = from.peer_trusted;
     sessions_->add(std::move(made));
 }
 
 void tls_socket_provider::forget_session(const socket& socket, const tls_context& context) {
-    if (!context.session_id.empty())
-        sessions_->remove(ends_of(socket, context), context.session_id);
+    if (!context.session_id().empty())
+        sessions_->remove(ends_of(socket, context), context.session_id());
 }
 
 static module_of<tls_socket_provider> tls_socket_provider_kind("tls");

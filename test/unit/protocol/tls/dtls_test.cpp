@@ -272,10 +272,9 @@ TEST_F(dtls_engine, resumes_sessions) {
 TEST_F(dtls_engine, server_resumes_only_what_was_offered) {
     phone client("client");
     client.engine.connect(tls_role::client, 0, {});
-    tls_context server(tls_context::transport::datagram);
-    server.suite = tls_suite::rsa_aes128;
-    server.mode = tls_mode::resumed; // without an id
-    client.recv(packet(message(tls_message::server_hello, 0, server.write_server_hello()) +
+    const tls_server_hello without_id{.version = tls_version::dtls_1_0,
+                                      .suite = tls_suite::rsa_aes128};
+    client.recv(packet(message(tls_message::server_hello, 0, without_id.write()) +
                        datagram_record(tls_content::change_cipher_spec, "\1") +
                        datagram_record(tls_content::handshake, "anything", 1)));
     EXPECT_EQ(client.heard, "closed:3 ");
@@ -536,9 +535,9 @@ TEST_F(dtls_engine, negotiates_srtp) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.extension);
         const tls_extensions extensions{{tls_extension::use_srtp, packet(bytes(c.extension))}};
-        tls_context other(tls_context::transport::datagram);
-        other.suite = tls_suite::rsa_aes128;
-        other.client_hello_extensions = other.server_hello_extensions = extensions;
+        tls_context other(tls_transport::datagram);
+        other.server_hello.suite = tls_suite::rsa_aes128;
+        other.client_hello.extensions = other.server_hello.extensions = extensions;
 
         phone server("server");
         server.engine.connect(tls_role::server, use_srtp | no_cookie, {});

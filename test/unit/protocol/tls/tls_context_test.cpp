@@ -10,11 +10,8 @@ namespace {
 
 // A client and a server that pass each other's messages.
 struct handshake {
-    explicit handshake(tls_context::transport over = tls_context::transport::stream)
-        : client(over), server(over) {
-        client.role = tls_role::client;
-        server.role = tls_role::server;
-    }
+    explicit handshake(tls_transport over = tls_transport::stream)
+        : client(over, tls_role::client), server(over, tls_role::server) {}
 
     void hash(const packet& message) {
         client.transcript.add(message);
@@ -23,18 +20,18 @@ struct handshake {
     void run() {
         for (tls_context* side : {&client, &server})
             side->transcript.restart();
-        client.client_hello_extensions.clear();
-        client.renegotiation.add_to(client.client_hello_extensions);
+        client.client_hello.extensions.clear();
+        client.renegotiation.add_to(client.client_hello);
         const packet hello = client.write_client_hello();
         EXPECT_EQ(server.read_client_hello(hello), tls_alert::none);
         hash(hello);
-        server.server_hello_extensions.clear();
-        EXPECT_TRUE(server.renegotiation.accept_client(server.client_hello_extensions,
-                                                       server.server_hello_extensions));
+        server.server_hello.extensions.clear();
+        EXPECT_TRUE(server.renegotiation.accept_client(server.client_hello,
+                                                       server.server_hello.extensions));
         const packet answer = server.write_server_hello();
         EXPECT_TRUE(client.read_server_hello(answer));
         hash(answer);
-        EXPECT_TRUE(client.renegotiation.accept_server(client.server_hello_extensions));
+        EXPECT_TRUE(client.renegotiation.accept_server(client.server_hello.extensions));
         EXPECT_TRUE(client.renegotiation.peer_is_secure() && server.renegotiation.peer_is_secure());
 
         client.peer.key = key.public_key();
@@ -42,18 +39,18 @@ struct handshake {
         EXPECT_TRUE(server.read_client_key_exchange(secret, key));
         hash(secret);
         EXPECT_TRUE(client.derive_keys() && server.derive_keys());
-        finish(client, server, "client finished");
-        finish(server, client, "server finished");
+        finish(client, server);
+        finish(server, client);
     }
-    void finish(tls_context& from, tls_context& to, const char* label) {
-        to.compute_verify_data(label);
+    void finish(tls_context& from, tls_context& to) {
+        const tls_handshake_hash before = to.transcript.hash();
         const packet finished = from.write_finished();
         std::string changed = finished.str();
         changed[11] ^= 1;
         for (const packet& wrong :
              {packet(changed), packet(finished.str() + "x"), finished.copy_head(11)})
-            EXPECT_FALSE(to.read_finished(wrong));
-        EXPECT_TRUE(to.read_finished(finished));
+            EXPECT_FALSE(to.read_finished(wrong, before));
+        EXPECT_TRUE(to.read_finished(finished, before));
         hash(finished);
     }
 
@@ -80,16 +77,17 @@ TEST(tls_context, pseudo_random_function) {
 }
 
 TEST(tls_context, both_sides_agree_and_renegotiate) {
-    for (const auto over : {tls_context::transport::stream, tls_context::transport::datagram}) {
+    for (const auto over : {tls_transport::stream, tls_transport::datagram}) {
         handshake h(over);
         h.run();
-        EXPECT_EQ(h.client.suite, tls_suite::rsa_aes256);
-        EXPECT_EQ(h.client.version, h.client.dtls ? tls_version::dtls_1_0 : tls_version::tls_1_1);
+        EXPECT_EQ(h.client.server_hello.suite, tls_suite::rsa_aes256);
+        EXPECT_EQ(h.client.version(),
+                  over == tls_transport::datagram ? tls_version::dtls_1_0 : tls_version::tls_1_1);
         EXPECT_EQ(h.client.secrets.master(), h.server.secrets.master());
-        EXPECT_EQ(h.client.peer_session_id, h.server.session_id);
+        EXPECT_EQ(h.client.server_hello.session_id, h.server.session_id());
         std::array<uint8_t, 60> a, b;
-        h.client.secrets.export_keying_material("EXTRACTOR-dtls_srtp", h.client.randoms, a);
-        h.server.secrets.export_keying_material("EXTRACTOR-dtls_srtp", h.server.randoms, b);
+        h.client.secrets.export_keying_material("EXTRACTOR-dtls_srtp", h.client.randoms(), a);
+        h.server.secrets.export_keying_material("EXTRACTOR-dtls_srtp", h.server.randoms(), b);
         EXPECT_EQ(a, b);
         const tls_secret first = h.client.secrets.master();
         h.run();
@@ -101,16 +99,15 @@ TEST(tls_context, renegotiations_that_are_not_of_the_same_connection_fail) {
     handshake h;
     h.run();
     tls_extensions answer;
-    h.server.renegotiation.set_told_by_suite(true); // which is for first handshakes
-    EXPECT_FALSE(h.server.renegotiation.accept_client({}, answer));
-    h.server.renegotiation.set_told_by_suite(false);
+    const tls_client_hello first{.renegotiation_suite = true};
+    EXPECT_FALSE(h.server.renegotiation.accept_client(first, answer));
     EXPECT_FALSE(h.server.renegotiation.accept_client({}, answer));
     EXPECT_FALSE(h.client.renegotiation.accept_server({}));
     EXPECT_FALSE(h.client.renegotiation.accept_server(
         {{tls_extension::renegotiation_info, packet(std::string(1, '\0'))}}));
 
     tls_renegotiation legacy;
-    legacy.finished(false, {});
+    legacy.finished(tls_role::client, {});
     EXPECT_TRUE(legacy.accept_client({}, answer));
     EXPECT_FALSE(legacy.peer_is_secure());
     EXPECT_TRUE(answer.empty());
@@ -135,19 +132,19 @@ TEST(tls_context, client_hellos) {
         {client_hello("0302", "002f", "0005 0017000200"), decode_error},
     };
     for (const auto& c : cases) {
-        tls_context server(tls_context::transport::stream);
+        tls_context server(tls_transport::stream);
         EXPECT_EQ(server.read_client_hello(c.hello), c.alert) << hex(c.hello.str());
-        EXPECT_EQ(server.hello_seen, c.alert == none);
+        EXPECT_EQ(server.has_agreed(), c.alert == none);
         if (c.alert != none)
             continue;
-        EXPECT_EQ(server.version, c.version);
-        EXPECT_EQ(server.suite, c.suite);
-        EXPECT_EQ(hex(server.peer_session_id), "4142");
+        EXPECT_EQ(server.version(), c.version);
+        EXPECT_EQ(server.server_hello.suite, c.suite);
+        EXPECT_EQ(hex(server.client_hello.session_id), "4142");
         for (int size = 0; size < client_hello("0303", "000a 0035").length() - 2; ++size)
             EXPECT_NE(server.read_client_hello(c.hello.copy_head(size)), none);
     }
     for (const char* version : {"fefd", "0100"}) {
-        tls_context server(tls_context::transport::datagram);
+        tls_context server(tls_transport::datagram);
         EXPECT_EQ(server.read_client_hello(client_hello(version, "002f", "", "00")),
                   protocol_version);
     }
@@ -155,8 +152,8 @@ TEST(tls_context, client_hellos) {
 
 TEST(tls_context, server_hellos_and_certificates_may_be_cut_anywhere) {
     handshake h;
-    h.server.suite = tls_suite::rsa_aes128;
-    h.server.server_hello_extensions = {{tls_extension::use_srtp, packet("12345")}};
+    h.server.server_hello.suite = tls_suite::rsa_aes128;
+    h.server.server_hello.extensions = {{tls_extension::use_srtp, packet("12345")}};
     const packet hello = h.server.write_server_hello();
     const int without_extensions = 2 + 32 + 1 + 24 + 3;
     for (int size = 0; size <= hello.length(); ++size) {
@@ -164,26 +161,26 @@ TEST(tls_context, server_hellos_and_certificates_may_be_cut_anywhere) {
                            (size >= without_extensions && size <= without_extensions + 2);
         EXPECT_EQ(h.client.read_server_hello(hello.copy_head(size)), whole) << size;
     }
-    EXPECT_EQ(tls_extension_find(h.client.server_hello_extensions, tls_extension::use_srtp)->str(),
+    EXPECT_EQ(tls_extension_find(h.client.server_hello.extensions, tls_extension::use_srtp)->str(),
               "12345");
 
     certificate_chain chain;
     chain.add(packet("mine"));
     chain.add(packet("issuer's"));
-    const packet certificates = h.server.write_certificate(chain);
+    const packet certificates = tls_context::write_certificate(chain);
     EXPECT_EQ(hex(certificates.str()).substr(0, 20), "0000120000046d696e65");
     for (int size = 0; size < certificates.length(); ++size)
         EXPECT_FALSE(h.client.read_certificate(certificates.copy_head(size)));
     EXPECT_TRUE(h.client.read_certificate(certificates));
     ASSERT_EQ(h.client.peer_certificates.size(), 2u);
     EXPECT_EQ(h.client.peer_certificates[1].str(), "issuer's");
-    EXPECT_TRUE(h.client.read_certificate(h.server.write_certificate({})));
+    EXPECT_TRUE(h.client.read_certificate(tls_context::write_certificate({})));
     EXPECT_TRUE(h.client.peer_certificates.empty());
 }
 
 TEST(tls_context, second_hello_of_dtls_differs_only_in_the_cookie) {
     kernel_answers kernel;
-    tls_context client(tls_context::transport::datagram);
+    tls_context client(tls_transport::datagram);
     const std::string first = client.write_client_hello().str();
     const packet request =
         tls_write_hello_verify_request(tls_version::dtls_1_0, packet(std::string(32, 'c')));
@@ -201,8 +198,8 @@ TEST(tls_context, badly_encrypted_secrets_show_only_in_the_end) {
         EXPECT_TRUE(h.server.read_client_key_exchange(tls_write_value(ciphertext), h.key));
         return h.server.secrets.pre_master();
     };
-    h.server.version = tls_version::tls_1_1;
-    h.server.client_version = 0x303;
+    h.server.server_hello.version = tls_version::tls_1_1;
+    h.server.client_hello.version = 0x303;
     const rsa_public_key half = h.key.public_key();
     const packet good = rsa_encrypt_packet(packet("\x03\x03" + std::string(46, 's')), half);
     EXPECT_EQ(hex(secret_of(good)), "0303" + hex(std::string(46, 's')));
@@ -225,14 +222,12 @@ TEST(tls_context, client_certificates_are_verified) {
     handshake h;
     h.hash(packet("all messages so far"));
     const packet verify = h.client.write_certificate_verify(h.key);
-    EXPECT_TRUE(h.client.certificate_verified);
-    h.server.stored_hash = h.server.transcript.hash();
-    EXPECT_FALSE(h.server.read_certificate_verify(verify)); // of whom?
+    const tls_handshake_hash before = h.server.transcript.hash();
+    EXPECT_FALSE(h.server.read_certificate_verify(verify, before)); // of whom?
     h.server.peer.key = h.key.public_key();
-    EXPECT_TRUE(h.server.read_certificate_verify(verify));
-    EXPECT_FALSE(h.server.read_certificate_verify(verify.copy_head(100)));
-    h.server.stored_hash = {};
-    EXPECT_FALSE(h.server.read_certificate_verify(verify));
+    EXPECT_TRUE(h.server.read_certificate_verify(verify, before));
+    EXPECT_FALSE(h.server.read_certificate_verify(verify.copy_head(100), before));
+    EXPECT_FALSE(h.server.read_certificate_verify(verify, {}));
 }
 
 TEST(tls_context, alerts) {

@@ -10,12 +10,11 @@ namespace {
 // A client that takes each step by itself, also the wrong ones.
 struct manual_client {
     explicit manual_client(tls_user& server) : server(server) {
-        context.role = tls_role::client;
         context.peer.key = test_rsa_key().public_key();
     }
 
     void put(tls_content type, packet body) {
-        packet sent(record(type, body.str(), static_cast<char>(context.version)));
+        packet sent(record(type, body.str(), static_cast<char>(context.version())));
         if (write)
             write->protect_record(sent);
         put(sent.str());
@@ -39,9 +38,8 @@ struct manual_client {
     }
 
     packet hello() {
-        context.transcript.restart();
-        context.client_hello_extensions.clear();
-        context.renegotiation.add_to(context.client_hello_extensions);
+        context.begin_handshake();
+        context.renegotiation.add_to(context.client_hello);
         return context.write_client_hello();
     }
     void greet() { put(tls_message::client_hello, hello()); }
@@ -62,7 +60,7 @@ struct manual_client {
     }
 
     std::string heard; // message types, "alert:" and its number, application data
-    tls_context context{tls_context::transport::stream};
+    tls_context context{tls_transport::stream, tls_role::client};
 
 private:
     void take(tls_content type, packet body) {
@@ -80,11 +78,11 @@ private:
         message.look_head(&type, 1);
         const bool hello = type == static_cast<uint8_t>(tls_message::server_hello);
         const bool finished = type == static_cast<uint8_t>(tls_message::finished);
-        context.compute_verify_data("server finished");
+        const tls_handshake_hash before = context.transcript.hash();
         context.transcript.add(message);
         message.drop_head(4);
         EXPECT_TRUE(!hello || context.read_server_hello(message));
-        EXPECT_TRUE(!finished || context.read_finished(message));
+        EXPECT_TRUE(!finished || context.read_finished(message, before));
         heard += lib_string("%u ", type);
     }
 
@@ -208,7 +206,7 @@ TEST_F(tls_sockets, clients_may_have_only_triple_des) {
     client.exchange_keys();
     client.finish();
     EXPECT_EQ(client.heard, "2 11 14 20 ");
-    EXPECT_EQ(client.context.suite, tls_suite::rsa_3des);
+    EXPECT_EQ(client.context.server_hello.suite, tls_suite::rsa_3des);
     EXPECT_EQ(own.heard, "accepted:+:00 ");
     own.ask(100);
     client.put(tls_content::application_data, packet("hello"));
@@ -273,7 +271,7 @@ TEST_F(tls_sockets, a_secret_is_not_looked_for_in_more_blocks_than_it_fills) {
     own.begin(tls_role::server);
     manual_client client(own);
     client.greet();
-    client.context.secrets.create_pre_master(client.context.client_version);
+    client.context.secrets.create_pre_master(client.context.client_hello.version);
     const std::string secret(byte_view(client.context.secrets.pre_master()).characters());
     packet halves = rsa_encrypt_packet(packet(secret.substr(0, 24)), test_rsa_key().public_key());
     halves.join(rsa_encrypt_packet(packet(secret.substr(24)), test_rsa_key().public_key()));
@@ -443,7 +441,7 @@ TEST_F(tls_sockets, take_the_hello_of_ssl_2) {
         client.context.transcript.add(packet(hello));
         const size_t length = std::min<size_t>(c.challenge.size(), 32);
         std::copy_n(c.challenge.end() - length, length,
-                    client.context.randoms.client.end() - length);
+                    client.context.client_hello.random.end() - length);
         client.put(std::string{static_cast<char>(0x80 | hello.size() >> 8),
                                static_cast<char>(hello.size())} +
                    hello);

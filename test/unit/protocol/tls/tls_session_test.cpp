@@ -23,16 +23,16 @@ protected:
     // With the keys that come from a pre-master secret of 0 to 47 and simple randoms.
     std::unique_ptr<tls_session> session(tls_role role, tls_direction direction, uint16_t suite,
                                          uint16_t version) const {
-        tls_context context(version == tls_version::dtls_1_0 ? tls_context::transport::datagram
-                                                             : tls_context::transport::stream);
-        context.role = role;
-        context.suite = suite;
-        context.version = version;
+        tls_context context(version == tls_version::dtls_1_0 ? tls_transport::datagram
+                                                             : tls_transport::stream,
+                            role);
+        context.server_hello.suite = suite;
+        context.server_hello.version = version;
         tls_secret pre_master;
         std::iota(pre_master.begin(), pre_master.end(), 0);
         context.secrets.take_pre_master(packet(pre_master), std::nullopt);
-        context.randoms.client.fill(0x11);
-        context.randoms.server.fill(0x22);
+        context.client_hello.random.fill(0x11);
+        context.server_hello.random.fill(0x22);
         EXPECT_TRUE(context.derive_keys());
         return context.create_session(direction);
     }
