@@ -110,7 +110,7 @@ serial* media_module() {
     return media::newest;
 }
 
-media_channel* create_rtp_channel(medialib& user, const rtp_channel_config& config) {
+media_channel* create_rtp_channel(media_user& user, const rtp_channel_config& config) {
     return media::newest ? rtp_channels(user, config, media::newest->services()) : nullptr;
 }
 

@@ -1,6 +1,18 @@
 #include "common/media/media_channel.h"
 
+#include "common/lib/format.h"
+#include "common/os/module.h"
+
 namespace tarv_os {
+
+std::string media_user::media_owner_name() const {
+    return lib_string("%s.%u(%s)", owner_.name(), owner_.level(),
+                      owner_.owner() ? owner_.owner()->instance_name() : "");
+}
+
+void media_channel::media_connected() {
+    connected_since_ = kernel::get_timestamp();
+}
 
 uint8_t channel_coder_to_media_coder(uint16_t coder) {
     switch (coder) {

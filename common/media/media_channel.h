@@ -1,4 +1,4 @@
-// The media channel of a call: what carries its sound, fax and data.
+// The media channel of a call: what carries its sound, fax and data, and who uses it.
 #pragma once
 
 #include "common/os/services.h"
@@ -7,21 +7,71 @@
 namespace tarv_os {
 
 class certificate_manager;
-class medialib;
 class socket_provider;
 
-// Whoever made a channel closes it, and it ends by itself as soon as it can. Until then it may be
-// lent to another object.
-class media_channel {
+// Where a media channel takes media.
+struct media_transport {
+    ip_addr addr;
+    uint16_t rtp_port = 0;
+    uint16_t rtcp_port = 0;
+    uint16_t t38_port = 0;
+    uint8_t failure = 0; // the code of CHANNEL_MEDIA_CONFIG_FAILED
+    candidate_section audio;
+    candidate_section t38;
+};
+
+// What a media channel has of the object that uses it.
+class media_user {
+public:
+    explicit media_user(serial& owner) : owner_(owner) {}
+
+    serial& media_owner() const { return owner_; } // from which all its events come
+    std::string media_owner_name() const;          // with its level and module, for dumps
+
+    virtual void initialized(const media_transport&) {}
+    virtual void ph_recv(packet, uint32_t /*timestamp*/, uint32_t /*payload_type*/) {}
+    virtual void ph_fax_recv(uint16_t /*control*/, packet) {}
+    virtual void source_changed() {}
+    virtual void media_error(uint32_t /*code*/, const char* /*text*/, const char* /*source*/) {}
+    virtual text get_stun_server() { return {}; } // none: that of the media module
+
+protected:
+    ~media_user() = default;
+
+private:
+    serial& owner_;
+};
+
+// Whoever carries the media of a call: a channel, or the peer who has borrowed it.
+class media_bearer {
 public:
     // What the own side offers for the next negotiation.
     virtual void local_config(const srtp_key& key, const candidate_section& audio,
                               const candidate_section& t38) = 0;
     virtual void media_config(const struct media_config& remote) = 0;
+    virtual void media_connected() = 0; // its call was answered
+    virtual void media_disconnected() = 0;
+
     virtual void sendrecv() = 0;
     virtual void recvonly() = 0;
     virtual void sendonly() = 0;
     virtual void inactive() = 0;
+    virtual void recording(bool on) = 0;
+
+    virtual void ph_send(packet data, uint32_t timestamp, uint32_t payload_type) = 0;
+    virtual void ph_fax_send(uint16_t control, packet data) = 0;
+    virtual void rtp_dtmf(char digit) = 0;
+
+protected:
+    ~media_bearer() = default;
+};
+
+// Whoever made a channel closes it, and it ends by itself as soon as it can. Until then it may be
+// lent to another object.
+class media_channel : public media_bearer {
+public:
+    void media_connected() final;
+    void media_disconnected() final { connected_since_.reset(); }
     virtual void t38_pass_through(bool on) = 0;
 
     // The binder gets CHANNEL_MEDIA_BIND_COMPLETE. False: the channel stays with its owner, whose
@@ -31,16 +81,12 @@ public:
     virtual void close() = 0;
     virtual void activate() = 0; // it has waited for another one to close
 
-    virtual void ph_send(packet data, uint32_t timestamp, uint32_t payload_type) = 0;
-    virtual void ph_fax_send(uint16_t control, packet data) = 0;
-    virtual void rtp_dtmf(char digit) = 0;
-    virtual void recording(bool on) = 0;
-
-    medialib* reports_to = nullptr;          // null while it changes hands
-    std::optional<uint32_t> connected_since; // the time stamp at which its call was answered
+    media_user* reports_to = nullptr; // null while it changes hands
 
 protected:
     ~media_channel() = default;
+
+    std::optional<uint32_t> connected_since_; // a time stamp
 };
 
 // The reasons of CHANNEL_MEDIA_CONFIG_FAILED.
@@ -75,14 +121,14 @@ struct media_services {
     bool dtls_disabled = false;
 };
 
-// Makes RTP channels. A medialib becomes the user of its new channel when it puts it to use.
-using rtp_channel_factory = media_channel* (*)(medialib&, const rtp_channel_config&,
+// Makes RTP channels. A new one reports to its user when that one puts it to use.
+using rtp_channel_factory = media_channel* (*)(media_user&, const rtp_channel_config&,
                                                const media_services&);
-media_channel* make_rtp_channel(medialib&, const rtp_channel_config&, const media_services&);
+media_channel* make_rtp_channel(media_user&, const rtp_channel_config&, const media_services&);
 extern constinit rtp_channel_factory rtp_channels; // that one; tests may put another in its place
 
 // A new RTP channel with the services of the media module; null without them.
-media_channel* create_rtp_channel(medialib& user, const rtp_channel_config& config);
+media_channel* create_rtp_channel(media_user& user, const rtp_channel_config& config);
 
 // What a media channel carries.
 namespace media_type {

@@ -23,24 +23,20 @@ packet media_error_details(uint16_t coder, const ip_addr& remote_addr, uint16_t 
 }
 
 medialib::~medialib() {
+    serial& owner = media_owner();
     if (owned_ && current_ == owned_)
         assertion_failed(lib_string("channel not closed: handler=%s.%u mod=%s channel=%x "
                                     "channel_owned=%x caller=%x",
-                                    owner_.name(), owner_.level(),
-                                    owner_.owner() ? owner_.owner()->instance_name() : "", current_,
+                                    owner.name(), owner.level(),
+                                    owner.owner() ? owner.owner()->instance_name() : "", current_,
                                     owned_, 0)
                              .c_str());
     if (current_)
         current_->reports_to = nullptr;
     if (waiting_)
         waiting_->close();
-    if (owned_ && !close_pending_ && serial_is_alive(&owner_)) // the borrower then closes it
-        owner_.send(peer_, channel_event_media_unbind{});
-}
-
-std::string medialib::media_owner_name() const {
-    return lib_string("%s.%u(%s)", owner_.name(), owner_.level(),
-                      owner_.owner() ? owner_.owner()->instance_name() : "");
+    if (owned_ && !close_pending_ && serial_is_alive(&owner)) // the borrower then closes it
+        peer_.tell(channel_event_media_unbind{});
 }
 
 std::string medialib::media_state() const {
@@ -95,33 +91,33 @@ void medialib::media_initialized() {
     if (peer_.get() || !current_ || !owned_ || offered_ || close_pending_)
         return;
     offered_ = true;
-    owner_.send_bound(channel_event_media_initialized{.object = &owner_});
+    media_owner().send_bound(channel_event_media_initialized{.object = &media_owner()});
 }
 
 void medialib::offer_local(media_channel& made) {
     owned_ = current_ = &made;
     made.reports_to = this;
     if (!std::exchange(offered_, true))
-        owner_.send_bound(channel_event_media_initialized{.object = &owner_});
+        media_owner().send_bound(channel_event_media_initialized{.object = &media_owner()});
 }
 
 void medialib::bind_request(serial& from) {
-    owner_.send(from, channel_event_media_reject{});
+    media_owner().send(from, channel_event_media_reject{});
 }
 
 void medialib::accept(serial& from) {
-    peer_ = &from;
-    owner_.send(from, channel_event_media_bind{});
+    peer_.set(&from);
+    peer_.tell(channel_event_media_bind{});
 }
 
 void medialib::media_bind(serial& binder) {
     if (!std::exchange(offered_, false))
         return;
-    peer_ = &binder;
+    peer_.lend_to(binder);
     if (current_->bind(binder))
         current_ = nullptr;
     if (close_pending_)
-        owner_.send(binder, channel_event_media_unbind{});
+        peer_.tell(channel_event_media_unbind{});
 }
 
 void medialib::media_bind_cancel() {
@@ -141,17 +137,17 @@ void medialib::media_bind_complete(media_channel* borrowed) {
 // The owner of a channel asks for it in turn; who has none at all has nothing to give back.
 void medialib::media_unbind(serial& from) {
     if (!close_pending_ && owned_)
-        owner_.send(peer_, channel_event_media_unbind{});
+        peer_.tell(channel_event_media_unbind{});
     else if (!close_pending_ && !current_)
-        owner_.send(peer_, channel_event_media_unbind_complete{});
-    peer_ = {};
+        peer_.tell(channel_event_media_unbind_complete{});
+    peer_.set(nullptr);
     if (current_ != owned_ && current_)
         std::exchange(current_, owned_)->media_unbind(from);
     end_close();
 }
 
 void medialib::media_unbind_complete() {
-    peer_ = {};
+    peer_.set(nullptr);
     current_ = owned_;
     if (current_)
         current_->reports_to = this;
@@ -172,7 +168,8 @@ bool medialib::media_close() {
         unused->close();
     if (std::exchange(close_pending_, true) || offered_)
         return false;
-    owner_.send(std::exchange(peer_, {}), channel_event_media_unbind{});
+    peer_.tell(channel_event_media_unbind{});
+    peer_.set(nullptr);
     return false;
 }
 
@@ -192,105 +189,37 @@ void medialib::end_close() {
 
 // ---- Operations on the media
 
-void medialib::tell_borrower(event e) {
-    if (owned_)
-        owner_.send(peer_, std::move(e));
+media_bearer& medialib::bearer() {
+    if (current_)
+        return *current_;
+    return peer_;
 }
 
 void medialib::media_local_config(channels& own, uint16_t tag, uint16_t suite) {
     srtp_key_ensure(own.key, tag, suite);
     own.new_ice_credentials();
-    media_local_config(own.key, own.audio, own.t38);
-}
-
-void medialib::media_local_config(const srtp_key& key, const candidate_section& audio,
-                                  const candidate_section& t38) {
-    if (current_)
-        current_->local_config(key, audio, t38);
-    else
-        tell_borrower(channel_event_media_local_config{.key = key, .audio = audio, .t38 = t38});
-}
-
-void medialib::media_config(const struct media_config& remote) {
-    if (current_)
-        current_->media_config(remote);
-    else
-        tell_borrower(channel_event_media_config{.config = remote});
-}
-
-void medialib::media_connected() {
-    if (current_)
-        current_->connected_since = kernel::get_timestamp();
-    else
-        tell_borrower(channel_event_media_connected{});
-}
-
-void medialib::media_disconnected() {
-    if (current_)
-        current_->connected_since.reset();
-    else
-        tell_borrower(channel_event_media_disconnected{});
-}
-
-void medialib::media_sendrecv() {
-    if (current_)
-        current_->sendrecv();
-    else
-        owner_.send(peer_, channel_event_media_sendrecv{});
-}
-
-void medialib::media_recvonly() {
-    if (current_)
-        current_->recvonly();
-    else
-        owner_.send(peer_, channel_event_media_recvonly{});
-}
-
-void medialib::media_sendonly() {
-    if (current_)
-        current_->sendonly();
-    else
-        owner_.send(peer_, channel_event_media_sendonly{});
-}
-
-void medialib::media_inactive() {
-    if (current_)
-        current_->inactive();
-    else
-        owner_.send(peer_, channel_event_media_inactive{});
+    bearer().local_config(own.key, own.audio, own.t38);
 }
 
 void medialib::media_recording(bool on) {
     recording_ = on;
-    if (current_)
-        current_->recording(on);
-    else
-        owner_.send(peer_, channel_event_recording{.on = on});
+    bearer().recording(on);
 }
 
-void medialib::ph_send(packet data, uint32_t timestamp, uint32_t payload_type) {
-    if (current_)
-        current_->ph_send(std::move(data), timestamp, payload_type);
-    else if (peer_.get())
-        owner_.send(peer_, ph_event_send{std::move(data), timestamp, payload_type});
+bool medialib::control_event(event& e) {
+    if (const auto* recording = e.as<channel_event_recording>())
+        media_recording(recording->on);
+    else if (e.is<channel_event_media_sendrecv>())
+        media_sendrecv();
+    else if (e.is<channel_event_media_recvonly>())
+        media_recvonly();
+    else if (e.is<channel_event_media_sendonly>())
+        media_sendonly();
+    else if (e.is<channel_event_media_inactive>())
+        media_inactive();
     else
-        owner_.send_bound(ph_event_recv_result{});
-}
-
-void medialib::ph_fax_send(uint16_t control, packet data) {
-    if (current_)
-        current_->ph_fax_send(control, std::move(data));
-    else if (peer_.get())
-        owner_.send(peer_, ph_event_fax_send{control, std::move(data)});
-    else
-        owner_.send_bound(ph_event_fax_recv_result{});
-}
-
-void medialib::rtp_dtmf(char digit) {
-    if (current_)
-        current_->rtp_dtmf(digit);
-    else
-        owner_.send(peer_, ph_event_rtp_dtmf{dtmf_digit(digit)});
+        return false;
+    return true;
 }
 
 } // namespace tarv_os

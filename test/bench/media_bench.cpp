@@ -19,7 +19,7 @@ static void rtp_packet_among_many_channels(benchmark::State& state) {
         while (all.size() < count) {
             media_party& made = all.emplace_back();
             made.open({.flags = channels::no_ice, .addr = addr});
-            made.media_config(made.way_to(made));
+            made.bearer().media_config(made.way_to(made));
         }
         all.resize(count);
     };

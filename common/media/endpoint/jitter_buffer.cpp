@@ -188,7 +188,7 @@ void jitter_buffer::send_packet() {
     packet payload(byte_view(unsent_.data(), length));
     std::shift_left(unsent_.begin(), unsent_.begin() + unsent_size_, length);
     unsent_size_ -= length;
-    ph_send(std::move(payload), send_timestamp_, media_type::static_payload_type(type_));
+    bearer().ph_send(std::move(payload), send_timestamp_, media_type::static_payload_type(type_));
 }
 
 } // namespace tarv_os

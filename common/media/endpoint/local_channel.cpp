@@ -1,19 +1,19 @@
 #include "common/media/endpoint/local_channel.h"
 
+#include "common/media/endpoint/media_endpoint.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
 
 bool local_channel::bind(serial& binder) {
-    serial& endpoint = reports_to->media_owner();
-    endpoint.send(binder, channel_event_media_bind_complete{});
-    endpoint.send(endpoint, channel_event_init{{.coder = coder_, .peer_id = peer_id_}});
+    owner_.send(binder, channel_event_media_bind_complete{});
+    owner_.send(owner_, channel_event_init{{.coder = coder_, .peer_id = peer_id_}});
     return false;
 }
 
 void local_channel::tell_peer(event e) {
-    if (serial* peer = reports_to ? reports_to->media_peer() : nullptr)
-        reports_to->media_owner().send(*peer, std::move(e));
+    if (serial* peer = owner_.media_peer())
+        owner_.send(*peer, std::move(e));
 }
 
 void local_channel::ph_send(packet data, uint32_t timestamp, uint32_t payload_type) {
@@ -27,14 +27,11 @@ void local_channel::rtp_dtmf(char digit) {
 
 void local_channel::describe(const void* object, packet& into) {
     const auto& channel = *static_cast<const local_channel*>(object);
-    medialib* user = channel.reports_to;
-    if (!user)
-        return;
-    const serial* peer = user->media_peer();
-    into.put_tail(lib_string("local_channel(%s.%u) peer=%s.%u id=%x, medialib->id=%x",
-                             user->media_owner().name(), user->media_owner().level(),
-                             peer ? peer->name() : "-", peer ? peer->level() : 0, channel.peer_id_,
-                             user->get_id()));
+    const media_endpoint& owner = channel.owner_;
+    const serial* peer = owner.media_peer();
+    into.put_tail(lib_string("local_channel(%s.%u) peer=%s.%u id=%x, medialib->id=%x", owner.name(),
+                             owner.level(), peer ? peer->name() : "-", peer ? peer->level() : 0,
+                             channel.peer_id_, owner.get_id()));
 }
 
 // The order of the descriptor with the higher id counts.

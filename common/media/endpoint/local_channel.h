@@ -1,7 +1,7 @@
 // The media channel between two endpoints in one device.
 #pragma once
 
-#include "common/media/medialib.h"
+#include "common/media/media_channel.h"
 
 namespace tarv_os {
 
@@ -10,7 +10,8 @@ class local_channel final : public media_channel {
 public:
     MEM_CLASS_DESCRIBED(local_channel, "local_channel", describe)
 
-    local_channel(uint32_t peer_id, uint16_t coder) : peer_id_(peer_id), coder_(coder) {}
+    local_channel(media_endpoint& owner, uint32_t peer_id, uint16_t coder)
+        : owner_(owner), peer_id_(peer_id), coder_(coder) {}
 
     bool bind(serial& binder) override;
     void close() override { delete this; }
@@ -34,6 +35,7 @@ private:
     static void describe(const void* object, packet& into);
     void tell_peer(event e);
 
+    media_endpoint& owner_;
     const uint32_t peer_id_; // of the other side's descriptor
     const uint16_t coder_;
 };

@@ -43,43 +43,31 @@ bool media_endpoint::line_event(event& e) {
         ph_recv(std::move(sound->data), sound->timestamp, sound->payload_type);
     else if (auto* fax = e.as<ph_event_fax_send>())
         ph_fax_recv(fax->control, std::move(fax->data));
-    else if (e.is<ph_event_fax_recv_result>())
-        ph_fax_recv_result();
     else if (const auto* heard = e.as<ph_event_dtmf>())
         send(dtmf_receiver_, ph_event_dtmf_far{heard->digit});
     else if (const auto* listener = e.as<ph_event_dtmf_recv>())
         dtmf_receiver_ = reinterpret_cast<serial*>(listener->value); // null unless it lives
     else if (const auto* key = e.as<ph_event_rtp_dtmf>(); key && current_channel())
-        rtp_dtmf(key->digit);
+        bearer().rtp_dtmf(key->digit);
     else
-        return false;
+        return e.is<ph_event_fax_recv_result>(); // for which nobody waits
     return true;
 }
 
 // What the owner of a borrowed channel wants of it.
 bool media_endpoint::media_event(event& e) {
     if (const auto* own = e.as<channel_event_media_local_config>())
-        media_local_config(own->key, own->audio, own->t38);
+        bearer().local_config(own->key, own->audio, own->t38);
     else if (const auto* remote = e.as<channel_event_media_config>())
-        media_config(remote->config);
-    else if (const auto* recording = e.as<channel_event_recording>())
-        media_recording(recording->on);
+        bearer().media_config(remote->config);
     else if (e.is<channel_event_media_connected>())
-        media_connected();
+        bearer().media_connected();
     else if (e.is<channel_event_media_disconnected>())
-        media_disconnected();
-    else if (e.is<channel_event_media_sendrecv>())
-        media_sendrecv();
-    else if (e.is<channel_event_media_recvonly>())
-        media_recvonly();
-    else if (e.is<channel_event_media_sendonly>())
-        media_sendonly();
-    else if (e.is<channel_event_media_inactive>())
-        media_inactive();
+        bearer().media_disconnected();
     else if (e.is<channel_event_pause>())
         media_close();
     else
-        return false;
+        return control_event(e);
     return true;
 }
 
@@ -178,7 +166,7 @@ void media_endpoint::join(const packet& peer_channels) {
     peer_token_ = 0;
     if (owns_channel() || has_loan() || state_ != state::open)
         return;
-    offer_local(*new local_channel(channels_packet_peek(peer_channels).id,
+    offer_local(*new local_channel(*this, channels_packet_peek(peer_channels).id,
                                    local_channel_coder(get_channels(), peer_channels, coder_)));
 }
 

@@ -14,7 +14,8 @@ public:
 
     void serial_event(serial* sender, event& e) override;
 
-    bool close(); // false: jb_closed() follows
+    bool close();                                 // false: jb_closed() follows
+    virtual uint32_t get_id() const { return 0; } // for dumps
 
 protected:
     virtual void channel_init(const coder_config&) {}
@@ -24,6 +25,7 @@ protected:
     }                                                       // is acknowledged
     virtual void other_event(serial* /*sender*/, event&) {} // tones and caller ids among them
     virtual void jb_closed() {}
+    virtual packet get_channels() { return {}; } // the own descriptor, to be joined by
 
 private:
     enum class state : uint8_t { open, closing, closed };

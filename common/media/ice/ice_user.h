@@ -2,8 +2,8 @@
 #pragma once
 
 #include "common/lib/format.h"
+#include "common/media/media_channel.h"
 #include "common/media/media_flow.h"
-#include "common/media/medialib.h"
 #include "common/protocol/inet/socket.h"
 
 namespace tarv_os {

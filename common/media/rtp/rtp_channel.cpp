@@ -15,12 +15,12 @@ struct rtp_event_returned {
 
 } // namespace
 
-media_channel* make_rtp_channel(medialib& maker, const rtp_channel_config& config,
+media_channel* make_rtp_channel(media_user& maker, const rtp_channel_config& config,
                                 const media_services& services) {
     return rtp_channel::create(maker, config, services);
 }
 
-media_channel* rtp_channel::create(medialib& maker, const rtp_channel_config& config,
+media_channel* rtp_channel::create(media_user& maker, const rtp_channel_config& config,
                                    const media_services& services) {
     const ip_family primary = rtp_sockets::primary_for(config.addr, services);
     if (primary == ip_family::v6 && !services.ipv6)
@@ -49,7 +49,7 @@ rtp_channel::~rtp_channel() {
     watch("_rtp_channel");
 }
 
-void rtp_channel::start(medialib& maker, serial* resolver) {
+void rtp_channel::start(media_user& maker, serial* resolver) {
     constexpr context_t stun_lookup = 1000;
     sockets_.create_first();
     text setting = maker.get_stun_server();
@@ -137,8 +137,8 @@ void rtp_channel::close() {
     if (state_ >= state::closing)
         return;
     state_ = state::closing;
-    if (connected_since) {
-        const uint32_t lasted = kernel::get_timestamp() - *connected_since;
+    if (connected_since_) {
+        const uint32_t lasted = kernel::get_timestamp() - *connected_since_;
         if (lasted > patience && direction_.receives && carries_audio() && !receiver_.packets())
             alarm(media_alarm::no_media, "No Media Data received");
     }

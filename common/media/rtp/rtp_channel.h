@@ -38,7 +38,7 @@ public:
     MEM_CLASS_DESCRIBED(rtp_channel, "rtp_channel", describe)
 
     // Null without a socket provider for the address.
-    static media_channel* create(medialib& maker, const rtp_channel_config& config,
+    static media_channel* create(media_user& maker, const rtp_channel_config& config,
                                  const media_services& services);
     ~rtp_channel() override;
 
@@ -48,7 +48,7 @@ private:
     static void describe(const void* object, packet& into);
 
     // ---- Its life (rtp_channel.cpp)
-    void start(medialib& maker, serial* resolver);
+    void start(media_user& maker, serial* resolver);
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t timer) override { part_timer::expire(timer); }
     void on_stun_address(const dns_event_gethostbyname_result& e);

@@ -5,8 +5,8 @@ namespace tarv_os {
 
 void rtp_channel::sendrecv() {
     direction_ = {};
-    if (connected_since) // nothing was to come while it was held
-        connected_since = kernel::get_timestamp();
+    if (connected_since_) // nothing was to come while it was held
+        connected_since_ = kernel::get_timestamp();
 }
 
 void rtp_channel::alarm_once(media_alarm code, const char* text) {

@@ -44,11 +44,11 @@ private:
             media_closed();
     }
     void on_local_config(channel_event_media_local_config& e) {
-        media_local_config(e.key, e.audio, e.t38);
+        bearer().local_config(e.key, e.audio, e.t38);
     }
     void on_config(channel_event_media_config& e) {
         e.config.peer_ice.reset();
-        media_config(e.config);
+        bearer().media_config(e.config);
     }
 
     void initialized(const media_transport& own) override {

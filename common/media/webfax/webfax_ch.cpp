@@ -149,7 +149,7 @@ void webfax_ch::ph_fax_recv(uint16_t control, packet data) {
 
 void webfax_ch::fax_send(fax_message message) {
     message = dsp_.to_modem(std::move(message));
-    ph_fax_send(message.control.word, std::move(message.data));
+    bearer().ph_fax_send(message.control.word, std::move(message.data));
 }
 
 // ---- The end

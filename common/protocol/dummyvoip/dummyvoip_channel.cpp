@@ -95,16 +95,16 @@ void dummyvoip_channel::start_media(const channels& line, const srtp_key& own_ke
                                     bool ice_controlling) {
     const coder_entry& chosen = line.coders.front();
     const candidate_section& ice = chosen.coder == coder::t38udp ? line.t38 : line.audio;
-    media_config({.media_type = channel_coder_to_media_coder(chosen.coder),
-                  .addr = chosen.addr,
-                  .rtp_port = chosen.port,
-                  .rtcp_port = static_cast<uint16_t>(chosen.port + 1),
-                  .own_key = own_key,
-                  .peer_key = line.key,
-                  .xmit_type = static_cast<uint8_t>(chosen.pt),
-                  .recv_type = static_cast<uint8_t>(chosen.pt),
-                  .peer_ice = ice.empty() ? std::nullopt : std::optional(ice),
-                  .ice_controlling = ice_controlling});
+    bearer().media_config({.media_type = channel_coder_to_media_coder(chosen.coder),
+                           .addr = chosen.addr,
+                           .rtp_port = chosen.port,
+                           .rtcp_port = static_cast<uint16_t>(chosen.port + 1),
+                           .own_key = own_key,
+                           .peer_key = line.key,
+                           .xmit_type = static_cast<uint8_t>(chosen.pt),
+                           .recv_type = static_cast<uint8_t>(chosen.pt),
+                           .peer_ice = ice.empty() ? std::nullopt : std::optional(ice),
+                           .ice_controlling = ice_controlling});
     media_initialized();
     send_bound(channel_event_init{{.coder = chosen.coder, .frame = chosen.xmit}});
 }

@@ -22,19 +22,21 @@ public:
         if (step.child("media_reject"))
             media_bind_cancel();
         if (const script_element asked = step.child("media_bind"))
-            media_bind(source_of_step(asked));
+            lending(source_of_step(asked), channel_event_media_bind{});
         if (const script_element asked = step.child("media_unbind"))
-            media_unbind(source_of_step(asked));
+            lending(source_of_step(asked), channel_event_media_unbind{});
         if (step.child("media_unbind_complete"))
-            media_unbind_complete();
+            lending(*this, channel_event_media_unbind_complete{});
         if (const script_element asked = step.child("set_media_config"))
             configure_peer(asked);
         if (const script_element asked = step.child("set_local_config"))
-            media_local_config({}, section_of(asked, "audio-ice"), section_of(asked, "t38-ice"));
+            bearer().local_config({}, section_of(asked, "audio-ice"), section_of(asked, "t38-ice"));
         serial_queue_run();
     }
 
 private:
+    void lending(serial& from, event e) { lending_event(from, e); }
+
     static candidate_section section_of(const script_element& element, const char* name) {
         candidate_section section;
         test_read_attr(section, element, name);
@@ -73,7 +75,7 @@ private:
         test_read_attr_unless_false(remote.ice_controlling, asked, "controlling");
         if (asked.child("ice"))
             remote.peer_ice = section_of(asked, "ice");
-        media_config(remote);
+        bearer().media_config(remote);
     }
 
     void initialized(const media_transport& own) override {
@@ -131,8 +133,6 @@ private:
     // No step can answer these.
     void ph_recv(packet, uint32_t, uint32_t) override { unexpected_call("ph_recv"); }
     void ph_fax_recv(uint16_t, packet) override { unexpected_call("ph_fax_recv"); }
-    void ph_fax_recv_result() override { unexpected_call("ph_fax_recv_result"); }
-    uint32_t get_id() override { unexpected_call("get_id"); }
 };
 
 static module_of<test_voip_channel> test_voip_channel_kind("test_voip_channel");

@@ -15,10 +15,10 @@ struct fake_channel final : serial, media_channel {
     enum class kind { rtp, local }; // a local one stays with its owner
     static inline std::vector<std::unique_ptr<fake_channel>> all;
     static inline kind next_kind = kind::rtp;
-    static inline std::function<void(medialib&)> activated = [](medialib&) {};
+    static inline std::function<void(media_user&)> activated = [](media_user&) {};
 
     fake_channel() : serial("MEDIA-CH") {}
-    static media_channel* make(medialib&, const rtp_channel_config&, const media_services&) {
+    static media_channel* make(media_user&, const rtp_channel_config&, const media_services&) {
         return all.emplace_back(new fake_channel).get();
     }
 

@@ -129,7 +129,7 @@ TEST_F(media_endpoints, two_are_joined_by_local_channels) {
             other.tick();
         }
         EXPECT_EQ(std::exchange(other.played, {}), ".... abc");
-        one.rtp_dtmf('c');
+        one.bearer().rtp_dtmf('c');
         serial_queue_run();
         EXPECT_EQ(listener.last<ph_event_dtmf_far>().digit, 'C');
     }

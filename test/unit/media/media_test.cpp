@@ -34,7 +34,7 @@ TEST(media_module, finds_the_services_of_its_channels) {
     client user;
 
     const auto initialize = [&] {
-        rtp_channels = [](medialib&, const rtp_channel_config&,
+        rtp_channels = [](media_user&, const rtp_channel_config&,
                           const media_services& services) -> media_channel* {
             services_used = services;
             return nullptr;

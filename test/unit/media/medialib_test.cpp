@@ -48,7 +48,7 @@ protected:
         const char* const line[] = {"MEDIA"};
         media.reset(module::find("media")->create(line));
         rtp_channels = fake_channel::make;
-        fake_channel::activated = [](medialib& owner) { // in place of media_closed()
+        fake_channel::activated = [](media_user& owner) { // in place of media_closed()
             static_cast<side&>(owner).closes_awaited = 0;
         };
     }
@@ -110,17 +110,17 @@ TEST_F(medialib_channel, gets_what_its_borrower_gets_as_events) {
         owner.media_local_config(own, 0, srtp_suite::aes128_80);
         EXPECT_EQ(own.key.tag, 1);
         EXPECT_EQ(own.audio.usr.view().size(), 4);
-        owner.media_config({.media_type = media_type::g711a, .rtp_port = 5004});
-        owner.media_connected();
-        owner.media_disconnected();
+        owner.bearer().media_config({.media_type = media_type::g711a, .rtp_port = 5004});
+        owner.bearer().media_connected();
+        owner.bearer().media_disconnected();
         owner.media_sendrecv();
         owner.media_recvonly();
         owner.media_sendonly();
         owner.media_inactive();
         owner.media_recording(true);
-        owner.ph_send(packet("a"), 160, 8);
-        owner.ph_fax_send(3, packet("b"));
-        owner.rtp_dtmf('b');
+        owner.bearer().ph_send(packet("a"), 160, 8);
+        owner.bearer().ph_fax_send(3, packet("b"));
+        owner.bearer().rtp_dtmf('b');
         serial_queue_run();
         return kernel.debug + std::exchange(taker.heard, "");
     };

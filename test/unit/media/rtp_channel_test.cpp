@@ -63,8 +63,8 @@ struct two_channels {
         return datagram_fate::arrives;
     }
     void connect() {
-        anna->media_config(anna->way_to(*bob));
-        bob->media_config(bob->way_to(*anna));
+        anna->bearer().media_config(anna->way_to(*bob));
+        bob->bearer().media_config(bob->way_to(*anna));
         serial_queue_run();
     }
     // A packet as if from Anna.
@@ -146,8 +146,8 @@ TEST(rtp_channel, two_find_each_other_and_carry_sound_and_reports) {
         config[1].peer_ice = anna.own.audio;
         config[0].ice_controlling = true;
         one.change(config, rig);
-        anna.media_config(config[0]);
-        bob.media_config(config[1]);
+        anna.bearer().media_config(config[0]);
+        bob.bearer().media_config(config[1]);
         run_for(100);
 
         anna.say("Hello Bob");
@@ -203,9 +203,9 @@ TEST(rtp_channel, what_was_to_be_encrypted_never_goes_on_in_the_clear) {
         config[1].peer_ice = anna.own.audio;
         config[0].ice_controlling = true;
         one.change(config);
-        anna.media_config(config[0]);
-        bob.media_config(config[1]);
-        anna.rtp_dtmf('1');
+        anna.bearer().media_config(config[0]);
+        bob.bearer().media_config(config[1]);
+        anna.bearer().rtp_dtmf('1');
         for (int second = 0; second < 20; ++second, run_for(50))
             anna.say("Hello");
         EXPECT_EQ(anna.last<channel_event_media_config_failed>().reason, uint8_t(one.why));
@@ -223,8 +223,8 @@ TEST(rtp_channel, a_former_peer_cannot_resume_in_the_place_of_a_new_one) {
     to_bob.ice_controlling = true;
     for (const char* heard : {"again", "again", ""}) {
         to_bob.peer_ice->fingerprint.octets[0] += !*heard;
-        anna.media_config(to_bob);
-        bob.media_config(to_anna);
+        anna.bearer().media_config(to_bob);
+        bob.bearer().media_config(to_anna);
         run_for(50);
         bob.say("again");
         EXPECT_EQ(anna.take_sound(), heard);
@@ -245,15 +245,16 @@ TEST(rtp_channel, changes_to_the_family_that_the_peer_has_and_back) {
     EXPECT_EQ(carl.own.audio.candidates.at(1).rtp_priority, 2121610751u); // 30005: behind IPv4
     EXPECT_EQ(dora.own.audio.candidates.at(0).rtp_priority, 2122889727u);
 
-    carl.media_config({.media_type = 16, .peer_ice = dora.own.audio, .ice_controlling = true});
-    dora.media_config({.media_type = 16, .peer_ice = carl.own.audio});
+    carl.bearer().media_config(
+        {.media_type = 16, .peer_ice = dora.own.audio, .ice_controlling = true});
+    dora.bearer().media_config({.media_type = 16, .peer_ice = carl.own.audio});
     run_for(50);
     carl.say("six");
     EXPECT_EQ(dora.take_sound(), "six");
 
-    carl.media_local_config({}, {}, {});
-    carl.media_config(carl.way_to(*rig.bob));
-    rig.bob->media_config(rig.bob->way_to(carl));
+    carl.bearer().local_config({}, {}, {});
+    carl.bearer().media_config(carl.way_to(*rig.bob));
+    rig.bob->bearer().media_config(rig.bob->way_to(carl));
     carl.say("four");
     EXPECT_EQ(rig.bob->take_sound(), "four");
 }
@@ -262,7 +263,8 @@ TEST(rtp_channel, listens_to_a_multicast_group_until_it_is_told_otherwise) {
     two_channels rig;
     const ip_addr group = ip_addr::v4(233, 252, 0, 1);
     for (const uint16_t port : {5004, 0}) {
-        rig.bob->media_config({.media_type = 16, .multicast_addr = group, .multicast_port = port});
+        rig.bob->bearer().media_config(
+            {.media_type = 16, .multicast_addr = group, .multicast_port = port});
         serial_queue_run();
         rig.stranger.send_to({group, 5004}, rig.rtp(1, "all"));
         EXPECT_EQ(rig.bob->take_sound(), port ? "all" : "");
@@ -272,7 +274,7 @@ TEST(rtp_channel, listens_to_a_multicast_group_until_it_is_told_otherwise) {
 TEST(rtp_channel, checks_in_the_flavour_of_a_peer_that_names_its_version) {
     two_channels rig({.flags = channels::no_dtls});
     const candidate_section& own = rig.bob->own.audio;
-    rig.bob->media_config(
+    rig.bob->bearer().media_config(
         {.media_type = 16,
          .peer_ice = candidate_section{
              .usr = "peer", .pwd = "secret", .candidates = {{stranger_addr, {}, 7000}}}});
@@ -355,13 +357,13 @@ TEST(rtp_channel, reads_the_setting_of_stun_servers) {
 TEST(rtp_channel, sends_digits_one_after_the_other_in_the_place_of_sound) {
     two_channels rig;
     for (const char digit : {'1', 'e', 'a'})
-        rig.anna->rtp_dtmf(digit); // they wait for the media
-    rig.bob->media_config(rig.bob->way_to(*rig.anna));
-    rig.anna->media_config(rig.anna->way_to(*rig.bob));
+        rig.anna->bearer().rtp_dtmf(digit); // they wait for the media
+    rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
+    rig.anna->bearer().media_config(rig.anna->way_to(*rig.bob));
     const uint32_t start = the_kernel().ticks();
     std::string sent;
     for (size_t seen = 0; the_kernel().ticks() < start + 20; run_for(1)) {
-        rig.anna->ph_send(packet("."), the_kernel().ticks() * 160, 8);
+        rig.anna->bearer().ph_send(packet("."), the_kernel().ticks() * 160, 8);
         for (serial_queue_run(); seen < rig.wire.size(); ++seen) {
             const std::string p = hex(rig.wire[seen].data);
             if (p.size() == 32)
@@ -376,9 +378,9 @@ TEST(rtp_channel, sends_digits_one_after_the_other_in_the_place_of_sound) {
     EXPECT_EQ(rig.bob->heard(), "PH-DTMF-NEAR-START PH-DTMF-NEAR PH-DTMF-NEAR-START PH-DTMF-NEAR");
     EXPECT_EQ(rig.bob->last<ph_event_dtmf_near>().digit, 'A');
 
-    rig.anna->rtp_dtmf('#');
-    rig.anna->rtp_dtmf('2');
-    rig.anna->media_local_config({}, {}, {}); // ends the first at once
+    rig.anna->bearer().rtp_dtmf('#');
+    rig.anna->bearer().rtp_dtmf('2');
+    rig.anna->bearer().local_config({}, {}, {}); // ends the first at once
     run_for(20);
     EXPECT_EQ(rig.bob->heard(), "PH-DTMF-NEAR-START PH-DTMF-NEAR");
 }
@@ -416,11 +418,11 @@ TEST(rtp_channel, follows_a_source_that_keeps_sending) {
 TEST(rtp_channel, follows_a_source_at_its_fax_port_only_with_fax) {
     for (const uint8_t type : {media_type::g711a, media_type::t38udp}) {
         two_channels rig({.flags = no_ice_or_dtls, .t38 = true});
-        rig.bob->media_config({type, anna_addr, 5000});
+        rig.bob->bearer().media_config({type, anna_addr, 5000});
         for (int i = 0; i < 5; ++i)
             rig.stranger.send_to({bob_addr, rig.bob->own.t38_port}, bytes("0000 01 06 0000"));
         if (type == media_type::t38udp)
-            rig.bob->ph_fax_send(0x83, packet::empty_packet());
+            rig.bob->bearer().ph_fax_send(0x83, packet::empty_packet());
         rig.bob->say("private");
         EXPECT_EQ(rig.stranger.take_datagrams().size(), type == media_type::t38udp ? 1u : 0u);
     }
@@ -470,11 +472,11 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
     two_channels rig({.flags = channels::no_ice});
     browser peer(rig);
     peer.security.initialize();
-    rig.bob->media_config({.media_type = media_type::data_channel,
-                           .addr = stranger_addr,
-                           .rtp_port = 7000,
-                           .peer_ice = rig.anna->own.audio,
-                           .ice_controlling = true});
+    rig.bob->bearer().media_config({.media_type = media_type::data_channel,
+                                    .addr = stranger_addr,
+                                    .rtp_port = 7000,
+                                    .peer_ice = rig.anna->own.audio,
+                                    .ice_controlling = true});
     peer.security.connect(false, rig.bob->own.audio.fingerprint.view());
     peer.listen();
 
@@ -496,8 +498,8 @@ TEST(rtp_channel, drops_protected_packets_that_come_again) {
     two_channels rig;
     media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
     to_bob.own_key = to_anna.peer_key = to_anna.own_key = to_bob.peer_key = key_of('k');
-    rig.anna->media_config(to_bob);
-    rig.bob->media_config(to_anna);
+    rig.anna->bearer().media_config(to_bob);
+    rig.bob->bearer().media_config(to_anna);
     for (int i = 0; i < 100; ++i)
         rig.anna->say(".");
     EXPECT_EQ(rig.bob->take_sound().size(), 100u);
@@ -541,8 +543,8 @@ TEST(rtp_channel, raises_one_alarm) {
         rig.connect();
         media_config to_anna = rig.bob->way_to(*rig.anna);
         to_anna.own_key = to_anna.peer_key = one.keys ? key_of('k') : srtp_key{};
-        rig.bob->media_config(to_anna);
-        rig.bob->media_connected();
+        rig.bob->bearer().media_config(to_anna);
+        rig.bob->bearer().media_connected();
         one.happens(rig);
         run_for(501);
         rig.bob->media_close();
@@ -555,8 +557,8 @@ TEST(rtp_channel, captures_a_call_however_short) {
         two_channels rig(
             {.flags = no_ice_or_dtls, .capture_directory = "/calls", .capture_id = {0xab}});
         rig.files->folders.insert("/calls");
-        rig.bob->media_config(rig.bob->way_to(*rig.anna));
-        rig.anna->media_config(rig.anna->way_to(*rig.bob));
+        rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
+        rig.anna->bearer().media_config(rig.anna->way_to(*rig.bob));
         for (int i = 0; i < packets; ++i) {
             rig.anna->media_recording(i != 7);
             rig.anna->say(std::string(160, 'a'));
@@ -607,12 +609,12 @@ TEST(rtp_channel, outlives_cut_and_random_datagrams) {
         config[1].peer_ice = fax ? rig.anna->own.t38 : rig.anna->own.audio;
         if (type == media_type::g711a)
             config[0].peer_ice->fingerprint = config[1].peer_ice->fingerprint = {};
-        rig.anna->media_config(config[0]);
-        rig.bob->media_config(config[1]);
+        rig.anna->bearer().media_config(config[0]);
+        rig.bob->bearer().media_config(config[1]);
         run_for(100);
         rig.anna->say("sound");
-        rig.anna->rtp_dtmf('1');
-        rig.anna->ph_fax_send(0x200, packet("frame"));
+        rig.anna->bearer().rtp_dtmf('1');
+        rig.anna->bearer().ph_fax_send(0x200, packet("frame"));
         run_for(500);
         EXPECT_FALSE(str::contains(rig.anna->heard(), "FAILED"));
 
@@ -625,7 +627,7 @@ TEST(rtp_channel, outlives_cut_and_random_datagrams) {
             d.data = packet(data.substr(0, chance() % (2 * data.size())));
             rig.net.deliver(d);
             if (round % 500 == 0) // the checks begin again
-                rig.bob->media_config(config[1]);
+                rig.bob->bearer().media_config(config[1]);
         }
     }
 }

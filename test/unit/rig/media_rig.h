@@ -30,7 +30,7 @@ public:
                 .rtcp_port = other.own.rtcp_port};
     }
     void say(std::string_view sound) {
-        ph_send(packet(sound), timestamp_ += 160, 8);
+        bearer().ph_send(packet(sound), timestamp_ += 160, 8);
         serial_queue_run();
     }
     std::string take_sound() { return std::exchange(sound, {}); }

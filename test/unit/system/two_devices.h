@@ -143,7 +143,7 @@ private:
     }
 
     // This process has one media module for both.
-    static media_channel* make_in_its_device(medialib& user, const rtp_channel_config& config,
+    static media_channel* make_in_its_device(media_user& user, const rtp_channel_config& config,
                                              const media_services& of_first) {
         media_services services = of_first;
         const module_entity* stack = user.media_owner().owner();

@@ -193,26 +193,16 @@ void h323_channel::serial_event(serial* sender, event& e) {
 // Those between the RTP channel and the user.
 bool h323_channel::media_event(event& e) {
     if (auto* sound = e.as<ph_event_send>()) {
-        ph_send(std::move(sound->data), sound->timestamp, sound->payload_type);
+        bearer().ph_send(std::move(sound->data), sound->timestamp, sound->payload_type);
         send_bound(ph_event_send_result{});
     } else if (auto* fax = e.as<ph_event_fax_send>()) {
-        ph_fax_send(fax->control, std::move(fax->data));
+        bearer().ph_fax_send(fax->control, std::move(fax->data));
     } else if (const auto* dialled = e.as<ph_event_rtp_dtmf>()) {
-        rtp_dtmf(dialled->digit);
+        bearer().rtp_dtmf(dialled->digit);
     } else if (const auto* begun = e.as<ph_event_dtmf_near_start>()) {
         send_bound(ph_event_dtmf_start{.digit = begun->digit});
     } else if (const auto* heard = e.as<ph_event_dtmf_near>()) {
         send_bound(ph_event_dtmf{.digit = dtmf_digit(heard->digit)});
-    } else if (const auto* recording = e.as<channel_event_recording>()) {
-        media_recording(recording->on);
-    } else if (e.is<channel_event_media_sendrecv>()) {
-        media_sendrecv();
-    } else if (e.is<channel_event_media_recvonly>()) {
-        media_recvonly();
-    } else if (e.is<channel_event_media_sendonly>()) {
-        media_sendonly();
-    } else if (e.is<channel_event_media_inactive>()) {
-        media_inactive();
     } else if (e.is<channel_event_media_config_failed>()) {
         call_.media_config_failed();
     } else if (const auto* report = e.as<channel_event_media_statistics>()) {
@@ -220,7 +210,7 @@ bool h323_channel::media_event(event& e) {
     } else if (auto* error = e.as<log_event_error>()) {
         report_error(std::move(*error));
     } else {
-        return false;
+        return control_event(e);
     }
     return true;
 }
@@ -242,7 +232,7 @@ void h323_channel::on_init(channel_event_init& e) {
 
 void h323_channel::on_dtmf(ph_event_dtmf& e) {
     if (local_.is_local() && session_.media.selected().peer_dtmf_type)
-        rtp_dtmf(e.digit);
+        bearer().rtp_dtmf(e.digit);
     else if (session_.transport.is_up())
         session_.transport.send(
             h245_user_input{std::string(1, e.digit), session_.capabilities().peer_takes_dtmf()});

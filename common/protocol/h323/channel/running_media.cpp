@@ -37,13 +37,13 @@ void running_media::run(const media_selection& selected, const channels* peer,
                         const call_media& shown, bool answered) {
     media_config config = local_.engine_config(selected, peer);
     if (!selected.audio.coder) {
-        engine_.media_config(config);
+        engine_.bearer().media_config(config);
         return engine_.media_owner().send_bound(channel_event_init{{.setting = 0}});
     }
     if (config.media_type == media_type::t38tcp && session_.capabilities().peer_has_v3_fax())
         config.media_type = media_type::v3fax;
     config.ice_controlling = answered;
-    engine_.media_config(config);
+    engine_.bearer().media_config(config);
 
     session_.tell_coder();
     if (!local_.is_relay())

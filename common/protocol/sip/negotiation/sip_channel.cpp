@@ -148,7 +148,7 @@ void sip_channel::ph_dtmf(ph_event_dtmf& e) {
         return;
     sip_inbound_subscription* listening = own->inbound_subscription();
     if (own->app_media.is_local() && media.peer_takes_digits() && owner.sends_rtp_dtmf)
-        media.rtp_dtmf(e.digit);
+        media.bearer().rtp_dtmf(e.digit);
     else if (listening && listening->package == sip_event_package::kpml)
         listening->notify_digit(e.digit);
     else

@@ -366,7 +366,7 @@ void sip_local_media::activate() {
     }
     const struct media_config config = engine_config(own);
     if (!engine_.config || !same_media_config(*engine_.config, config)) {
-        media_config(config);
+        bearer().media_config(config);
         engine_.config = config;
     }
     engine_.encrypted = (config.peer_ice && !config.peer_ice->fingerprint.empty()) ||
@@ -384,7 +384,7 @@ void sip_local_media::deactivate() {
         static_cast<unsigned>(channel_.call()->hold.mode()));
     channel_.coders.rest();
     engine_.config.reset();
-    media_config({.dtmf_xmit_type = usual_dtmf_payload_type});
+    bearer().media_config({.dtmf_xmit_type = usual_dtmf_payload_type});
     report();
     engine_.encrypted = false;
 }
@@ -421,10 +421,6 @@ void sip_local_media::media_error(uint32_t code, const char* message, const char
                                                engine_.own.addr, engine_.own.rtp_port);
     channel_.send_bound(
         log_event_error{.code = code, .message = message, .source = source, .details = details});
-}
-
-void sip_local_media::ph_fax_recv_result() {
-    channel_.send_bound(ph_event_fax_recv_result{});
 }
 
 } // namespace tarv_os

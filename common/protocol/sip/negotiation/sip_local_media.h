@@ -42,7 +42,6 @@ public:
     void initialized(const media_transport& own) override;
     void media_closed() override;
     void media_error(uint32_t code, const char* message, const char* source) override;
-    void ph_fax_recv_result() override;
     text get_stun_server() override;
 
 private:

@@ -128,7 +128,7 @@ void sip_send_keypad(sip_call& call, const octets& digits) {
         if (keys.find(digit) == keys.npos)
             continue;
         if (by_rtp)
-            channel->media.rtp_dtmf(digit);
+            channel->media.bearer().rtp_dtmf(digit);
         else
             sip_send_digit(call, digit);
     }

@@ -33,7 +33,7 @@ public:
         serial::bind(*channel.get(), 0); // who hears the offer
         media_initialize({.flags = channels::no_ice, .addr = fax_device_addr, .t38 = true});
         serial_queue_run();
-        media_config({channel_coder_to_media_coder(coder), far_fax_addr, 5000});
+        bearer().media_config({channel_coder_to_media_coder(coder), far_fax_addr, 5000});
         media_initialized();
         tell(channel_event_init{{.coder = coder, .frame = packet_ms}});
         tell(channel_event_connect{});

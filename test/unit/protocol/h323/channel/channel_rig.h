@@ -17,7 +17,8 @@ namespace tarv_os {
 // Gets its ports a moment after it was made.
 struct remembering_rtp final : serial, media_channel {
     static inline std::vector<std::unique_ptr<remembering_rtp>> all;
-    static media_channel* make(medialib&, const rtp_channel_config& config, const media_services&) {
+    static media_channel* make(media_user&, const rtp_channel_config& config,
+                               const media_services&) {
         return all.emplace_back(new remembering_rtp(config)).get();
     }
 

@@ -31,7 +31,8 @@ protected:
 
         const std::string sdp = rig->last("200").body();
         const auto port = static_cast<uint16_t>(std::stoi(sdp.substr(sdp.find("m=audio ") + 8)));
-        far->media_config({media_type::g711a, ip_addr::v4(10, 0, 0, 1), port, uint16_t(port + 1)});
+        far->bearer().media_config(
+            {media_type::g711a, ip_addr::v4(10, 0, 0, 1), port, uint16_t(port + 1)});
         endpoint.configure_g711();
         endpoint.tick();
     }
@@ -80,7 +81,7 @@ protected:
 TEST_F(sip_rtp, a_call_carries_sound_and_digits) {
     EXPECT_EQ(talk(), "xyzabc");
     app->channel.tell(ph_event_dtmf{.digit = '5'});
-    far->rtp_dtmf('7');
+    far->bearer().rtp_dtmf('7');
     rig->pass(8);
     EXPECT_EQ(far->last<ph_event_dtmf_near>().digit, '5');
     EXPECT_EQ(app->channel.last<ph_event_dtmf>().digit, '7');
