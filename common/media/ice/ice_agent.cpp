@@ -26,8 +26,9 @@ static const char* role_name(bool controlling) {
     return controlling ? "controlling" : "controlled";
 }
 
-ice_agent::ice_agent(serial& owner, ice_user& user, bool trace)
-    : user_(user), trace_{owner.level(), trace}, timer_(owner, [this] { timeout(); }) {}
+ice_agent::ice_agent(serial& owner, ice_sockets& sockets, ice_user& user, bool trace)
+    : sockets_(sockets), user_(user), trace_{owner.level(), trace},
+      timer_(owner, [this] { timeout(); }) {}
 
 std::string ice_agent::own_sections() const {
     return trace_.on ? section_text(audio_, "AUDIO") + section_text(t38_, "T38") : "";
@@ -66,7 +67,7 @@ void ice_agent::initialize(bool t38, byte_view own_fingerprint) {
     t38_ = peer_ = {};
     terms_ = {};
     state_ = state::gathering;
-    gathering_ = std::make_unique<ice_gathering>(user_, settings, trace_, t38);
+    gathering_ = std::make_unique<ice_gathering>(sockets_, settings, trace_, t38);
     if (gathering_->ask_servers())
         return timer_.start(gathering_ticks);
     trace_("Initialize");

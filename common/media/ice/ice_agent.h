@@ -17,7 +17,7 @@ struct ice_terms {
 
 class ice_agent {
 public:
-    ice_agent(serial& owner, ice_user& user, bool trace);
+    ice_agent(serial& owner, ice_sockets& sockets, ice_user& user, bool trace);
 
     ice_settings settings;
 
@@ -63,6 +63,7 @@ private:
     void answer(const media_arrival& arrival, packet message);
     void send(socket& via, const media_port& from, const media_port& to, packet message);
 
+    ice_sockets& sockets_;
     ice_user& user_;
     const ice_trace trace_;
     part_timer timer_;

@@ -121,7 +121,7 @@ void ice_agent::answer(const media_arrival& arrival, packet message) {
 
 void ice_agent::send(socket& via, const media_port& from, const media_port& to, packet message) {
     trace_.datagram(from, "->", to, message);
-    user_.ice_send(
+    sockets_.send(
         via, socket_event_sendfromto{from.addr, to.addr, from.port, to.port, std::move(message)});
 }
 

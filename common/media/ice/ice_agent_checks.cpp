@@ -76,7 +76,7 @@ void ice_agent::send_request(ice_check& check, const ice_component& c) {
     const media_flow flow = terms_.fax          ? media_flow::t38
                             : &c == &check.rtcp ? media_flow::rtcp
                                                 : media_flow::rtp;
-    if (socket* via = user_.socket_of(family_of(check.local_addr), flow))
+    if (socket* via = sockets_.of(family_of(check.local_addr), flow))
         send(*via, {check.local_addr, c.local_port}, {check.remote_addr, c.remote_port}, c.request);
 }
 

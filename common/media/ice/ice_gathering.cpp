@@ -12,7 +12,7 @@ uint32_t ice_priority(candidate_type type, uint32_t local_preference, media_flow
 }
 
 uint16_t ice_gathering::port_of(ip_family family, media_flow flow) const {
-    const socket* own = user_.socket_of(family, flow);
+    const socket* own = sockets_.of(family, flow);
     return own ? own->local_port : 0;
 }
 
@@ -23,7 +23,7 @@ bool ice_gathering::ask_servers() {
     if (settings_.disabled || (!first.port && !second.port))
         return false;
     for (uint8_t flow = 0; flow < flows_; ++flow)
-        if (!user_.socket_of(ip_family::v4, media_flow{flow}))
+        if (!sockets_.of(ip_family::v4, media_flow{flow}))
             return false;
     trace_("Initialize STUN(%a:%u, %a:%u)", first.addr, first.port, second.addr, second.port);
     for (size_t server = 0; server < servers_.size(); ++server) {
@@ -51,11 +51,11 @@ void ice_gathering::send_open_questions(size_t server) {
     const media_port& to = settings_.servers[server];
     for (uint8_t flow = 0; flow < flows_; ++flow) {
         const packet& request = servers_[server][flow].request;
-        socket* via = user_.socket_of(ip_family::v4, media_flow{flow});
+        socket* via = sockets_.of(ip_family::v4, media_flow{flow});
         if (!request || !via)
             continue;
         trace_.datagram({via->local_addr, via->local_port}, "->", to, request);
-        user_.ice_send(*via, socket_event_sendto{to.addr, to.port, request});
+        sockets_.send(*via, socket_event_sendto{to.addr, to.port, request});
     }
 }
 
@@ -64,7 +64,7 @@ bool ice_gathering::receive(const media_arrival& arrival, const packet& message)
         const char *moment, *name;
     } flows[] = {
         {"STUN_RTP_SUCCESS", "RTP"}, {"STUN_RTCP_SUCCESS", "RTCP"}, {"STUN_T38UDP_SUCCESS", "T38"}};
-    if (&arrival.via != user_.socket_of(ip_family::v4, arrival.flow)) {
+    if (&arrival.via != sockets_.of(ip_family::v4, arrival.flow)) {
         trace_("Unexpected message");
         return false;
     }
@@ -102,7 +102,7 @@ void ice_gathering::add_candidates(candidate_section& audio, candidate_section& 
 
     add_address(settings_.addr, own_preference, audio, t38);
     for (const auto& [family, scope, preference] : interfaces)
-        for (int n = 1; const auto addr = user_.local_address(family, scope, n); ++n)
+        for (int n = 1; const auto addr = sockets_.local_address(family, scope, n); ++n)
             add_address(*addr, preference, audio, t38);
 }
 

@@ -11,8 +11,9 @@ uint32_t ice_priority(candidate_type type, uint32_t local_preference, media_flow
 // Asks the STUN servers how the IPv4 sockets look from outside, and makes the candidates.
 class ice_gathering {
 public:
-    ice_gathering(ice_user& user, const ice_settings& settings, const ice_trace& trace, bool t38)
-        : user_(user), settings_(settings), trace_(trace), flows_(t38 ? 3 : 2) {}
+    ice_gathering(ice_sockets& sockets, const ice_settings& settings, const ice_trace& trace,
+                  bool t38)
+        : sockets_(sockets), settings_(settings), trace_(trace), flows_(t38 ? 3 : 2) {}
 
     bool ask_servers(); // false: there is nobody to ask
     bool ask_again();   // false: it has been done often enough
@@ -37,7 +38,7 @@ private:
     void add_stream(candidate_section& to, media_flow flow, const ip_addr& addr,
                     uint32_t preference);
 
-    ice_user& user_;
+    ice_sockets& sockets_;
     const ice_settings& settings_;
     const ice_trace& trace_;
     const size_t flows_;

@@ -14,15 +14,21 @@ struct ice_path {
     media_ports remote;
 };
 
-class ice_user {
+class ice_sockets {
 public:
     // The address of interface n, from 1 on; none behind the last.
     virtual std::optional<ip_addr> local_address(ip_family family, socket_addr_type scope,
-                                                 int n) = 0;
-    virtual socket* socket_of(ip_family family, media_flow flow) = 0; // null without one
-    virtual void ice_send(socket& via, event datagram) = 0;
+                                                 int n) const = 0;
+    virtual socket* of(ip_family family, media_flow flow) const = 0; // null without one
+    virtual void send(socket& via, event datagram) = 0;
 
-    // In these two the user may use the agent.
+protected:
+    ~ice_sockets() = default;
+};
+
+// Hears what the agent finds, and may use it meanwhile.
+class ice_user {
+public:
     virtual void ice_initialized(media_transport own) = 0;
     virtual void ice_connected(const ice_path& path, byte_view peer_fingerprint,
                                bool controlling) = 0;

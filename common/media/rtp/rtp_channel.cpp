@@ -34,7 +34,7 @@ rtp_channel::rtp_channel(const serial& owner, const rtp_channel_config& config,
                          const media_services& services, ip_family primary)
     : serial(*services.module, "MEDIA-CH", owner.level()), module_(services.module),
       user_(config.user), sockets_(*this, services, primary, config.t38),
-      capture_(*this, services.files, config), ice_(*this, *this, config.ice_trace),
+      capture_(*this, services.files, config), ice_(*this, sockets_, *this, config.ice_trace),
       security_(*this, *this, config, services),
       rtcp_(*this, *this, sockets_, peer_, sender_, receiver_), dtmf_(*this, *this, sender_),
       receiver_(*this, *this, peer_), sender_(*this, *this, receiver_),

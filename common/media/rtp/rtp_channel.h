@@ -61,9 +61,6 @@ private:
 
     // ---- Negotiations (rtp_channel_config.cpp)
     void fingerprint_known(byte_view own) override;
-    std::optional<ip_addr> local_address(ip_family family, socket_addr_type scope, int n) override;
-    socket* socket_of(ip_family family, media_flow flow) override;
-    void ice_send(socket& via, event datagram) override;
     void ice_initialized(media_transport own) override;
     void local_config(const srtp_key& key, const candidate_section& audio,
                       const candidate_section& t38) override;
@@ -88,17 +85,16 @@ private:
 
     void on_datagram(const media_arrival& arrival, event& e);
     void on_rtp(const media_arrival& arrival, packet datagram);
-    void send_to_peer(media_flow flow, packet datagram);
+    void send_to_peer(media_flow flow, packet datagram) override;
     void send_protected(media_flow flow, packet plain) override;
     void send_audio(packet data, uint32_t timestamp, uint32_t payload_type) override;
     void play(packet data, uint32_t timestamp, uint32_t payload_type) override;
     void tell_user(event e) override { send(user_, std::move(e)); }
     void alarm_once(media_alarm code, const char* text) override;
     bool has_alarmed() const override { return alarmed_; }
-    void dtls_send(media_flow flow, packet datagram) override;
     void dtls_deliver(packet data) override;
     void t38_deliver(fax_message message) override;
-    void t38_send(packet datagram) override;
+    void t38_send(packet datagram) override { send_to_peer(media_flow::t38, std::move(datagram)); }
     void t38_lost() override { rtcp_.count_fax_loss(); }
     void sctp_send(packet whole) override { security_.send_application_data(std::move(whole)); }
     void sctp_deliver(packet message) override { play(std::move(message), 0, 0); }

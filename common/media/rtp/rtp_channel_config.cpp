@@ -9,22 +9,6 @@ void rtp_channel::fingerprint_known(byte_view own) {
     ice_.initialize(sockets_.has_t38(), own);
 }
 
-std::optional<ip_addr> rtp_channel::local_address(ip_family family, socket_addr_type scope, int n) {
-    socket_provider* ip = sockets_.provider(family);
-    if (!ip)
-        return {};
-    const auto answer = ask(*ip, socket_event_get_local_addr{.if_num = n, .addr_type = scope});
-    return answer.if_unknown ? std::nullopt : std::optional(answer.addr);
-}
-
-socket* rtp_channel::socket_of(ip_family family, media_flow flow) {
-    return sockets_.of(family, flow);
-}
-
-void rtp_channel::ice_send(socket& via, event datagram) {
-    sockets_.send(via, std::move(datagram));
-}
-
 void rtp_channel::ice_initialized(media_transport own) {
     own.failure = static_cast<uint8_t>(failure_);
     if (reports_to)

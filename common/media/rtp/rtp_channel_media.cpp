@@ -55,14 +55,6 @@ void rtp_channel::send_protected(media_flow flow, packet plain) {
         send_to_peer(flow, std::move(plain));
 }
 
-void rtp_channel::dtls_send(media_flow flow, packet datagram) {
-    send_to_peer(flow, std::move(datagram));
-}
-
-void rtp_channel::t38_send(packet datagram) {
-    send_to_peer(media_flow::t38, std::move(datagram));
-}
-
 void rtp_channel::send_to_peer(media_flow flow, packet datagram) {
     sockets_.send_to(flow, peer_.ports().of(flow), std::move(datagram));
 }

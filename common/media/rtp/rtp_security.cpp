@@ -131,7 +131,7 @@ bool rtp_security::receive(const media_arrival& arrival, const packet& datagram)
 }
 
 void rtp_security::send(context_t id, packet datagram) {
-    user_.dtls_send(id == rtp_engine ? media_flow::rtp : media_flow::rtcp, std::move(datagram));
+    user_.send_to_peer(id == rtp_engine ? media_flow::rtp : media_flow::rtcp, std::move(datagram));
 }
 
 void rtp_security::send_application_data(packet data) {

@@ -12,7 +12,7 @@ namespace tarv_os {
 class rtp_security_user {
 public:
     virtual void fingerprint_known(byte_view own) = 0; // empty: there is no DTLS
-    virtual void dtls_send(media_flow flow, packet datagram) = 0;
+    virtual void send_to_peer(media_flow flow, packet datagram) = 0;
     virtual void dtls_deliver(packet data) = 0;
     virtual void keys_agreed() = 0;
     virtual void config_failed(media_failure why) = 0;

@@ -16,6 +16,16 @@ socket* rtp_sockets::of(ip_family family, media_flow flow) const {
     return slots_[index(family, flow)].made;
 }
 
+std::optional<ip_addr> rtp_sockets::local_address(ip_family family, socket_addr_type scope,
+                                                  int n) const {
+    socket_provider* ip = provider(family);
+    if (!ip)
+        return {};
+    const auto answer =
+        channel_.ask(*ip, socket_event_get_local_addr{.if_num = n, .addr_type = scope});
+    return answer.if_unknown ? std::nullopt : std::optional(answer.addr);
+}
+
 bool rtp_sockets::empty() const {
     return std::ranges::none_of(slots_, &slot::made);
 }

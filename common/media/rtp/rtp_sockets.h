@@ -1,15 +1,13 @@
 // The sockets of an RTP channel.
 #pragma once
 
-#include "common/media/media_channel.h"
-#include "common/media/media_flow.h"
-#include "common/protocol/inet/socket.h"
+#include "common/media/ice/ice_user.h"
 
 namespace tarv_os {
 
 // Owns a socket for each flow in each family that has a provider, and two for multicast. Those of
 // the primary family carry the media; the others wait for ICE to choose them.
-class rtp_sockets {
+class rtp_sockets final : public ice_sockets {
 public:
     static ip_family primary_for(const ip_addr& own, const media_services& services);
     rtp_sockets(serial& channel, const media_services& services, ip_family primary, bool t38);
@@ -24,8 +22,9 @@ public:
 
     ip_family primary() const { return primary_; }
     void set_primary(ip_family family) { primary_ = family; }
-    socket_provider* provider(ip_family family) const { return providers_[index(family)]; }
-    socket* of(ip_family family, media_flow flow) const; // null without one
+    std::optional<ip_addr> local_address(ip_family family, socket_addr_type scope,
+                                         int n) const override;
+    socket* of(ip_family family, media_flow flow) const override;
     socket* of(media_flow flow) const { return of(primary_, flow); }
     uint16_t port_of(media_flow flow) const { return of(flow) ? of(flow)->local_port : 0; }
     bool has_t38() const { return t38_; }
@@ -35,7 +34,7 @@ public:
     void receive_multicast(const media_port& group);
     void receive_rtp(const media_port& local);
 
-    void send(socket& via, event e); // nothing after shutdown()
+    void send(socket& via, event e) override; // nothing after shutdown()
     void send_to(media_flow flow, const media_port& to, packet datagram);
 
     void shutdown();
@@ -56,6 +55,7 @@ private:
     static size_t index(ip_family family, media_flow flow) {
         return index(family) * flows + static_cast<size_t>(flow);
     }
+    socket_provider* provider(ip_family family) const { return providers_[index(family)]; }
     ip_family secondary() const {
         return primary_ == ip_family::v4 ? ip_family::v6 : ip_family::v4;
     }

@@ -447,7 +447,7 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
         void keys_agreed() override {}
         void config_failed(media_failure) override {}
         void dtls_deliver(packet data) override { got = data.str(); }
-        void dtls_send(media_flow flow, packet datagram) override {
+        void send_to_peer(media_flow flow, packet datagram) override {
             if (flow == media_flow::rtp)
                 rig.net.deliver(
                     {{stranger_addr, 7000}, {bob_addr, rig.bob->own.rtp_port}, datagram});
