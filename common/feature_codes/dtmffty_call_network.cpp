@@ -1,7 +1,6 @@
 // What a call does with the events of the network's side.
 #include "common/feature_codes/dtmffty_ep.h"
 #include "common/lib/str.h"
-#include "common/os/kernel.h"
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {

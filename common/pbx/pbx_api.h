@@ -15,6 +15,7 @@
 //   mobility/   mobile phones that ring beside a user's phones, and steer calls by their keys
 //   client/, soap/, websocket/   for clients, applications and browsers; front_end.h is for all
 //   phone/      the settings of a user's phone, as a plain value
+//   forms/      what applications show on a phone's display
 //   admin/      the administrators' commands and pages, listings, passwords, import and export
 //
 // A user's record changes only by being replaced: a change is written to the directory

@@ -74,20 +74,6 @@ void user_forks::set_mobility(std::string_view hw, const std::optional<party_rec
     });
 }
 
-void user_forks::set_all_off(bool off) {
-    user_.rewrite([off](user_record& record) {
-        for (fork_record& fork : record.forks)
-            fork.off = off;
-    });
-}
-
-void user_forks::set_all_call_waiting(bool on) {
-    user_.rewrite([on](user_record& record) {
-        for (fork_record& fork : record.forks)
-            fork.cw = on;
-    });
-}
-
 void user_forks::update(const std::vector<fork_record>& records) {
     std::list<pbx_fork> old = std::exchange(forks_, {});
     for (const fork_record& record : records) {

@@ -70,11 +70,9 @@ public:
     pbx_fork* find(uint64_t id);
     pbx_fork* find_mobility(std::string_view hw); // one that names a mobility object
 
-    // Each writes the user. The first changes what is given of the fork that find_mobility finds.
+    // Changes what is given of the fork that find_mobility finds, and writes the user.
     void set_mobility(std::string_view hw, const std::optional<party_record>& target,
                       std::optional<bool> off);
-    void set_all_off(bool off);
-    void set_all_call_waiting(bool on);
 
     void update(const std::vector<fork_record>& records);
 

@@ -25,7 +25,7 @@ void dectmaster_call::begin(shared_signaling on, sig_event_setup& setup) {
     if (record_.is_from(from::handset)) {
         const dectmaster_reg* radio = master_.radios.find_handle(setup.reference);
         if (radio && radio->region_code() != master_.options.region_code.value())
-            dialling_.region_prefix = radio->region_code().view();
+            dialling_.set_region_prefix(std::string(radio->region_code().view()));
         return;
     }
     media_.pbx.take_address(setup.media.channels);

@@ -28,8 +28,8 @@ public:
     virtual packet_list fty_to_radio(const packet_list& from_pbx) { return from_pbx; }
 
     // The facilities that came with the handset's setup, for whoever sends that on.
-    virtual std::vector<event> take_held_facilities() { return std::exchange(held_facilities, {}); }
-    std::vector<event> held_facilities;
+    virtual std::vector<event> take_held_facilities() { return std::exchange(held_, {}); }
+    void hold_facilities(std::vector<event> facilities) { held_ = std::move(facilities); }
 
 protected:
     dectmaster_radio_call_if() = default;
@@ -39,6 +39,7 @@ protected:
 private:
     friend class leg_offer;
     dectmaster_call_if* call_ = nullptr;
+    std::vector<event> held_;
 };
 
 class dectmaster_call_if {

@@ -194,9 +194,9 @@ bool dectmaster_call::leg_clears(cause_ie& cause, leg& from, const char* step) {
         record_.abnormal_release(legs, from, cause, dialling_.remote());
     } else if (cause == master_.options.rejected_cause() && !record_.is_delivered()) {
         record_.delivered();
-    } else if (cause.value() == cause_answered_elsewhere && legs.setup && endpoint) {
+    } else if (cause.value() == cause_answered_elsewhere && legs.setup() && endpoint) {
         legs.release_selected();
-        master_.pages.start(*this, endpoint, *legs.setup, legs.facilities);
+        master_.pages.start(*this, endpoint, *legs.setup(), legs.facilities());
         return false;
     }
     cause = cause_for_pbx(master_, cause);

@@ -59,8 +59,8 @@ void handset_dialling::collect(std::string_view digits, master_call_phase phase)
 
 handset_dialling::next handset_dialling::setup(sig_event_setup& setup) {
     has_digits_ = setup.cdpn.digit_count();
-    if (!region_prefix.empty())
-        setup.cdpn.prefix(region_prefix);
+    if (!region_prefix_.empty())
+        setup.cdpn.prefix(region_prefix_);
     set_remote(setup.cdpn, setup.dest_email, master_call_phase::begun);
     if (master_.trunk_mode())
         repeatable_ = setup;

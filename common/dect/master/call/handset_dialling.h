@@ -33,7 +33,8 @@ public:
     bool can_repeat() const { return repeatable_ && !held_; }
     sig_event_setup repeat();
 
-    std::string region_prefix; // for a radio in another region than the master
+    // Of the radio, when that is in another region than the master.
+    void set_region_prefix(std::string prefix) { region_prefix_ = std::move(prefix); }
 
 private:
     void collect(std::string_view digits, master_call_phase phase);
@@ -49,6 +50,7 @@ private:
     const master_context& master_;
     call_end& pbx_;
     endpoint_addr remote_;
+    std::string region_prefix_;
     bool number_complete_ = false;
     bool has_digits_ = false;
     std::optional<sig_event_setup> held_;

@@ -53,8 +53,15 @@ void leg_offer::select(dectmaster_radio_call_if& leg) {
     clear_others(&leg);
 }
 
+void leg_offer::open(sig_event_setup setup, const std::vector<event>& facilities) {
+    setup_ = std::move(setup);
+    facilities_.clear();
+    for (const event& facility : facilities)
+        facilities_.push_back(facility.clone());
+}
+
 void leg_offer::withdraw() {
-    setup.reset();
+    setup_.reset();
     offer_in_turn::remove();
 }
 

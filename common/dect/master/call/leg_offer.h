@@ -41,11 +41,13 @@ public:
     enum class leg_kind : uint8_t { paged, broadcast };
     void leg_released(dectmaster_radio_call_if& leg, leg_kind kind, const cause_ie& cause);
 
-    // What each leg starts with, for as long as the call may be offered again.
-    std::optional<sig_event_setup> setup;
-    std::vector<event> facilities;
-    std::string paged; // the IPEI that it waits for; empty: any handset
-    void withdraw();   // from now on it gets no more legs
+    void page(std::string ipei) { paged_ = std::move(ipei); } // empty: any handset
+    const std::string& paged() const { return paged_; }
+    // What each leg starts with; none when the call isn't offered to further ones.
+    void open(sig_event_setup setup, const std::vector<event>& facilities);
+    const std::optional<sig_event_setup>& setup() const { return setup_; }
+    const std::vector<event>& facilities() const { return facilities_; }
+    void withdraw(); // from now on it gets no more legs
 
     dectmaster_call_if& call() const { return call_; }
 
@@ -55,6 +57,9 @@ private:
     dectmaster_call_if& call_;
     std::vector<dectmaster_radio_call_if*> legs_;
     dectmaster_radio_call_if* selected_ = nullptr;
+    std::optional<sig_event_setup> setup_;
+    std::vector<event> facilities_;
+    std::string paged_;
 };
 
 } // namespace tarv_os

@@ -92,15 +92,15 @@ static uint32_t start_delay(size_t nth) {
 }
 
 void master_call_table::offer(dectmaster_call_if& call, context_t radio, leg_offer::leg_kind kind) {
-    const dectmaster_reg_if* at = call.legs.setup ? master_.radios.destination(radio) : nullptr;
+    const dectmaster_reg_if* at = call.legs.setup() ? master_.radios.destination(radio) : nullptr;
     if (!at)
         return;
-    const bool with_media = call.legs.setup->media.channel != 0;
+    const bool with_media = call.legs.setup()->media.channel != 0;
     dectmaster_radio_call* leg = add_leg(*at, kind, with_media, nullptr);
     if (!leg)
         return;
     call.legs.add(*leg);
-    leg->start(*call.legs.setup, call.legs.facilities, start_delay(call.legs.offered().size()));
+    leg->start(*call.legs.setup(), call.legs.facilities(), start_delay(call.legs.offered().size()));
 }
 
 void master_call_table::add_running(const std::string& ipei, dectmaster_radio_call& leg) {

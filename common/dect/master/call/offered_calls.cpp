@@ -168,7 +168,7 @@ void offered_calls::connect(offered& call, dectmaster_call_if& to) {
         refuse(call, cause_channel_unavailable);
         return to.radio_event(nullptr, sig_event_rel{});
     }
-    leg->held_facilities = std::move(call.kept);
+    leg->hold_facilities(std::move(call.kept));
     to.legs.select(*leg);
     master_.self.send(call.listener, sig_event_accept{.taker = leg->radio_call()});
 

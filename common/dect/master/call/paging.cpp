@@ -33,16 +33,13 @@ static sig_event_setup setup_for_radios(sig_event_setup setup, std::string_view 
 
 void paging::start(dectmaster_call_if& call, dectmaster_ep* endpoint, const sig_event_setup& setup,
                    const std::vector<event>& facilities) {
-    call.legs.paged = endpoint ? endpoint->ipei() : "";
+    call.legs.page(endpoint ? endpoint->ipei() : "");
     if (endpoint)
         endpoint->add(call.legs);
-    if (!call.legs.setup) {
-        call.legs.setup = setup_for_radios(setup, endpoint ? endpoint->ipei() : any_handset,
-                                           master_.options.allow_rtp_dtmf);
-        call.legs.facilities.clear();
-        for (const event& facility : facilities)
-            call.legs.facilities.push_back(facility.clone());
-    }
+    if (!call.legs.setup())
+        call.legs.open(setup_for_radios(setup, endpoint ? endpoint->ipei() : any_handset,
+                                        master_.options.allow_rtp_dtmf),
+                       facilities);
     if (endpoint && master_.role.started_as_member())
         page_at_locations(call, *endpoint);
     else if (timer_.running())
@@ -59,8 +56,8 @@ static void release_without_leg(dectmaster_call_if& call) {
 // ---- Where the handset is
 
 static bool goes_to_running_call(const leg_offer& offer) {
-    return offer.setup->media.channel != 0 ||
-           std::ranges::any_of(offer.facilities, [](const event& facility) {
+    return offer.setup()->media.channel != 0 ||
+           std::ranges::any_of(offer.facilities(), [](const event& facility) {
                const auto* transfer = facility.as<fty_event_ct_setup>();
                return transfer && transfer->id;
            });
@@ -85,7 +82,7 @@ void paging::page_at_locations(dectmaster_call_if& call, const dectmaster_ep& en
 
 void paging::broadcast(dectmaster_call_if& call) {
     const auto kind =
-        call.legs.paged.empty() ? leg_offer::leg_kind::broadcast : leg_offer::leg_kind::paged;
+        call.legs.paged().empty() ? leg_offer::leg_kind::broadcast : leg_offer::leg_kind::paged;
     for (const dectmaster_reg_if* radio : master_.broadcast.radios())
         master_.calls.offer(call, radio->handle(), kind);
     timer_.start(master_.options.no_broadcast_delay ? 1 : broadcast_interval);
@@ -94,7 +91,7 @@ void paging::broadcast(dectmaster_call_if& call) {
 
 void paging::next_turn() {
     while (leg_offer* next = waiting_.get_head()) {
-        if (next->paged.empty() || master_.endpoints.find(next->paged))
+        if (next->paged().empty() || master_.endpoints.find(next->paged()))
             return broadcast(next->call());
         release_without_leg(next->call()); // the handset has gone
     }

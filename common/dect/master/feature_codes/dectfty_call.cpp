@@ -47,10 +47,11 @@ void dectfty_call::radio_event(leg* from, event e) {
             return end();
         }
         dectmaster_ep* const endpoint = get_ep();
-        if (unconfirmed_ && rel->cause.value() == cause_answered_elsewhere && legs.setup &&
+        if (unconfirmed_ && rel->cause.value() == cause_answered_elsewhere && legs.setup() &&
             endpoint) {
             legs.release_selected();
-            return module_.master().start_radio_legs(*this, endpoint, *legs.setup, legs.facilities);
+            return module_.master().start_radio_legs(*this, endpoint, *legs.setup(),
+                                                     legs.facilities());
         }
     } else if (from && e.is<sig_event_disc>()) {
         return from->send(sig_event_rel{});

@@ -1,8 +1,8 @@
 // What the handsets show while they are idle.
 #pragma once
 
+#include "common/os/event.h"
 #include "common/os/memory.h"
-#include "common/os/timer.h"
 
 #include <map>
 #include <memory>

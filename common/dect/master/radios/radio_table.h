@@ -35,7 +35,6 @@ public:
     // The oldest first, without those that wait for a configuration.
     const std::vector<dectmaster_reg*>& registered() const { return registered_; }
     size_t fixed_count() const { return fixed_count_; } // with and without a registration
-    size_t registered_fixed_count() const { return registered_fixed_count_; }
 
     // ---- Changes. The observers, the store, the standbys and the mirror hear of those of fixed
     // radios.

@@ -227,7 +227,7 @@ void dectradio_dectcall::from_radio(dectradio_handover_in& leg, event e,
     if (e.is<sig_event_disc>() && (air_.get_call() || handovers_.count() > 1)) {
         leg.say(sig_event_disc{});
     } else if (const auto* rel = e.as<sig_event_rel>()) {
-        if (leg.completed)
+        if (leg.is_completed())
             cause_ = rel->cause;
         handovers_.leg_released(leg);
         end_check();

@@ -28,7 +28,7 @@ refuse_handover(radio_context& radio, dectradio_reg_if& registration, std::strin
 void dectradio_handover_in::describe(const void* object, packet& into) {
     const auto& leg = *static_cast<const dectradio_handover_in*>(object);
     into.put_tail(lib_string("ipei=%s ho_fty_pend=%u conn_wait_chs=%u ho_comp=%u ", leg.ipei_,
-                             leg.result_pending, leg.wants_channels, leg.completed));
+                             leg.result_pending_, leg.answers_with_channels_, leg.completed_));
 }
 
 // ---- Media
@@ -89,6 +89,18 @@ void dectradio_handover_in::say_facility(event facility) {
     forward_to_master(sig_event_facility{}, event_list(std::move(facility)));
 }
 
+void dectradio_handover_in::tell_channels(call_media media) {
+    if (std::exchange(answers_with_channels_, false))
+        say(sig_event_conn{.media = std::move(media)});
+    else
+        say(sig_event_channels{.media = std::move(media)});
+}
+
+void dectradio_handover_in::ask(event handover) {
+    result_pending_ = true;
+    say_facility(std::move(handover));
+}
+
 static bool says_that_the_handset_answered(const event& e) {
     const auto* info = e.as<sig_event_info>();
     return info && byte_view(info->keypad).characters() == "!";
@@ -100,7 +112,7 @@ void dectradio_handover_in::on_master_signal(event e, std::vector<event> facilit
     if (auto* fault = e.as<log_event_error>())
         return owner_->handover_fault(std::move(*fault));
     if (says_that_the_handset_answered(e)) {
-        wants_channels = true;
+        answers_with_channels_ = true;
         e = sig_event_conn{};
         activate_media();
     }

@@ -36,10 +36,13 @@ public:
 
     void say(event e, std::vector<event> facilities = {});
     void say_facility(event facility);
+    void tell_channels(call_media media);
 
-    bool result_pending = false; // it has been asked whether its handset moves on
-    bool wants_channels = false; // the handset has answered at that radio
-    bool completed = false;      // the handset has moved there
+    void ask(event handover); // whether the handset moves on
+    bool result_pending() const { return result_pending_; }
+    bool take_result() { return std::exchange(result_pending_, false); } // false: none was due
+    void handset_arrived() { completed_ = true; }                        // at that radio
+    bool is_completed() const { return completed_; }
 
     void write_xml(xml_body_node dect) const; // the element "ho"
 
@@ -55,6 +58,9 @@ private:
     const std::string ipei_;
     const ip_addr from_;
     forwarder_channel slave_;
+    bool result_pending_ = false;
+    bool answers_with_channels_ = false; // the handset has answered at that radio
+    bool completed_ = false;
 };
 
 // For a handset that has no call here: refuses the request of the other radio. The radio owns the

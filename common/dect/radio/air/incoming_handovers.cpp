@@ -26,10 +26,8 @@ bool incoming_handovers::start(dectradio_reg_if& registration, sig_event_setup& 
         return true;
     }
     new_leg_ = &leg;
-    for (const auto& earlier : legs_) {
-        earlier->result_pending = true;
-        earlier->say_facility(handover.clone());
-    }
+    for (const auto& earlier : legs_)
+        earlier->ask(handover.clone());
     if (at_.handset.has_air_call()) {
         handset_asked_ = true;
         at_.handset.send_facility(handover.clone());
@@ -40,13 +38,13 @@ bool incoming_handovers::start(dectradio_reg_if& registration, sig_event_setup& 
 
 bool incoming_handovers::pending() const {
     return handset_asked_ ||
-           std::ranges::any_of(legs_, [](const auto& leg) { return leg->result_pending; });
+           std::ranges::any_of(legs_, [](const auto& leg) { return leg->result_pending(); });
 }
 
 // ---- The handset's answer
 
 bool incoming_handovers::answered(dectradio_handover_in* from) {
-    return std::exchange(from ? from->result_pending : handset_asked_, false);
+    return from ? from->take_result() : std::exchange(handset_asked_, false);
 }
 
 void incoming_handovers::facilities_came(dectradio_handover_in* from,
@@ -115,7 +113,7 @@ void incoming_handovers::hand_over(dectradio_handover_in& to, event result) {
 }
 
 void incoming_handovers::complete(dectradio_handover_in& leg, const event& completion) {
-    leg.completed = true;
+    leg.handset_arrived();
     for (const auto& other : legs_)
         if (other.get() != &leg)
             other->say_facility(completion.clone());
@@ -187,15 +185,10 @@ void incoming_handovers::say_facility(const event& facility) {
 
 void incoming_handovers::tell_channels() {
     radio_master_leg* const heard = at_.call.media_leg();
-    for (const auto& leg : legs_) {
-        const call_media media{.channels = heard ? heard->media().channels() : packet(),
-                               .command = channels_command::select,
-                               .channel = -1};
-        if (std::exchange(leg->wants_channels, false))
-            leg->say(sig_event_conn{.media = media});
-        else
-            leg->say(sig_event_channels{.media = media});
-    }
+    for (const auto& leg : legs_)
+        leg->tell_channels({.channels = heard ? heard->media().channels() : packet(),
+                            .command = channels_command::select,
+                            .channel = -1});
 }
 
 void incoming_handovers::write_xml(xml_body_node dect) const {

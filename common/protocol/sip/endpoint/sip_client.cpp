@@ -7,7 +7,6 @@
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_uri.h"
-#include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_name_lookup.h"
 #include "common/protocol/sip/provider/sip_options_answer.h"
 

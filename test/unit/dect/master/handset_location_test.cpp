@@ -1,5 +1,4 @@
 #include "common/dect/master/handsets/dectmaster_ep.h"
-#include "common/os/timer.h"
 #include "test/unit/dect/master/dect_call_rig.h"
 
 #include <gtest/gtest.h>
