@@ -33,8 +33,8 @@ private:
     const modular& owner_;
     btree<soap_forms_object, soap_forms_id> known_; // to the application
     owning_list<soap_forms_object, soap_forms_owned> attachments_;
-    owning_list<soap_forms_object, soap_forms_owned>
-        shown_; // the newest first, so none ends before what it holds
+    // The newest first, so none ends before what it holds.
+    owning_list<soap_forms_object, soap_forms_owned> shown_;
 };
 
 } // namespace tarv_os

@@ -27,8 +27,8 @@ public:
         octets user_user;            // of the setup that it answers
         uint8_t hops = 64;
         bool routed = false; // it has its party, and dials no other
-        bool clears_mobile =
-            false; // the end of its call is that of the mobile's, if it is the last
+        // The end of its call is that of the mobile's, if it is the last.
+        bool clears_mobile = false;
     };
 
     pbx_mobility_local(pbx_mobility_call& call, pbx_user& of, std::string device);

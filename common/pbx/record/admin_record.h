@@ -71,8 +71,8 @@ struct admin_record {
     access_lists access;
 
     static admin_record read(const ldap_entry& entry);
-    void
-    read_child(xml_body_element element); // <filter>, <access> or <access-pwd>; no other counts
+    // <filter>, <access> or <access-pwd>; no other counts.
+    void read_child(xml_body_element element);
     ldap_mods write(ldap_mod_op op) const;
     bool operator==(const admin_record&) const = default;
 };

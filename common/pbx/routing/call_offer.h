@@ -36,8 +36,8 @@ struct leg_target {
     pbx_user* user = nullptr;
     std::string device;
     bool accepts_key_presses = false;
-    const endpoint_addr* called =
-        nullptr; // who is reached through the user, if that is another PBX
+    // Who is reached through the user, if that is another PBX.
+    const endpoint_addr* called = nullptr;
 
     static leg_target of(const pbx_registration& registration);
 };

@@ -20,8 +20,8 @@ void hand_over(pbx_connector_api& transferred, pbx_connector_api& target);
 
 // The leg's call has got its party: it rings nowhere else, and a transfer of it has succeeded.
 void settle_call(pbx_connector_api& leg);
-void unlink_and_release(pbx_connector_api& leg,
-                        const cause_ie& cause = {}); // and nobody follows it
+// Nobody follows it.
+void unlink_and_release(pbx_connector_api& leg, const cause_ie& cause = {});
 
 // Whether a leg may be joined with one of that user: two outside lines may be forbidden, which is
 // then reported as a fault.

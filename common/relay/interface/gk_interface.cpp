@@ -18,8 +18,8 @@ voip_protocol gk_interface::protocol() const {
 }
 
 bool gk_interface::is_isdn() const {
-    return sig_ &&
-           sig_->get_prot() == voip_protocol::tsip; // ports number their protocols themselves
+    // Ports number their protocols themselves.
+    return sig_ && sig_->get_prot() == voip_protocol::tsip;
 }
 
 leg_interface gk_interface::for_leg() const {

@@ -79,8 +79,8 @@ void gk_route_table::read_line(arguments words) {
 
 void gk_route_table::mark_shadows(gk_to& added) const {
     using enum map_destination::kind;
-    std::map<std::pair<std::string_view, bool>, uint64_t>
-        taken; // by `in`, and whether only reverse
+    // By `in`, and whether only reverse.
+    std::map<std::pair<std::string_view, bool>, uint64_t> taken;
     for (const auto& route : routes_) {
         for (const auto& each : route->maps) {
             uint64_t& sources = taken[{each->in, each->dst.is == reverse}];

@@ -13,8 +13,8 @@ namespace tarv_os {
 void join_transfer(relay_connector& transferred, relay_connector& replaced);
 void pause_and_join(relay_connector& transferred, relay_connector& replaced);
 
-bool replaces_another_call(
-    relay_entity& call); // by an FTY_CT_SETUP in its setup; it needs no route
+// By an FTY_CT_SETUP in its setup; it needs no route.
+bool replaces_another_call(relay_entity& call);
 packet_list transfer_setup_facility(const relay_entity& call);
 void complete_transfer_initiate(relay_entity& call); // at the first sign of life of the target
 void on_transfer_call_released(relay_connector& leg);

@@ -159,8 +159,8 @@ TEST(xml, reads_on_after_any_cut) {
     for (const auto& c : incremental) {
         const std::string_view text = c.text;
         for (size_t step = text.size(); step > 0; --step) {
-            const size_t start =
-                std::min(text.find('<') + 1, text.size()); // the least to begin with
+            // The least to begin with.
+            const size_t start = std::min(text.find('<') + 1, text.size());
             watched_text area(text.substr(0, std::max(step, start)), text.size() + 1);
             xml_io doc(area.data());
             auto result = doc.read();

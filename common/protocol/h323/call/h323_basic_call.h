@@ -19,8 +19,8 @@ protected:
     h323_call_state deliver(event e, h323_call_state next);
     verdict facilities(call_input& in);
     verdict status(call_input& in);
-    verdict
-    during_call(call_input& in); // those two, user information, and the release by either side
+    // Facilities, status, user information, and the release by either side.
+    verdict during_call(call_input& in);
     h323_call_state on_facility(call_input& in);
     bool start_channel_for(const call_input& in);
     h323_call_state send_media(call_input& in);

@@ -81,8 +81,8 @@ void sip_interface_requests::on_refer_response(sip_tac& refer, const SIPMessage&
     const sip_call* about = sig_app_.provider.find_call(str::to_unsigned(refer.call_id(), 16));
     const bool known = about && !about->is_control() && about->client() &&
                        &about->client()->port() == sig_app_.port();
-    const bool hopeless =
-        refer.is_signed() || sig_app_.config.account.password.empty(); // is reported in any case
+    // Is reported in any case.
+    const bool hopeless = refer.is_signed() || sig_app_.config.account.password.empty();
     if (known || hopeless)
         answer_challenge(refer, response, lib_string("sip:%a", sig_app_.addresses.server().addr));
 }

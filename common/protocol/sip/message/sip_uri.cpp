@@ -36,8 +36,8 @@ static sip_scheme scheme_named(std::string_view name) {
 // ---- SIP_URI
 
 bool SIP_URI::parse(str::view text) {
-    const std::string copy =
-        str::copy(up_to_zero(text), sip_header_limit); // it may be one of our own
+    // The text may be one of our own.
+    const std::string copy = str::copy(up_to_zero(text), sip_header_limit);
     *this = {};
     std::string_view rest = copy;
     if (const auto parts = sip_split_name_addr(rest)) {

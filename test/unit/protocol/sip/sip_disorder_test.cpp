@@ -225,8 +225,8 @@ private:
     }
     void answer_registrar(admitted phone) {
         const bool yes = phone == admitted::yes && interface_;
-        const ip_addr elsewhere =
-            ip_addr::v4(10, 0, 0, 7); // a plain refusal blocks the peer for later tests
+        // A plain refusal blocks the peer for later tests.
+        const ip_addr elsewhere = ip_addr::v4(10, 0, 0, 7);
         for (const event& e : std::exchange(gatekeeper_.events, {})) {
             if (const auto* asked = e.as<ras_event_discovery>())
                 gatekeeper_.tell(yes ? event(ras_event_discovery_confirm{asked->context})
