@@ -87,10 +87,24 @@ private:
     std::string before_;
 };
 
-// Anna calls Bob's phone by the client in her browser, and an application watches her.
-struct web_call {
+// Anna's browser, with a line and the client.
+struct web_phone {
+    explicit web_phone(web_office& rig) : anna(rig.annas_pc) {
+        EXPECT_TRUE(
+            anna.log_in("anna", "secret-anna").starts_with(R"({"messageType":"LoginResult",)"));
+        EXPECT_EQ(anna.say(R"({"messageType":"CreateSig"})"),
+                  R"({"messageType":"CreateSigResult","id":1})");
+        client.emplace(rig.annas_pc, "anna");
+    }
+
+    browser anna;
+    std::optional<pbx_client_app> client;
+};
+
+// Anna calls Bob's phone, and an application watches her.
+struct web_call : web_phone {
     explicit web_call(web_office& rig, bool answered = true)
-        : anna(rig.annas_pc), app(rig.apps_pc, {.user = "app", .password = "secret-app"}),
+        : web_phone(rig), app(rig.apps_pc, {.user = "app", .password = "secret-app"}),
           phone(place(rig)) {
         phone.tell(sig_event_alert{});
         if (!answered)
@@ -121,19 +135,12 @@ struct web_call {
 
     std::string all_heard() { return phone.heard() + anna.heard() + client->updates() + seen(); }
 
-    browser anna;
-    std::optional<pbx_client_app> client;
     soap_client app;
     std::string session, handle; // of the application, and of the call
     app_call& phone;
 
 private:
     app_call& place(web_office& rig) {
-        EXPECT_TRUE(
-            anna.log_in("anna", "secret-anna").starts_with(R"({"messageType":"LoginResult",)"));
-        EXPECT_EQ(anna.say(R"({"messageType":"CreateSig"})"),
-                  R"({"messageType":"CreateSigResult","id":1})");
-        client.emplace(rig.annas_pc, "anna");
         session = handle_of("Initialize", "<user>app</user><vx1100/>", "session");
         handle_of("UserInitialize", session + "<user>anna</user>", "user");
         poll();
@@ -193,6 +200,49 @@ TEST(web_calls, end_with_their_users_but_go_on_when_these_change) {
         call.phone.close();
         rig.add_users();
         run_for(60 * ticks_per_second); // until the phone registers again
+    }
+}
+
+TEST(web_calls, ring_in_a_browser) {
+    const ip_addr pc = ip_addr::v4(192, 0, 2, 8);
+    web_office rig;
+    enum ending { caller_hangs_up, anna_hangs_up, caller_gives_up, anna_refuses, anna_is_lost };
+    for (const ending how :
+         {caller_hangs_up, anna_hangs_up, caller_gives_up, anna_refuses, anna_is_lost}) {
+        SCOPED_TRACE(how);
+        web_phone called(rig);
+        app_call& caller = rig.bob.dial({.cdpn = party_number::from_text("10"),
+                                         .sending_complete = true,
+                                         .media = app_media(channels_command::proposal, 6000)});
+        EXPECT_EQ(called.anna.heard(), R"({"messageType":"SigRingOn","id":1,"channelId":1})");
+        EXPECT_TRUE(caller.heard().ends_with("SIG_ALERT"));
+        EXPECT_TRUE(called.client->updates().ends_with(
+            "<update-call id='0' state='alerting' number='20' name='bob'/>"));
+
+        const bool answered = how == caller_hangs_up || how == anna_hangs_up;
+        if (answered) {
+            EXPECT_EQ(called.client->ask("call-connect", {{"id", "0"}}), "ok");
+            EXPECT_EQ(called.anna.heard_media(), "Offer 6000");
+            EXPECT_EQ(called.anna.send_media("Answer", 1, 4000), "");
+            EXPECT_EQ(caller.heard(), "SIG_CONN");
+            EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 4000);
+        }
+
+        if (how == anna_is_lost)
+            rig.net.unplug(pc);
+        else if (how == anna_hangs_up || how == anna_refuses)
+            EXPECT_EQ(called.client->ask("call-clear", {{"id", "0"}}), "ok");
+        else
+            caller.tell(sig_event_rel{});
+        run_for(1);
+        EXPECT_EQ(caller.heard_to_the_end(), "SIG_REL");
+        if (how == anna_is_lost)
+            rig.net.plug_in(pc);
+        else
+            EXPECT_EQ(called.anna.heard_media(),
+                      answered ? "CloseRequest"
+                               : R"({"messageType":"SigRingOff","id":1,"channelId":1})");
+        caller.close();
     }
 }
 
