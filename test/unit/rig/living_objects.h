@@ -7,7 +7,7 @@
 namespace tarv_os {
 
 // The objects of all named memory classes, "h323_call=1 sip_call=2 ", but for data, which the
-// test's own recorders keep.
+// test's own recorders keep, and the last alarms of an IP stack, which it remembers.
 inline std::string living_objects(stack_kernel& kernel) {
     const std::string before = std::exchange(kernel.debug, {});
     mem_clients_dump();
@@ -17,7 +17,7 @@ inline std::string living_objects(stack_kernel& kernel) {
         std::string_view line = str::take_line(rest);
         const std::string_view name = str::take_word(line);
         const size_t count = line.find("count:");
-        if (count == line.npos || name == "packet" || name == "buffer")
+        if (count == line.npos || name == "packet" || name == "buffer" || name == "ip_route_error")
             continue;
         if (const uint32_t living = str::to_unsigned(line.substr(count + strlen("count:"))))
             all += lib_string("%s=%u ", name, living);

@@ -7,12 +7,27 @@ namespace tarv_os {
 
 class ethernet_cable {
 public:
-    ethernet_cable(wired_port& one, wired_port& other) {
-        one.wire = [this, &other](const std::string& frame) { carry(frame, other); };
-        other.wire = [this, &one](const std::string& frame) { carry(frame, one); };
-    }
+    ethernet_cable(wired_port& one, wired_port& other) : ends_{&one, &other} { put_back(); }
 
     std::function<datagram_fate()> fate; // of each frame; without it all arrive
+
+    void pull() {
+        for (wired_port* end : ends_) {
+            end->wire = [](const std::string&) {};
+            end->tell(ph_event_link_info{.link_up = false});
+        }
+    }
+    void put_back() {
+        for (size_t i : {0, 1}) {
+            ends_[i]->wire = [this, &to = *ends_[1 - i]](const std::string& frame) {
+                carry(frame, to);
+            };
+            ends_[i]->tell(ph_event_link_info{.link_up = true});
+        }
+    }
+    void move(const wired_port& from, wired_port& to) { // while it is out
+        (ends_[0] == &from ? ends_[0] : ends_[1]) = &to;
+    }
 
 private:
     void carry(const std::string& frame, wired_port& to) {
@@ -40,6 +55,7 @@ private:
             to.arrive(late.mapped());
     }
 
+    wired_port* ends_[2];
     std::map<wired_port*, std::string> overtaken_;
 };
 

@@ -13,8 +13,8 @@ namespace tarv_os {
 class outside_line {
 public:
     explicit outside_line(two_devices& rig) : rig_(rig) {
-        pbx_admin_client(rig.pbx).command("<add><user cn='Line' h323='line' e164='0'>"
-                                          "<pseudo type='trunk'/></user></add>");
+        pbx_admin_client(rig.pbx()).command("<add><user cn='Line' h323='line' e164='0'>"
+                                            "<pseudo type='trunk'/></user></add>");
         run_for(10 * ticks_per_second);
     }
 

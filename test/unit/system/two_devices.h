@@ -8,6 +8,7 @@
 
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/unit/hex.h"
+#include "test/unit/rig/device_certificate.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/living_objects.h"
 #include "test/unit/rig/pbx_admin_client.h"
@@ -49,30 +50,28 @@ enum class ip_version : bool { ip4, ip6 };
 // At 198.51.100.NUMBER or 2001:db8::NUMBER. Other tests may have got 192.0.2.1 blocked.
 class networked_device {
 public:
-    // `sip_transport` is "TCP", or empty for UDP.
-    networked_device(ip_rig& rig, wired_port& port, const char* number, ip_version version,
-                     const char* sip_transport)
-        : number_(number) {
-        const std::string ip = name("IP");
-        std::string sip_sockets = ip + " -", h323_sockets = ip + " - - -";
-        if (version == ip_version::ip4) {
-            rig.start("ip", ip.c_str(), "0 LOG SNMP");
-            rig.attach(
-                ip.c_str(), port,
-                lib_string("/addr 198.51.100.%s /mask 255.255.255.0 /dns 198.51.100.2", number));
-        } else {
-            rig.start("ip6", ip.c_str(), "0 LOG");
-            rig.attach(ip.c_str(), port, lib_string("/mode static /addr 2001:db8::%s/64", number));
-            sip_sockets = "- " + ip;
-            h323_sockets = "- - " + ip + " -";
-        }
-        rig.start("dns", name("DNS").c_str(), "0 " + ip);
-        rig.start("sip", name("SIP").c_str(),
-                  lib_string("0 %s LOG %s %s", sip_sockets, name("DNS"), sip_transport));
-        rig.start("h323", name("H323-").c_str(), lib_string("0 %s LOG -", h323_sockets));
+    // `sip_options` begin with "TCP" if SIP shall not use UDP.
+    networked_device(ip_rig& rig, wired_port& port, int number, ip_version version,
+                     const char* sip_options)
+        : rig_(rig), port_(&port), number_(number), version_(version), sip_options_(sip_options),
+          modules_(number) {
+        start();
     }
 
-    std::string name(const char* kind) const { return std::string(kind) + number_; }
+    // As when its power has failed: an equal device takes its place, and the old one has no cable
+    // any more. So nobody hears how calls and registrations end there.
+    void restart(ethernet_cable& cable) {
+        cable.pull();
+        modules_ += 2;
+        wired_port& fresh = rig_.start<wired_port>(
+            "test_wired_port", lib_string("ETH%u", modules_ - 1).c_str(), port_->instance_name());
+        cable.move(*port_, fresh);
+        port_ = &fresh;
+        start();
+        cable.put_back();
+    }
+
+    std::string name(const char* kind) const { return lib_string("%s%u", kind, modules_); }
     socket_provider& net() const {
         return *modman::find_interface<socket_provider>(name("IP").c_str());
     }
@@ -82,24 +81,45 @@ public:
     }
 
 private:
-    const char* const number_;
+    void start() {
+        const std::string ip = name("IP");
+        std::string sip_sockets = ip + " -", h323_sockets = ip + " - - -";
+        if (version_ == ip_version::ip4) {
+            rig_.start("ip", ip.c_str(), "0 LOG SNMP");
+            rig_.attach(
+                ip.c_str(), *port_,
+                lib_string("/addr 198.51.100.%u /mask 255.255.255.0 /dns 198.51.100.2", number_));
+        } else {
+            rig_.start("ip6", ip.c_str(), "0 LOG");
+            rig_.attach(ip.c_str(), *port_,
+                        lib_string("/mode static /addr 2001:db8::%u/64", number_));
+            sip_sockets = "- " + ip;
+            h323_sockets = "- - " + ip + " -";
+        }
+        rig_.start("dns", name("DNS").c_str(), "0 " + ip);
+        rig_.start("sip", name("SIP").c_str(),
+                   lib_string("0 %s LOG %s %s", sip_sockets, name("DNS"), sip_options_));
+        rig_.start("h323", name("H323-").c_str(), lib_string("0 %s LOG -", h323_sockets));
+        rig_.start("test_device_certificate", name("CERT").c_str());
+    }
+
+    ip_rig& rig_;
+    wired_port* port_;
+    const int number_;
+    const ip_version version_;
+    const char* const sip_options_;
+    int modules_; // the number in their names
 };
 
 class two_devices : public ip_rig {
 public:
-    explicit two_devices(ip_version version, const char* sip_transport = "")
-        : version_(version), sip_transport_(sip_transport) {
+    explicit two_devices(ip_version version, const char* sip_options = "")
+        : version_(version), sip_options_(sip_options) {
         kernel.random_step = kernel.unique_id_step = 1;
+        kernel.random = 0x01010101; // DTLS passes over those with a zero byte
         kernel.srtp_mips = 1000;
-        net_of_second = &second.net();
         rtp_channels = make_in_its_device;
-        pbx.pbx().interfaces().add(second.stack(phone_stack::sip));
-        pbx_admin_client admin(pbx);
-        admin.command("<add><admin pwd='master'/></add>");
-        for (const char* user : {"cn='Anna' h323='anna' e164='10' pwd='hers'",
-                                 "cn='Bob' h323='bob' e164='20' pwd='his'",
-                                 "cn='Carl' h323='carl' e164='30' pwd='own'"})
-            admin.command(lib_string("<add><user %s/></add>", user));
+        start_pbx();
     }
     ~two_devices() { rtp_channels = make_rtp_channel; }
 
@@ -116,6 +136,15 @@ public:
                           keying);
     }
 
+    // The phones that were in it hear nothing any more.
+    void restart(networked_device& device) {
+        device.restart(cable);
+        if (&device == &second)
+            start_pbx();
+    }
+
+    started_pbx& pbx() { return all_pbx_.back(); }
+
     // What lives once all that ends by time has ended, on a sound cable.
     std::string alive() {
         const auto faults = std::exchange(cable.fate, {});
@@ -126,14 +155,28 @@ public:
 
 private:
     const ip_version version_;
-    const char* const sip_transport_;
+    const char* const sip_options_;
 
 public:
     ethernet_cable cable{eth0, eth1};
-    networked_device first{*this, eth0, "1", version_, sip_transport_};
-    networked_device second{*this, eth1, "2", version_, sip_transport_};
+    networked_device first{*this, eth0, 1, version_, sip_options_};
+    networked_device second{*this, eth1, 2, version_, sip_options_};
 
 private:
+    void start_pbx() {
+        names_.emplace_back(second.net());
+        started_pbx& started =
+            all_pbx_.emplace_back(lib_string("PBX%u", all_pbx_.size()),
+                                  "/mode master /gk-id pbx.example", "", second.name("H323-"));
+        started.pbx().interfaces().add(second.stack(phone_stack::sip));
+        pbx_admin_client admin(started);
+        admin.command("<add><admin pwd='master'/></add>");
+        for (const char* user : {"cn='Anna' h323='anna' e164='10' pwd='hers'",
+                                 "cn='Bob' h323='bob' e164='20' pwd='his'",
+                                 "cn='Carl' h323='carl' e164='30' pwd='own'"})
+            admin.command(lib_string("<add><user %s/></add>", user));
+    }
+
     // In the other device a SIP phone finds it by its name, and an H.323 phone by a search. SIP has
     // no names for IPv6, and that stack no address that it could tell to its own device.
     ip_addr address_of_pbx(const networked_device& from) const {
@@ -142,23 +185,25 @@ private:
         return &from == &second ? addr_of("127.0.0.1") : ip_addr();
     }
 
-    // This process has one media module for both.
+    // This process has one media module for all.
     static media_channel* make_in_its_device(media_user& user, const rtp_channel_config& config,
-                                             const media_services& of_first) {
-        media_services services = of_first;
+                                             const media_services& of_all) {
+        media_services services = of_all;
         const module_entity* stack = user.media_owner().owner();
-        if (stack && std::string_view(stack->instance_name()).ends_with('2'))
-            (services.ipv4 ? services.ipv4 : services.ipv6) = net_of_second;
+        const char number = stack ? std::string_view(stack->instance_name()).back() : '1';
+        (services.ipv4 ? services.ipv4 : services.ipv6) =
+            modman::find_interface<socket_provider>(lib_string("IP%c", number).c_str());
+        services.certificates =
+            modman::find_interface<certificate_manager>(lib_string("CERT%c", number).c_str());
         return make_rtp_channel(user, config, services);
     }
-    static inline socket_provider* net_of_second = nullptr;
 
-    module_entity& media_ =
-        start("media", "MEDIA", version_ == ip_version::ip4 ? "0 IP1 -" : "0 - IP1");
-    const pbx_name_server names_{second.net()};
-
-public:
-    started_pbx pbx{"PBX0", "/mode master /gk-id pbx.example", "", "H323-2"};
+    module_entity* const media_[3] = {
+        &start("tls_provider", "CIPHERS"), &start("rsa_crypt", "RSA"),
+        &start("media", "MEDIA",
+               version_ == ip_version::ip4 ? "0 IP1 - - - RSA" : "0 - IP1 - - RSA")};
+    std::list<pbx_name_server> names_; // the last of each is the one with a cable
+    std::list<started_pbx> all_pbx_;
 };
 
 } // namespace tarv_os

@@ -67,7 +67,8 @@ private:
     }
     void add_phone(const networked_device& in, const char* name, const char* password) {
         const auto stack = pick({phone_stack::sip, phone_stack::h323});
-        const auto keying = pick<uint8_t>({srtp_keying::no_srtp, srtp_keying::sdes});
+        const auto keying =
+            pick<uint8_t>({srtp_keying::no_srtp, srtp_keying::sdes, srtp_keying::dtls});
         phones_.emplace_back(new desk_phone(rig_.add_phone(in, stack, name, password, keying)));
     }
     std::vector<desk_phone*> phones() const {

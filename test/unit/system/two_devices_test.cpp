@@ -1,3 +1,6 @@
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_calls.h"
 #include "test/unit/rig/disorder.h"
 #include "test/unit/system/two_devices.h"
 
@@ -61,6 +64,49 @@ TEST(two_devices, phones_do_so_while_frames_are_lost_doubled_and_overtaken) {
             return chances.one_in(20) ? chances.pick({lost, doubled, overtaken}) : arrives;
         };
         tell_story(rig, seed % 8, 20 * ticks_per_second);
+    }
+}
+
+// Each with keys that the two ends have agreed on by DTLS. The music comes from a phone that has
+// registered for it.
+TEST(two_devices, encrypt_speech_and_music_on_hold) {
+    for (int choice = 0; choice < 8; ++choice) {
+        SCOPED_TRACE(choice);
+        two_devices rig(ip_version::ip4);
+        const auto add_phone = [&](const networked_device& in, int phone, const char* name,
+                                   const char* password) {
+            return rig.add_phone(in, phone_stack{(choice >> phone & 1) != 0}, name, password,
+                                 srtp_keying::dtls);
+        };
+        desk_phone anna = add_phone(rig.first, 0, "anna", "hers"),
+                   bob = add_phone(rig.second, 1, "bob", "his"),
+                   player = add_phone(rig.first, 2, "_MOH_", "master");
+        const std::string before = rig.alive();
+        const auto wait = [] { run_for(ticks_per_second); };
+        bool overheard = false;
+        rig.eth0.wire = [&, wire = rig.eth0.wire](const std::string& frame) {
+            overheard |= str::contains(frame, "aaaaaaaa") || str::contains(frame, "bbbbbbbb");
+            wire(frame);
+        };
+
+        desk_phone::conversation &to_bob = anna.dial("20"), &with_bob = bob.answer();
+        wait();
+        EXPECT_TRUE(desk_phone::talk(to_bob, with_bob));
+        pbx_connector_api& bobs_leg = *rig.pbx().user("Bob").calls().legs().back();
+        bobs_leg.hold_request();
+        desk_phone::conversation& music = player.answer();
+        wait();
+        EXPECT_TRUE(desk_phone::talk(music, to_bob));
+        EXPECT_TRUE(desk_phone::is_silent(to_bob, with_bob));
+        bobs_leg.retrieve_request();
+        wait();
+        EXPECT_TRUE(music.over);
+        EXPECT_TRUE(desk_phone::talk(to_bob, with_bob));
+        EXPECT_FALSE(overheard);
+        bob.hang_up(with_bob);
+        wait();
+        EXPECT_TRUE(to_bob.over);
+        EXPECT_EQ(rig.alive(), before);
     }
 }
 

@@ -26,11 +26,12 @@ inline ip_addr addr_of(const char* text) {
     return str::to_ip(text).address;
 }
 
-// An Ethernet driver. "ETHn" has the address 02:00:00:00:00:(n + 1).
+// An Ethernet driver. "ETHn" has the address 02:00:00:00:00:(n + 1), or that of the port that is
+// named behind it.
 class wired_port final : public serial, public module_entity, ethernet_if {
 public:
     explicit wired_port(arguments args) : serial("PORT"), module_entity(args[0]) {
-        mac_ = {2, 0, 0, 0, 0, static_cast<uint8_t>(args[0][3] - '0' + 1)};
+        mac_ = {2, 0, 0, 0, 0, static_cast<uint8_t>(args.back()[3] - '0' + 1)};
     }
 
     std::function<void(const std::string& frame)> wire; // without one, frames wait for take()
