@@ -1,22 +1,18 @@
 #include "common/protocol/tls/dtls.h"
 
 #include "common/lib/crypto/digest.h"
-#include "common/os/debug.h"
+#include "common/os/kernel.h"
 
 namespace tarv_os {
 
 constexpr uint32_t client_hello_ticks = 5 * ticks_per_second; // for which a server waits
 
 dtls::dtls(dtls_user& user, context_t context, const char* name, uint16_t id, bool trace)
-    : user_(user), user_context_(context), name_(name), id_(id), trace_(trace) {
+    : dtls_trace(name, id, trace), user_(user), user_context_(context) {
     user.dtls_disabled = false;
 }
 
 dtls::~dtls() = default;
-
-void dtls::vtrace(const char* format, format_values values) const {
-    debug::print(lib_string("DTLS.%s.%u: ", name_, id_) + lib_vstring(format, values));
-}
 
 void dtls::initialize(certificate_manager* certificates) {
     trace("Initialize");
@@ -46,11 +42,12 @@ void dtls::connect(tls_role role, uint32_t options, byte_view peer_fingerprint, 
     options_ = options;
     paused_ = when == start::paused;
     peer_fingerprint_ = octets(peer_fingerprint);
-    use_srtp_pending_ = options & dtls_option::use_srtp;
+    if (options & dtls_option::use_srtp)
+        srtp_.emplace(static_cast<const dtls_trace&>(*this));
     context_ = std::make_unique<tls_context>(tls_transport::datagram, role);
     if (server && !(options & dtls_option::no_cookie))
         cookie_secret_ = kernel::get_random();
-    write_.session = context_->create_session(tls_direction::write);
+    writer_.emplace(*context_);
     read_.session = context_->create_session(tls_direction::read);
     buffers_ = std::make_unique<dtls_buffers>();
     if (server)
@@ -92,11 +89,13 @@ void dtls::close(dtls_error error) {
     if (before == state::connected &&
         (error == dtls_error::none || error == dtls_error::fingerprint)) {
         trace("Write Alert %s", tls_alert_text(tls_alert::close_notify));
-        user_.send(user_context_,
-                   write_record(tls_content::alert, tls_write_alert(tls_alert::close_notify)));
+        user_.send(user_context_, writer_->write_record(tls_content::alert,
+                                                        tls_write_alert(tls_alert::close_notify)));
     }
-    if (std::exchange(use_srtp_pending_, false))
+    if (srtp_) {
+        srtp_.reset();
         user_.use_srtp_result(user_context_, nullptr, nullptr);
+    }
     reset();
     if (before != state::idle)
         user_.connection_closed(user_context_, error);
@@ -115,13 +114,10 @@ void dtls::reset() {
     cookie_secret_ = 0;
     peer_fingerprint_ = {};
     peer_.reset();
-    write_ = {};
+    writer_.reset();
     read_ = {};
     buffers_.reset();
-    flight_ = {};
-    use_srtp_pending_ = false;
-    local_key_ = {};
-    remote_key_ = {};
+    srtp_.reset();
     user_.timer_stop(user_context_);
 }
 
@@ -131,7 +127,8 @@ void dtls::send_application_data(packet data) {
     if (state_ != state::connected)
         return trace("Write ApplicationData FAILED (wrong state)");
     trace("Write ApplicationData");
-    user_.send(user_context_, write_record(tls_content::application_data, std::move(data)));
+    user_.send(user_context_,
+               writer_->write_record(tls_content::application_data, std::move(data)));
 }
 
 void dtls::timeout() {
@@ -143,13 +140,10 @@ void dtls::timeout() {
         limit = 2;
     else if (state_ == state::server_listening) // nothing was sent
         limit = 0;
-    if (flight_.repetitions < limit) {
-        ++flight_.repetitions;
-        flight_.timeout *= 2;
+    if (writer_->repeat(limit))
         send_flight();
-    } else if (state_ != state::connected) {
+    else if (state_ != state::connected)
         close(dtls_error::timeout);
-    }
 }
 
 } // namespace tarv_os

@@ -2,11 +2,9 @@
 // of SRTP (RFC 5764).
 #pragma once
 
-#include "common/lib/format.h"
-#include "common/os/kernel.h"
 #include "common/protocol/tls/dtls_buffer.h"
-#include "common/protocol/tls/tls_context.h"
-#include "common/voip/media/srtp_key.h"
+#include "common/protocol/tls/dtls_srtp.h"
+#include "common/protocol/tls/dtls_writer.h"
 
 namespace tarv_os {
 
@@ -66,7 +64,7 @@ protected:
     ~dtls_user() = default;
 };
 
-class dtls {
+class dtls : dtls_trace {
 public:
     MEM_CLASS(dtls, "dtls")
 
@@ -119,30 +117,17 @@ private:
         friend bool operator==(const sender&, const sender&) = default;
     };
 
-    template <class... Values>
-    void trace(format_for<Values...> format, const Values&... values) const {
-        if (trace_)
-            vtrace(format.text, pack_values(values...));
-    }
-    void vtrace(const char* format, format_values values) const;
     void begin();
     void reset();
     void close(dtls_error error);
     void refuse(const char* why); // the handshake has failed
 
-    // ---- Records (dtls_record.cpp)
+    // ---- Receiving (dtls_receive.cpp)
     bool take_record(packet& datagram, const sender& from);
     void recv_change_cipher_spec(const packet& body);
     void recv_alert(const packet& body);
     void recv_application_data(packet data);
     void recv_fragment(packet fragment, const sender& from);
-    packet write_record(tls_content type, packet body);
-    packet write_fragment(tls_message type, const packet& message, int offset);
-    void write_message(tls_message type, const packet& message);
-    void hash_message(tls_message type, uint32_t sequence, const packet& message);
-    void write_change_cipher_spec();
-    void add_to_flight(packet record);
-    void send_flight();
 
     // ---- The handshake, as both sides do it (dtls_handshake.cpp)
     bool has(uint32_t slot, tls_message type) const;
@@ -152,9 +137,11 @@ private:
     bool expects_finished() const;
     void process_change_cipher_spec();
     bool read_certificate(uint32_t slot); // false: the association is closed
+    bool read_use_srtp_answer();          // false: the association is closed
+    void send_flight();
     void write_finished();
     void read_finished();
-    bool fingerprint_matches() const;
+    void report_use_srtp();
     rsa_private_key own_key() const;
 
     // ---- The client (dtls_client.cpp)
@@ -173,17 +160,8 @@ private:
     void read_client_flight();
     void expect_client_finished();
 
-    // ---- SRTP (dtls_srtp.cpp)
-    void offer_use_srtp();
-    void select_use_srtp();
-    bool read_use_srtp_answer(); // false: the association is closed
-    void report_use_srtp();
-
     dtls_user& user_;
     const context_t user_context_;
-    const text name_;
-    const uint16_t id_;
-    const bool trace_;
     certificate_manager* certificates_ = nullptr;
     certificate_chain own_certificates_;
 
@@ -196,12 +174,7 @@ private:
     octets peer_fingerprint_;
     std::optional<sender> peer_; // once it is known, records come only from there
 
-    struct {
-        std::unique_ptr<tls_session> session;
-        uint16_t epoch = 0;
-        uint32_t sequence = 0; // of the next record
-        uint16_t message_sequence = 0;
-    } write_;
+    std::optional<dtls_writer> writer_;
     struct {
         std::unique_ptr<tls_session> session;
         uint16_t epoch = 0;
@@ -209,16 +182,7 @@ private:
         packet next_epoch;               // handshake records that wait for it
     } read_;
     std::unique_ptr<dtls_buffers> buffers_;
-
-    struct {
-        queue datagrams; // what was sent last, for sending it again
-        uint32_t repetitions = 0;
-        uint32_t timeout = ticks_per_second;
-    } flight_;
-
-    bool use_srtp_pending_ = false; // the owner waits for the result
-    srtp_key local_key_;            // this side sends with it
-    srtp_key remote_key_;           // the peer sends with it
+    std::optional<dtls_srtp> srtp_; // while the owner waits for its keys
 };
 
 } // namespace tarv_os

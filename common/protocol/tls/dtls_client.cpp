@@ -4,7 +4,8 @@
 namespace tarv_os {
 
 void dtls::start_client() {
-    offer_use_srtp();
+    if (srtp_)
+        srtp_->add_use_srtp_offer(context_->client_hello.extensions);
     state_ = state::client_hello_sent;
     const tls_saved_session saved = user_.get_session();
     if (!saved.id.empty())
@@ -15,7 +16,7 @@ void dtls::start_client() {
 
 void dtls::write_client_hello() {
     trace("Write ClientHello");
-    write_message(tls_message::client_hello, context_->write_client_hello());
+    writer_->write_handshake_message(tls_message::client_hello, context_->write_client_hello());
     send_flight();
 }
 
@@ -26,7 +27,7 @@ void dtls::read_server_flight(const sender& from) {
             return refuse("Read HelloVerifyRequest FAILED");
         context_->transcript.restart(); // neither it nor the hello that it answers counts
         advance(1);
-        flight_ = {};
+        writer_->clear_flight();
         return write_client_hello();
     }
     const bool certificate_requested = has(2, tls_message::certificate_request);
@@ -52,10 +53,11 @@ void dtls::read_server_flight(const sender& from) {
     state_ = state::client_encrypting;
     peer_ = from;
     advance(last + 1);
-    flight_ = {};
+    writer_->clear_flight();
     if (certificate_requested) {
         trace("Write Certificate");
-        write_message(tls_message::certificate, context_->write_certificate(own_certificates_));
+        writer_->write_handshake_message(tls_message::certificate,
+                                         context_->write_certificate(own_certificates_));
     }
     trace("Calculate ClientKeyExchange");
     context_->secrets.create_pre_master(context_->client_hello.version);
@@ -93,7 +95,8 @@ void dtls::rsa_encrypt_result(packet ciphertext) {
     if (!ciphertext)
         return refuse("Write ClientKeyExchange FAILED");
     trace("Write ClientKeyExchange");
-    write_message(tls_message::client_key_exchange, tls_write_value(std::move(ciphertext)));
+    writer_->write_handshake_message(tls_message::client_key_exchange,
+                                     tls_write_value(std::move(ciphertext)));
     context_->derive_keys();
     if (!context_->certificate_requested()) {
         state_ = state::client_finishing;
@@ -112,7 +115,8 @@ void dtls::rsa_sign_result(packet signature) {
         return refuse("Write CertificateVerify FAILED");
     state_ = state::client_finishing;
     trace("Write CertificateVerify");
-    write_message(tls_message::certificate_verify, tls_write_value(std::move(signature)));
+    writer_->write_handshake_message(tls_message::certificate_verify,
+                                     tls_write_value(std::move(signature)));
     write_finished();
 }
 

@@ -14,7 +14,7 @@ bool dtls::has(uint32_t slot, tls_message type) const {
 packet dtls::take(uint32_t slot) {
     uint8_t type = 0;
     packet message = (*buffers_)[slot].get_message(type);
-    hash_message(static_cast<tls_message>(type), buffers_->next() + slot, message);
+    writer_->hash_message(static_cast<tls_message>(type), buffers_->next() + slot, message);
     return message;
 }
 
@@ -64,48 +64,34 @@ bool dtls::read_certificate(uint32_t slot) {
     return usable;
 }
 
+bool dtls::read_use_srtp_answer() {
+    if (!srtp_ || srtp_->read_use_srtp_answer(context_->server_hello.extensions))
+        return true;
+    // The exact text, which has two blanks without a CertificateRequest.
+    const bool certificate_requested = has(2, tls_message::certificate_request);
+    trace("DTLS-SRTP FAILED %s(invalid response from server)", certificate_requested ? "" : " ");
+    close(dtls_error::use_srtp);
+    return false;
+}
+
 rsa_private_key dtls::own_key() const {
     return certificates_ ? certificates_->get_device_key() : rsa_private_key();
 }
 
 // ---- The end
 
-void dtls::write_finished() {
-    write_change_cipher_spec();
-    trace("Write Finished");
-    write_message(tls_message::finished, context_->write_finished());
-    send_flight();
+void dtls::send_flight() {
+    for (const packet& datagram : writer_->flight())
+        user_.send(user_context_, datagram);
+    user_.timer_start(user_context_, writer_->timeout());
 }
 
-void dtls::read_finished() {
-    if (!read_.epoch || !has(0, tls_message::finished))
-        return;
-    trace("Read Finished");
-    const tls_handshake_hash before = context_->transcript.hash();
-    if (!context_->read_finished(take(0), before))
-        return refuse("Read Finished FAILED");
-    advance(1);
-    flight_ = {};
-    const bool answer = state_ == state::server_finishing || state_ == state::client_resuming;
-    state_ = state::connected;
-    if (answer)
-        write_finished();
-    else
-        user_.timer_stop(user_context_);
-
-    if (!context_->is_resumed()) {
-        if (!fingerprint_matches()) {
-            trace("Disconnect (fingerprint mismatch)");
-            return close(dtls_error::fingerprint);
-        }
-        const octets& id = context_->session_id();
-        trace("Store session %.*H", id.size(), id);
-        user_.save_session({id, context_->secrets.master()});
-    }
-    trace("Connected");
-    user_.connected(user_context_);
-    if (state_ == state::connected)
-        report_use_srtp();
+void dtls::write_finished() {
+    trace("Write ChangeCipherSpec");
+    writer_->write_change_cipher_spec();
+    trace("Write Finished");
+    writer_->write_handshake_message(tls_message::finished, context_->write_finished());
+    send_flight();
 }
 
 template <class Digest>
@@ -114,13 +100,12 @@ static bool is_digest(byte_view fingerprint, const packet& certificate) {
 }
 
 // The length of the fingerprint tells the digest.
-bool dtls::fingerprint_matches() const {
-    const octets& expected = peer_fingerprint_;
+static bool check_fingerprint(const certificate_chain& certificates, byte_view expected) {
     if (expected.empty())
         return true;
-    if (context_->peer_certificates.empty())
+    if (certificates.empty())
         return false;
-    const packet& certificate = context_->peer_certificates[0];
+    const packet& certificate = certificates[0];
     switch (expected.size()) {
     case md5::size:
         return is_digest<md5>(expected, certificate);
@@ -136,6 +121,46 @@ bool dtls::fingerprint_matches() const {
         return is_digest<sha512>(expected, certificate);
     }
     return false;
+}
+
+void dtls::read_finished() {
+    if (!read_.epoch || !has(0, tls_message::finished))
+        return;
+    trace("Read Finished");
+    const tls_handshake_hash before = context_->transcript.hash();
+    if (!context_->read_finished(take(0), before))
+        return refuse("Read Finished FAILED");
+    advance(1);
+    writer_->clear_flight();
+    const bool answer = state_ == state::server_finishing || state_ == state::client_resuming;
+    state_ = state::connected;
+    if (answer)
+        write_finished();
+    else
+        user_.timer_stop(user_context_);
+
+    if (!context_->is_resumed()) {
+        if (!check_fingerprint(context_->peer_certificates, peer_fingerprint_)) {
+            trace("Disconnect (fingerprint mismatch)");
+            return close(dtls_error::fingerprint);
+        }
+        const octets& id = context_->session_id();
+        trace("Store session %.*H", id.size(), id);
+        user_.save_session({id, context_->secrets.master()});
+    }
+    trace("Connected");
+    user_.connected(user_context_);
+    if (state_ == state::connected)
+        report_use_srtp();
+}
+
+void dtls::report_use_srtp() {
+    if (!srtp_)
+        return;
+    const std::optional<dtls_srtp_keys> keys = srtp_->derive_keys(*context_);
+    srtp_.reset();
+    user_.use_srtp_result(user_context_, keys ? &keys->local : nullptr,
+                          keys ? &keys->remote : nullptr);
 }
 
 } // namespace tarv_os

@@ -25,9 +25,11 @@ void dtls::read_client_hello(const sender& from) {
         if (!same_secret(context_->client_hello.cookie, cookie))
             return write_hello_verify_request({cookie.data(), cookie.size()});
     }
-    select_use_srtp();
+    if (srtp_)
+        srtp_->select_use_srtp(context_->client_hello.extensions,
+                               context_->server_hello.extensions);
     peer_ = from;
-    write_.message_sequence = with_cookie ? 1 : 0;
+    writer_->number_messages_from(with_cookie ? 1 : 0);
     advance(slot + 1);
 
     const octets& id = context_->client_hello.session_id;
@@ -50,12 +52,8 @@ std::array<uint8_t, sha256::size> dtls::cookie_for(const sender& client) const {
 
 void dtls::write_hello_verify_request(packet cookie) {
     buffers_->reset(0);
-    write_.message_sequence = 0;
     trace("Write HelloVerifyRequest");
-    user_.send(user_context_,
-               write_fragment(
-                   tls_message::hello_verify_request,
-                   tls_write_hello_verify_request(tls_version::dtls_1_0, std::move(cookie)), 0));
+    user_.send(user_context_, writer_->write_hello_verify_request(std::move(cookie)));
 }
 
 void dtls::resume_as_server(const tls_secret& master_secret) {
@@ -64,7 +62,7 @@ void dtls::resume_as_server(const tls_secret& master_secret) {
     context_->resume();
     trace("Resume session %.*H", context_->session_id().size(), context_->session_id());
     trace("Write ServerHello");
-    write_message(tls_message::server_hello, context_->write_server_hello());
+    writer_->write_handshake_message(tls_message::server_hello, context_->write_server_hello());
     context_->derive_keys();
     write_finished();
 }
@@ -72,15 +70,17 @@ void dtls::resume_as_server(const tls_secret& master_secret) {
 void dtls::write_server_flight() {
     state_ = state::server_hello_sent;
     trace("Write ServerHello");
-    write_message(tls_message::server_hello, context_->write_server_hello());
+    writer_->write_handshake_message(tls_message::server_hello, context_->write_server_hello());
     trace("Write Certificate");
-    write_message(tls_message::certificate, context_->write_certificate(own_certificates_));
+    writer_->write_handshake_message(tls_message::certificate,
+                                     context_->write_certificate(own_certificates_));
     if (!(options_ & dtls_option::no_client_certificate)) {
         trace("Write CertificateRequest");
-        write_message(tls_message::certificate_request, context_->write_certificate_request());
+        writer_->write_handshake_message(tls_message::certificate_request,
+                                         context_->write_certificate_request());
     }
     trace("Write ServerHelloDone");
-    write_message(tls_message::server_hello_done, tls_write_server_hello_done());
+    writer_->write_handshake_message(tls_message::server_hello_done, tls_write_server_hello_done());
     send_flight();
 }
 

@@ -1,0 +1,31 @@
+// The keys of SRTP from a DTLS handshake (RFC 5764).
+#pragma once
+
+#include "common/protocol/tls/dtls_trace.h"
+#include "common/protocol/tls/tls_context.h"
+#include "common/voip/media/srtp_key.h"
+
+namespace tarv_os {
+
+struct dtls_srtp_keys {
+    srtp_key local;  // this side sends with it
+    srtp_key remote; // the peer sends with it
+};
+
+// Agrees on a profile in the extension "use_srtp" of the hellos. The trace outlives it.
+class dtls_srtp {
+public:
+    explicit dtls_srtp(const dtls_trace& log) : log_(log) {}
+
+    void add_use_srtp_offer(tls_extensions& client_hello) const;
+    void select_use_srtp(const tls_extensions& client_hello, tls_extensions& server_hello);
+    bool read_use_srtp_answer(const tls_extensions& server_hello); // false: not what was offered
+
+    std::optional<dtls_srtp_keys> derive_keys(const tls_context& handshake) const;
+
+private:
+    const dtls_trace& log_;
+    dtls_srtp_keys keys_; // without their material
+};
+
+} // namespace tarv_os

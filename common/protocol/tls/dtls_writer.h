@@ -1,0 +1,46 @@
+// The sending half of a DTLS association.
+#pragma once
+
+#include "common/protocol/tls/tls_context.h"
+
+namespace tarv_os {
+
+// Makes records and numbers them. Those of the handshake form a flight, which is sent again while
+// the peer doesn't answer (RFC 4347, section 4.2.4).
+class dtls_writer {
+public:
+    explicit dtls_writer(tls_context& handshake); // which outlives it
+
+    packet write_record(tls_content type, packet body);
+    packet write_hello_verify_request(packet cookie); // belongs to no flight and no handshake
+
+    // Handshake messages of either side count in the digests as if they had been sent in one
+    // fragment (RFC 4347, section 4.2.6).
+    void hash_message(tls_message type, uint32_t sequence, const packet& message);
+    void number_messages_from(uint16_t sequence) { message_sequence_ = sequence; }
+
+    // ---- The flight
+
+    void write_handshake_message(tls_message type, const packet& message);
+    void write_change_cipher_spec();              // what follows is protected with the new keys
+    queue& flight() { return flight_; }           // its datagrams
+    uint32_t timeout() const { return timeout_; } // ticks until it is to be repeated
+    bool repeat(uint32_t times);                  // counts once more, unless it was that often
+    void clear_flight();                          // the peer has answered
+
+private:
+    packet write_fragment(tls_message type, const packet& message, int offset);
+    void add_to_flight(packet record);
+
+    tls_context& handshake_;
+    std::unique_ptr<tls_session> session_;
+    uint16_t epoch_ = 0;
+    uint32_t sequence_ = 0; // of the next record
+    uint16_t message_sequence_ = 0;
+
+    queue flight_;
+    uint32_t repetitions_ = 0;
+    uint32_t timeout_;
+};
+
+} // namespace tarv_os
