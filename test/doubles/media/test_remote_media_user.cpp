@@ -1,3 +1,4 @@
+#include "common/lib/str.h"
 #include "common/voip/media/remote_media.h"
 #include "test/doubles/double.h"
 
@@ -27,8 +28,8 @@ public:
             create_session(asked);
         else if (const script_element asked = step.child("delete_session"))
             delete_session(asked);
-        else
-            return test_double::exe(step);
+        else if (const script_element ev = step.child("ev"))
+            send_event(ev);
         serial_queue_run();
     }
 
@@ -58,9 +59,13 @@ private:
         provider->delete_session(*named->session.get());
     }
 
-    serial* receiver(const script_element& ev) override {
-        const auto* named = test_remote_media_session::find(ev.attribute("dst"));
-        return named ? named->session.get() : nullptr;
+    void send_event(const script_element& ev) {
+        const char* dst = ev.attribute("dst");
+        const auto* named = test_remote_media_session::find(dst);
+        if (named && named->session.get())
+            test_send_event(*this, named->session.get(), ev);
+        else
+            remark(lib_string("nothing was sent: %s has no session", str::view(dst)));
     }
 } test_remote_media_user;
 

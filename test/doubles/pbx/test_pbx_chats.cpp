@@ -67,7 +67,7 @@ private:
         came += script_attribute("typing", message.typing ? "true" : "false");
 
         const script_element step = expect("im_recv", came);
-        bool typing = false;
+        bool typing = message.typing;
         test_read_attr_bool(typing, step, "typing");
         const auto as_expected = [&](const auto& part) {
             return part.second == step.attribute(part.first);
