@@ -142,4 +142,8 @@ std::string test_read_hex_data(const script_element& element) {
     return content_of(element, true);
 }
 
+std::string test_read_text_data(const script_element& element) {
+    return content_of(element, false);
+}
+
 } // namespace tarv_os

@@ -54,7 +54,8 @@ std::string test_text_source(std::string_view text);
 
 // An element's content with its inline encoders. The type "hex" reads text as hexadecimal digits.
 std::string test_read_data(const script_element& element);
-std::string test_read_hex_data(const script_element& element); // the same as if it had that type
+std::string test_read_hex_data(const script_element& element);  // the same as if it had that type
+std::string test_read_text_data(const script_element& element); // and as if it had none
 std::string test_read_hex(std::string_view digits); // skips what stands between pairs of digits
 
 bool test_packet_equal(const packet& a, const packet& b); // sort keys count too

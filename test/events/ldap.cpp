@@ -16,7 +16,7 @@ static const plain_forms<ldap_event_bind, ldap_event_bind_complete, ldap_event_u
 static std::string ldap_value_of(const script_element& element) {
     constexpr size_t longest = 1000;
     const bool binary = text(element.attribute("type")) == "bin";
-    return (binary ? test_read_hex_data(element) : test_read_data(element)).substr(0, longest);
+    return (binary ? test_read_hex_data(element) : test_read_text_data(element)).substr(0, longest);
 }
 
 // ---- Searching
