@@ -86,11 +86,8 @@ static channels read_record(const script_element& element) {
     test_read_attr_flags(record.flags, element, "flags");
     if (const script_element key = element.child("key"))
         record.key = read_key(key);
-    for (auto at = element.child("ch"); at; at = at.next_sibling("ch")) {
-        if (record.coders.size() == channels::max_coders)
-            fail("too many coders");
+    for (auto at = element.child("ch"); at; at = at.next_sibling("ch"))
         record.add_coder(read_entry(at));
-    }
     test_read_attr(record.audio, element, "audio-ice");
     test_read_attr(record.video, element, "video-ice");
     test_read_attr(record.collab, element, "collab-ice");

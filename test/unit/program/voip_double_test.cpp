@@ -246,9 +246,9 @@ TEST(media_channel_double, wants_to_be_given_back) {
 }
 
 TEST(voip_doubles, show_what_a_wrong_script_should_say) {
-    std::string coders;
-    for (int i = 0; i < 33; ++i)
-        coders += "<ch/>";
+    std::string candidates;
+    for (int i = 0; i < 11; ++i)
+        candidates += "<candidate/>";
     expect_runs({
         {start("test_signal STACK") + start("test_patched_line LINE STACK") +
              "<exe obj='modman'><cmd cmdline='LINE protocol'/></exe>",
@@ -277,9 +277,9 @@ TEST(voip_doubles, show_what_a_wrong_script_should_say) {
         {call_of_ann + "<exe obj='ann'><ev><sig_setup dest_email='a'/></ev></exe>"
                        "<chk obj='call'><ev><sig_setup dest_email='b'/></ev></chk>",
          "event compare failed", "destination email mismatch"},
-        {call_of_ann + "<exe obj='ann'><ev><sig_setup><channels>" + coders +
-             "</channels></sig_setup></ev></exe>",
-         "too many coders", ""},
+        {call_of_ann + "<exe obj='ann'><ev><sig_setup><channels><audio-ice>" + candidates +
+             "</audio-ice></channels></sig_setup></ev></exe>",
+         "too many candidates", ""},
         {start("test_voip STACK") + start("test_patched_provider VOIP STACK") +
              "<exe obj='modman'><cmd cmdline='VOIP protocol'/></exe>",
          "chk failed", R"(<chk obj="STACK"><get_protocol ret=""/></chk>)"},

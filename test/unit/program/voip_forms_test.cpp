@@ -169,4 +169,11 @@ TEST(voip_forms, describe_media) {
     const channels record = channels::decode(e.media.channels);
     EXPECT_EQ(record.audio.pwd, "p");
     EXPECT_EQ(hex(record.key.material).substr(0, 8), "01020000");
+
+    std::string coders = "<ch coder='G711A'/>";
+    for (size_t i = 0; i < channels::max_coders; ++i)
+        coders += "<ch coder='CN'/>";
+    const auto full = made<sig_event_channels>("<sig_channels><channels>" + coders +
+                                               "</channels></sig_channels>");
+    EXPECT_EQ(channels::decode(full.media.channels).coders.size(), channels::max_coders);
 }
