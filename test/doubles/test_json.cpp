@@ -38,8 +38,8 @@ private:
     static std::optional<std::string> text_of(const script_element& command, const char* name) {
         if (const char* value = command.attribute(name))
             return value;
-        if (const script_element child = command.child(name))
-            return test_read_packet(child).str();
+        if (const packet content = test_read_packet(command.child(name)))
+            return content.str();
         return {};
     }
 
@@ -52,10 +52,10 @@ private:
     }
 
     static std::string content_of(const script_element& command, const char* name) {
-        const script_element child = command.child(name);
-        if (!child)
+        const packet content = test_read_packet(command.child(name));
+        if (!content)
             fail(lib_string("no %s data", name).c_str());
-        return test_read_packet(child).str();
+        return content.str();
     }
 
     static void check_decoding(const script_element& command) {
