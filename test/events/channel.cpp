@@ -64,9 +64,11 @@ static const script_form channel_media_bind_complete([](channel_event_media_bind
 // ---- The media after a pause
 
 static void reference(script_fields& f, uint32_t& field) {
+    const uint32_t sent = field;
     context_t value = field;
-    f("ref", value);
+    f("ref", value, as::compared_apart); // "-1" has more bits than a reference
     field = static_cast<uint32_t>(value);
+    f.compare("ref", field == sent);
 }
 
 static const script_form channel_unpause_ack([](channel_event_unpause_ack& e, script_fields& f) {

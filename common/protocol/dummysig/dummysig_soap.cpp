@@ -73,7 +73,7 @@ void dummysig_soap_call::tell_fax(uint16_t control, const packet& data) {
 }
 
 void dummysig_soap_call::tell_digit(char digit) {
-    tell_channel("r-dtmf", {&digit, 1});
+    tell_channel(t38_control_name(dtmf_control), {&digit, 1});
 }
 
 // ---- Sessions

@@ -175,6 +175,8 @@ constexpr struct {
 };
 
 const char* t38_control_name(uint16_t control) {
+    if (control == dtmf_control)
+        return "r-dtmf";
     for (const auto& row : t38_controls)
         if (row.control == control)
             return row.name;

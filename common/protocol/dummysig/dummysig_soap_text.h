@@ -23,7 +23,9 @@ packet_list facilities_from_text(str::view text);
 
 constexpr uint16_t no_number = 0xffff; // for a name that is unknown
 
-// The control values of T.38 data: "t38-ind-cng". Empty for an unknown one.
+// The control values of T.38 data: "t38-ind-cng". Empty for an unknown one. That of a digit,
+// "r-dtmf", is only written.
+constexpr uint16_t dtmf_control = 4096;
 const char* t38_control_name(uint16_t control);
 uint16_t t38_control_from_name(str::view name);
 

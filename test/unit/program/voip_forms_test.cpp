@@ -101,6 +101,7 @@ struct {
     {"<channel_unpause_done ref='5'><channels src='LOCAL'/></channel_unpause_done>",
      "<channel_unpause_done ref='5'><channels src='RELAY'/></channel_unpause_done>", ""},
     {"<channel_unpause_ack ref='5'/>", "<channel_unpause_ack ref='6'/>", "ref"},
+    {"<channel_unpause_start ref='4294967295'/>", "<channel_unpause_start ref='-1'/>", ""},
     {"<channel_control pd='4' uui='hi'/>",
      "<channel_control><data type='hex'>03046869</data></channel_control>", ""},
     {"<channel_event_recording on='true'/>", "<channel_event_recording on='1'/>", "on"},

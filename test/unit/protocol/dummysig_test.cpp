@@ -297,10 +297,12 @@ TEST_F(internal_endpoint, clients_use_channels) {
     EXPECT_EQ(media.next().as<ph_event_rtp_dtmf>()->digit, 'B');
 
     media.send(anna.call, ph_event_fax_send{.control = 1792, .data = packet("\1\xff")});
+    media.send(anna.call, ph_event_fax_send{.control = 4096, .data = packet("5")});
     media.send(anna.call, ph_event_dtmf{.digit = '#'});
     EXPECT_EQ(
         soap.poll(),
         "<item><cr>2</cr><control>t38-t4-non-ecm-sigend</control><content>01ff</content></item>"
+        "<item><cr>2</cr><control>r-dtmf</control><content>35</content></item>"
         "<item><cr>2</cr><control>r-dtmf</control><content>#</content></item>");
 }
 
