@@ -178,6 +178,26 @@ TEST(tls_context, server_hellos_and_certificates_may_be_cut_anywhere) {
     EXPECT_TRUE(h.client.peer_certificates.empty());
 }
 
+TEST(tls_context, servers_choose_what_both_sides_know) {
+    const struct {
+        uint16_t version, suite;
+        bool good;
+    } cases[] = {
+        {tls_version::tls_1_1, tls_suite::rsa_aes128, true},
+        {tls_version::ssl_3_0, tls_suite::rsa_aes128, false},
+        {tls_version::tls_1_1 + 1, tls_suite::rsa_aes128, false},
+        {tls_version::dtls_1_0, tls_suite::rsa_aes128, false},
+        {tls_version::tls_1_1, tls_suite::null, false},
+        {tls_version::tls_1_1, 5, false},
+    };
+    for (const auto& c : cases) {
+        const tls_server_hello hello{.version = c.version, .suite = c.suite};
+        tls_context client(tls_transport::stream, tls_role::client);
+        EXPECT_EQ(client.read_server_hello(hello.write()), c.good) << c.version << ' ' << c.suite;
+        EXPECT_EQ(client.has_agreed(), c.good);
+    }
+}
+
 TEST(tls_context, second_hello_of_dtls_differs_only_in_the_cookie) {
     kernel_answers kernel;
     tls_context client(tls_transport::datagram);

@@ -293,6 +293,15 @@ TEST_F(tls_sockets, clients_prove_who_they_are_only_once) {
     EXPECT_EQ(client.heard, "2 11 13 14 alert:10 ");
 }
 
+TEST_F(tls_sockets, servers_take_no_certificate_that_they_did_not_ask_for) {
+    tls_user own;
+    own.begin(tls_role::server);
+    manual_client client(own);
+    client.greet();
+    client.certify({{packet(test_certificate())}});
+    EXPECT_EQ(client.heard, "2 11 14 alert:10 ");
+}
+
 TEST_F(tls_sockets, an_unreadable_certificate_is_nobodys) {
     tls_user own(socket_option::tls_mutual | socket_option::tls_connect_untrusted);
     own.begin(tls_role::server);
