@@ -319,10 +319,25 @@ private:
             fate = known;
     }
 
+    // Transfers at both ends of a chain of calls can make a ring of it: what is sent there goes
+    // round for ever, and nobody is left to hang up. No other call changes its parties so often.
+    bool is_ring(int64_t last_change) {
+        constexpr uint32_t most_changes_a_second = 20;
+        const bool same_second = call.progress.dates().connected == last_change;
+        from.changes_at_once = same_second ? from.changes_at_once + 1 : 0;
+        return from.changes_at_once > most_changes_a_second;
+    }
+
     void on_complete(fty_event_ct_complete& e) {
+        const int64_t last_change = call.progress.dates().connected;
         party_number& number = e.redirection.number;
         change_party(from, map_at(from, map_direction::in, number_role::calling, number),
                      e.redirection.name);
+        if (is_ring(last_change)) {
+            for (relay_connector* leg : {&call.outgoing, &call.incoming})
+                leg->send(sig_event_rel{});
+            return;
+        }
         number = map_at(to, map_direction::out, number_role::calling, from.remote);
         if (call.interprets())
             propose_path_replacement(from, carrier, e.end_designation);

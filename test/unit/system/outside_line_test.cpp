@@ -49,4 +49,33 @@ TEST(outside_line, a_caller_is_held_and_handed_on) {
     }
 }
 
+// His phone has both ends of a call that went through the PBX. Joined they are a ring, in which
+// nobody can hang up.
+TEST(outside_line, who_has_reached_himself_joins_both_ends_and_the_call_is_over) {
+    for (const bool by_anna : {false, true}) {
+        SCOPED_TRACE(by_anna);
+        two_devices rig(ip_version::ip4);
+        outside_line line(rig);
+        desk_phone anna = rig.add_phone(rig.first, phone_stack::sip, "anna", "hers"),
+                   carl = line.add_phone();
+        const std::string before = rig.alive();
+        const auto wait = [] { run_for(ticks_per_second); };
+
+        desk_phone::conversation& out = carl.dial(by_anna ? "10" : "0777");
+        if (by_anna) {
+            desk_phone::conversation& in = anna.answer();
+            wait();
+            anna.transfer(in, "0777");
+        }
+        desk_phone::conversation& in = carl.answer();
+        wait();
+        EXPECT_TRUE(desk_phone::talk(out, in));
+        carl.transfer(out, in);
+        wait();
+        EXPECT_TRUE(out.over && in.over);
+        line.forget_records();
+        EXPECT_EQ(rig.alive(), before);
+    }
+}
+
 } // namespace tarv_os
