@@ -40,6 +40,7 @@ private:
     void timeout();
     void end_gathering();
     void switch_role();
+    void on_error(uint16_t error); // as the answer to a check
     void complete();
 
     // ---- Its own checks (ice_agent_checks.cpp)
@@ -48,7 +49,6 @@ private:
     void renew_request(ice_component& c, ice_state state);
     void send_request(ice_check& check, const ice_component& c);
     void on_response(const media_arrival& arrival, const packet& message);
-    void on_error(uint16_t error);
     void checked_as_controlling(ice_check& check, ice_component& c);
     void checked_as_controlled(ice_check& check, ice_component& c);
     void note(const ice_check& check, const ice_component& c, const char* format) const;

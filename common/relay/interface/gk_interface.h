@@ -51,9 +51,8 @@ public:
     bool needs_password() const { return needs_password_; }
     alias_table& aliases() { return aliases_; }
     const alias_table& aliases() const { return aliases_; }
-    const gk_registration* static_reg() const {
-        return static_reg_.get();
-    } // own, or the fixed peer
+    // Own, or the fixed peer.
+    const gk_registration* static_reg() const { return static_reg_.get(); }
     dtmffty_ep* features() const { return features_.get(); }
     const gk_interface* registration() const { return registration_.lock().get(); }
 

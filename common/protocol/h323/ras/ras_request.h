@@ -12,9 +12,8 @@ public:
     ras_request(ras_link& link, p_timer& timer, const ras_timing& timing)
         : link_(link), timer_(timer), timing_(timing) {}
 
-    void delay(uint16_t periods) {
-        delay_ = periods;
-    } // the next one, or that which has not gone out
+    // The next one, or that which has not gone out.
+    void delay(uint16_t periods) { delay_ = periods; }
     void send(const ras_body& body);
     // When the timer has expired; with a spread after a time of chance. False when it has been
     // repeated often enough.

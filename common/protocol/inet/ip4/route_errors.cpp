@@ -1,5 +1,7 @@
 #include "common/protocol/inet/ip4/route_errors.h"
 
+#include "common/lib/document/xml.h"
+
 namespace tarv_os {
 
 constexpr size_t most_route_errors = 20;

@@ -19,9 +19,8 @@ public:
     sip_inbound_subscription& add(std::unique_ptr<sip_inbound_subscription> made);
     void remove(sip_inbound_subscription& ended);
     void clear();
-    const owning_list<sip_inbound_subscription>& all() const {
-        return subscriptions_;
-    } // the newest first
+    // The newest first.
+    const owning_list<sip_inbound_subscription>& all() const { return subscriptions_; }
     // The first of that package; an empty Call-ID is not tested.
     sip_inbound_subscription* find(sip_event_package package, std::string_view call_id = {}) const;
 
