@@ -77,12 +77,24 @@ void http::serial_timeout(context_t) {
 void http::serial_event(serial* sender, event& e) {
     if (dispatch<&http::on_listen_result, &http::on_close, &http::on_cmd>(*this, e, sender))
         return;
-    if (auto* line = e.as<log_event_packet>(); line && syslog)
-        syslog->show_log(std::move(line->data));
+    if (auto* line = e.as<log_event_packet>(); line && syslog_)
+        syslog_->show_log(std::move(line->data));
     else if (e.is<module_event_config_result>())
         config_result(*this);
     else if (serial_is_alive(sender))
         answer(*sender, e);
+}
+
+bool http::begin_syslog(http_request& request) {
+    if (syslog_)
+        return false;
+    syslog_ = &request;
+    return true;
+}
+
+void http::end_syslog(const http_request& request) {
+    if (shows_syslog(request))
+        syslog_ = {};
 }
 
 // ---- Options

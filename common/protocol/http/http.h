@@ -35,7 +35,10 @@ public:
     const http_settings& settings() const { return settings_; }
     webdav_share& webdav() const { return *webdav_; }
     bool connected(http_request& request); // false when it wasn't pending
-    serial_ptr<http_request> syslog;       // the one that shows the log
+    // One of them at a time shows the log.
+    bool begin_syslog(http_request& request); // false: another one does
+    void end_syslog(const http_request& request);
+    bool shows_syslog(const http_request& request) const { return syslog_ == &request; }
 
 private:
     struct listener {
@@ -91,6 +94,7 @@ private:
     const std::shared_ptr<webdav_share> webdav_;
     std::unique_ptr<tftp> tftp_;
 
+    serial_ptr<http_request> syslog_;
     owning_list<http_request> pending_; // not yet accepted, the oldest first
     owning_list<http_request> connected_;
     owning_list<http_request> dropped_; // from the pending ones; their sockets are closing

@@ -40,7 +40,7 @@ void http_request::serial_event(serial* sender, event& e) {
              &r::on_cmd_close_result>(*this, e, sender);
 
     // The syslog page never ends, so only a receive can tell that its reader has gone.
-    const bool listens = want_data_ || state_ == http_method::none || module_.syslog == this;
+    const bool listens = want_data_ || state_ == http_method::none || module_.shows_syslog(*this);
     if (listens && socket_.is_open() && !closing_) {
         note("recv_partial");
         socket_.receive();
@@ -322,8 +322,7 @@ void http_request::end_request() {
     request_.admitted = request_.reading = false;
     if (!in_servlet_)
         servlet_.reset();
-    if (module_.syslog == this)
-        module_.syslog = {};
+    module_.end_syslog(*this);
     login_.end_request();
     want_data_ = true;
 }

@@ -139,10 +139,7 @@ void http_request::trace_command() const {
 // ---- What the module has
 
 serial* http_request::begin_syslog() {
-    if (module_.syslog)
-        return nullptr;
-    module_.syslog = this;
-    return this;
+    return module_.begin_syslog(*this) ? this : nullptr;
 }
 
 webdav_share* http_request::webdav() {
