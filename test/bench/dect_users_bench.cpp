@@ -43,8 +43,9 @@ RATIO_BENCHMARK(dect_change_user_among_many);
 // The master stores the state of a handset's features, which goes by way of the directory.
 static void dect_store_state_among_many(benchmark::State& state) {
     compare_among_many_handsets(state, [](dect_users_rig& rig) {
-        const dectendpoint& handset = *rig.users().find_handset("000010000000");
-        rig.users().store_handset_fc(handset.ipei, handset.fc == "cw" ? "dnd" : "cw");
+        dect_handsets& handsets = rig.users().handsets();
+        const dectendpoint& handset = *handsets.find("000010000000");
+        handsets.store_fc(handset.ipei, handset.fc == "cw" ? "dnd" : "cw");
         run_for(5);
     });
 }
