@@ -83,7 +83,8 @@ void test_read_attr_var(context_t& out, const script_element& element, const cha
     if (!value)
         return;
     if (value[0] != '$') {
-        out = std::strtoull(value, nullptr, 0);
+        // Scripts know contexts of 32 bits, in which -1 is 0xffffffff.
+        out = value[0] == '-' ? to_unsigned(value) : std::strtoull(value, nullptr, 0);
     } else if (value[1] == '>') {
         variables()[value + 2] = out;
     } else if (const auto found = variables().find(value + 1); found != variables().end()) {

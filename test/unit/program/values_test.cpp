@@ -101,6 +101,8 @@ TEST(values, variable_keeps_what_was_received_and_demands_it_later) {
     EXPECT_EQ(other, received);
     test_read_attr_var(other, element_of("<e c='0xabcdef0123'/>"), "c");
     EXPECT_EQ(other, 0xabcdef0123u);
+    test_read_attr_var(other, element_of("<e c='-1'/>"), "c");
+    EXPECT_EQ(other, 0xffffffffu);
 }
 
 TEST(values, serials_are_found_while_they_live) {
