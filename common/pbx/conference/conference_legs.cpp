@@ -34,7 +34,7 @@ void conference_leg::to_far_leg(event e) {
 
 void conference_leg::drop(const cause_ie& cause) {
     attached_ = false;
-    pass_release(*this, {.cause = cause});
+    release_peers(*this, {.cause = cause});
     end();
 }
 

@@ -30,7 +30,7 @@ void pbx_conference_user_call::start(pbx_connector_api& caller, std::string_view
     ivr_ = make_dial_in_ivr(*this);
     trace("new");
     links().set_peer(&caller);
-    state().note(call_message::r_setup);
+    state().set_call_state(call_message::r_setup);
     trace("sig setup");
     announcement_->place();
     take_digits(std::string(digits) + (complete ? "#" : ""));
@@ -38,7 +38,7 @@ void pbx_conference_user_call::start(pbx_connector_api& caller, std::string_view
 
 void pbx_conference_user_call::finish(const cause_ie& cause) {
     state().set_cause(cause);
-    pass_release(*this, {.cause = cause});
+    release_peers(*this, {.cause = cause});
     end();
 }
 
@@ -164,7 +164,7 @@ void pbx_conference_user_call::answer() {
     if (!caller->state().was_connected())
         caller->xmit(sig_event_conn{
             .media = {packet_from_type(channels_type::remote), channels_command::select, -1}});
-    state().note(call_message::x_conn);
+    state().set_call_state(call_message::x_conn);
     hear_announcements();
 }
 
@@ -177,7 +177,7 @@ void pbx_conference_user_call::enter_conference() {
 
 void pbx_conference_user_call::clear(uint8_t cause) {
     phase_ = phase::cleared;
-    pass_release(*this, {.cause = cause_ie::of(cause)});
+    release_peers(*this, {.cause = cause_ie::of(cause)});
 }
 
 // ---- Diagnosis

@@ -103,10 +103,10 @@ void leg_state::note(const event& e, std::optional<call_message> message) {
     if (message == call_message::r_alert && says_call_waits(e))
         change_flag(call_flag::waiting, true);
     if (message && !e.is<sig_event_info>())
-        note(*message);
+        set_call_state(*message);
 }
 
-void leg_state::note(call_message message) {
+void leg_state::set_call_state(call_message message) {
     seen_ |= 1u << static_cast<int>(message);
     code_ = kind_of(message).state;
     if (code_ == call_state::disconnect_sent && is_from_endpoint(message))

@@ -80,7 +80,7 @@ public:
 
     const cause_ie& cause() const { return cause_; } // the first that was given for the end
 
-    void note(call_message message); // it has passed
+    void set_call_state(call_message message); // it has passed
     void note(const event& e, std::optional<call_message> message);
     void report(const char* text = "update");
     void repeat(); // reports anew how things stand, by the message that would have led here

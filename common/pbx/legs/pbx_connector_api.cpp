@@ -32,7 +32,7 @@ void pbx_connector_api::end() {
     if (std::exchange(ended_, true))
         return;
     released_ = true;
-    pass_release(*this, {});
+    release_peers(*this, {});
     links_.leave_all();
     media_.leave();
     intercepts_.end();

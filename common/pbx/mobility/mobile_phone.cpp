@@ -23,7 +23,7 @@ public:
 
     void dismiss(const cause_ie& cause) { // ends it and what is tied to it, without a word
         attached_ = false;
-        pass_release(*this, {.cause = cause});
+        release_peers(*this, {.cause = cause});
         end();
     }
 
@@ -32,7 +32,7 @@ private:
         if (e.is<sig_event_rel>())
             end();
         else if (e.is<sig_event_disc>())
-            pass_release(*this, {});
+            release_peers(*this, {});
         else if (attached_)
             tell_(e);
     }

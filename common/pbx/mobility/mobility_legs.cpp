@@ -28,7 +28,7 @@ void pbx_mobility_local::begin(direction way, const call_identifier& conference)
     record(to_user ? "setup-to" : "setup-from");
     owner().add_call({.to_endpoint = to_user});
     if (!ended())
-        state().note(to_user ? call_message::r_setup : call_message::x_setup);
+        state().set_call_state(to_user ? call_message::r_setup : call_message::x_setup);
 }
 
 void pbx_mobility_local::begin_for(pbx_connector_api& caller, const sig_event_setup& setup,

@@ -38,7 +38,7 @@ public:
         marks().indication = name.indication;
         parties().own.number = party_number(party_number::unknown, name.number);
         set_ids({.call = kernel::create_guid()});
-        state().note(call_message::x_setup);
+        state().set_call_state(call_message::x_setup);
         owner().set(object);
         owner().add_call({.to_endpoint = true});
     }

@@ -200,7 +200,7 @@ bool call_attempt::take_digits(sig_event_info& info) {
 
     if (!pbx_.filters().allows(filter_at(caller(), *caller().user()), dialled_)) {
         const cause_ie barred = cause_ie::of(cause_outgoing_calls_barred);
-        pass_release(caller(), {.cause = barred});
+        release_peers(caller(), {.cause = barred});
         caller().release(barred);
         return false;
     }

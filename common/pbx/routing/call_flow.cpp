@@ -170,7 +170,7 @@ bool still_rings(const pbx_connector_api& caller) {
     return !std::ranges::all_of(caller.links().dependents(), &pbx_connector_api::released);
 }
 
-void pass_release(pbx_connector_api& leg, const sig_event_rel& release) {
+void release_peers(pbx_connector_api& leg, const sig_event_rel& release) {
     if (pbx_connector_api* peer = leg.links().peer()) {
         if (pbx_transfering::of(*peer)) { // who has handed a call on needn't wait for the outcome
             end_hold(leg);
@@ -210,7 +210,7 @@ void pass_received(pbx_connector_api& leg, event& e) {
         pass_disconnect(leg, e);
     } else if (auto* release = e.as<sig_event_rel>()) {
         release->cause = leg.state().cause();
-        pass_release(leg, *release);
+        release_peers(leg, *release);
     } else if (e.is<sig_event_user_info, sig_event_progress, sig_event_alert, sig_event_conn,
                     sig_event_call_proc, sig_event_setup_ack, sig_event_security_info>()) {
         pass_onward(leg, e);

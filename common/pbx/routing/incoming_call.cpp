@@ -91,7 +91,7 @@ void call_router::incoming(shared_signaling sig, serial& listener, sig_event_set
     if (!leg->setup().held || leg->released())
         return;
     if (leg->state().is(call_state::idle))
-        leg->state().note(call_message::x_setup);
+        leg->state().set_call_state(call_message::x_setup);
     leg->xmit(sig_event_setup_ack{});
 }
 

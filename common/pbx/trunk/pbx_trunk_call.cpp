@@ -98,7 +98,7 @@ bool pbx_trunk_call::follow_fake_connect(event& e) {
         media.channels && !std::exchange(media_answered_, true))
         line.send(sig_event_channels{.media = std::move(media)});
     if (const std::optional<call_message> message = message_to_endpoint(e))
-        line.state().note(*message);
+        line.state().set_call_state(*message);
     return false;
 }
 

@@ -26,12 +26,12 @@ public:
         using enum call_message;
         const bool called = word & call_flag::to_endpoint;
         if (state().is(call_state::idle))
-            state().note(called ? r_setup : x_setup);
+            state().set_call_state(called ? r_setup : x_setup);
         const auto code = static_cast<call_state>(word & 0x0f);
         if (code == call_state::alerting && !state().is(code))
-            state().note(called ? x_alert : r_alert);
+            state().set_call_state(called ? x_alert : r_alert);
         else if (code == call_state::connected && !state().is(code))
-            state().note(called ? x_conn : r_conn);
+            state().set_call_state(called ? x_conn : r_conn);
         else if (code == call_state::parked && !state().is(code))
             state().set_parked();
         state().set_flag(call_flag::holding, word & call_flag::holding);

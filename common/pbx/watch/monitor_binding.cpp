@@ -139,7 +139,7 @@ bool pbx_monitor::forward() {
     offer.facilities.insert(offer.facilities.begin(), subscribe_facility());
     offer.set_calling(leg);
     offer.set_called(request_.target);
-    leg.state().note(call_message::x_setup);
+    leg.state().set_call_state(call_message::x_setup);
     if (pbx_.router().route(*owner_, leg, std::move(offer.setup), std::move(offer.facilities)))
         return true;
     unbind();

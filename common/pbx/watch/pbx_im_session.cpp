@@ -85,7 +85,7 @@ void pbx_im_session::offer(pbx_user& user, pbx_connector_api& caller) {
     parties().own = user.address();
     parties().remote = address_seen_by(caller, &user);
     links().serve(&caller);
-    state().note(call_message::r_setup);
+    state().set_call_state(call_message::r_setup);
     user.im().observers().tell([&](pbx_im_session_info& info) {
         if (!ended() && !state().was_connected())
             info.im_session_added(*this);
@@ -117,7 +117,7 @@ pbx_im_session* im_call(pbx_user& user, pbx_im_session_ep& ep, const sig_party& 
                                 .h323 = target.name,
                                 .cn = found.object->address().cn,
                                 .dn = found.object->address().dn};
-    session.state().note(call_message::x_setup);
+    session.state().set_call_state(call_message::x_setup);
     session.add_ep(ep);
 
     call_offer offer{.facilities = facility_list(fty_event_im_setup{})};
