@@ -202,10 +202,10 @@ std::string call_records::record(const std::string& word, const relay_entity& ca
     query_text query{"?event=" + (leg ? lib_string("%s:%s", letter_of(*leg), word) : word)};
     query.add("time", std::to_string(static_cast<uint32_t>(now)));
     query.add("date", lib_string("%D", lib_gmtime(now)));
-    query.add("ref", hex(call.ids.conference()));
+    query.add("ref", hex(call.ids.conference_id()));
     if (cross_leg) {
         query.add("xleg", letter_of(*cross_leg));
-        query.add("xref", hex(cross_leg->entity.ids.conference()));
+        query.add("xref", hex(cross_leg->entity.ids.conference_id()));
     }
     if (leg)
         query.add("dir", leg->is_called ? "out" : "in");
@@ -251,7 +251,7 @@ bool call_records::passes_filter(relay_entity& call) const {
     const auto is_marked = [](const relay_entity& one) { return one.is_logged; };
     return call.is_logged =
                is_marked(call) || fits(call.incoming) || fits(call.outgoing) ||
-               std::ranges::any_of(calls_.with_conference_id(call.ids.conference()), is_marked);
+               std::ranges::any_of(calls_.with_conference_id(call.ids.conference_id()), is_marked);
 }
 
 void call_records::log(relay_entity& call, const std::string& line) {

@@ -250,7 +250,7 @@ bool make_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event
     relay_connector& leg = call.outgoing;
     leg.is_called = true;
     if (leg.create_call(to.sig(), options, "R_CALL"))
-        leg.get_call()->conf_id = call.ids.conference();
+        leg.get_call()->conf_id = call.ids.conference_id();
     if (!leg.has_call() || (call.has_media() && !open_outgoing_channel(call, to, setup))) {
         leg.close();
         return fail_with(call, {0x84, 0x80 | cause_channel_unavailable}, "No-Channel");

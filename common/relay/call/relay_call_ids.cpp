@@ -6,12 +6,12 @@
 namespace tarv_os {
 
 relay_call_ids::relay_call_ids(relay_call_index& index, relay_entity& call)
-    : index_(index), call_(call), conference_(kernel::create_guid()) {
-    set_conference(conference_);
+    : index_(index), call_(call), conference_id_(kernel::create_guid()) {
+    set_conference_id(conference_id_);
 }
 
-void relay_call_ids::set_conference(const guid& id) {
-    conference_ = id;
+void relay_call_ids::set_conference_id(const guid& id) {
+    conference_id_ = id;
     by_conference_.file(index_.by_conference, relay_call_index::key_of(id), call_.number, call_);
 }
 
@@ -22,12 +22,12 @@ void relay_call_ids::file(text_index<relay_entity>::entry& entry, text_index<rel
         entry.file(index, relay_call_index::key_of(id), call_.number, call_);
 }
 
-void relay_call_ids::set_transfer(uint32_t id) {
-    file(by_transfer_, index_.by_transfer, transfer_ = id);
+void relay_call_ids::set_transfer_id(uint32_t id) {
+    file(by_transfer_, index_.by_transfer, transfer_id_ = id);
 }
 
-void relay_call_ids::set_path(uint32_t id) {
-    file(by_path_, index_.by_path, path_ = id);
+void relay_call_ids::set_pr_call_id(uint32_t id) {
+    file(by_path_, index_.by_path, pr_call_id_ = id);
 }
 
 void relay_call_ids::offer_music(const id8& interface) {

@@ -20,12 +20,12 @@ class relay_call_ids {
 public:
     relay_call_ids(relay_call_index& index, relay_entity& call);
 
-    const guid& conference() const { return conference_; }
-    uint32_t transfer() const { return transfer_; } // 0: none, like the next
-    uint32_t path() const { return path_; }         // of a path replacement
-    void set_conference(const guid& id);
-    void set_transfer(uint32_t id);
-    void set_path(uint32_t id);
+    const guid& conference_id() const { return conference_id_; }
+    uint32_t transfer_id() const { return transfer_id_; } // 0: none, like the next
+    uint32_t pr_call_id() const { return pr_call_id_; }   // of a path replacement
+    void set_conference_id(const guid& id);
+    void set_transfer_id(uint32_t id);
+    void set_pr_call_id(uint32_t id);
 
     void offer_music(const id8& interface); // to calls that are held there
     void withdraw_music() { by_music_.remove(); }
@@ -37,8 +37,8 @@ private:
     relay_call_index& index_;
     relay_entity& call_;
     bool removed_ = false;
-    guid conference_;
-    uint32_t transfer_ = 0, path_ = 0;
+    guid conference_id_;
+    uint32_t transfer_id_ = 0, pr_call_id_ = 0;
     text_index<relay_entity>::entry by_conference_, by_transfer_, by_path_, by_music_;
 };
 

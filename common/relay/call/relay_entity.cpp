@@ -89,7 +89,7 @@ void relay_entity::describe(const void* entity, packet& into) {
     const std::string lines[] = {
         lib_string("id %2x | state %2x | call type %2x | transfer state %2x | transfer id %8x | "
                    "enum ref %i",
-                   e.id, e.progress.state(), e.offer.type, e.transfer.at, e.ids.transfer(),
+                   e.id, e.progress.state(), e.offer.type, e.transfer.at, e.ids.transfer_id(),
                    e.attempt.lookup != 0),
         lib_string("time %8x | alert time %8x | connect time %8x | disc time %8x",
                    e.progress.begun(), low(dates.alerted), low(dates.connected),

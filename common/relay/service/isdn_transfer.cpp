@@ -93,7 +93,7 @@ private:
                 replace_path(from, *other);
             return;
         }
-        relay_entity* const partner = relay.calls.path_partner(call, call.ids.path());
+        relay_entity* const partner = relay.calls.path_partner(call, call.ids.pr_call_id());
         if (!partner) {
             fate = known;
         } else if (relay_connector* same_line = leg_at(*partner, from.at.id)) {
@@ -103,8 +103,8 @@ private:
     }
 
     void forget_path(relay_entity& partner) {
-        call.ids.set_path(0);
-        partner.ids.set_path(0);
+        call.ids.set_pr_call_id(0);
+        partner.ids.set_pr_call_id(0);
     }
 
     // ---- Explicit call transfer (ETS 300 369)
@@ -116,7 +116,7 @@ private:
     }
 
     void on_link_id(fty_event_q950_ect_linkid_request_result& e) {
-        relay_entity* const partner = relay.calls.path_partner(call, call.ids.path());
+        relay_entity* const partner = relay.calls.path_partner(call, call.ids.pr_call_id());
         if (!partner || !relay.options.ext_xfer)
             return;
         relay_connector& port = partner->outgoing.at.scn ? partner->outgoing : partner->incoming;
@@ -178,18 +178,18 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
     relay_connector& to = from.other();
     relay_entity* partner = nullptr;
     if (const auto* told = carrier.as<sig_event_facility>();
-        told && told->conf_id && !call.ids.path())
+        told && told->conf_id && !call.ids.pr_call_id())
         for (relay_entity& other : call.relay.calls.with_conference_id(*told->conf_id))
             partner = partner || &other == &call ? partner : &other;
     if (partner) {
-        call.ids.set_path(next_pr_call_id());
-        partner->ids.set_path(call.ids.path());
+        call.ids.set_pr_call_id(next_pr_call_id());
+        partner->ids.set_pr_call_id(call.ids.pr_call_id());
     }
     if (end_designation == secondary_end) {
         const uint32_t id = next_pr_call_id();
         if (from.send_facility(
                 fty_event_qsig_pr_propose{packet(std::to_string(id)), own_pinx_number()})) {
-            call.ids.set_path(id);
+            call.ids.set_pr_call_id(id);
             call.transfer.proposed_to = to.link();
         }
     }

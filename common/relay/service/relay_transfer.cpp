@@ -67,7 +67,7 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
              {&going_on.outgoing, &going_on.incoming, &ending.outgoing, &ending.incoming})
             leg->send(sig_event_rel{});
     for (relay_entity* call : {&ending, &going_on}) {
-        call->ids.set_transfer(0); // or whoever repeats it would take the call
+        call->ids.set_transfer_id(0); // or whoever repeats it would take the call
         call->routing.settle();
         if (call->transfer.at != transfer_step::joined_at_setup)
             call->transfer.at = transfer_step::none;
@@ -88,7 +88,7 @@ void pause_and_join(relay_connector& transferred, relay_connector& replaced) {
 static void join_at_port(relay_entity& call) {
     relay_connector *const source = call.transfer.source, *const destination =
                                                               call.transfer.destination;
-    for (relay_entity& other : call.relay.calls.with_transfer_id(call.ids.transfer())) {
+    for (relay_entity& other : call.relay.calls.with_transfer_id(call.ids.transfer_id())) {
         relay_connector* const replaced = other.transfer.source;
         if (&other == &call || !source || !destination || !replaced ||
             &replaced->entity == &source->entity)
@@ -125,13 +125,13 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     using use = relay_entity::use;
     relay_entity& call =
         relay.calls.create(relay, old.appl_busy ? use::application : use::signalling);
-    call.ids.set_conference(old.ids.conference());
+    call.ids.set_conference_id(old.ids.conference_id());
     relay.records.log(call, "Alloc");
     call.progress.dial();
     call.offer = {.channel = -1,
                   .called_name = asked.name,
                   .setup = {.bc = old.offer.setup.bc, .extra_ie = old.offer.setup.extra_ie}};
-    call.ids.set_transfer(asked.id);
+    call.ids.set_transfer_id(asked.id);
     call.transfer = {transfer_step::rerouting, old.link(), from.link(), moving.link()};
     old.transfer.peer = call.link();
 
@@ -156,9 +156,9 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
 }
 
 packet_list transfer_setup_facility(const relay_entity& call) {
-    const relay_connector* source = call.ids.transfer() ? nullptr : call.transfer.source.get();
+    const relay_connector* source = call.ids.transfer_id() ? nullptr : call.transfer.source.get();
     return call.outgoing.encode_alone(
-        fty_event_ct_setup{call.ids.transfer(), source ? source->remote : party_number()});
+        fty_event_ct_setup{call.ids.transfer_id(), source ? source->remote : party_number()});
 }
 
 void complete_transfer_initiate(relay_entity& call) {
@@ -169,7 +169,7 @@ void complete_transfer_initiate(relay_entity& call) {
         source->send(
             sig_event_rel{.cause = call.routing.cause(),
                           .facilities = source->encode_alone(fty_event_ct_initiate_result{})});
-    if (!call.ids.transfer())
+    if (!call.ids.transfer_id())
         call.incoming.send_facility(
             fty_event_ct_complete{.redirection = {call.outgoing.remote, call.outgoing.reg_name}});
 }
@@ -269,7 +269,7 @@ private:
         call.transfer.at = transfer_step::identified;
         call.transfer.source = from.link();
         call.transfer.destination = to.link();
-        call.ids.set_transfer(id);
+        call.ids.set_transfer_id(id);
         from.send_facility(fty_event_ct_identify_result{id, from.local, from.dst_name});
     }
 
