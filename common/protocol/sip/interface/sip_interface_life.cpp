@@ -77,7 +77,7 @@ bool sip_interface_life::await_addresses() {
 
 void sip_interface_life::ask_stun_server() {
     const sip_host& server = parts_.hosts.stun_server();
-    sig_app_.port()->nat.set_servers(server.get_addr(0), server.get_addr(1));
+    sig_app_.port()->nat.set_stun_servers(server.get_addr(0), server.get_addr(1));
     provider_.nat().start(server.get_addr(0), server.get_addr(1));
 }
 

@@ -119,7 +119,7 @@ sip_signaling::create_facility_entity(serial& user, context_t context, uint16_t 
                                              trace || traced);
 }
 
-sip_call* sip_signaling::find_call(const sip_dialog_key& dialog) const {
+sip_call* sip_signaling::find_call_by_call_id(const sip_dialog_key& dialog) const {
     return port() ? port()->find_call(dialog) : nullptr;
 }
 

@@ -58,7 +58,7 @@ public:
     bool has(sip_option option) const { return config.has(option); }
     // Null before its start.
     sip_port* port() const { return static_cast<sip_port*>(requests.transport); }
-    sip_call* find_call(const sip_dialog_key& dialog) const; // among all of its port
+    sip_call* find_call_by_call_id(const sip_dialog_key& dialog) const; // among all of its port
 
     void dns_result(const dns_event_query_result& answer,
                     const sip_dns_query_context& query) override {

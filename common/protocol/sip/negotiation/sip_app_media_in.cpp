@@ -67,7 +67,7 @@ channels_intake::channels_intake(sip_call& call, sip_descriptions& said, sip_app
                                  const private_event_media& given)
     : call_(call), media_(call.media), channel_(*call.channel()), net_(said.net), app_(said.app),
       last_(last), given_(given),
-      preferences_(channel_.preferences_for(sdp::first_addr(net_.record))),
+      preferences_(channel_.get_preferences(sdp::first_addr(net_.record))),
       record_(channels::decode(given.channels)), command_(given.command), sdp_(given.sdp.str()) {
     if (record_.type == channels_type::none)
         record_.type = last_.type;

@@ -123,7 +123,7 @@ void sip_channel::init(channel_event_init& e) {
          preferences_text(preferences.local()));
 }
 
-const coder_config& sip_channel::preferences_for(const ip_addr& remote) const {
+const coder_config& sip_channel::get_preferences(const ip_addr& remote) const {
     return !ip_addr_is_any(remote) && provider.check_local_addr(remote) ? preferences.local()
                                                                         : preferences.general();
 }

@@ -28,7 +28,7 @@ public:
     void request_close(); // PH-DEACTIVATE tells its user when it has closed
     bool close_requested() const { return close_requested_; }
 
-    const coder_config& preferences_for(const ip_addr& remote) const; // asks the IP stack
+    const coder_config& get_preferences(const ip_addr& remote) const; // asks the IP stack
 
     sip_channel_preferences preferences;
     sip_channel_coders coders;

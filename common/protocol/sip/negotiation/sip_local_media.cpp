@@ -362,7 +362,7 @@ void sip_local_media::activate() {
     const sip_call& own = *channel_.call();
     if (!audio_.coder || !entry_has_port(audio_)) {
         deactivate();
-        return report();
+        return update_media_info();
     }
     const struct media_config config = engine_config(own);
     if (!engine_.config || !same_media_config(*engine_.config, config)) {
@@ -371,7 +371,7 @@ void sip_local_media::activate() {
     }
     engine_.encrypted = (config.peer_ice && !config.peer_ice->fingerprint.empty()) ||
                         (own.media.app().record.key.suite && own.media.net().record.key.suite);
-    report();
+    update_media_info();
 }
 
 void sip_local_media::deactivate() {
@@ -385,12 +385,12 @@ void sip_local_media::deactivate() {
     channel_.coders.rest();
     engine_.config.reset();
     bearer().media_config({.dtmf_xmit_type = usual_dtmf_payload_type});
-    report();
+    update_media_info();
     engine_.encrypted = false;
 }
 
 // Whoever makes the sound must know its coder; a relay passes on what comes.
-void sip_local_media::report() {
+void sip_local_media::update_media_info() {
     const bool needs_coder =
         channel_.call()->app_media.type() == channels_type::local || preferences_.exclusive;
     const coder_config running{.coder = audio_.coder,

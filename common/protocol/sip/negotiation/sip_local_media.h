@@ -67,7 +67,7 @@ private:
     void take_transport(const sip_call& call, const media_transport& reported);
     payload_types payload_types_in(const channels& record) const;
     struct media_config engine_config(const sip_call& call) const;
-    void report();
+    void update_media_info();
 
     sip_channel& channel_;
     sip_provider& provider_;

@@ -49,7 +49,7 @@ bool sip_media_agreement::select_coders(sip_channel& channel) {
     if (net.key.suite && net.key.suite == app.key.suite)
         app.key.tag = net.key.tag; // an answer names the line of the offer that it takes
     const coder_config& general = channel.preferences.general();
-    const bool usual = &channel.preferences_for(sdp::first_addr(net)) == &general;
+    const bool usual = &channel.get_preferences(sdp::first_addr(net)) == &general;
     const bool follow_answer = !net_offered || (!local_answer && usual);
     channel.note("sip_channel::coder_selection(%s.%u) Follow %s %s's coder preference ...",
                  channel.name(), channel.level(), net_offered == follow_answer ? "app" : "network",

@@ -47,7 +47,7 @@ void sip_publish_forwarding(sip_call& control_call, const sig_party* target) {
 }
 
 void sip_interface_requests::on_forwarding_result(const sip_transaction& service, bool accepted) {
-    sip_call* asker = sig_app_.find_call({.call_id = service.call_id()});
+    sip_call* asker = sig_app_.find_call_by_call_id({.call_id = service.call_id()});
     if (!asker || !asker->requests.take(sip_purpose::forwarding, service))
         return;
 

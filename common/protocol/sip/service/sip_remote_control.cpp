@@ -54,9 +54,9 @@ static event facility_of(const cisco_remotecc_request& request, const sip_call* 
 static sip_call* call_named_by(const sip_signaling& sig_app, const remotecc_dialog& dialog) {
     const sip_dialog_key given{dialog.call_id, dialog.remote_tag, dialog.local_tag};
     for (const sip_dialog_key& key : {given, given.swapped()}) {
-        if (sip_call* call = sig_app.find_call(key))
+        if (sip_call* call = sig_app.find_call_by_call_id(key))
             return call;
-        if (sip_call* call = sig_app.find_call({key.call_id, key.remote_tag}))
+        if (sip_call* call = sig_app.find_call_by_call_id({key.call_id, key.remote_tag}))
             return call;
     }
     return nullptr;

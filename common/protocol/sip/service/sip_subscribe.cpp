@@ -122,7 +122,7 @@ private:
 
     sip_call* find_dialling_call() const {
         for (const std::string_view id : {request_.call_id(), std::string_view(event_.call_id)})
-            if (sip_call* const call = sig_app_.find_call({.call_id = id}))
+            if (sip_call* const call = sig_app_.find_call_by_call_id({.call_id = id}))
                 return call;
         return client_.calls.incoming().first();
     }

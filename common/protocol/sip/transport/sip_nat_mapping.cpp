@@ -22,7 +22,8 @@ static sip_socket_addr with_stun_port(const sip_socket_addr& server) {
 sip_nat_mapping::sip_nat_mapping(port& mapped, serial& owner, context_t timer_context)
     : port_(mapped), owner_(owner), timer_(owner, timer_context) {}
 
-void sip_nat_mapping::set_servers(const sip_socket_addr& first, const sip_socket_addr& second) {
+void sip_nat_mapping::set_stun_servers(const sip_socket_addr& first,
+                                       const sip_socket_addr& second) {
     if (ip_addr_is_any(first.addr))
         return;
     servers_[0] = with_stun_port(first);

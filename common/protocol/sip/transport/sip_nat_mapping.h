@@ -28,7 +28,7 @@ public:
     sip_nat_mapping(port& mapped, serial& owner, context_t timer_context);
 
     // And starts. Nothing changes without a first address. Port 0 is that of STUN.
-    void set_servers(const sip_socket_addr& first, const sip_socket_addr& second);
+    void set_stun_servers(const sip_socket_addr& first, const sip_socket_addr& second);
     std::optional<sip_socket_addr> server() const; // the one in use
 
     void start(); // unless it is at work, or server or port are missing

@@ -335,9 +335,9 @@ TEST(sip_nat_mapping, asks_each_server_three_times_and_keeps_what_it_learns_fres
                 return schedule;
         }
     };
-    transport.nat.set_servers({}, second);
+    transport.nat.set_stun_servers({}, second);
     EXPECT_FALSE(transport.nat.server());
-    transport.nat.set_servers(first, second);
+    transport.nat.set_stun_servers(first, second);
     transport.nat.start();
     EXPECT_EQ(requests_until(300), "0:3478 50:3478 100:3478 150:99 200:99 250:99 ");
     EXPECT_EQ(wire.kernel.debug, "SIP: No response from STUN server 192.0.2.2:99");
